@@ -1,0 +1,20 @@
+/** A day of the shop as text, `YYYY-MM-DD`: such texts sort and compare as the days do. */
+export type Day = string
+
+// Pakistan has one time zone and no summer time.
+const shopOffsetMinutes = 5 * 60
+
+/** The shop's day, not the server's: at 1 a.m. in Lahore it is still yesterday in UTC. */
+export const shopDay = (instant: Date): Day =>
+  new Date(instant.getTime() + shopOffsetMinutes * 60_000).toISOString().slice(0, 10)
+
+/** The instant at which a shop's day begins. */
+export const startOfDay = (day: Day): Date => new Date(Date.parse(`${day}T00:00:00Z`) - shopOffsetMinutes * 60_000)
+
+export function addDays(day: Day, days: number): Day {
+  const date = new Date(`${day}T00:00:00Z`)
+  date.setUTCDate(date.getUTCDate() + days)
+  return date.toISOString().slice(0, 10)
+}
+
+export const daysBetween = (from: Day, to: Day): number => (Date.parse(to) - Date.parse(from)) / 86_400_000

@@ -1,0 +1,107 @@
+import pg from 'pg'
+import sql, { type Sql } from 'sql-template-tag'
+
+export { type Sql, sql }
+export { empty as noSql, join as joinSql, raw as rawSql } from 'sql-template-tag'
+
+/** What a piece of work in a transaction may ask the database. Whoever is given one passes it on and never opens another. */
+export interface Transaction {
+  /** All rows of the answer. */
+  list<Row extends object>(query: Sql): Promise<Row[]>
+  /** The first row, or nothing. */
+  find<Row extends object>(query: Sql): Promise<Row | undefined>
+  /** The one row that must be there: for `returning`, sums and counts. */
+  one<Row extends object>(query: Sql): Promise<Row>
+  /** Runs a write and tells how many rows it touched. */
+  run(query: Sql): Promise<number>
+  /** Runs several statements that take no values: migrations only. */
+  script(text: string): Promise<void>
+  /** Work that must wait until everything is saved, such as sending a message. Its failure is logged, never answered. */
+  afterCommit(work: () => Promise<void>): void
+}
+
+export interface Database {
+  /** Saves all of the work, or nothing of it when it fails. */
+  transaction<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result>
+  close(): Promise<void>
+}
+
+const { builtins, setTypeParser } = pg.types
+// A day stays the text that was stored: a Date would move it into the server's time zone.
+setTypeParser(builtins.DATE, (text) => text)
+setTypeParser(builtins.INT8, (text) => {
+  const value = Number(text)
+  if (!Number.isSafeInteger(value)) throw new RangeError(`${text} is too large for an exact sum`)
+  return value
+})
+setTypeParser(builtins.NUMERIC, Number)
+
+// Two tills that met at the same row, or a distributed engine that asks for another try.
+const worthRepeating = new Set(['40001', '40P01'])
+
+// Named statements are planned once a connection. The number of texts is bounded: filters can make many of them.
+const statementNames = new Map<string, string>()
+function nameStatement(text: string): string | undefined {
+  const known = statementNames.get(text)
+  if (known || statementNames.size >= 1000) return known
+  const name = `q${statementNames.size}`
+  statementNames.set(text, name)
+  return name
+}
+
+export function openPool(pool: pg.Pool, report: (error: unknown) => void): Database {
+  // An idle connection that breaks (the database restarted) would otherwise end the whole process.
+  pool.on('error', report)
+
+  async function attempt<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result> {
+    const client = await pool.connect()
+    const later: (() => Promise<void>)[] = []
+    const ask = (query: Sql) => {
+      const text = query.text
+      return client.query({ name: nameStatement(text), text, values: query.values })
+    }
+    const tx: Transaction = {
+      list: async <Row>(query: Sql) => (await ask(query)).rows as Row[],
+      find: async <Row>(query: Sql) => (await ask(query)).rows[0] as Row | undefined,
+      one: async <Row>(query: Sql) => {
+        const { rows } = await ask(query)
+        if (rows.length !== 1) throw new Error(`Expected one row, got ${rows.length}: ${query.text}`)
+        return rows[0] as Row
+      },
+      run: async (query) => (await ask(query)).rowCount ?? 0,
+      script: async (text) => void (await client.query(text)),
+      afterCommit: (work) => void later.push(work),
+    }
+    let broken: Error | undefined
+    try {
+      await client.query('begin')
+      const result = await work(tx)
+      await client.query('commit')
+      for (const step of later) void step().catch(report)
+      return result
+    } catch (error) {
+      await client.query('rollback').catch((failure) => {
+        broken = failure
+      })
+      throw error
+    } finally {
+      // A connection that cannot even roll back is thrown away, not handed to the next request.
+      client.release(broken)
+    }
+  }
+
+  const transaction: Database['transaction'] = async (work) => {
+    for (let tries = 1; ; tries++) {
+      try {
+        return await attempt(work)
+      } catch (error) {
+        if (tries === 3 || !worthRepeating.has((error as { code?: string }).code ?? '')) throw error
+      }
+    }
+  }
+
+  return {
+    transaction,
+    close: () => pool.end(),
+  }
+}

@@ -1,0 +1,31 @@
+import pg from 'pg'
+import { type Database, openPool } from './database.ts'
+import { openEmbedded } from './embedded.ts'
+import { migrate } from './migrations.ts'
+import { type Settings, StartRefusal } from './settings.ts'
+
+/** The shop's database, ready for this release: the one inside this process, or the server that DATABASE_URL names. */
+export async function openDatabase(
+  settings: Pick<Settings, 'DATABASE_URL' | 'DATA_DIR'>,
+  report: (error: unknown) => void = console.error,
+): Promise<Database> {
+  const { pool, close } = settings.DATABASE_URL ? await connect(settings.DATABASE_URL) : await openEmbedded(settings.DATA_DIR)
+  const database = { ...openPool(pool, report), close }
+  try {
+    await migrate(database)
+    return database
+  } catch (error) {
+    await close()
+    throw error
+  }
+}
+
+async function connect(connectionString: string) {
+  // A request that waits longer than this for a row that another one holds is told so, instead of hanging.
+  const pool = new pg.Pool({ connectionString, max: 20, lock_timeout: 10_000 })
+  await pool.query('select 1').catch((error) => {
+    const { host } = new URL(connectionString)
+    throw new StartRefusal(`The database at ${host} does not answer: ${error.message}. Check DATABASE_URL.`)
+  })
+  return { pool, close: () => pool.end() }
+}

@@ -1,0 +1,72 @@
+import type { z } from 'zod'
+import { Refusal } from './refusal.ts'
+
+/** What a wrong field is called on the screens, in English and Urdu. A field that is not here shows its own name. */
+const fields: Record<string, [string, string]> = {
+  account_no: ['Account number', 'اکاؤنٹ نمبر'],
+  address: ['Address', 'پتہ'],
+  amount: ['Amount', 'رقم'],
+  as_of: ['Date', 'تاریخ'],
+  city: ['City', 'شہر'],
+  cnic: ['CNIC', 'شناختی کارڈ'],
+  code: ['Code', 'کوڈ'],
+  counted: ['Counted cash', 'گنا ہوا نقد'],
+  date: ['Date', 'تاریخ'],
+  description: ['Details', 'تفصیل'],
+  due_date: ['Return date', 'واپسی کی تاریخ'],
+  kinds: ['Type', 'قسم'],
+  memo: ['Note', 'نوٹ'],
+  name: ['Name', 'نام'],
+  note: ['Note', 'نوٹ'],
+  notes: ['Notes', 'نوٹ'],
+  opening_balance: ['Opening balance', 'شروع کا بیلنس'],
+  owner_name: ['Your name', 'آپ کا نام'],
+  password: ['Password', 'پاس ورڈ'],
+  phone: ['Mobile number', 'موبائل نمبر'],
+  pin: ['PIN', 'پن'],
+  qty: ['Quantity', 'تعداد'],
+  rate: ['Rate', 'ریٹ'],
+  reason: ['Reason', 'وجہ'],
+  shop_name: ['Shop name', 'دکان کا نام'],
+}
+
+type Issue = z.core.$ZodIssue
+
+/** What is wrong with it. Messages that schemas give by key come first, then what every schema can say. */
+function sayProblem(issue: Issue): [string, string] {
+  const named: Record<string, [string, string]> = {
+    day: ['this is no date.', 'یہ تاریخ درست نہیں۔'],
+    future: ['a date after today is not possible.', 'آج کے بعد کی تاریخ نہیں ہو سکتی۔'],
+    phone: ['write the full mobile number, such as 03001234567.', 'پورا موبائل نمبر لکھیں، جیسے 03001234567۔'],
+    pin: ['use 4 to 6 digits.', '4 سے 6 ہندسے لکھیں۔'],
+    twoDecimals: ['use at most two decimals.', 'اعشاریہ کے بعد زیادہ سے زیادہ دو ہندسے لکھیں۔'],
+  }
+  const known = named[issue.message]
+  if (known) return known
+  if (issue.code === 'invalid_type' && issue.input === undefined) return ['fill this in.', 'یہ خانہ بھریں۔']
+  if (issue.code === 'too_small') {
+    const least = String(issue.minimum)
+    if (issue.origin === 'string' && least === '1') return ['fill this in.', 'یہ خانہ بھریں۔']
+    if (issue.origin === 'string') return [`at least ${least} characters.`, `کم از کم ${least} حروف۔`]
+    if (issue.origin === 'array') return [`choose at least ${least}.`, `کم از کم ${least} چنیں۔`]
+    return issue.inclusive ? [`at least ${least}.`, `کم از کم ${least}۔`] : [`more than ${least}.`, `${least} سے زیادہ۔`]
+  }
+  if (issue.code === 'too_big') {
+    const most = String(issue.maximum)
+    if (issue.origin === 'string') return [`at most ${most} characters.`, `زیادہ سے زیادہ ${most} حروف۔`]
+    return [`at most ${most}.`, `زیادہ سے زیادہ ${most}۔`]
+  }
+  return ['this value is not possible here.', 'یہ یہاں درست نہیں۔']
+}
+
+/** The refusal of a request whose content does not fit, told by its first wrong field. */
+export function refuseContent(error: z.ZodError): Refusal {
+  const issue = error.issues[0] as Issue
+  const field = String(issue.path.findLast((step) => typeof step === 'string') ?? '')
+  const [name, nameUr] = fields[field] ?? [field.replaceAll('_', ' '), field.replaceAll('_', ' ')]
+  const [problem, problemUr] = sayProblem(issue)
+  const label = name && `${name[0]?.toUpperCase()}${name.slice(1)}: `
+  return new Refusal('validation', { problem: `${label}${problem}`, problem_ur: `${nameUr && `${nameUr}: `}${problemUr}` }, {
+    field: issue.path.join('.'),
+  })
+}

@@ -1,0 +1,141 @@
+import type { z } from 'zod'
+import type { Day } from '../../contract/days.ts'
+import type { Role } from '../../contract/people.ts'
+import type { Database, Transaction } from './database.ts'
+
+/** The device a request comes from. `key` names the browser profile; files and documents are asked for without it. */
+export interface Device {
+  key: string | null
+  agent: string | null
+  address: string
+}
+
+export interface Visitor {
+  device: Device
+  /** When the write was made: now, or earlier when it waited on a phone without a connection. */
+  at: Date
+  /** The shop's day on which it counts. */
+  day: Day
+}
+
+export interface SignedIn extends Visitor {
+  user: { id: string; name: string; phone: string; role: Role; is_superuser: boolean }
+  session: string
+}
+
+/** A user at work in one of his shops. */
+export interface Asker extends SignedIn {
+  shop: string
+  business: string
+}
+
+/** Who may make a request. The role is the one that the database holds at that moment. */
+export interface Who<A extends Visitor> {
+  place: 'door' | 'house' | 'shop' | 'provider'
+  roles?: Role[]
+  /** Only for the type of the asker that the rule is given. */
+  asker?: A
+}
+export const anyone: Who<Visitor> = { place: 'door' }
+/** Signed in, with a shop or without one. */
+export const signedIn: Who<SignedIn> = { place: 'house' }
+export const everyone: Who<Asker> = { place: 'shop' }
+export const ownerOrManager: Who<Asker> = { place: 'shop', roles: ['owner', 'manager'] }
+export const owner: Who<Asker> = { place: 'shop', roles: ['owner'] }
+/** The software provider's own staff. */
+export const provider: Who<SignedIn> = { place: 'provider' }
+
+export const mayManage = (asker: Asker) => asker.user.role === 'owner' || asker.user.role === 'manager'
+
+/** A file that came with the request; `fields` are the texts sent beside it. */
+export interface Upload {
+  name: string
+  bytes: Buffer
+  fields: Record<string, string>
+}
+
+/** An answer that is no JSON: a page to print, or a file. With a `name` the browser saves it. */
+export class FileAnswer {
+  readonly type: string
+  readonly content: string | Buffer
+  readonly name: string | undefined
+
+  constructor(type: string, content: string | Buffer, name?: string) {
+    this.type = type
+    this.content = content
+    this.name = name
+  }
+}
+
+export interface Route<A extends Visitor, Query extends z.ZodType, Body extends z.ZodType> {
+  who: Who<A>
+  query?: Query
+  body?: Body
+  /** Honours `Idempotency-Key`: the same key with the same content has one effect, and gets the first answer again. */
+  once?: true
+  /** A write that leaves no activity entry. Every other one must call `note`, or it fails. */
+  quiet?: true
+  /** Takes a picture or file (a multipart part `file`) of at most so many megabytes. */
+  uploadMegabytes?: number
+  /**
+   * The rule is given the database and opens its transactions itself: for work that waits for something else
+   * (hashing a password, the disk, another server), which must not hold a connection meanwhile.
+   */
+  ownTransactions?: true
+}
+
+/** `/parties/:id/units` brings `{ id: string }`; names in the path that end in `id` are checked to be ids. */
+type PathValues<Path extends string> = Path extends `${string}:${infer Name}/${infer Rest}`
+  ? { [K in Name]: string } & PathValues<`/${Rest}`>
+  : Path extends `${string}:${infer Name}`
+    ? { [K in Name]: string }
+    : Path extends `${string}/*`
+      ? { '*': string }
+      : unknown
+
+type Content<Schema> = Schema extends z.ZodType ? z.output<Schema> : unknown
+
+type Work<R> = R extends { ownTransactions: true } ? Database : Transaction
+type AskerOf<R> = R extends { who: Who<infer A> } ? A : never
+type RequestOf<Path extends string, R> = PathValues<Path> &
+  Content<R extends { query: infer Query } ? Query : unknown> &
+  Content<R extends { body: infer Body } ? Body : unknown> &
+  (R extends { uploadMegabytes: number } ? { file: Upload } : unknown)
+
+// biome-ignore lint/suspicious/noExplicitAny: a route of any asker, query and body
+export type AnyRoute = Route<any, any, any>
+
+/** The subject's own rule: check, compute, save. What it returns is the answer; nothing is answered as 204. */
+export type Rule<Path extends string, R> = (
+  work: Work<R>,
+  asker: AskerOf<R>,
+  request: RequestOf<Path, R>,
+) => Promise<unknown>
+
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+export interface Entry {
+  method: Method
+  path: string
+  route: AnyRoute
+  rule: (work: never, asker: never, request: never) => Promise<unknown>
+}
+
+type Declare = <const Path extends string, const R extends AnyRoute>(path: Path, route: R, rule: Rule<Path, R>) => void
+export interface Routes {
+  get: Declare
+  post: Declare
+  put: Declare
+  patch: Declare
+  delete: Declare
+}
+
+/** The routes of one subject, below `/api/v1`. `app.ts` puts the subjects together. */
+export function subject(declare: (on: Routes) => void): Entry[] {
+  const entries: Entry[] = []
+  const add =
+    (method: Method): Declare =>
+    (path, route, rule) =>
+      void entries.push({ method, path, route, rule })
+  declare({ get: add('GET'), post: add('POST'), put: add('PUT'), patch: add('PATCH'), delete: add('DELETE') })
+  return entries
+}

@@ -1,0 +1,29 @@
+import { resolve } from 'node:path'
+import { z } from 'zod'
+
+/** A start that can't go on. Its message is all that the person at the keyboard reads. */
+export class StartRefusal extends Error {}
+
+const flag = z.enum(['yes', 'no']).transform((value) => value === 'yes')
+
+const Settings = z.object({
+  PORT: z.coerce.number().int().min(0).max(65535).default(4600),
+  HOST: z.string().default('0.0.0.0'),
+  DATA_DIR: z.string().default('./data').transform((folder) => resolve(folder)),
+  DATABASE_URL: z.url({ protocol: /^postgres(ql)?$/ }).optional(),
+  PUBLIC_URL: z.url({ protocol: /^https?$/ }).optional().transform((url) => url?.replace(/\/+$/, '')),
+  TRUST_PROXY: flag.default(false),
+  OPEN_SIGNUP: flag.default(true),
+})
+
+/** What the provider sets through the environment. Each has a default that serves a shop on one machine. */
+export type Settings = z.output<typeof Settings>
+
+export function readSettings(environment: Record<string, string | undefined>): Settings {
+  // An empty setting (`PUBLIC_URL= npm start`) means the default, not the empty text.
+  const given = Object.fromEntries(Object.entries(environment).filter(([, value]) => value !== ''))
+  const result = Settings.safeParse(given)
+  if (result.success) return result.data
+  const wrong = result.error.issues.map((issue) => `  ${issue.path.join('.')}: ${issue.message}`)
+  throw new StartRefusal(`These settings can't be used:\n${wrong.join('\n')}`)
+}

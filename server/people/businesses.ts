@@ -1,0 +1,35 @@
+import type { Transaction } from '../core/database.ts'
+import { sql } from '../core/database.ts'
+
+export interface NewBusiness {
+  shop_name: string
+  owner_name: string
+  city: string | null
+  phone: string
+  password_hash: string
+  locale: 'en' | 'ur'
+}
+
+/** Opens a business with its first shop and its owner. Sign-up, the control room and the demo shop all come here. */
+export async function openBusiness(tx: Transaction, wanted: NewBusiness): Promise<{ shop: string; user: string }> {
+  const business = await tx.one<{ id: string }>(sql`insert into business default values returning id`)
+  const user = await tx.one<{ id: string }>(sql`
+    insert into app_user (business_id, name, phone, role, password_hash)
+    values (${business.id}, ${wanted.owner_name}, ${wanted.phone}, 'owner', ${wanted.password_hash}) returning id`)
+  const shop = await openShop(tx, business.id, wanted)
+  await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${user.id})`)
+  return { shop, user: user.id }
+}
+
+/** A further shop of the same business starts the same way, with its own stock, khata and money. */
+export async function openShop(
+  tx: Transaction,
+  business: string,
+  wanted: { shop_name: string; city: string | null; locale: 'en' | 'ur' },
+): Promise<string> {
+  const settings = JSON.stringify({ default_locale: wanted.locale })
+  const shop = await tx.one<{ id: string }>(sql`
+    insert into shop (business_id, name, city, settings)
+    values (${business}, ${wanted.shop_name}, ${wanted.city}, ${settings}) returning id`)
+  return shop.id
+}

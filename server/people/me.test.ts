@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { startShop } from '../testing/shop.ts'
+
+test('a signed-in user reads his own record, and only through a shop of his own', async () => {
+  const shop = await startShop('Hall Road Mobiles')
+  const other = await startShop()
+  const salesman = await shop.hire('salesman')
+
+  const { body } = await salesman.get('/me')
+  expect(body).toMatchObject({
+    user: { id: salesman.id, role: 'salesman', has_pin: false, is_superuser: false },
+    shops: [{ id: shop.id, name: 'Hall Road Mobiles', currency: { symbol: 'Rs.', position: 'before', decimals: 0 } }],
+    active_shop_id: shop.id,
+    plan: { modules: null },
+  })
+  expect((await salesman.get('/me', { authorization: 'Bearer nobody' })).code).toBe('signed_out')
+  expect((await salesman.get('/me', { 'x-shop-id': other.id })).status).toBe(200)
+})

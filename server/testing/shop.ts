@@ -1,0 +1,145 @@
+import { randomUUID } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { PGlite } from '@electric-sql/pglite'
+import { createPgConfig } from '@electric-sql/pglite/node-postgres'
+import type { FastifyInstance } from 'fastify'
+import pg from 'pg'
+import { afterAll, inject } from 'vitest'
+import type { Role } from '../../contract/people.ts'
+import { buildApp } from '../app.ts'
+import { type Database, openPool, sql } from '../core/database.ts'
+import { migrate } from '../core/migrations.ts'
+import { readSettings } from '../core/settings.ts'
+import { openBusiness } from '../people/businesses.ts'
+import { openSignIn } from '../people/sign-ins.ts'
+
+/**
+ * Real requests through the real app on a real database. Each test opens a shop of its own, so tests share one
+ * database a file and never see each other. With TEST_DATABASE_URL they run on that PostgreSQL instead.
+ */
+export interface TestShop {
+  id: string
+  owner: TestUser
+  /** A new member of the shop's staff, signed in. */
+  hire(role: Role): Promise<TestUser>
+}
+
+export interface TestUser {
+  id: string
+  token: string
+  get: Ask
+  post: AskWith
+  put: AskWith
+  patch: AskWith
+  delete: Ask
+}
+type Headers = Record<string, string>
+type Ask = (path: string, headers?: Headers) => Promise<Answer>
+type AskWith = (path: string, body?: unknown, headers?: Headers) => Promise<Answer>
+
+// biome-ignore lint/suspicious/noExplicitAny: tests read answers as the client would, and fail when a field is missing
+export type Answer = { status: number; body: any; code?: string; headers: Headers }
+
+let running: Promise<{ app: FastifyInstance; database: Database; close: () => Promise<void> }> | undefined
+
+export const testApp = () => {
+  running ??= start()
+  return running
+}
+
+async function start() {
+  const { pool, close } = process.env.TEST_DATABASE_URL ? await emptySchema(process.env.TEST_DATABASE_URL) : await copyDatabase()
+  const database = openPool(pool, console.error)
+  await migrate(database)
+  const settings = readSettings({ DATA_DIR: join(tmpdir(), `veltora-test-${process.pid}`) })
+  const app = await buildApp(database, settings)
+  return { app, database, close: async () => (await app.close(), await close()) }
+}
+
+async function copyDatabase() {
+  const lite = await PGlite.create({ loadDataDir: new Blob([await readFile(inject('freshDatabase'))]) })
+  const pool = new pg.Pool({ ...(createPgConfig(lite) as object), max: 1 })
+  return { pool, close: async () => (await pool.end(), await lite.close()) }
+}
+
+async function emptySchema(connectionString: string) {
+  const schema = `test_${randomUUID().replaceAll('-', '')}`
+  const admin = new pg.Pool({ connectionString, max: 1 })
+  await admin.query(`create schema ${schema}`)
+  const pool = new pg.Pool({ connectionString, max: 8, options: `-c search_path=${schema},public`, lock_timeout: 10_000 })
+  return {
+    pool,
+    async close() {
+      await pool.end()
+      await admin.query(`drop schema ${schema} cascade`)
+      await admin.end()
+    },
+  }
+}
+
+afterAll(async () => {
+  await (await running)?.close()
+  running = undefined
+})
+
+let phones = 0
+export const newPhone = () => `03${String(Date.now() % 1000).padStart(3, '0')}${String(++phones).padStart(6, '0')}`
+
+export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
+  const { app, database } = await testApp()
+  const visit = { key: randomUUID(), agent: 'test', address: '127.0.0.1' }
+  const { shop, token, user } = await database.transaction(async (tx) => {
+    const opened = await openBusiness(tx, {
+      shop_name: name,
+      owner_name: 'Bilal',
+      city: 'Lahore',
+      phone: newPhone(),
+      password_hash: 'none',
+      locale: 'en',
+    })
+    const { tokens } = await openSignIn(tx, opened.user, 'signup', visit)
+    return { ...opened, token: tokens.access_token }
+  })
+  return {
+    id: shop,
+    owner: talk(app, shop, user, token),
+    hire: (role) =>
+      database.transaction(async (tx) => {
+        const hired = await tx.one<{ id: string }>(sql`
+          insert into app_user (business_id, name, phone, role, password_hash)
+          select business_id, ${role}, ${newPhone()}, ${role}, 'none' from shop where id = ${shop} returning id`)
+        await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${hired.id})`)
+        const { tokens } = await openSignIn(tx, hired.id, 'password', visit)
+        return talk(app, shop, hired.id, tokens.access_token)
+      }),
+  }
+}
+
+function talk(app: FastifyInstance, shop: string, id: string, token: string): TestUser {
+  const ask = async (method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE', path: string, body: unknown, headers?: Headers) => {
+    const answer = await app.inject({
+      method,
+      url: `/api/v1${path}`,
+      headers: { authorization: `Bearer ${token}`, 'x-shop-id': shop, 'x-device-key': 'a test device of some length', ...headers },
+      ...(body === undefined ? {} : { payload: body as object }),
+    })
+    return readAnswer(answer)
+  }
+  return {
+    id,
+    token,
+    get: (path, headers) => ask('GET', path, undefined, headers),
+    post: (path, body, headers) => ask('POST', path, body, headers),
+    put: (path, body, headers) => ask('PUT', path, body, headers),
+    patch: (path, body, headers) => ask('PATCH', path, body, headers),
+    delete: (path, headers) => ask('DELETE', path, undefined, headers),
+  }
+}
+
+export function readAnswer(answer: { statusCode: number; body: string; headers: object }): Answer {
+  const headers = answer.headers as Headers
+  const body = headers['content-type']?.startsWith('application/json') && answer.body ? JSON.parse(answer.body) : answer.body
+  return { status: answer.statusCode, body, code: body?.error?.code, headers }
+}
