@@ -1,4 +1,6 @@
+import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
+import { textsPlugin } from './scripts/texts-plugin.ts'
 
 export default defineConfig({
   test: {
@@ -14,6 +16,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [react(), textsPlugin()],
         test: {
           name: 'client',
           include: ['client/**/*.test.{ts,tsx}'],

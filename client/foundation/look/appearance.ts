@@ -1,0 +1,80 @@
+import { useSyncExternalStore } from 'react'
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+
+export interface Look {
+  theme: 'light' | 'dark' | 'system'
+  /** The design of the dashboard and the side panel. */
+  dashboardLayout: 'classic' | 'tiles' | 'simple' | 'bold'
+  palette: 'modern' | 'pro' | 'navy' | 'colorful'
+  accent: 'auto' | 'emerald' | 'blue' | 'violet' | 'rose' | 'orange' | 'teal'
+  text: 'normal' | 'large' | 'xl'
+  corners: 'auto' | 'round' | 'soft' | 'square'
+  font: 'auto' | 'inter' | 'manrope' | 'system'
+}
+
+export const appearanceDefaults: Look = {
+  theme: 'light',
+  dashboardLayout: 'classic',
+  palette: 'colorful',
+  accent: 'auto',
+  text: 'normal',
+  corners: 'auto',
+  font: 'auto',
+}
+
+/** The main colours to choose from, with the swatch of each; theme.css gives them their effect. */
+export const accents: { name: Exclude<Look['accent'], 'auto'>; swatch: string }[] = [
+  { name: 'emerald', swatch: '#1e6b45' },
+  { name: 'blue', swatch: '#2563eb' },
+  { name: 'violet', swatch: '#6d28d9' },
+  { name: 'rose', swatch: '#be123c' },
+  { name: 'orange', swatch: '#c2410c' },
+  { name: 'teal', swatch: '#0f766e' },
+]
+
+interface Appearance extends Look {
+  setTheme: (theme: Look['theme']) => void
+  /** Changes some fields and leaves the others. */
+  setLook: (changes: Partial<Look>) => void
+  reset: () => void
+}
+
+/** How the app looks on this device. Nothing of it is sent to the server. */
+export const useAppearance = create<Appearance>()(
+  persist(
+    (set) => ({
+      ...appearanceDefaults,
+      setTheme: (theme) => set({ theme }),
+      setLook: (changes) => set(changes),
+      reset: () => set(appearanceDefaults),
+    }),
+    { name: 'veltora.look' },
+  ),
+)
+
+const darkDevice = globalThis.matchMedia?.('(prefers-color-scheme: dark)')
+const watchDevice = (listener: () => void) => {
+  darkDevice?.addEventListener('change', listener)
+  return () => darkDevice?.removeEventListener('change', listener)
+}
+
+const isDark = (theme: Look['theme']) => theme === 'dark' || (theme === 'system' && Boolean(darkDevice?.matches))
+
+/** Whether the screen is dark right now, by choice or because the device is. */
+export function useIsDark(): boolean {
+  const theme = useAppearance((look) => look.theme)
+  return useSyncExternalStore(watchDevice, () => isDark(theme))
+}
+
+/** Puts the look on the page, now and after every change. Called once, before the first screen is drawn. */
+export function applyAppearance() {
+  const apply = () => {
+    const { theme, palette, accent, text, corners, font } = useAppearance.getState()
+    const page = document.documentElement
+    Object.assign(page.dataset, { theme: isDark(theme) ? 'dark' : 'light', palette, accent, text, corners, font })
+  }
+  apply()
+  useAppearance.subscribe(apply)
+  watchDevice(apply)
+}

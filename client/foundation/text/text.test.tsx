@@ -1,0 +1,32 @@
+import { act, render } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { dictionary } from './dictionary.ts'
+import { fill, switchLanguage } from './translator.ts'
+import { useUiLanguage } from './uiLanguage.ts'
+
+test('every text is there in three languages, and asks for the same values in each', () => {
+  const holes = (text: string) => [...text.matchAll(/\{\{\w+\}\}/g)].map(String).sort().join()
+  const wrong = [...dictionary].filter(([, { en, roman, ur }]) => {
+    const texts = [en, roman, ur]
+    return texts.some((text) => !text.trim() || text !== text.trim() || holes(text) !== holes(en)) || /[٠-٩۰-۹]/.test(ur)
+  })
+  expect(wrong).toEqual([])
+  expect(dictionary.size).toBeGreaterThan(4300)
+})
+
+test('a screen shows the chosen language, and the other one where a text is missing', () => {
+  const Sample = () => {
+    const { pick, dir } = useUiLanguage()
+    return [pick('common.save'), pick({ en: 'Bill 7', ur: 'بل 7' }), pick({ ur: 'صرف اردو' }), dir].join(' | ')
+  }
+  const { container } = render(<Sample />)
+  const shows = (language: 'en' | 'roman' | 'ur') => {
+    act(() => switchLanguage(language))
+    return container.textContent
+  }
+  expect(shows('ur')).toBe('محفوظ کریں | بل 7 | صرف اردو | rtl')
+  expect(shows('en')).toBe('Save | Bill 7 | صرف اردو | ltr')
+  expect(shows('roman')).toContain('| Bill 7 |')
+  expect(document.documentElement.dir).toBe('ltr')
+  expect(fill('{{n}} of {{n}}, {{who}}', { n: 3, who: 'Ali' })).toBe('3 of 3, Ali')
+})

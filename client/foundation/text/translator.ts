@@ -1,0 +1,93 @@
+import { useSyncExternalStore } from 'react'
+import type { TextKey } from '../../texts/index.ts'
+import { dictionary, type Language, type Texts } from './dictionary.ts'
+
+export type { Language, Texts }
+
+/** The languages in the order of every language switch. */
+export const uiLanguages: Language[] = ['ur', 'roman', 'en']
+
+const isLanguage = (value: unknown): value is Language => uiLanguages.includes(value as Language)
+
+// Most phones in Pakistan run in English; one that runs in Urdu says what its owner reads.
+const firstGuess = (): Language => (navigator.language?.startsWith('ur') ? 'ur' : 'en')
+
+function readLocale(): Language {
+  try {
+    const stored = localStorage.getItem('locale')
+    if (isLanguage(stored)) return stored
+  } catch {
+    // Without storage the choice lasts until the page closes.
+  }
+  return firstGuess()
+}
+
+let language = readLocale()
+let version = 0
+const listeners = new Set<() => void>()
+
+/** Makes every screen that shows texts draw again. */
+function announce() {
+  version++
+  document.documentElement.lang = language === 'ur' ? 'ur' : 'en'
+  document.documentElement.dir = language === 'ur' ? 'rtl' : 'ltr'
+  for (const listener of listeners) listener()
+}
+
+/** The texts of all languages. A key that no one knows looks up as itself; placeholders come back untouched. */
+export const translator = {
+  get language() {
+    return language
+  },
+  lookup: (key: string, from: Language = language): string => dictionary.get(key)?.[from] ?? key,
+  has: (key: string): boolean => dictionary.has(key),
+  /** Adds or replaces one text of one language, for as long as the page lives. */
+  add(to: Language, key: string, text: string) {
+    const known = dictionary.get(key) ?? { en: key, roman: key, ur: key }
+    dictionary.set(key, { ...known, [to]: text })
+  },
+  announce,
+}
+
+export function switchLanguage(to: Language) {
+  language = to
+  try {
+    localStorage.setItem('locale', to)
+  } catch {
+    // As above.
+  }
+  announce()
+}
+
+const subscribe = (listener: () => void) => {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+/** The current language; the component draws again when it, or a text, changes. */
+export function useLanguage(): Language {
+  useSyncExternalStore(subscribe, () => version)
+  return language
+}
+
+/** The lookup of the current language, for screens that build keys themselves. */
+export const currentTranslator = () => (key: string) => translator.lookup(key)
+
+/** A text given beside the code instead of in the dictionary. */
+export type InlineText = Partial<Texts>
+/** What every piece of the kit takes as a text. */
+export type TextValue = TextKey | InlineText
+
+export const resolveText = (value: TextValue): InlineText =>
+  typeof value === 'string'
+    ? { en: translator.lookup(value, 'en'), roman: translator.lookup(value, 'roman'), ur: translator.lookup(value, 'ur') }
+    : value
+
+/**
+ * A key completed with a value of the server, such as a status. The server may know values that this release has no
+ * text for; those show their key, or whatever the screen chooses after `translator.has`.
+ */
+export const keyOf = (prefix: string, value: string) => `${prefix}${value}` as TextKey
+
+/** Fills the placeholders of a text: `fill(pick('loan.days'), { n: 5 })`. */
+export const fill = (text: string, values: Record<string, string | number>) =>
+  Object.entries(values).reduce((filled, [name, value]) => filled.replaceAll(`{{${name}}}`, String(value)), text)

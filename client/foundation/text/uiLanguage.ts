@@ -1,0 +1,40 @@
+import { type Language, resolveText, type TextValue, useLanguage } from './translator.ts'
+
+export type SizeStep = 'sm' | 'md' | 'lg' | 'xl'
+
+// Nastaliq letters stand small in their line: Urdu is one step larger.
+const sizes: Record<SizeStep, { latin: string; urdu: string }> = {
+  sm: { latin: 'text-xs', urdu: 'urdu text-sm' },
+  md: { latin: 'text-sm', urdu: 'urdu text-[15px]' },
+  lg: { latin: 'text-base', urdu: 'urdu text-lg' },
+  xl: { latin: 'text-xl', urdu: 'urdu text-2xl' },
+}
+
+export interface UiLanguage {
+  ur: boolean
+  roman: boolean
+  /** The text of the current language. */
+  pick: (value: TextValue) => string
+  /** Size and face of a step in the current language. */
+  cls: (step: SizeStep) => string
+  dir: 'rtl' | 'ltr'
+}
+
+export function pickFrom(language: Language, value: TextValue): string {
+  const text = resolveText(value)
+  if (language === 'ur') return text.ur || text.en || ''
+  if (language === 'roman') return text.roman || text.en || ''
+  return text.en || text.ur || ''
+}
+
+export function useUiLanguage(): UiLanguage {
+  const language = useLanguage()
+  const ur = language === 'ur'
+  return {
+    ur,
+    roman: language === 'roman',
+    pick: (value) => pickFrom(language, value),
+    cls: (step) => (ur ? sizes[step].urdu : sizes[step].latin),
+    dir: ur ? 'rtl' : 'ltr',
+  }
+}

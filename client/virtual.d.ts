@@ -1,0 +1,4 @@
+declare module 'virtual:texts' {
+  const packed: string
+  export default packed
+}

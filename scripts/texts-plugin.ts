@@ -1,0 +1,52 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import type { Plugin } from 'vite'
+
+type Leaf = [english: string, roman: string, urdu: string]
+interface Tree {
+  [key: string]: Leaf | Tree
+}
+
+const folder = new URL('../client/texts/', import.meta.url)
+
+/**
+ * Packs the dictionary into the module `virtual:texts`. Language after language instead of key after key, the keys
+ * as an indented list, and nothing for a Roman Urdu text that reads as the English one: a fifth smaller when sent.
+ */
+export function textsPlugin(): Plugin {
+  const name = 'virtual:texts'
+  return {
+    name: 'texts',
+    resolveId: (id) => (id === name ? `\0${name}` : undefined),
+    load(id) {
+      if (id !== `\0${name}`) return
+      const tree: Tree = {}
+      for (const file of readdirSync(folder).filter((file) => file.endsWith('.json')).sort()) {
+        this.addWatchFile(new URL(file, folder).pathname)
+        tree[file.slice(0, -'.json'.length)] = JSON.parse(readFileSync(new URL(file, folder), 'utf8'))
+      }
+      // A template literal keeps the line breaks as they are; escaped ones would cost a kilobyte.
+      const literal = packTexts(tree).replace(/[\\`]|\$\{/g, '\\$&')
+      return `export default \`${literal}\``
+    },
+  }
+}
+
+export function packTexts(tree: Tree): string {
+  const keys: string[] = []
+  const columns: [string[], string[], string[]] = [[], [], []]
+  const walk = (node: Tree, depth: number) => {
+    for (const [key, value] of Object.entries(node)) {
+      keys.push(' '.repeat(depth) + key)
+      if (!Array.isArray(value)) {
+        walk(value, depth + 1)
+        continue
+      }
+      const [english, roman, urdu] = value.map((text) => text.replaceAll('\n', '\v')) as Leaf
+      columns[0].push(english)
+      columns[1].push(roman === english ? '' : roman)
+      columns[2].push(urdu)
+    }
+  }
+  walk(tree, 0)
+  return [keys, ...columns].map((lines) => lines.join('\n')).join('\f')
+}

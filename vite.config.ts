@@ -1,0 +1,11 @@
+import tailwind from '@tailwindcss/vite'
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+import { textsPlugin } from './scripts/texts-plugin.ts'
+
+export default defineConfig({
+  root: 'client',
+  plugins: [react(), tailwind(), textsPlugin()],
+  build: { outDir: '../dist', emptyOutDir: true, target: 'es2022' },
+  server: { proxy: { '/api': 'http://localhost:4600' } },
+})
