@@ -1,0 +1,58 @@
+/** What an entry of the shop's ledger is about. A deleted bill's counter entry has a type of its own. */
+export const entryTypes = [
+  'invoice',
+  'purchase',
+  'payment',
+  'lending',
+  'repair',
+  'loan',
+  'branch_transfer',
+  'opening_stock',
+  'opening_balance',
+  'expense',
+  'sale_return',
+  'purchase_return',
+  'transfer',
+  'other',
+  'invoice_void',
+  'purchase_void',
+  'sale_return_void',
+  'purchase_return_void',
+] as const
+export type EntryType = (typeof entryTypes)[number]
+
+/** Why money entered or left a money account. An undone line carries `reversal_of_` and the reason it undoes. */
+export const moneyReasons = [
+  'sales_now',
+  'udhaar_received',
+  'repairs',
+  'borrowed',
+  'transfer_in',
+  'refund_from_supplier',
+  'opening',
+  'other_in',
+  'stock_now',
+  'refunds',
+  'expenses',
+  'paid_to_people',
+  'lent',
+  'transfer_out',
+  'repair_parts',
+  'other_out',
+] as const
+export type MoneyReason = (typeof moneyReasons)[number]
+
+/** What moved a person's khata. */
+export const khataMovements = [
+  'udhaar_given',
+  'received',
+  'sale_returns',
+  'udhaar_taken',
+  'paid',
+  'purchase_returns',
+  'lent',
+  'borrowed',
+  'repairs',
+  'other',
+] as const
+export type KhataMovement = (typeof khataMovements)[number]
