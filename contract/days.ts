@@ -8,8 +8,13 @@ const shopOffsetMinutes = 5 * 60
 export const shopDay = (instant: Date): Day =>
   new Date(instant.getTime() + shopOffsetMinutes * 60_000).toISOString().slice(0, 10)
 
+/** The time on the shop's clock, `HH:MM`. */
+export const shopClock = (instant: Date): string =>
+  new Date(instant.getTime() + shopOffsetMinutes * 60_000).toISOString().slice(11, 16)
+
 /** The instant at which a shop's day begins. */
-export const startOfDay = (day: Day): Date => new Date(Date.parse(`${day}T00:00:00Z`) - shopOffsetMinutes * 60_000)
+export const startOfDay = (day: Day): Date =>
+  new Date(Date.parse(`${day}T00:00:00Z`) - shopOffsetMinutes * 60_000)
 
 export function addDays(day: Day, days: number): Day {
   const date = new Date(`${day}T00:00:00Z`)

@@ -9,7 +9,8 @@ import { identify } from './people/sign-ins.ts'
 /** The whole server over an open database: every subject behind the one gate, and the client's files. */
 export async function buildApp(database: Database, settings: Settings): Promise<FastifyInstance> {
   const server = Fastify({
-    trustProxy: settings.TRUST_PROXY,
+    // Only the proxy in front is believed: a visitor can write whatever he likes into the same headers.
+    trustProxy: settings.TRUST_PROXY && ((_address: string, hop: number) => hop === 0),
     bodyLimit: 2 * 1024 * 1024,
     logger: { level: 'warn' },
   })

@@ -12,7 +12,10 @@ async function start() {
   } catch (error) {
     await database.close()
     const { code } = error as NodeJS.ErrnoException
-    if (code === 'EADDRINUSE') throw new StartRefusal(`Port ${settings.PORT} is taken by another program. Stop it, or set PORT to another number.`)
+    if (code === 'EADDRINUSE')
+      throw new StartRefusal(
+        `Port ${settings.PORT} is taken by another program. Stop it, or set PORT to another number.`,
+      )
     throw error
   }
   const stop = async () => {

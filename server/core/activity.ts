@@ -1,4 +1,4 @@
-import { type Transaction, sql } from './database.ts'
+import { sql, type Transaction } from './database.ts'
 import type { Asker, Visitor } from './requests.ts'
 
 export interface ActivityEntry {

@@ -1,8 +1,8 @@
 import pg from 'pg'
 import sql, { type Sql } from 'sql-template-tag'
 
-export { type Sql, sql }
 export { empty as noSql, join as joinSql, raw as rawSql } from 'sql-template-tag'
+export { type Sql, sql }
 
 /** What a piece of work in a transaction may ask the database. Whoever is given one passes it on and never opens another. */
 export interface Transaction {

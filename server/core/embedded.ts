@@ -15,7 +15,9 @@ import { StartRefusal } from './settings.ts'
 export async function openEmbedded(folder: string): Promise<{ pool: pg.Pool; close: () => Promise<void> }> {
   const files = join(folder, 'database')
   await mkdir(files, { recursive: true, mode: 0o700 }).catch((error: NodeJS.ErrnoException) => {
-    throw new StartRefusal(`The data folder ${folder} can't be written (${error.code}). Set DATA_DIR to another one.`)
+    throw new StartRefusal(
+      `The data folder ${folder} can't be written (${error.code}). Set DATA_DIR to another one.`,
+    )
   })
   // Two servers in one folder destroy its data, and PostgreSQL does not notice inside this process.
   const unlock = await lockFolder(folder)

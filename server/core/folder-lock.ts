@@ -15,13 +15,16 @@ export async function lockFolder(folder: string): Promise<() => Promise<void>> {
       () => me,
       (error: NodeJS.ErrnoException) => {
         if (error.code === 'EEXIST') return readFile(file, 'utf8').catch(() => '')
-        throw new StartRefusal(`The data folder ${folder} can't be written (${error.code}). Set DATA_DIR to another one.`)
+        throw new StartRefusal(
+          `The data folder ${folder} can't be written (${error.code}). Set DATA_DIR to another one.`,
+        )
       },
     )
     if (owner === me) {
       // Two starters may both have cleared the dead one's lock, one of them the other's: who still stands in it wins.
       if (taken) await wait(100)
-      if (!taken || (await readFile(file, 'utf8').catch(() => '')) === me) return () => rm(file, { force: true })
+      if (!taken || (await readFile(file, 'utf8').catch(() => '')) === me)
+        return () => rm(file, { force: true })
       continue
     }
     const pid = Number(owner.split(' ')[0])

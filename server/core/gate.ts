@@ -1,18 +1,33 @@
 import { randomInt } from 'node:crypto'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { shopDay } from '../../contract/days.ts'
+import type { RefusalCode } from '../../contract/refusals.ts'
 import { hasNoted } from './activity.ts'
 import type { Database, Transaction } from './database.ts'
 import { once } from './once.ts'
 import { refuseContent } from './problems.ts'
 import { Refusal } from './refusal.ts'
-import { type AnyRoute, type Asker, type Entry, FileAnswer, type SignedIn, type Upload, type Visitor } from './requests.ts'
+import {
+  type AnyRoute,
+  type Asker,
+  type Entry,
+  FileAnswer,
+  type SignedIn,
+  type Upload,
+  type Visitor,
+} from './requests.ts'
 
-/** Who holds an access token: null once the sign-in is over. `shop` is set when he may work in the shop he names. */
+/** What a request shows of its sign-in: an access token and the shop to work in, or a link's token, good for one address. */
+export interface Pass {
+  token: string
+  shop: string | null
+  opens: string | null
+}
+
+/** Who holds the pass: null once the sign-in is over. `shop` is set when he may work in the shop he names. */
 export type Identify = (
   tx: Transaction,
-  token: string,
-  shop: string | null,
+  pass: Pass,
 ) => Promise<(Pick<SignedIn, 'user' | 'session'> & Partial<Pick<Asker, 'shop' | 'business'>>) | null>
 
 /**
@@ -21,16 +36,23 @@ export type Identify = (
  */
 export function openGate(server: FastifyInstance, database: Database, identify: Identify, entries: Entry[]) {
   for (const { method, path, route, rule } of entries) {
+    if (route.once && route.ownTransactions)
+      throw new Error(`${method} ${path}: a key counts only in the rule's own transaction`)
     const answer = async (request: FastifyRequest, reply: FastifyReply) => {
+      const pass = readPass(request)
+      const visitor = readVisitor(request, pass)
+      const ask = (tx: Transaction) => findAsker(tx, identify, route, visitor, pass)
+      // Who may not ask is told so before his file is taken in.
+      if (route.uploadMegabytes) await database.transaction(ask)
       const upload = route.uploadMegabytes ? await readUpload(request, route.uploadMegabytes) : undefined
-      const visitor = readVisitor(request)
 
       const admit = async (tx: Transaction) => {
-        const asker = await findAsker(tx, identify, request, route, visitor)
+        const asker = await ask(tx)
         return { asker, content: readContent(request, route, upload) }
       }
       const run = async (work: unknown, { asker, content }: Awaited<ReturnType<typeof admit>>) => {
         const result = await rule(work as never, asker as never, content as never)
+        if (pass?.opens && !(result instanceof FileAnswer)) return new Refusal('link_over')
         const leavesTrace = method === 'GET' || route.quiet || result instanceof Refusal || hasNoted(asker)
         if (!leavesTrace) throw new Error(`${method} ${path} left no activity entry`)
         return result
@@ -57,28 +79,34 @@ export function openGate(server: FastifyInstance, database: Database, identify: 
 async function findAsker(
   tx: Transaction,
   identify: Identify,
-  request: FastifyRequest,
   route: AnyRoute,
   visitor: Visitor,
+  pass: Pass | null,
 ): Promise<Visitor> {
   const { place, roles } = route.who
   if (place === 'door') return visitor
-  const [, token] = /^Bearer (.+)$/.exec(request.headers.authorization ?? '') ?? []
-  const shop = request.headers['x-shop-id']
-  const known = token && (await identify(tx, token, typeof shop === 'string' && isId(shop) ? shop : null))
-  if (!known) throw new Refusal('signed_out')
+  const known = pass && (await identify(tx, pass))
+  if (!known) throw new Refusal(pass?.opens ? 'link_over' : 'signed_out')
   if (place === 'provider' && !known.user.is_superuser) throw new Refusal('forbidden')
   if (place === 'shop') {
-    if (!known.shop) throw new Refusal(shop ? 'forbidden' : 'no_shop')
+    if (!known.shop) throw new Refusal(pass.shop ? 'forbidden' : 'no_shop')
     if (roles && !roles.includes(known.user.role)) throw new Refusal('forbidden')
   }
   return Object.assign(visitor, known)
 }
 
+function readPass({ method, url, headers }: FastifyRequest): Pass | null {
+  const [, token] = /^Bearer (.+)$/.exec(headers.authorization ?? '') ?? []
+  const shop = headers['x-shop-id']
+  if (token) return { token, shop: typeof shop === 'string' && isId(shop) ? shop : null, opens: null }
+  const [, opens, link] = (method === 'GET' && /^(.+)[?&]link=([\w-]+)$/.exec(url)) || []
+  return opens && link ? { token: link, shop: null, opens } : null
+}
+
 const longestWait = 60 * 86_400_000
 
-function readVisitor(request: FastifyRequest): Visitor {
-  const { headers, ip } = request
+function readVisitor(request: FastifyRequest, pass: Pass | null): Visitor {
+  const { headers, ip, hostname } = request
   const now = new Date()
   // A write that waited on a phone says when it was made. A clock that is plainly wrong counts for nothing.
   const made = new Date(String(headers['x-made-at'] ?? ''))
@@ -91,6 +119,8 @@ function readVisitor(request: FastifyRequest): Visitor {
       agent: headers['user-agent']?.slice(0, 400) ?? null,
       address: ip,
     },
+    host: hostname,
+    token: pass?.token ?? null,
     at,
     day: shopDay(at),
   }
@@ -111,16 +141,27 @@ function readContent(request: FastifyRequest, route: AnyRoute, upload: Upload | 
   }
   // What the path names comes last: a body can't point the request at another record.
   const sent = upload ? upload.fields : request.body
-  return { ...read(route.query, request.query), ...read(route.body, sent), ...(upload && { file: upload }), ...values }
+  return {
+    ...read(route.query, request.query),
+    ...read(route.body, sent),
+    ...(upload && { file: upload }),
+    ...values,
+  }
 }
 
 async function readUpload(request: FastifyRequest, megabytes: number): Promise<Upload> {
   if (!request.isMultipart()) throw new Refusal('no_file')
   const fields: Record<string, string> = {}
   let file: Omit<Upload, 'fields'> | undefined
-  for await (const part of request.parts({ limits: { fileSize: megabytes * 1024 * 1024, files: 1, fields: 20 } })) {
-    if (part.type === 'file') file = { name: part.filename, bytes: await part.toBuffer() }
-    else fields[part.fieldname] = String(part.value)
+  const limits = { fileSize: megabytes * 1024 * 1024, files: 1, fields: 20 }
+  try {
+    for await (const part of request.parts({ limits })) {
+      if (part.type === 'file') file = { name: part.filename, bytes: await part.toBuffer() }
+      else fields[part.fieldname] = String(part.value)
+    }
+  } catch (error) {
+    // A form that breaks off halfway (a lost connection) carries no status of its own.
+    throw (error as { statusCode?: number }).statusCode ? error : new Refusal('unreadable')
   }
   if (!file?.bytes.length) throw new Refusal('no_file')
   return { ...file, fields }
@@ -129,8 +170,16 @@ async function readUpload(request: FastifyRequest, megabytes: number): Promise<U
 function send(reply: FastifyReply, result: unknown) {
   if (result instanceof Refusal) return refuse(reply, result)
   if (result instanceof FileAnswer) {
-    if (result.name) reply.header('content-disposition', `attachment; filename="${plainFileName(result.name)}"`)
-    return reply.type(result.type).send(result.content)
+    if (result.name)
+      reply.header('content-disposition', `attachment; filename="${plainFileName(result.name)}"`)
+    reply.header('x-content-type-options', 'nosniff').type(result.type)
+    const printsItself =
+      result.type.startsWith('text/html') && (reply.request.query as { autoprint?: string }).autoprint === '1'
+    return reply.send(
+      printsItself
+        ? `${result.content}<script>addEventListener('load', () => print())</script>`
+        : result.content,
+    )
   }
   if (result === undefined) return reply.code(204).send()
   return reply.type('application/json; charset=utf-8').send(JSON.stringify(result))
@@ -143,33 +192,59 @@ export const plainFileName = (name: string) =>
     .replace(/[^\w.-]+/g, '-')
     .replace(/^[-.]+|-+(?=\.)|-+$/g, '') || 'veltora'
 
-const refuse = (reply: FastifyReply, refusal: Refusal) => reply.code(refusal.status).send({ error: refusal.body })
+function refuse(reply: FastifyReply, { status, body }: Refusal) {
+  reply.code(status)
+  // A person who opened the address itself, by a document's link, reads the sentence; the client reads the record.
+  if (reply.request.headers.accept?.startsWith('text/html')) {
+    return reply.type('text/plain; charset=utf-8').send(`${body.message_en}\n\n${body.message_ur}`)
+  }
+  return reply.send({ error: body })
+}
 
-// What fails before or below a rule through no fault of ours, by the code of whoever says so.
-const outsideFailures: Record<string, Refusal> = {
-  FST_ERR_CTP_BODY_TOO_LARGE: new Refusal('too_large'),
-  FST_REQ_FILE_TOO_LARGE: new Refusal('too_large'),
-  FST_ERR_CTP_INVALID_MEDIA_TYPE: new Refusal('unreadable'),
-  FST_ERR_CTP_INVALID_JSON_BODY: new Refusal('unreadable'),
-  FST_ERR_CTP_INVALID_CONTENT_LENGTH: new Refusal('unreadable'),
-  // PostgreSQL: waited too long for a row that another request holds; two writes of the same new thing at once.
-  '55P03': new Refusal('in_progress'),
-  '23505': new Refusal('conflict'),
+// What the database refuses through no fault of ours, by PostgreSQL's codes.
+const databaseRefusals: Record<string, RefusalCode> = {
+  // Waited too long for a row that another request holds, or lost against it three times.
+  '55P03': 'in_progress',
+  '40001': 'in_progress',
+  '40P01': 'in_progress',
+  // Two writes of the same new thing at once.
+  '23505': 'conflict',
+}
+
+/** What fails before a rule is reached (the server's own reading of the request) or below it. */
+function findOutsideRefusal({
+  code,
+  statusCode = 500,
+}: {
+  code?: string
+  statusCode?: number
+}): Refusal | undefined {
+  const known = databaseRefusals[code ?? '']
+  if (known) return new Refusal(known)
+  if (statusCode >= 400 && statusCode < 500)
+    return new Refusal(statusCode === 413 ? 'too_large' : 'unreadable')
 }
 
 /** Refusals become answers. Anything else is a fault: logged once under a number, answered without its inside. */
 export function answerFailures(server: FastifyInstance) {
   server.setErrorHandler((error: Error & { code?: string; statusCode?: number }, request, reply) => {
-    const refusal = error instanceof Refusal ? error : outsideFailures[error.code ?? '']
+    const refusal = error instanceof Refusal ? error : findOutsideRefusal(error)
     if (refusal) return refuse(reply, refusal)
-    if (error.statusCode === 400) return refuse(reply, new Refusal('unreadable'))
     const number = randomInt(100_000, 1_000_000)
     // Never the request's content, nor the database's detail line: they can hold a PIN or a customer's data.
     request.log.error(
-      { fault: number, method: request.method, path: request.routeOptions.url, code: error.code, stack: error.stack },
+      {
+        fault: number,
+        method: request.method,
+        path: request.routeOptions.url,
+        code: error.code,
+        stack: error.stack,
+      },
       error.message,
     )
     return refuse(reply, new Refusal('fault', { number }))
   })
-  server.setNotFoundHandler({ preHandler: undefined }, (_, reply) => refuse(reply, new Refusal('unknown_address')))
+  server.setNotFoundHandler({ preHandler: undefined }, (_, reply) =>
+    refuse(reply, new Refusal('unknown_address')),
+  )
 }

@@ -10,12 +10,16 @@ export async function migrate(database: Database) {
   const ran = await database.transaction(async (tx) => {
     // Several servers may start at once over one database.
     await tx.run(sql`select pg_advisory_xact_lock(4600)`)
-    await tx.script('create table if not exists migration (name text primary key, ran_at timestamptz not null default now())')
+    await tx.script(
+      'create table if not exists migration (name text primary key, ran_at timestamptz not null default now())',
+    )
     return new Set((await tx.list<{ name: string }>(sql`select name from migration`)).map((row) => row.name))
   })
   const unknown = [...ran].find((name) => !files.includes(name))
   if (unknown) {
-    throw new StartRefusal(`This data was written by a newer Veltora (it knows ${unknown}). Update this one. Nothing was changed.`)
+    throw new StartRefusal(
+      `This data was written by a newer Veltora (it knows ${unknown}). Update this one. Nothing was changed.`,
+    )
   }
   for (const name of files) {
     if (ran.has(name)) continue

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { type Transaction, sql } from './database.ts'
+import { sql, type Transaction } from './database.ts'
 import { Refusal } from './refusal.ts'
 
 /**

@@ -9,7 +9,9 @@ export async function openDatabase(
   settings: Pick<Settings, 'DATABASE_URL' | 'DATA_DIR'>,
   report: (error: unknown) => void = console.error,
 ): Promise<Database> {
-  const { pool, close } = settings.DATABASE_URL ? await connect(settings.DATABASE_URL) : await openEmbedded(settings.DATA_DIR)
+  const { pool, close } = settings.DATABASE_URL
+    ? await connect(settings.DATABASE_URL)
+    : await openEmbedded(settings.DATA_DIR)
   const database = { ...openPool(pool, report), close }
   try {
     await migrate(database)

@@ -37,19 +37,24 @@ function sayProblem(issue: Issue): [string, string] {
   const named: Record<string, [string, string]> = {
     day: ['this is no date.', 'یہ تاریخ درست نہیں۔'],
     future: ['a date after today is not possible.', 'آج کے بعد کی تاریخ نہیں ہو سکتی۔'],
-    phone: ['write the full mobile number, such as 03001234567.', 'پورا موبائل نمبر لکھیں، جیسے 03001234567۔'],
+    phone: [
+      'write the full mobile number, such as 03001234567.',
+      'پورا موبائل نمبر لکھیں، جیسے 03001234567۔',
+    ],
     pin: ['use 4 to 6 digits.', '4 سے 6 ہندسے لکھیں۔'],
     twoDecimals: ['use at most two decimals.', 'اعشاریہ کے بعد زیادہ سے زیادہ دو ہندسے لکھیں۔'],
   }
   const known = named[issue.message]
   if (known) return known
-  if (issue.code === 'invalid_type' && issue.input === undefined) return ['fill this in.', 'یہ خانہ بھریں۔']
+  if (issue.code === 'invalid_type' && issue.input == null) return ['fill this in.', 'یہ خانہ بھریں۔']
   if (issue.code === 'too_small') {
     const least = String(issue.minimum)
     if (issue.origin === 'string' && least === '1') return ['fill this in.', 'یہ خانہ بھریں۔']
     if (issue.origin === 'string') return [`at least ${least} characters.`, `کم از کم ${least} حروف۔`]
     if (issue.origin === 'array') return [`choose at least ${least}.`, `کم از کم ${least} چنیں۔`]
-    return issue.inclusive ? [`at least ${least}.`, `کم از کم ${least}۔`] : [`more than ${least}.`, `${least} سے زیادہ۔`]
+    return issue.inclusive
+      ? [`at least ${least}.`, `کم از کم ${least}۔`]
+      : [`more than ${least}.`, `${least} سے زیادہ۔`]
   }
   if (issue.code === 'too_big') {
     const most = String(issue.maximum)
@@ -66,7 +71,11 @@ export function refuseContent(error: z.ZodError): Refusal {
   const [name, nameUr] = fields[field] ?? [field.replaceAll('_', ' '), field.replaceAll('_', ' ')]
   const [problem, problemUr] = sayProblem(issue)
   const label = name && `${name[0]?.toUpperCase()}${name.slice(1)}: `
-  return new Refusal('validation', { problem: `${label}${problem}`, problem_ur: `${nameUr && `${nameUr}: `}${problemUr}` }, {
-    field: issue.path.join('.'),
-  })
+  return new Refusal(
+    'validation',
+    { problem: `${label}${problem}`, problem_ur: `${nameUr && `${nameUr}: `}${problemUr}` },
+    {
+      field: issue.path.join('.'),
+    },
+  )
 }

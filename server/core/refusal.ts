@@ -12,9 +12,15 @@ export class Refusal extends Error {
 
   constructor(code: RefusalCode, values: Values = {}, details?: unknown) {
     const { status, en, ur } = refusals[code]
-    const fill = (text: string) => text.replace(/\{\{(\w+)\}\}/g, (hole, name) => String(values[name] ?? hole))
+    const fill = (text: string) =>
+      text.replace(/\{\{(\w+)\}\}/g, (hole, name) => String(values[name] ?? hole))
     super(fill(en))
     this.status = status
-    this.body = { code, message_en: fill(en), message_ur: fill(ur), ...(details === undefined ? {} : { details }) }
+    this.body = {
+      code,
+      message_en: fill(en),
+      message_ur: fill(ur),
+      ...(details === undefined ? {} : { details }),
+    }
   }
 }

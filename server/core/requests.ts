@@ -12,6 +12,10 @@ export interface Device {
 
 export interface Visitor {
   device: Device
+  /** The host name in the address under which he reached this server. */
+  host: string
+  /** What he shows of his sign-in, looked at or not. */
+  token: string | null
   /** When the write was made: now, or earlier when it waited on a phone without a connection. */
   at: Date
   /** The shop's day on which it counts. */
@@ -21,6 +25,8 @@ export interface Visitor {
 export interface SignedIn extends Visitor {
   user: { id: string; name: string; phone: string; role: Role; is_superuser: boolean }
   session: string
+  /** The shop he names, when he may work in it. */
+  shop?: string
 }
 
 /** A user at work in one of his shops. */
@@ -120,7 +126,11 @@ export interface Entry {
   rule: (work: never, asker: never, request: never) => Promise<unknown>
 }
 
-type Declare = <const Path extends string, const R extends AnyRoute>(path: Path, route: R, rule: Rule<Path, R>) => void
+type Declare = <const Path extends string, const R extends AnyRoute>(
+  path: Path,
+  route: R,
+  rule: Rule<Path, R>,
+) => void
 export interface Routes {
   get: Declare
   post: Declare

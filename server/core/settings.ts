@@ -6,14 +6,30 @@ export class StartRefusal extends Error {}
 
 const flag = z.enum(['yes', 'no']).transform((value) => value === 'yes')
 
+// Codes and customers' numbers travel to it. On this machine itself nobody listens in.
+const isPrivate = (url: string) => /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)[:/])/.test(url)
+
 const Settings = z.object({
   PORT: z.coerce.number().int().min(0).max(65535).default(4600),
   HOST: z.string().default('0.0.0.0'),
-  DATA_DIR: z.string().default('./data').transform((folder) => resolve(folder)),
+  DATA_DIR: z
+    .string()
+    .default('./data')
+    .transform((folder) => resolve(folder)),
   DATABASE_URL: z.url({ protocol: /^postgres(ql)?$/ }).optional(),
-  PUBLIC_URL: z.url({ protocol: /^https?$/ }).optional().transform((url) => url?.replace(/\/+$/, '')),
+  PUBLIC_URL: z
+    .url({ protocol: /^https?$/ })
+    .optional()
+    .transform((url) => url?.replace(/\/+$/, '')),
   TRUST_PROXY: flag.default(false),
+  /** Whether anybody may open a shop at `/signup`. */
   OPEN_SIGNUP: flag.default(true),
+  /**
+   * A WhatsApp or SMS gateway. The server posts `{"phone":"923001234567","text":"…"}` to it, with the token as
+   * `Authorization: Bearer …`; any 2xx answer means sent. Without one no codes are asked for and none are sent.
+   */
+  MESSAGE_GATEWAY_URL: z.url().refine(isPrivate, 'must begin with https://').optional(),
+  MESSAGE_GATEWAY_TOKEN: z.string().optional(),
 })
 
 /** What the provider sets through the environment. Each has a default that serves a shop on one machine. */

@@ -9,7 +9,9 @@ create table business (
   device_approval boolean not null default false,
   hours_on boolean not null default false,
   hours_from time not null default '09:00',
-  hours_to time not null default '22:00',
+  hours_to time not null default '23:00',
+  -- Staff may sign in with a fingerprint or passkey. The owner always may.
+  fingerprint_staff boolean not null default false,
   created_at timestamptz not null default now(),
   -- In the provider's bin: nobody signs in, everything is kept.
   binned_at timestamptz,
@@ -73,10 +75,41 @@ create index sign_in_user on sign_in (user_id, started_at);
 create table sign_in_token (
   hash text primary key,
   sign_in_id uuid not null references sign_in (id) on delete cascade,
-  kind text not null check (kind in ('access', 'refresh')),
-  expires_at timestamptz not null
+  kind text not null check (kind in ('access', 'refresh', 'link')),
+  expires_at timestamptz not null,
+  -- A link opens this one address, in this shop, and nothing else.
+  opens text,
+  shop_id uuid references shop (id),
+  check ((kind = 'link') = (opens is not null and shop_id is not null))
 );
 create index sign_in_token_sign_in on sign_in_token (sign_in_id);
+
+-- Keys that sign in by touch: the Android app's own (a secret behind the phone's fingerprint) and browsers' passkeys.
+create table touch_key (
+  id uuid primary key default gen_random_uuid(),
+  user_id uuid not null references app_user (id),
+  kind text not null check (kind in ('device', 'passkey')),
+  name text not null,
+  secret_hash text,
+  credential_id text unique,
+  public_key text,
+  -- How often the authenticator says it signed. One that goes back is a copy.
+  counter bigint not null default 0,
+  created_at timestamptz not null default now(),
+  last_used_at timestamptz,
+  check ((kind = 'device') = (secret_hash is not null)),
+  check ((kind = 'passkey') = (credential_id is not null and public_key is not null))
+);
+create index touch_key_user on touch_key (user_id);
+
+-- What a browser was asked to sign, until it answers: once, within minutes, at whichever server it reaches.
+create table passkey_challenge (
+  token_hash text primary key,
+  challenge text not null,
+  -- Who registers a passkey; null while somebody signs in.
+  user_id uuid references app_user (id),
+  expires_at timestamptz not null
+);
 
 -- Devices that staff signed in on, or asked to, while the owner approves devices.
 create table known_device (
@@ -93,13 +126,14 @@ create table known_device (
   unique (business_id, device_hash)
 );
 
--- Failed tries and sent codes of the last hours, by what they are counted for: a phone, an address, a device.
+-- Wrong passwords, sent codes and sign-ups of the last day, by what they are counted for: a phone, an address.
 create table attempt (
-  id bigint generated always as identity primary key,
+  id uuid primary key default gen_random_uuid(),
   counted_for text not null,
   at timestamptz not null default now()
 );
 create index attempt_counted_for on attempt (counted_for, at);
+create index attempt_at on attempt (at);
 
 create table one_time_code (
   phone text not null,
@@ -159,17 +193,6 @@ create table activity (
 );
 create index activity_time on activity (shop_id, at);
 create index activity_user on activity (shop_id, user_id, at);
-
-create table stored_file (
-  shop_id uuid not null references shop (id),
-  path text not null,
-  purpose text not null,
-  type text not null,
-  bytes int not null,
-  user_id uuid not null references app_user (id),
-  at timestamptz not null default now(),
-  primary key (shop_id, path)
-);
 
 -- Messages to owners, customers and sellers: sent by the server where it can, else by hand from the shop's list.
 create table message (

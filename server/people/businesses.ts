@@ -1,5 +1,11 @@
-import type { Transaction } from '../core/database.ts'
-import { sql } from '../core/database.ts'
+import { sql, type Transaction } from '../core/database.ts'
+import { Refusal } from '../core/refusal.ts'
+
+/**
+ * What a new shop starts with beside its own record, such as its cash drawer. `app.ts` fills this list: other
+ * subjects build on people, so people can't ask them.
+ */
+export const shopStarts: ((tx: Transaction, shop: string) => Promise<void>)[] = []
 
 export interface NewBusiness {
   shop_name: string
@@ -11,7 +17,12 @@ export interface NewBusiness {
 }
 
 /** Opens a business with its first shop and its owner. Sign-up, the control room and the demo shop all come here. */
-export async function openBusiness(tx: Transaction, wanted: NewBusiness): Promise<{ shop: string; user: string }> {
+export async function openBusiness(
+  tx: Transaction,
+  wanted: NewBusiness,
+): Promise<{ shop: string; user: string }> {
+  if (await tx.find(sql`select 1 as taken from app_user where phone = ${wanted.phone}`))
+    throw new Refusal('phone_taken')
   const business = await tx.one<{ id: string }>(sql`insert into business default values returning id`)
   const user = await tx.one<{ id: string }>(sql`
     insert into app_user (business_id, name, phone, role, password_hash)
@@ -31,5 +42,6 @@ export async function openShop(
   const shop = await tx.one<{ id: string }>(sql`
     insert into shop (business_id, name, city, settings)
     values (${business}, ${wanted.shop_name}, ${wanted.city}, ${settings}) returning id`)
+  for (const start of shopStarts) await start(tx, shop.id)
   return shop.id
 }

@@ -9,7 +9,13 @@ test('a signed-in user reads his own record, and only through a shop of his own'
   const { body } = await salesman.get('/me')
   expect(body).toMatchObject({
     user: { id: salesman.id, role: 'salesman', has_pin: false, is_superuser: false },
-    shops: [{ id: shop.id, name: 'Hall Road Mobiles', currency: { symbol: 'Rs.', position: 'before', decimals: 0 } }],
+    shops: [
+      {
+        id: shop.id,
+        name: 'Hall Road Mobiles',
+        currency: { symbol: 'Rs.', position: 'before', decimals: 0 },
+      },
+    ],
     active_shop_id: shop.id,
     plan: { modules: null },
   })

@@ -1,19 +1,26 @@
-import type { SignInAnswer, Tokens } from '../../contract/people.ts'
-import { type Transaction, sql } from '../core/database.ts'
+import type { Role, SignInAnswer, Tokens } from '../../contract/people.ts'
+import { sql, type Transaction } from '../core/database.ts'
 import type { Identify } from '../core/gate.ts'
-import type { Device } from '../core/requests.ts'
+import { Refusal } from '../core/refusal.ts'
+import type { Visitor } from '../core/requests.ts'
+import { findHindrance, isClosedFor } from './house-rules.ts'
 import { readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
 
 export type SignInMethod = 'password' | 'pin' | 'fingerprint' | 'passkey' | 'signup' | 'reset' | 'resumed'
 
-/** Opens a sign-in. Whoever calls this has proved who the user is and that he may come in now. */
-export async function openSignIn(
+/**
+ * Lets in a user who has proved who he is. Every way of signing in ends here, so that none of them passes by the
+ * rules of his business. Return its refusal, don't throw it: a new device that now waits for the owner is written down.
+ */
+export async function signIn(
   tx: Transaction,
   userId: string,
   method: SignInMethod,
-  device: Device,
-): Promise<SignInAnswer> {
+  { device }: Pick<Visitor, 'device'>,
+): Promise<SignInAnswer | Refusal> {
+  const hindrance = await findHindrance(tx, userId, method, device)
+  if (hindrance) return hindrance
   const { id } = await tx.one<{ id: string }>(sql`
     insert into sign_in (user_id, method, device_hash, user_agent, address)
     values (${userId}, ${method}, ${device.key && hashToken(device.key)}, ${device.agent}, ${device.address})
@@ -26,7 +33,7 @@ export async function openSignIn(
 const accessMinutes = 30
 const refreshDays = 90
 
-export async function issueTokens(tx: Transaction, signInId: string): Promise<Tokens> {
+async function issueTokens(tx: Transaction, signInId: string): Promise<Tokens> {
   const tokens = { access_token: newToken(), refresh_token: newToken() }
   await tx.run(sql`
     insert into sign_in_token (hash, sign_in_id, kind, expires_at) values
@@ -35,8 +42,36 @@ export async function issueTokens(tx: Transaction, signInId: string): Promise<To
   return tokens
 }
 
+/** Gives a new pair of tokens for a refresh token, unless its sign-in is over. */
+export async function refresh(tx: Transaction, refreshToken: string): Promise<Tokens | Refusal> {
+  const hash = hashToken(refreshToken)
+  const held = await tx.find<{ sign_in: string; user: string }>(sql`
+    select sign_in.id as sign_in, app_user.id as user
+    from sign_in_token token
+    join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
+    join app_user on app_user.id = sign_in.user_id and app_user.is_active
+    left join business on business.id = app_user.business_id
+    where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.binned_at is null`)
+  if (!held) throw new Refusal('signed_out')
+  const closed = await isClosedFor(tx, held.user)
+  if (closed) {
+    await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'hours' where id = ${held.sign_in}`)
+    return closed
+  }
+  // Two tabs hold the same token: the one that comes second, or whose answer was lost, has two minutes.
+  await tx.run(
+    sql`update sign_in_token set expires_at = least(expires_at, now() + interval '2 minutes') where hash = ${hash}`,
+  )
+  await tx.run(sql`delete from sign_in_token where sign_in_id = ${held.sign_in} and expires_at < now()`)
+  return issueTokens(tx, held.sign_in)
+}
+
 /** Ends sign-ins at once: their next request is refused, and their tokens buy nothing more. */
-export async function endSignIns(tx: Transaction, which: { userId: string; but?: string | undefined }, reason: string) {
+export async function endSignIns(
+  tx: Transaction,
+  which: { userId: string; but?: string | undefined },
+  reason: string,
+) {
   return tx.run(sql`
     update sign_in set ended_at = now(), end_reason = ${reason}
     where user_id = ${which.userId} and ended_at is null and id is distinct from ${which.but ?? null}::uuid`)
@@ -47,15 +82,15 @@ interface KnownUser {
   id: string
   name: string
   phone: string
-  role: 'owner' | 'manager' | 'salesman' | 'technician'
+  role: Role
   is_superuser: boolean
   business: string | null
   shop: string | null
   is_idle: boolean
 }
 
-/** Who holds this access token, as the database knows him now: a changed role counts from the next request. */
-export const identify: Identify = async (tx, token, shop) => {
+/** Who holds this pass, as the database knows him now: a changed role counts from the next request. */
+export const identify: Identify = async (tx, { token, shop, opens }) => {
   const known = await tx.find<KnownUser>(sql`
     select sign_in.id as session, app_user.id, app_user.name, app_user.phone, app_user.role, app_user.is_superuser,
       shop.business_id as business, shop.id as shop,
@@ -64,13 +99,19 @@ export const identify: Identify = async (tx, token, shop) => {
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
     join app_user on app_user.id = sign_in.user_id and app_user.is_active
     left join business on business.id = app_user.business_id
-    left join shop_member on shop_member.user_id = app_user.id and shop_member.shop_id = ${shop}::uuid
+    left join shop_member on shop_member.user_id = app_user.id and shop_member.shop_id = coalesce(token.shop_id, ${shop}::uuid)
     left join shop on shop.id = shop_member.shop_id
-    where token.hash = ${hashToken(token)} and token.kind = 'access' and token.expires_at > now()
+      and not exists (select 1 from business binned where binned.id = shop.business_id and binned.binned_at is not null)
+    where token.hash = ${hashToken(token)} and token.expires_at > now()
+      and token.kind = ${opens ? 'link' : 'access'} and token.opens is not distinct from ${opens}
       and business.binned_at is null`)
   if (!known) return null
-  // "In use now" is told to the minute: one write a minute is enough.
-  if (known.is_idle) await tx.run(sql`update sign_in set last_seen_at = now() where id = ${known.session}`)
+  // "In use now" is told to the minute: one write a minute is enough, and requests side by side don't wait for it.
+  if (known.is_idle) {
+    await tx.run(sql`
+      update sign_in set last_seen_at = now()
+      where id = (select id from sign_in where id = ${known.session} for update skip locked)`)
+  }
   const { session, business, shop: admitted, is_idle, ...user } = known
   return { session, user, ...(admitted && business && { shop: admitted, business }) }
 }

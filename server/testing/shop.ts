@@ -9,11 +9,12 @@ import pg from 'pg'
 import { afterAll, inject } from 'vitest'
 import type { Role } from '../../contract/people.ts'
 import { buildApp } from '../app.ts'
-import { type Database, openPool, sql } from '../core/database.ts'
+import { type Database, openPool, sql, type Transaction } from '../core/database.ts'
 import { migrate } from '../core/migrations.ts'
+import { Refusal } from '../core/refusal.ts'
 import { readSettings } from '../core/settings.ts'
 import { openBusiness } from '../people/businesses.ts'
-import { openSignIn } from '../people/sign-ins.ts'
+import { signIn } from '../people/sign-ins.ts'
 
 /**
  * Real requests through the real app on a real database. Each test opens a shop of its own, so tests share one
@@ -50,25 +51,32 @@ export const testApp = () => {
 }
 
 async function start() {
-  const { pool, close } = process.env.TEST_DATABASE_URL ? await emptySchema(process.env.TEST_DATABASE_URL) : await copyDatabase()
+  const { pool, close } = process.env.TEST_DATABASE_URL
+    ? await emptySchema(process.env.TEST_DATABASE_URL)
+    : await copyDatabase()
   const database = openPool(pool, console.error)
   await migrate(database)
   const settings = readSettings({ DATA_DIR: join(tmpdir(), `veltora-test-${process.pid}`) })
   const app = await buildApp(database, settings)
-  return { app, database, close: async () => (await app.close(), await close()) }
+  return { app, database, close: () => app.close().then(close) }
 }
 
 async function copyDatabase() {
   const lite = await PGlite.create({ loadDataDir: new Blob([await readFile(inject('freshDatabase'))]) })
   const pool = new pg.Pool({ ...(createPgConfig(lite) as object), max: 1 })
-  return { pool, close: async () => (await pool.end(), await lite.close()) }
+  return { pool, close: () => pool.end().then(() => lite.close()) }
 }
 
 async function emptySchema(connectionString: string) {
   const schema = `test_${randomUUID().replaceAll('-', '')}`
   const admin = new pg.Pool({ connectionString, max: 1 })
   await admin.query(`create schema ${schema}`)
-  const pool = new pg.Pool({ connectionString, max: 8, options: `-c search_path=${schema},public`, lock_timeout: 10_000 })
+  const pool = new pg.Pool({
+    connectionString,
+    max: 8,
+    options: `-c search_path=${schema},public`,
+    lock_timeout: 10_000,
+  })
   return {
     pool,
     async close() {
@@ -85,11 +93,17 @@ afterAll(async () => {
 })
 
 let phones = 0
-export const newPhone = () => `03${String(Date.now() % 1000).padStart(3, '0')}${String(++phones).padStart(6, '0')}`
+export const newPhone = () =>
+  `03${String(Date.now() % 1000).padStart(3, '0')}${String(++phones).padStart(6, '0')}`
 
 export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
   const { app, database } = await testApp()
-  const visit = { key: randomUUID(), agent: 'test', address: '127.0.0.1' }
+  const device = { key: randomUUID(), agent: 'test', address: '127.0.0.1' }
+  const enter = async (tx: Transaction, user: string) => {
+    const answer = await signIn(tx, user, 'resumed', { device })
+    if (answer instanceof Refusal) throw answer
+    return answer.tokens.access_token
+  }
   const { shop, token, user } = await database.transaction(async (tx) => {
     const opened = await openBusiness(tx, {
       shop_name: name,
@@ -99,8 +113,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
       password_hash: 'none',
       locale: 'en',
     })
-    const { tokens } = await openSignIn(tx, opened.user, 'signup', visit)
-    return { ...opened, token: tokens.access_token }
+    return { ...opened, token: await enter(tx, opened.user) }
   })
   return {
     id: shop,
@@ -111,18 +124,27 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
           insert into app_user (business_id, name, phone, role, password_hash)
           select business_id, ${role}, ${newPhone()}, ${role}, 'none' from shop where id = ${shop} returning id`)
         await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${hired.id})`)
-        const { tokens } = await openSignIn(tx, hired.id, 'password', visit)
-        return talk(app, shop, hired.id, tokens.access_token)
+        return talk(app, shop, hired.id, await enter(tx, hired.id))
       }),
   }
 }
 
 function talk(app: FastifyInstance, shop: string, id: string, token: string): TestUser {
-  const ask = async (method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE', path: string, body: unknown, headers?: Headers) => {
+  const ask = async (
+    method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE',
+    path: string,
+    body: unknown,
+    headers?: Headers,
+  ) => {
     const answer = await app.inject({
       method,
       url: `/api/v1${path}`,
-      headers: { authorization: `Bearer ${token}`, 'x-shop-id': shop, 'x-device-key': 'a test device of some length', ...headers },
+      headers: {
+        authorization: `Bearer ${token}`,
+        'x-shop-id': shop,
+        'x-device-key': 'a test device of some length',
+        ...headers,
+      },
       ...(body === undefined ? {} : { payload: body as object }),
     })
     return readAnswer(answer)
@@ -140,6 +162,9 @@ function talk(app: FastifyInstance, shop: string, id: string, token: string): Te
 
 export function readAnswer(answer: { statusCode: number; body: string; headers: object }): Answer {
   const headers = answer.headers as Headers
-  const body = headers['content-type']?.startsWith('application/json') && answer.body ? JSON.parse(answer.body) : answer.body
+  const body =
+    headers['content-type']?.startsWith('application/json') && answer.body
+      ? JSON.parse(answer.body)
+      : answer.body
   return { status: answer.statusCode, body, code: body?.error?.code, headers }
 }

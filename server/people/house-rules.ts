@@ -1,0 +1,106 @@
+import { shopClock } from '../../contract/days.ts'
+import type { Role } from '../../contract/people.ts'
+import { sql, type Transaction } from '../core/database.ts'
+import { Refusal } from '../core/refusal.ts'
+import type { Device } from '../core/requests.ts'
+import { hashToken } from './secrets.ts'
+import type { SignInMethod } from './sign-ins.ts'
+
+/** Why a user who has proved who he is may still not come in now, or nothing. The owner's own rules never hold him. */
+export async function findHindrance(
+  tx: Transaction,
+  userId: string,
+  method: SignInMethod,
+  device: Device,
+): Promise<Refusal | undefined> {
+  const user = await readRules(tx, userId)
+  if (!user.is_active) return new Refusal('account_off')
+  if (user.is_closed) return new Refusal('business_closed')
+  if (user.role === 'owner') return
+  if ((method === 'fingerprint' || method === 'passkey') && !user.fingerprint_staff)
+    return new Refusal('fingerprint_off')
+  return (
+    refuseOutsideHours(user) ??
+    (user.device_approval ? refuseUnknownDevice(tx, user.business, userId, device) : undefined)
+  )
+}
+
+/** The refusal for a staff member who is signed in while the shop's sign-in hours are over. */
+export async function isClosedFor(tx: Transaction, userId: string): Promise<Refusal | undefined> {
+  const user = await readRules(tx, userId)
+  return user.role === 'owner' ? undefined : refuseOutsideHours(user)
+}
+
+interface RulesForUser {
+  role: Role
+  is_active: boolean
+  is_closed: boolean
+  business: string
+  device_approval: boolean
+  fingerprint_staff: boolean
+  hours_on: boolean
+  hours_from: string
+  hours_to: string
+}
+
+const readRules = (tx: Transaction, userId: string) =>
+  tx.one<RulesForUser>(sql`
+    select role, is_active, business.id as business, binned_at is not null as is_closed,
+      device_approval, fingerprint_staff, hours_on,
+      to_char(hours_from, 'HH24:MI') as hours_from, to_char(hours_to, 'HH24:MI') as hours_to
+    from app_user left join business on business.id = app_user.business_id
+    where app_user.id = ${userId}`)
+
+function refuseOutsideHours({ hours_on, hours_from, hours_to }: RulesForUser) {
+  if (!hours_on || isWithin(shopClock(new Date()), hours_from, hours_to)) return
+  return new Refusal('outside_hours', { from: hours_from, to: hours_to })
+}
+
+/** Whether a time of day lies in these hours. From ten to two goes over midnight; equal times mean the whole day. */
+export function isWithin(time: string, from: string, to: string): boolean {
+  if (from === to) return true
+  return from < to ? time >= from && time < to : time >= from || time < to
+}
+
+/** The owner allows a device once, for all of his staff. One he has not seen yet begins to wait for him. */
+async function refuseUnknownDevice(tx: Transaction, business: string, userId: string, device: Device) {
+  if (!device.key) return new Refusal('device_refused')
+  const hash = hashToken(device.key)
+  await tx.run(sql`
+    insert into known_device (business_id, device_hash, status, user_id, label, address)
+    values (${business}, ${hash}, 'pending', ${userId}, ${nameDevice(device.agent)}, ${device.address})
+    on conflict (business_id, device_hash) do nothing`)
+  const { status } = await tx.one<{ status: 'pending' | 'approved' | 'rejected' }>(sql`
+    update known_device set last_used_at = case when status = 'approved' then now() else last_used_at end
+    where business_id = ${business} and device_hash = ${hash} returning status`)
+  if (status === 'approved') return
+  return new Refusal(status === 'pending' ? 'device_waiting' : 'device_refused')
+}
+
+/** A device's name from what its browser says of itself, such as "Chrome on Android". */
+export function nameDevice(agent: string | null): string | null {
+  if (!agent) return null
+  const first = (names: [string, string][], otherwise: string) =>
+    names.find(([mark]) => agent.includes(mark))?.[1] ?? otherwise
+  const browser = first(
+    [
+      ['Edg/', 'Edge'],
+      ['Chrome/', 'Chrome'],
+      ['Firefox/', 'Firefox'],
+      ['Safari/', 'Safari'],
+    ],
+    'Browser',
+  )
+  const system = first(
+    [
+      ['Android', 'Android'],
+      ['iPhone', 'iPhone'],
+      ['iPad', 'iPhone'],
+      ['Windows', 'Windows'],
+      ['Mac', 'Mac'],
+      ['Linux', 'Linux'],
+    ],
+    'Device',
+  )
+  return `${browser} on ${system}`
+}
