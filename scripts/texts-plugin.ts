@@ -7,22 +7,32 @@ interface Tree {
 }
 
 const folder = new URL('../client/texts/', import.meta.url)
+const helpFolder = new URL('../client/help/en/', import.meta.url)
+
+const namesIn = (folder: URL) =>
+  readdirSync(folder)
+    .filter((file) => file.endsWith('.json'))
+    .map((file) => file.slice(0, -'.json'.length))
+    .sort()
 
 /**
- * Packs the dictionary into the module `virtual:texts`. Language after language instead of key after key, the keys
- * as an indented list, and nothing for a Roman Urdu text that reads as the English one: a fifth smaller when sent.
+ * Makes two modules. `virtual:texts` is the packed dictionary: language after language instead of key after key, the
+ * keys as an indented list, and nothing for a Roman Urdu text that reads as the English one: a fifth smaller when sent.
+ * `virtual:help-topics` names the topics that have help notes, so that a screen knows them without loading any.
  */
 export function textsPlugin(): Plugin {
-  const name = 'virtual:texts'
+  const modules = ['virtual:texts', 'virtual:help-topics']
   return {
     name: 'texts',
-    resolveId: (id) => (id === name ? `\0${name}` : undefined),
+    resolveId: (id) => (modules.includes(id) ? `\0${id}` : undefined),
     load(id) {
-      if (id !== `\0${name}`) return
+      if (id === '\0virtual:help-topics') return `export default ${JSON.stringify(namesIn(helpFolder))}`
+      if (id !== '\0virtual:texts') return
       const tree: Tree = {}
-      for (const file of readdirSync(folder).filter((file) => file.endsWith('.json')).sort()) {
-        this.addWatchFile(new URL(file, folder).pathname)
-        tree[file.slice(0, -'.json'.length)] = JSON.parse(readFileSync(new URL(file, folder), 'utf8'))
+      for (const name of namesIn(folder)) {
+        const file = new URL(`${name}.json`, folder)
+        this.addWatchFile(file.pathname)
+        tree[name] = JSON.parse(readFileSync(file, 'utf8'))
       }
       // A template literal keeps the line breaks as they are; escaped ones would cost a kilobyte.
       const literal = packTexts(tree).replace(/[\\`]|\$\{/g, '\\$&')

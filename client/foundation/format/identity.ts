@@ -1,0 +1,34 @@
+import { digitsOnly, foldDigits } from './numbers.ts'
+
+/** A CNIC as far as it is typed: 12345-1234567-1. */
+export function formatCnic(text: string): string {
+  const digits = digitsOnly(text).slice(0, 13)
+  return [digits.slice(0, 5), digits.slice(5, 12), digits.slice(12)].filter(Boolean).join('-')
+}
+
+export const imeiLength = 15
+
+/** The check digit of IMEIs and cards: tells a real number from a misread one. */
+export function luhnValid(digits: string): boolean {
+  const sum = [...digits].reverse().reduce((sum, digit, place) => {
+    const value = place % 2 ? Number(digit) * 2 : Number(digit)
+    return sum + (value > 9 ? value - 9 : value)
+  }, 0)
+  return sum % 10 === 0
+}
+
+/** The first real IMEI in a text, such as what a scanner or a photo gave. */
+export const findImei = (text: string): string | undefined =>
+  foldDigits(text)
+    .match(/\d+/g)
+    ?.find((run) => run.length === imeiLength && luhnValid(run))
+
+/** Reads a typed storage size: "128", "128 gb", "1.5TB". */
+export function parseStorageSize(text: string): { name: string; gigabytes: number } | undefined {
+  const [, number, unit = 'GB'] = /^(\d+(?:\.\d+)?)\s*(TB|GB|MB)?$/i.exec(text.trim()) ?? []
+  if (!number) return
+  const name = number + unit.toUpperCase()
+  if (name.endsWith('MB')) return { name, gigabytes: 1 }
+  if (name.endsWith('TB')) return { name, gigabytes: Math.round(Number(number) * 1024) }
+  return { name, gigabytes: Math.max(1, Math.round(Number(number))) }
+}

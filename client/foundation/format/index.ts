@@ -1,0 +1,7 @@
+export * from './countries.ts'
+export * from './dates.ts'
+export * from './identity.ts'
+export * from './money.ts'
+export * from './numbers.ts'
+export * from './phones.ts'
+export * from './provider.ts'

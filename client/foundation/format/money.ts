@@ -1,0 +1,30 @@
+import type { CurrencySettings } from '../../../contract/people.ts'
+import type { Amount } from './numbers.ts'
+
+let currency: CurrencySettings = { symbol: 'Rs.', position: 'before', decimals: 0 }
+
+/** Sets how money is written from now on; nothing brings back the defaults. The session calls it for its shop. */
+export function setCurrencySettings(settings?: Partial<CurrencySettings> | null) {
+  currency = {
+    symbol: settings?.symbol || 'Rs.',
+    position: settings?.position === 'after' ? 'after' : 'before',
+    decimals: settings?.decimals === 2 ? 2 : 0,
+  }
+}
+
+export const currencySymbol = () => currency.symbol
+
+/** Puts the symbol to a number that is already written out. */
+export const withCurrency = (text: string) =>
+  currency.position === 'after' ? `${text} ${currency.symbol}` : `${currency.symbol} ${text}`
+
+const exact = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
+const short = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
+
+/** Rs. 45,000, and -Rs. 1,200 below zero. */
+export function formatMoney(amount: Amount): string {
+  const number = Number(amount ?? '')
+  if (amount == null || amount === '' || !Number.isFinite(number)) return withCurrency('0')
+  const text = withCurrency((currency.decimals === 2 ? exact : short).format(Math.abs(number)))
+  return number < 0 ? `-${text}` : text
+}

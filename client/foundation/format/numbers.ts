@@ -1,0 +1,22 @@
+/** Urdu and Arabic keyboards type digits of their own: they count as 0 to 9. */
+export const foldDigits = (text: string) =>
+  text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 0xf))
+
+export const digitsOnly = (text: string) => foldDigits(text).replace(/[^0-9]/g, '')
+
+/** A number given as one, as the server's decimal text, or not at all. */
+export type Amount = number | string | null | undefined
+
+export const toNumber = (value: Amount) => {
+  const number = Number(value ?? 0)
+  return Number.isFinite(number) ? number : 0
+}
+
+const whole = new Intl.NumberFormat('en-US', { maximumFractionDigits: 0 })
+const oneDecimal = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })
+
+/** A whole number without its sign: 1,235. */
+export const formatWhole = (value: Amount) => whole.format(Math.abs(toNumber(value)))
+
+/** 1,250,000 rupees are 12.5 lakhs. */
+export const lakhs = (rupees: number) => oneDecimal.format(Math.floor(rupees / 10_000 + 0.5) / 10)

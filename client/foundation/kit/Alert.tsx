@@ -1,0 +1,17 @@
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+
+const kinds = {
+  error: 'border-payable/30 bg-payable-tint text-payable',
+  success: 'border-emerald/30 bg-emerald-tint text-emerald-deep',
+  info: 'border-line bg-surface text-ink',
+}
+
+export function Alert({ text, kind = 'error' }: { text: TextValue; kind?: keyof typeof kinds }) {
+  const { pick, cls, dir } = useUiLanguage()
+  return (
+    <div role="alert" dir={dir} className={`rounded-control border px-4 py-3 ${cls('md')} ${kinds[kind]}`}>
+      {pick(text)}
+    </div>
+  )
+}

@@ -1,0 +1,24 @@
+import { GlossText } from '../text/gloss.tsx'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+
+const tones = {
+  ok: 'border-transparent bg-emerald-tint text-emerald-deep',
+  warn: 'border-transparent bg-receivable-tint text-receivable',
+  bad: 'border-transparent bg-payable-tint text-payable',
+  muted: 'border-line bg-ground text-muted',
+  ink: 'border-transparent bg-ink text-ground',
+}
+export type BadgeTone = keyof typeof tones
+
+export function Badge({ text, tone = 'muted' }: { text: TextValue; tone?: BadgeTone }) {
+  const { ur, pick, dir } = useUiLanguage()
+  return (
+    <span
+      dir={dir}
+      className={`inline-block shrink-0 rounded-full border px-2.5 text-[11px] font-bold ${ur ? 'urdu leading-[2]' : 'py-0.5 leading-4'} ${tones[tone]}`}
+    >
+      <GlossText text={pick(text)} />
+    </span>
+  )
+}

@@ -1,0 +1,133 @@
+import { X } from 'lucide-react'
+import { type ReactNode, type SyntheticEvent, useEffect, useId, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { IconCaption } from './Button.tsx'
+import { stackSheet } from './sheetStack.ts'
+import { Text } from './Text.tsx'
+
+interface Props {
+  open: boolean
+  onClose: () => void
+  title: TextValue
+  children?: ReactNode
+}
+
+/**
+ * A sheet that rises over the page. Once something was filled in, a tap beside it no longer closes it: half a sale is
+ * not lost to a slipped thumb.
+ */
+export const BottomSheet = ({ open, ...sheet }: Props) =>
+  open ? createPortal(<Sheet {...sheet} />, document.body) : null
+
+const keepSeconds = 2.5
+const filledIn = 'input, select, textarea, [aria-pressed], [aria-checked], [role="radio"], [role="switch"]'
+
+function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
+  const { dir } = useUiLanguage()
+  const titleId = useId()
+  const layer = useRef<HTMLDivElement>(null)
+  const panel = useRef<HTMLDivElement>(null)
+  const touched = useRef(false)
+  const [keeping, setKeeping] = useState(false)
+  useOnTop(layer, panel, onClose)
+
+  useEffect(() => {
+    if (!keeping) return
+    const timer = setTimeout(() => setKeeping(false), keepSeconds * 1000)
+    return () => clearTimeout(timer)
+  }, [keeping])
+
+  // React also tells of events in sheets opened from this one; only what happens in this panel counts.
+  const noteInput = ({ target }: SyntheticEvent) => {
+    if (panel.current?.contains(target as Node)) touched.current = true
+  }
+  const noteClick = (event: SyntheticEvent) => {
+    if ((event.target as Element).closest(filledIn)) noteInput(event)
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it answers no tap, it holds them back.
+    <div
+      ref={layer}
+      role="presentation"
+      dir={dir}
+      className="fixed inset-0 z-50 flex items-end justify-center"
+      // The row or form that opened the sheet must not take the sheet's taps for its own.
+      onClick={(event) => event.stopPropagation()}
+      onSubmit={(event) => event.stopPropagation()}
+    >
+      <button
+        type="button"
+        tabIndex={-1}
+        aria-hidden
+        data-testid="sheet-backdrop"
+        className="absolute inset-0 touch-none bg-black/45 backdrop-blur-[2px] transition-opacity duration-200 starting:opacity-0 cursor-default"
+        onClick={() => (touched.current ? setKeeping(true) : onClose())}
+      />
+      <div
+        ref={panel}
+        role="dialog"
+        aria-modal
+        aria-labelledby={titleId}
+        tabIndex={-1}
+        onInputCapture={noteInput}
+        onChangeCapture={noteInput}
+        onClickCapture={noteClick}
+        className="relative flex max-h-[92dvh] w-full max-w-md flex-col rounded-t-sheet bg-surface text-ink shadow-sheet outline-none transition-transform duration-200 ease-out starting:translate-y-1/3"
+      >
+        <div className="flex items-center gap-3 px-5 pt-4 pb-2">
+          <h2 id={titleId} className="min-w-0 flex-1">
+            <Text text={title} size="lg" bold />
+          </h2>
+          <button
+            type="button"
+            aria-label="Close"
+            onClick={onClose}
+            className={`flex min-h-14 min-w-14 shrink-0 flex-col items-center justify-center rounded-control border px-1.5 py-1 transition active:scale-95 ${keeping ? 'border-payable bg-payable-tint text-payable' : 'border-line bg-surface'}`}
+          >
+            <X aria-hidden size={20} />
+            <IconCaption k="common.close" />
+          </button>
+        </div>
+        {keeping && (
+          // Floats, so that the field under the thumb stays where it is.
+          <div className="relative z-10 h-0 px-5">
+            <div
+              role="status"
+              data-testid="sheet-keep"
+              className="rounded-control border border-payable/30 bg-payable-tint px-4 py-2.5 text-payable shadow-card"
+            >
+              <Text text="common.sheetKeep" tone="payable" bold />
+            </div>
+          </div>
+        )}
+        <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
+          {children}
+        </div>
+      </div>
+    </div>
+  )
+}
+
+type Box = React.RefObject<HTMLDivElement | null>
+
+/** Holds the keyboard inside the sheet while it is the topmost one, and gives the focus back afterwards. */
+function useOnTop(layer: Box, panel: Box, onClose: () => void) {
+  const close = useRef(onClose)
+  useEffect(() => {
+    close.current = onClose
+  })
+  // Asked while drawing: a field of the sheet may take the focus before the effect runs.
+  const [opener] = useState(() => document.activeElement)
+  useEffect(() => {
+    const leave = stackSheet({ layer: layer.current!, close: () => close.current() })
+    if (!panel.current!.contains(document.activeElement)) panel.current!.focus({ preventScroll: true })
+    return () => {
+      leave()
+      const lost = !document.activeElement || document.activeElement === document.body
+      if (lost && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+    }
+  }, [layer, panel, opener])
+}

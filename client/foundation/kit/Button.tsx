@@ -1,0 +1,102 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import type { ButtonHTMLAttributes, ReactNode } from 'react'
+import type { TextKey } from '../../texts/index.ts'
+import { GlossText } from '../text/gloss.tsx'
+import type { TextValue } from '../text/translator.ts'
+import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
+
+const variants = {
+  primary: 'border-transparent bg-emerald text-white shadow-cta',
+  secondary: 'border-line bg-surface text-ink',
+  danger: 'border-transparent bg-payable text-white dark:text-black',
+  ghost: 'border-line bg-surface text-emerald-deep',
+  gold: 'border-transparent bg-gold text-black/85',
+}
+
+interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
+  text: TextValue
+  variant?: keyof typeof variants
+  size?: SizeStep
+  /** Takes the whole width. */
+  full?: boolean
+  loading?: boolean
+  icon?: ReactNode
+}
+
+/** The button of forms and sheets. In a form it submits, unless told `type="button"`. */
+export function Button({
+  text,
+  variant = 'primary',
+  size = 'lg',
+  full = false,
+  loading = false,
+  icon,
+  disabled,
+  className = '',
+  ...rest
+}: ButtonProps) {
+  const { ur, pick, cls, dir } = useUiLanguage()
+  const label = pick(text)
+  return (
+    <button
+      {...rest}
+      disabled={disabled || loading}
+      aria-busy={loading || undefined}
+      className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition active:scale-[0.985] disabled:scale-100 disabled:opacity-40 disabled:shadow-none ${variants[variant]} ${full ? 'w-full' : ''} ${className}`}
+    >
+      {icon}
+      {/* The label keeps its width while the dots stand in for it, or everything beside the button would jump. */}
+      <span
+        dir={dir}
+        lang={ur ? 'ur' : 'en'}
+        data-label={label}
+        className={`${cls(size)} ${ur ? 'leading-[1.7]' : 'leading-tight'} before:invisible before:block before:h-0 before:overflow-hidden before:content-[attr(data-label)]`}
+      >
+        {loading ? '…' : <GlossText text={label} />}
+      </span>
+    </button>
+  )
+}
+
+interface ChipProps {
+  icon?: ReactNode
+  text: TextValue
+  onClick?: () => void
+  /** Classes for border, ground and text. */
+  tone?: string
+}
+
+/** A small action beside others: call, WhatsApp, print. */
+export function ChipButton({ icon, text, onClick, tone = 'border-line bg-surface text-ink' }: ChipProps) {
+  const { ur, pick, cls, dir } = useUiLanguage()
+  return (
+    <button
+      type="button"
+      dir={dir}
+      onClick={onClick}
+      className={`inline-flex min-h-11 items-center justify-center gap-2 rounded-control border px-3.5 py-1 font-bold transition active:scale-[0.98] ${ur ? cls('sm') : 'text-sm'} ${tone}`}
+    >
+      {icon}
+      {pick(text)}
+    </button>
+  )
+}
+
+/** The word under an icon button. */
+export function IconCaption({ k }: { k: TextKey }) {
+  const { ur, pick } = useUiLanguage()
+  return (
+    <span
+      className={`block max-w-21 text-center ${ur ? 'urdu text-xs leading-[1.6]' : 'text-[11px] leading-tight font-bold'}`}
+    >
+      {pick(k)}
+    </span>
+  )
+}
+
+/** Points where a tap leads: onwards in the direction of reading. */
+export function DirChevron({ className = '' }: { className?: string }) {
+  const { ur } = useUiLanguage()
+  const Chevron = ur ? ChevronLeft : ChevronRight
+  return <Chevron aria-hidden size={18} strokeWidth={2.4} className={`shrink-0 ${className}`} />
+}

@@ -1,0 +1,121 @@
+import { CircleQuestionMark } from 'lucide-react'
+import { useCallback, useEffect, useState } from 'react'
+import { type Language, translator, useLanguage } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { BottomSheet } from './BottomSheet.tsx'
+import {
+  hasHelp,
+  helpLanguages,
+  isHelpLoaded,
+  keepHelpLanguage,
+  loadHelpTexts,
+  readHelpLanguage,
+} from './helpNotes.ts'
+import { LoadState } from './LoadState.tsx'
+
+/** The "?" beside a field or title. Without a note to its term there is none: nobody should tap into nothing. */
+export function HelpButton({ term, size = 'md' }: { term: string; size?: 'md' | 'sm' }) {
+  const { pick } = useUiLanguage()
+  const screenLanguage = useLanguage()
+  const [open, setOpen] = useState(false)
+  const [chosen, setChosen] = useState(readHelpLanguage)
+  if (!hasHelp(term)) return null
+
+  const choose = (language: Language) => {
+    setChosen(language)
+    keepHelpLanguage(language)
+  }
+  return (
+    <>
+      <button
+        type="button"
+        aria-label={pick('help.what')}
+        data-help={term}
+        onClick={(event) => {
+          // It often stands inside a row, a label or a form that has a tap of its own.
+          event.preventDefault()
+          event.stopPropagation()
+          // Another "?" may have changed the language since.
+          setChosen(readHelpLanguage() ?? chosen)
+          setOpen(true)
+        }}
+        className={`relative inline-flex shrink-0 items-center justify-center rounded-full before:absolute ${size === 'md' ? 'size-7 text-emerald-deep before:-inset-2' : 'size-6 text-emerald-deep/80 before:-inset-x-2.5 before:-inset-y-1'}`}
+      >
+        <CircleQuestionMark aria-hidden size={size === 'md' ? 20 : 15} />
+      </button>
+      <BottomSheet open={open} onClose={() => setOpen(false)} title="help.what">
+        <HelpNote term={term} language={chosen ?? screenLanguage} onChoose={choose} />
+      </BottomSheet>
+    </>
+  )
+}
+
+interface NoteProps {
+  term: string
+  language: Language
+  onChoose: (language: Language) => void
+}
+
+function HelpNote({ term, language, onChoose }: NoteProps) {
+  const { pick } = useUiLanguage()
+  return (
+    <div data-testid="help-sheet" className="space-y-4">
+      <div
+        role="group"
+        aria-label={pick('help.language')}
+        dir="ltr"
+        className="flex gap-1 rounded-control border border-line p-1"
+      >
+        {helpLanguages.map(({ code, name }) => (
+          <button
+            key={code}
+            type="button"
+            aria-pressed={code === language}
+            onClick={() => onChoose(code)}
+            className={`min-h-11 flex-1 rounded-[calc(var(--corner)-4px)] font-semibold transition-colors ${code === 'ur' ? 'urdu text-[15px]' : 'text-[13px]'} ${code === language ? 'bg-ink text-ground' : 'text-muted'}`}
+          >
+            {name}
+          </button>
+        ))}
+      </div>
+      <HelpText key={language} term={term} language={language} />
+    </div>
+  )
+}
+
+function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
+  const { error, retry } = useHelpTexts(language)
+  if (!isHelpLoaded(language)) return <LoadState error={error} retry={retry} />
+
+  const text = (key: string) => translator.lookup(`help.${key}`, language)
+  const ur = language === 'ur'
+  return (
+    <div dir={ur ? 'rtl' : 'ltr'} lang={ur ? 'ur' : 'en'} className={ur ? 'urdu' : ''}>
+      <h3 className={ur ? 'text-xl leading-[1.8] font-bold' : 'text-lg font-extrabold'}>
+        {text(`${term}.title`)}
+      </h3>
+      <p className={`mt-1 text-[15px] whitespace-pre-line ${ur ? 'leading-[1.9]' : 'leading-relaxed'}`}>
+        {text(`${term}.body`)}
+      </p>
+      <div
+        className={`mt-4 rounded-card bg-emerald-tint px-4 py-3 text-[15px] whitespace-pre-line ${ur ? 'leading-[1.9]' : 'leading-relaxed'}`}
+      >
+        <h4 className="font-bold text-emerald-deep">{text('example')}</h4>
+        {text(`${term}.example`)}
+      </div>
+    </div>
+  )
+}
+
+/** Loads the notes of a language and draws again once they are there. */
+function useHelpTexts(language: Language) {
+  const [{ error }, setOutcome] = useState<{ error?: unknown }>({})
+  const load = useCallback(() => {
+    loadHelpTexts(language).then(
+      () => setOutcome({}),
+      (error) => setOutcome({ error }),
+    )
+  }, [language])
+  useEffect(load, [load])
+  return { error, retry: load }
+}

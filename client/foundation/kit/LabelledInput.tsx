@@ -1,0 +1,91 @@
+import { type ComponentPropsWithRef, type ReactNode, useId } from 'react'
+import { resolveText, type TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { Text } from './Text.tsx'
+
+export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
+  label: TextValue
+  error?: TextValue
+  hint?: TextValue
+  /** Stands beside the field. */
+  right?: ReactNode
+  /** Stands after the label: a `HelpButton`. */
+  help?: ReactNode
+}
+
+/** The text field of every form. What is typed runs left to right; names and notes are given `dir="auto"`. */
+export function LabelledInput({
+  label,
+  error,
+  hint,
+  right,
+  help,
+  className = '',
+  id,
+  ...input
+}: LabelledInputProps) {
+  const own = useId()
+  const inputId = id ?? `in-${(resolveText(label).en ?? '').replace(/\W+/g, '-').toLowerCase()}`
+  return (
+    <div>
+      <FieldLabel id={`${own}label`} htmlFor={inputId} label={label} help={help} />
+      <div className="flex items-center gap-2">
+        <input
+          dir="ltr"
+          {...input}
+          id={inputId}
+          // By its own id as well: a sheet may show a field of the same name as the page beneath.
+          aria-labelledby={`${own}label`}
+          aria-invalid={error ? true : undefined}
+          aria-describedby={error || hint ? `${own}note` : undefined}
+          className={`${fieldBox(Boolean(error))} min-w-0 flex-1 px-4 ${fieldText} ${className}`}
+        />
+        {right}
+      </div>
+      <FieldNote id={`${own}note`} error={error} hint={hint} />
+    </div>
+  )
+}
+
+export const fieldText = 'text-lg font-semibold text-ink placeholder:font-normal placeholder:text-muted/70'
+
+/** The frame of a field, coloured by what is wrong with it. */
+export const fieldBox = (wrong: boolean) =>
+  `min-h-14 rounded-control border bg-surface outline-none transition-colors focus-within:ring-2 focus:ring-2 disabled:opacity-60 ${
+    wrong
+      ? 'border-payable ring-payable/25'
+      : 'border-line ring-emerald/25 focus-within:border-emerald focus:border-emerald'
+  }`
+
+interface LabelProps {
+  id?: string
+  htmlFor: string
+  label: TextValue
+  help?: ReactNode
+}
+
+export const FieldLabel = ({ id, htmlFor, label, help }: LabelProps) => (
+  <div className="mb-1.5 flex min-h-7 items-center gap-1.5">
+    <label id={id} htmlFor={htmlFor}>
+      <Text text={label} tone="muted" />
+    </label>
+    {help}
+  </div>
+)
+
+export function FieldNote({ id, error, hint }: { id: string; error?: TextValue; hint?: TextValue }) {
+  const { pick, cls, dir } = useUiLanguage()
+  if (error) {
+    return (
+      <p id={id} dir={dir} className={`mt-1.5 font-semibold text-payable ${cls('sm')}`}>
+        {pick(error)}
+      </p>
+    )
+  }
+  if (!hint) return null
+  return (
+    <div id={id} className="mt-1.5">
+      <Text text={hint} size="sm" tone="muted" />
+    </div>
+  )
+}

@@ -1,0 +1,70 @@
+import type { ReactNode } from 'react'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { DirChevron } from './Button.tsx'
+
+interface Props {
+  /** Shown as given: a name, or a text that is already picked. */
+  title: ReactNode
+  sub?: ReactNode
+  right?: ReactNode
+  onClick?: () => void
+  icon?: ReactNode
+  /** Classes for the ground and the colour of the icon. */
+  iconTone?: string
+}
+
+export function ListRow({
+  title,
+  sub,
+  right,
+  onClick,
+  icon,
+  iconTone = 'bg-emerald-tint text-emerald-deep',
+}: Props) {
+  const { ur, dir } = useUiLanguage()
+  // Clipped sideways only: a line of Nastaliq reaches over its own top and bottom.
+  const line = `block overflow-x-clip text-ellipsis whitespace-nowrap [text-align:match-parent] ${ur ? 'urdu leading-[1.8]' : ''}`
+  const content = (
+    <>
+      {icon && (
+        <span className={`flex size-10 shrink-0 items-center justify-center rounded-control ${iconTone}`}>
+          {icon}
+        </span>
+      )}
+      <span className="min-w-0 flex-1 text-start">
+        <span dir="auto" className={`text-[15px] font-semibold text-ink ${line}`}>
+          {title}
+        </span>
+        {sub && (
+          <span dir="auto" className={`text-xs text-muted ${line}`}>
+            {sub}
+          </span>
+        )}
+      </span>
+      {right}
+      {onClick && <DirChevron className="text-muted" />}
+    </>
+  )
+  const row = 'flex min-h-16 w-full items-center gap-3 px-4 py-2.5'
+  if (!onClick) {
+    return (
+      <div dir={dir} className={row}>
+        {content}
+      </div>
+    )
+  }
+  return (
+    <button type="button" dir={dir} onClick={onClick} className={`${row} transition-colors active:bg-ground`}>
+      {content}
+    </button>
+  )
+}
+
+/** A card of `ListRow`s with lines between them. */
+export function CardList({ children }: { children: ReactNode }) {
+  return (
+    <div className="divide-y divide-line overflow-hidden rounded-card border border-line bg-surface shadow-card">
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,51 @@
+import { ApiError } from '../connection/requests.ts'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { Button } from './Button.tsx'
+import { Text } from './Text.tsx'
+
+/** What stands in the place of data that isn't there yet, or couldn't be loaded. */
+export function LoadState({ error, retry }: { error?: unknown; retry?: () => unknown }) {
+  if (!error) return <LoadingRows />
+  return (
+    <div data-testid="load-error" className="space-y-3 py-3">
+      <ErrorNote error={error} />
+      {retry && (
+        <Button type="button" text="offline.retry" variant="secondary" size="sm" onClick={() => retry()} />
+      )}
+    </div>
+  )
+}
+
+export function LoadingRows() {
+  return (
+    <div aria-hidden className="space-y-3 py-3">
+      {[1, 2, 3].map((row) => (
+        <div key={row} className="h-16 animate-pulse rounded-card bg-line/60" />
+      ))}
+    </div>
+  )
+}
+
+export const EmptyNote = ({ text }: { text: TextValue }) => (
+  <Text text={text} align="center" tone="muted" className="px-4 py-12" />
+)
+
+/** The shop server's own words, or that something went wrong. */
+export function ErrorNote({ error }: { error?: unknown }) {
+  const { ur, cls, dir } = useUiLanguage()
+  if (!error) return null
+  const [english, urdu] =
+    error instanceof ApiError
+      ? [error.messageEn, error.messageUr]
+      : ['Something went wrong', 'کچھ غلط ہو گیا']
+  return (
+    <div
+      role="alert"
+      dir={dir}
+      className={`rounded-control bg-payable-tint px-4 py-3 text-payable ${cls('md')}`}
+    >
+      {ur ? urdu : english}
+    </div>
+  )
+}

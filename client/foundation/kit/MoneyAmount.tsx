@@ -1,0 +1,43 @@
+import { formatMoney } from '../format/money.ts'
+import { type Amount, toNumber } from '../format/numbers.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+
+const sizes = { sm: 'text-sm', md: 'text-base', lg: 'text-2xl' }
+
+// To get, to give, or even.
+const toneOf = (value: number) => (value > 0 ? 'text-receivable' : value < 0 ? 'text-payable' : 'text-muted')
+
+interface Props {
+  value: Amount
+  /** A fixed colour; without one, the colour says who owes whom. */
+  tone?: 'ink' | 'muted' | 'auto'
+  size?: keyof typeof sizes
+  /** Writes the minus sign, where the colour alone doesn't say enough. */
+  signed?: boolean
+}
+
+export function MoneyAmount({ value, tone = 'auto', size = 'md', signed = false }: Props) {
+  const amount = toNumber(value)
+  const colour = { ink: 'text-ink', muted: 'text-muted', auto: toneOf(amount) }[tone]
+  const minus = amount < 0 && (signed || tone !== 'auto') ? '− ' : ''
+  return (
+    <span dir="ltr" className={`number font-semibold whitespace-nowrap ${sizes[size]} ${colour}`}>
+      {minus + formatMoney(Math.abs(amount))}
+    </span>
+  )
+}
+
+/** What a party owes the shop, or the shop him, in figures and words. */
+export function PartyBalance({ value }: { value: Amount }) {
+  const { ur, pick, dir } = useUiLanguage()
+  const amount = toNumber(value)
+  const caption = amount > 0 ? 'party.receivable' : amount < 0 ? 'party.payable' : 'party.clear'
+  return (
+    <span className="flex shrink-0 flex-col items-end">
+      <MoneyAmount value={amount} />
+      <span dir={dir} className={`text-xs font-semibold ${ur ? 'urdu leading-[1.7]' : ''} ${toneOf(amount)}`}>
+        {pick(caption)}
+      </span>
+    </span>
+  )
+}

@@ -1,0 +1,44 @@
+import { ArrowLeft, ArrowRight } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { IconCaption } from './Button.tsx'
+import { Text } from './Text.tsx'
+
+interface Props {
+  title: TextValue
+  back?: boolean
+  /** In place of one step back in the browsing history. */
+  onBack?: () => void
+  /** A `HelpButton`, right after the title. */
+  help?: ReactNode
+  /** At the other end of the bar. */
+  right?: ReactNode
+}
+
+export function PageHeader({ title, back = true, onBack, help, right }: Props) {
+  const { ur, dir } = useUiLanguage()
+  const Arrow = ur ? ArrowRight : ArrowLeft
+  return (
+    <header dir={dir} className="flex flex-wrap items-center gap-3 py-3">
+      {back && (
+        <button
+          type="button"
+          aria-label="Back"
+          onClick={() => (onBack ? onBack() : window.history.back())}
+          className="flex min-h-14 min-w-14 flex-col items-center justify-center rounded-control border border-line bg-surface px-1.5 py-1 transition active:scale-95"
+        >
+          <Arrow aria-hidden size={22} />
+          <IconCaption k="common.back" />
+        </button>
+      )}
+      <div className="flex min-w-[110px] flex-1 items-center gap-1.5">
+        <h1>
+          <Text text={title} size="lg" bold />
+        </h1>
+        {help}
+      </div>
+      {right && <div className="ms-auto flex items-center gap-2">{right}</div>}
+    </header>
+  )
+}

@@ -1,0 +1,172 @@
+import { ChevronDown } from 'lucide-react'
+import { type ReactNode, useId, useState } from 'react'
+import { type Country, countries, countryByIso, countryName, pakistan } from '../format/countries.ts'
+import { foldDigits } from '../format/numbers.ts'
+import {
+  composePhone,
+  countryOfNumber,
+  isValidPhone,
+  nationalPart,
+  parseInternational,
+} from '../format/phones.ts'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { HelpButton } from './HelpButton.tsx'
+import { FieldLabel, FieldNote, fieldBox, fieldText, type LabelledInputProps } from './LabelledInput.tsx'
+
+interface Props extends Omit<LabelledInputProps, 'value' | 'onChange' | 'hint' | 'right'> {
+  /** The stored form: 03001234567, +971501234567 or nothing. */
+  value: string
+  onChange: (phone: string) => void
+  /** `null` shows no "?". */
+  help?: ReactNode
+}
+
+/** A mobile number with its country. Understands what is pasted, and says what is wrong only after the field was left. */
+export function PhoneField({
+  label,
+  value,
+  onChange,
+  error,
+  id,
+  help = <HelpButton term="common.phone" />,
+  className = '',
+  onBlur,
+  placeholder = '3001234567',
+  ...input
+}: Props) {
+  const own = useId()
+  const inputId = id ?? own
+  const [country, setCountry] = useCountry(value)
+  const [left, setLeft] = useState(false)
+  const atHome = country === pakistan
+  const shown = value && nationalPart(value)
+
+  const type = (text: string) => {
+    const typed = foldDigits(text).trim()
+    const abroad = parseInternational(typed)
+    if (abroad) setCountry(abroad.country)
+    onChange(abroad ? composePhone(abroad.country, abroad.national) : composePhone(country, typed))
+  }
+  const move = (to: Country) => {
+    setCountry(to)
+    onChange(composePhone(to, shown.slice(0, to.max)))
+  }
+
+  const wrong: TextValue | undefined =
+    left && shown && !isValidPhone(composePhone(country, shown))
+      ? atHome
+        ? 'field.badMobile'
+        : 'field.badMobileIntl'
+      : undefined
+  const message = error || wrong
+  return (
+    <div>
+      <FieldLabel htmlFor={inputId} label={label} help={help} />
+      <div dir="ltr" className={`flex overflow-hidden ${fieldBox(Boolean(message))}`}>
+        <CountryChoice country={country} onChange={move} disabled={input.disabled} />
+        <input
+          type="tel"
+          inputMode="numeric"
+          autoComplete="tel-national"
+          {...input}
+          id={inputId}
+          value={shown}
+          placeholder={atHome ? placeholder : country.example}
+          aria-invalid={message ? true : undefined}
+          aria-describedby={`${own}note`}
+          onChange={(event) => type(event.target.value)}
+          onBlur={(event) => {
+            setLeft(true)
+            onBlur?.(event)
+          }}
+          className={`number min-w-0 flex-1 bg-transparent px-3 outline-none ${fieldText} ${className}`}
+        />
+      </div>
+      {message || atHome ? (
+        <FieldNote id={`${own}note`} error={message} />
+      ) : (
+        <CountryHint id={`${own}note`} country={country} />
+      )}
+    </div>
+  )
+}
+
+/** The chosen country. It follows a number that comes from outside, but not from Canada to the United States. */
+function useCountry(value: string) {
+  const [country, setCountry] = useState(() => countryOfNumber(value))
+  const [known, setKnown] = useState(value)
+  if (value !== known) {
+    setKnown(value)
+    const named = countryOfNumber(value)
+    if (value && named.dial !== country.dial) setCountry(named)
+  }
+  return [country, setCountry] as const
+}
+
+interface ChoiceProps {
+  country: Country
+  onChange: (country: Country) => void
+  disabled?: boolean
+}
+
+/** The calling code, with the device's own list lying over it unseen. */
+function CountryChoice({ country, onChange, disabled }: ChoiceProps) {
+  const { ur, pick } = useUiLanguage()
+  return (
+    <span className="relative flex shrink-0 items-center gap-1 border-e border-line bg-ground ps-3 pe-2 has-focus-visible:bg-emerald-tint">
+      <span data-testid="phone-dial" className="number text-lg font-semibold">
+        +{country.dial}
+      </span>
+      <ChevronDown aria-hidden size={16} className="text-muted" />
+      <select
+        aria-label={pick('field.country')}
+        data-testid="phone-country"
+        disabled={disabled}
+        value={country.iso}
+        onChange={(event) => onChange(countryByIso(event.target.value))}
+        className="absolute inset-0 size-full cursor-pointer bg-surface text-ink opacity-0"
+      >
+        {countryList(ur ? 'ur' : 'en').map(({ iso, name }) => (
+          <option key={iso} value={iso}>
+            {name}
+          </option>
+        ))}
+      </select>
+    </span>
+  )
+}
+
+const lists = new Map<string, { iso: string; name: string }[]>()
+
+/** The countries that customers call from, then all others by their names. */
+function countryList(language: 'ur' | 'en') {
+  const known = lists.get(language)
+  if (known) return known
+  const often = 17
+  // The mark keeps the code readable after a name in Urdu letters.
+  const mark = language === 'ur' ? '\u200e' : ''
+  const all = countries.map(({ iso, dial }) => ({
+    iso,
+    name: `${countryName(iso, language)}${mark} (+${dial})`,
+  }))
+  const { compare } = new Intl.Collator(language)
+  const list = [...all.slice(0, often), ...all.slice(often).sort((a, b) => compare(a.name, b.name))]
+  lists.set(language, list)
+  return list
+}
+
+function CountryHint({ id, country }: { id: string; country: Country }) {
+  const { ur, pick, cls, dir } = useUiLanguage()
+  return (
+    <p id={id} dir={dir} data-testid="phone-country-hint" className={`mt-1.5 text-muted ${cls('sm')}`}>
+      {countryName(country.iso, ur ? 'ur' : 'en')}
+      {country.example && (
+        <>
+          {` · ${pick('field.mobileEg')} `}
+          <span dir="ltr" className="number">{`+${country.dial} ${country.example}`}</span>
+        </>
+      )}
+    </p>
+  )
+}

@@ -1,0 +1,44 @@
+import type { ReactNode } from 'react'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { HelpButton } from './HelpButton.tsx'
+import { Text } from './Text.tsx'
+
+interface SectionProps {
+  title: TextValue
+  /** A help term. */
+  help?: string
+  right?: ReactNode
+  children?: ReactNode
+}
+
+export function Section({ title, help, right, children }: SectionProps) {
+  return (
+    <section className="space-y-2">
+      <div className="flex min-h-8 items-center gap-1.5">
+        <h2>
+          <Text text={title} size="sm" tone="muted" bold />
+        </h2>
+        {help && <HelpButton term={help} size="sm" />}
+        {right && <div className="ms-auto">{right}</div>}
+      </div>
+      {children}
+    </section>
+  )
+}
+
+/** A label and its value on one line. */
+export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?: string }) {
+  const { pick, cls, dir } = useUiLanguage()
+  return (
+    <div dir={dir} className={`flex items-center justify-between gap-3 py-1.5 ${cls('sm')}`}>
+      <span className="flex items-center gap-1 text-muted">
+        {pick(k)}
+        {help && <HelpButton term={help} size="sm" />}
+      </span>
+      <span dir="auto" className="min-w-0 text-end font-semibold break-words text-ink">
+        {v}
+      </span>
+    </div>
+  )
+}

@@ -1,0 +1,32 @@
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+
+interface Props<Value> {
+  options: { value: Value; text: TextValue }[]
+  value: Value | undefined
+  onChange: (value: Value) => void
+}
+
+/** One of a few, all in sight. */
+export function SegmentedChoice<Value extends string | number | boolean>({
+  options,
+  value,
+  onChange,
+}: Props<Value>) {
+  const { pick, cls, dir } = useUiLanguage()
+  return (
+    <div role="group" dir={dir} className="flex gap-1 rounded-control border border-line bg-surface p-1">
+      {options.map((option) => (
+        <button
+          key={String(option.value)}
+          type="button"
+          aria-pressed={option.value === value}
+          onClick={() => onChange(option.value)}
+          className={`min-h-11 min-w-0 flex-1 basis-0 rounded-[calc(var(--corner)-4px)] px-2 font-semibold transition-colors ${cls('sm')} ${option.value === value ? 'bg-ink text-ground' : 'text-muted'}`}
+        >
+          {pick(option.text)}
+        </button>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,47 @@
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+
+interface Props {
+  steps: TextValue[]
+  /** Counted from 0. */
+  current: number
+  /** Lets the user go back to a step he has done. */
+  onStep?: (step: number) => void
+}
+
+/** How far a wizard has come. */
+export function StepsBar({ steps, current, onStep }: Props) {
+  const { pick, cls, dir } = useUiLanguage()
+  const caption = (step: number) => `${step + 1}/${steps.length} · ${pick(steps[step]!)}`
+  return (
+    <div dir={dir} className="space-y-1">
+      <div className="flex gap-1.5">
+        {steps.map((_, step) => {
+          const bar = (
+            <span className={`block h-1.5 rounded-full ${step <= current ? 'bg-gold' : 'bg-line'}`} />
+          )
+          if (!onStep || step >= current) {
+            return (
+              <span key={step} className="flex-1 py-3">
+                {bar}
+              </span>
+            )
+          }
+          return (
+            <button
+              key={step}
+              type="button"
+              aria-label={caption(step)}
+              data-testid={`step-${step + 1}`}
+              onClick={() => onStep(step)}
+              className="flex-1 py-3"
+            >
+              {bar}
+            </button>
+          )
+        })}
+      </div>
+      <p className={`font-semibold text-muted ${cls('sm')}`}>{caption(current)}</p>
+    </div>
+  )
+}

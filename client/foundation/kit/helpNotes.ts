@@ -1,0 +1,60 @@
+import helpTopics from 'virtual:help-topics'
+import { type Language, translator } from '../text/translator.ts'
+
+/*
+ * The explanations behind every "?": long texts, so each language is a file of its own, loaded when the first of its
+ * notes is opened. They join the dictionary under `help.`.
+ */
+
+const glossaries: Record<Language, () => Promise<{ default: Record<string, unknown> }>> = {
+  ur: () => import('../../help/ur.ts'),
+  roman: () => import('../../help/roman.ts'),
+  en: () => import('../../help/en.ts'),
+}
+
+export const helpLanguages: { code: Language; name: string }[] = [
+  { code: 'ur', name: 'اردو' },
+  { code: 'roman', name: 'Roman' },
+  { code: 'en', name: 'English' },
+]
+
+/** Whether there is a note to open, without loading any. */
+export const hasHelp = (term: string) => helpTopics.includes(term.split('.')[0] ?? '')
+
+const storageKey = 'veltora.helpLang'
+
+/** The language that the reader last chose for explanations, whatever the screens speak. */
+export function readHelpLanguage(): Language | undefined {
+  try {
+    const stored = localStorage.getItem(storageKey)
+    return helpLanguages.find(({ code }) => code === stored)?.code
+  } catch {
+    return undefined
+  }
+}
+
+export function keepHelpLanguage(language: Language) {
+  try {
+    localStorage.setItem(storageKey, language)
+  } catch {
+    // Without storage the choice holds for the open note.
+  }
+}
+
+const loaded = new Set<Language>()
+export const isHelpLoaded = (language: Language) => loaded.has(language)
+
+export async function loadHelpTexts(language: Language): Promise<void> {
+  if (loaded.has(language)) return
+  const { default: files } = await glossaries[language]()
+  for (const [file, notes] of Object.entries(files)) {
+    const topic = file.slice(file.lastIndexOf('/') + 1, -'.json'.length)
+    addNotes(language, `help.${topic}`, notes)
+  }
+  loaded.add(language)
+}
+
+function addNotes(language: Language, path: string, notes: unknown) {
+  if (typeof notes === 'string') return translator.add(language, path, notes)
+  for (const [key, value] of Object.entries(notes as object)) addNotes(language, `${path}.${key}`, value)
+}

@@ -1,0 +1,37 @@
+interface Sheet {
+  layer: HTMLElement
+  close: () => void
+}
+
+const sheets: Sheet[] = []
+let page: Element[] = []
+
+/** While a sheet is open, the page's own keys rest. */
+export const isSheetOpen = () => sheets.length > 0
+
+function closeTopmost(event: KeyboardEvent) {
+  if (event.key === 'Escape' && !event.isComposing) sheets.at(-1)?.close()
+}
+
+// What lies under the topmost sheet can be neither tapped nor reached with Tab.
+function settle() {
+  for (const element of page) element.toggleAttribute('inert', sheets.length > 0)
+  for (const sheet of sheets) sheet.layer.toggleAttribute('inert', sheet !== sheets.at(-1))
+}
+
+/** Puts a sheet on top of everything until the returned function is called. */
+export function stackSheet(sheet: Sheet) {
+  if (!sheets.length) {
+    page = [...document.body.children].filter(
+      (element) => element !== sheet.layer && !element.hasAttribute('inert'),
+    )
+    window.addEventListener('keydown', closeTopmost)
+  }
+  sheets.push(sheet)
+  settle()
+  return () => {
+    sheets.splice(sheets.indexOf(sheet), 1)
+    settle()
+    if (!sheets.length) window.removeEventListener('keydown', closeTopmost)
+  }
+}

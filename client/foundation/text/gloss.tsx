@@ -1,0 +1,69 @@
+import type { TextKey } from '../../texts/index.ts'
+import { useUiLanguage } from './uiLanguage.ts'
+
+/** The bazaar's words that may end a label in brackets: "I will get (lene hain)". */
+export const glossTerms = new Set([
+  'lena / dena',
+  'paise dein',
+  'amanat',
+  'amanat par',
+  'amanat wapas',
+  'bahar hai',
+  'de diye',
+  'dena',
+  'dene baqi',
+  'dene hain',
+  'kaunsa phone',
+  'khate mein rakhein',
+  'kis dukaan ko',
+  'kis dukaan ko amanat dein',
+  'le liye',
+  'lena',
+  'lene baqi',
+  'lene hain',
+  'mil gaye',
+  'paise lein',
+  'purana hisaab',
+  'udhaar diya',
+  'unhon ne rakh liya',
+  'wapas aa gaya',
+  'wapas mila',
+  'wapsi kab',
+])
+
+export function splitGloss(text: string): { label: string; term?: string } {
+  const [, label, term] = /^(.*\S) \(([^()]+)\)$/s.exec(text) ?? []
+  return label && term && glossTerms.has(term) ? { label, term } : { label: text }
+}
+
+/** A text as it is, its trade word smaller and fainter. */
+export function GlossText({ text }: { text: string }) {
+  const { label, term } = splitGloss(text)
+  if (!term) return label
+  return (
+    <>
+      {label}{' '}
+      <span data-gloss="" className="whitespace-nowrap text-[0.82em] font-medium opacity-70">
+        ({term})
+      </span>
+    </>
+  )
+}
+
+interface SayLineProps {
+  k: Extract<TextKey, `say.${string}`>
+  /** Urdu and Roman Urdu labels say it themselves already. */
+  englishOnly?: boolean
+  className?: string
+}
+
+/** What a shopkeeper would say, under the label that names it. */
+export function SayLine({ k, englishOnly = false, className = '' }: SayLineProps) {
+  const { ur, roman, pick, cls, dir } = useUiLanguage()
+  if (englishOnly && (ur || roman)) return null
+  return (
+    <span data-say={k} dir={dir} className={`block ${ur ? cls('sm') : 'text-xs font-semibold'} ${className}`}>
+      {pick(k)}
+    </span>
+  )
+}

@@ -1,0 +1,1 @@
+export default import.meta.glob('./ur/*.json', { eager: true, import: 'default' })
