@@ -1,0 +1,179 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { Check, Send, WifiOff } from 'lucide-react'
+import { useEffect, useReducer, useState } from 'react'
+import { formatDateTime } from '../format/dates.ts'
+import { BottomSheet, Button, EmptyNote, Text } from '../kit/index.ts'
+import { fill, type TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { flushOutbox, isOurs, type OutboxItem, retryOutboxItem, useOutbox } from './outbox.ts'
+import { useSession } from './session.ts'
+
+const tones = {
+  green: 'bg-emerald-tint text-emerald-deep',
+  red: 'bg-payable-tint text-payable',
+  amber: 'bg-receivable-tint text-receivable',
+  neutral: 'bg-surface text-ink',
+}
+
+/** Says whether the shop is offline and what waits here to be sent. While it is shown, it also does the sending. */
+export function OfflineBanner() {
+  const { pick, cls, dir } = useUiLanguage()
+  const { online, sending } = useOutbox()
+  const waiting = useWaiting()
+  const justQueued = useJustQueued()
+  const [listOpen, setListOpen] = useState(false)
+  useSending()
+
+  const failed = waiting.filter(({ error }) => error !== null).length
+  const [text, tone]: [string, keyof typeof tones] = justQueued
+    ? [pick('offline.queued'), 'green']
+    : !online
+      ? [pick('offline.noNet'), 'amber']
+      : sending
+        ? [pick('offline.sending'), failed ? 'red' : 'neutral']
+        : failed
+          ? [fill(pick('offline.failedN'), { n: failed }), 'red']
+          : [fill(pick('offline.pendingN'), { n: waiting.length }), 'neutral']
+  const Icon = !online ? WifiOff : justQueued ? Check : Send
+  const hidden = online && !waiting.length && !justQueued
+
+  return (
+    <>
+      {!hidden && (
+        <button
+          type="button"
+          dir={dir}
+          data-testid="offline-banner"
+          onClick={() => setListOpen(waiting.length > 0)}
+          className={`no-print flex min-h-11 w-full items-center gap-3 border-b border-line px-4 py-1.5 text-start font-semibold ${cls('sm')} ${tones[tone]}`}
+        >
+          <Icon size={18} aria-hidden className={`shrink-0 ${online && sending ? 'animate-pulse' : ''}`} />
+          <span role="status" className="min-w-0 flex-1">
+            {text}
+          </span>
+          {waiting.length > 0 && (
+            <span className="number grid h-6 min-w-6 shrink-0 place-items-center rounded-full bg-ink px-1.5 text-xs font-bold text-ground">
+              {waiting.length}
+            </span>
+          )}
+        </button>
+      )}
+      <BottomSheet open={listOpen} onClose={() => setListOpen(false)} title="offline.listTitle">
+        <WaitingList items={waiting} />
+      </BottomSheet>
+    </>
+  )
+}
+
+function WaitingList({ items }: { items: OutboxItem[] }) {
+  if (!items.length) return <EmptyNote text="offline.empty" />
+  return (
+    <>
+      <Text text="offline.listHint" tone="muted" />
+      <ul className="mt-3 space-y-3">
+        {items.map((item) => (
+          <WaitingCard key={item.id} item={item} />
+        ))}
+      </ul>
+    </>
+  )
+}
+
+const otherShop: TextValue = {
+  en: 'Waits until someone of that shop logs in here',
+  roman: 'Us dukaan ka koi yahan login kare to chala jayega',
+  ur: 'اس دکان کا کوئی یہاں لاگ اِن کرے گا تو چلا جائے گا',
+}
+
+function WaitingCard({ item }: { item: OutboxItem }) {
+  const cache = useQueryClient()
+  const { online, remove } = useOutbox()
+  const [asking, setAsking] = useState(false)
+  const state = !isOurs(item) ? otherShop : online ? 'offline.waiting' : 'offline.waitingNet'
+
+  return (
+    <li className="rounded-card border border-line p-4">
+      <p dir="auto" className="font-bold">
+        {item.label}
+      </p>
+      <p className="number w-fit text-sm text-muted">{formatDateTime(item.createdAt)}</p>
+      {item.error === null ? (
+        <Text text={state} size="sm" tone="muted" className="mt-1" />
+      ) : (
+        <p dir="auto" className="mt-1 text-sm text-payable">
+          {item.error}
+        </p>
+      )}
+      {asking ? (
+        <div role="alertdialog" aria-label={item.label} className="mt-3">
+          <Text text="offline.deleteAsk" bold />
+          <div className="mt-2 flex gap-2">
+            <Button
+              type="button"
+              size="sm"
+              variant="danger"
+              text="crud.delete"
+              onClick={() => remove(item.id)}
+            />
+            <Button
+              type="button"
+              size="sm"
+              variant="secondary"
+              text="common.cancel"
+              onClick={() => setAsking(false)}
+            />
+          </div>
+        </div>
+      ) : (
+        <div className="mt-3 flex gap-2">
+          {item.error !== null && (
+            <Button
+              type="button"
+              size="sm"
+              text="offline.retry"
+              onClick={() => retryOutboxItem(item.id, cache)}
+            />
+          )}
+          <Button
+            type="button"
+            size="sm"
+            variant="secondary"
+            text="crud.delete"
+            onClick={() => setAsking(true)}
+          />
+        </div>
+      )}
+    </li>
+  )
+}
+
+/** What concerns the signed-in user: his own entries and those of his shops. Others on this device are not his to see. */
+function useWaiting(): OutboxItem[] {
+  const queue = useOutbox((outbox) => outbox.queue)
+  const userId = useSession((session) => session.me?.user.id)
+  return queue.filter((item) => item.userId === userId || isOurs(item))
+}
+
+/** True for six seconds after a write was queued. */
+function useJustQueued(): boolean {
+  const lastQueuedAt = useOutbox((outbox) => outbox.lastQueuedAt)
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => {
+    if (lastQueuedAt === null) return
+    const timer = setTimeout(drawAgain, 6_500)
+    return () => clearTimeout(timer)
+  }, [lastQueuedAt])
+  return lastQueuedAt !== null && Date.now() - lastQueuedAt < 6_000
+}
+
+/** Sends what waits: at once, whenever the connection returns, and every half minute. */
+function useSending() {
+  const cache = useQueryClient()
+  const online = useOutbox((outbox) => outbox.online)
+  useEffect(() => {
+    const flush = () => void flushOutbox(cache)
+    if (online) flush()
+    const timer = setInterval(flush, 30_000)
+    return () => clearInterval(timer)
+  }, [cache, online])
+}

@@ -1,0 +1,73 @@
+import { type DehydratedState, dehydrate, hydrate, QueryClient } from '@tanstack/react-query'
+import { readRecord, removeRecord, savedAnswers } from './device.ts'
+import { useSession } from './session.ts'
+
+const day = 24 * 60 * 60_000
+
+/** The server's answers that this page holds. */
+export const queryCache = new QueryClient({
+  defaultOptions: {
+    queries: { staleTime: 30_000, gcTime: day, retry: 1 },
+    // A write is always tried; without a connection it fails at once and can wait in the outbox.
+    mutations: { networkMode: 'always' },
+  },
+})
+
+interface Saved {
+  buster: 'v1'
+  at: number
+  userId: string
+  answers: DehydratedState
+}
+
+const userId = () => useSession.getState().me?.user.id
+
+/** The copy of the answers on this device, so that a reloaded page opens with figures instead of empty. */
+export const cachePersister = {
+  /** Puts the copy into the cache. Every answer counts as old: it is shown at once and read again. */
+  restore() {
+    const saved = readRecord<Saved>(savedAnswers)
+    if (saved?.buster !== 'v1' || Date.now() - saved.at > day || saved.userId !== userId()) {
+      return removeRecord(savedAnswers)
+    }
+    hydrate(queryCache, saved.answers)
+    void queryCache.invalidateQueries({ refetchType: 'none' })
+  },
+
+  save() {
+    const user = userId()
+    if (!user) return
+    const answers = dehydrate(queryCache, {
+      shouldDehydrateQuery: ({ state }) => state.status === 'success',
+      shouldDehydrateMutation: () => false,
+    })
+    try {
+      localStorage.setItem(
+        savedAnswers,
+        JSON.stringify({ buster: 'v1', at: Date.now(), userId: user, answers } satisfies Saved),
+      )
+    } catch {
+      // No room: the next start reads everything from the server.
+    }
+  },
+}
+
+let nextSave: ReturnType<typeof setTimeout> | undefined
+
+queryCache.getQueryCache().subscribe((event) => {
+  const isNew = event.type === 'removed' || (event.type === 'updated' && event.action.type === 'success')
+  if (!isNew || nextSave) return
+  nextSave = setTimeout(() => {
+    nextSave = undefined
+    cachePersister.save()
+  }, 500)
+})
+
+// The next user of this page must not see what only the last one may: the owner's cost and profit, say.
+useSession.subscribe((now, before) => {
+  if (now.me?.user.id === before.me?.user.id) return
+  queryCache.clear()
+  clearTimeout(nextSave)
+  nextSave = undefined
+  removeRecord(savedAnswers)
+})

@@ -1,0 +1,23 @@
+import type { Me } from '../../../contract/people.ts'
+import { apiGet } from './requests.ts'
+import { firstShop, useSession } from './session.ts'
+
+/** Reads the user's own record again, now and after each shop switch, so that a changed role, name or shop arrives. */
+export function keepOwnRecordFresh() {
+  void readAgain()
+  useSession.subscribe((now, before) => {
+    const onlySwitched = now.activeShopId !== before.activeShopId && now.me === before.me
+    if (onlySwitched) void readAgain()
+  })
+}
+
+async function readAgain() {
+  const asked = useSession.getState()
+  if (!asked.accessToken) return
+  const me = await apiGet<Me>('/api/v1/me').catch(() => null)
+  const now = useSession.getState()
+  // Another user, shop or newer record has come meanwhile: this answer is out of date.
+  if (!me || now.me !== asked.me || now.activeShopId !== asked.activeShopId) return
+  now.setMe(me)
+  if (!me.shops.some(({ id }) => id === now.activeShopId)) now.setActiveShop(firstShop(me))
+}

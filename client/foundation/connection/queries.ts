@@ -1,0 +1,63 @@
+import {
+  type QueryClient,
+  skipToken,
+  type UseQueryResult,
+  useQuery,
+  useQueryClient,
+} from '@tanstack/react-query'
+import { useCallback } from 'react'
+import { apiRequest } from './requests.ts'
+import { useSession } from './session.ts'
+
+export { cachePersister, queryCache } from './answers.ts'
+
+/** Every key begins with the shop: whoever goes to another shop sees that one's lists. */
+const shopKey = ({ activeShopId }: { activeShopId: string | null }) => activeShopId ?? 'none'
+export const activeShopKey = () => shopKey(useSession.getState())
+
+/** The fields as `?name=value&…`, without those that are empty. */
+export function queryString(fields: object): string {
+  const given = Object.entries(fields).filter(
+    ([, value]) => value !== null && value !== undefined && value !== '',
+  )
+  return given.length ? `?${new URLSearchParams(given.map(([name, value]) => [name, String(value)]))}` : ''
+}
+
+/** A cached read. `key` begins with a name in kebab case; with no path nothing is read. */
+export function useShopQuery<Answer>(
+  key: unknown[],
+  path: string | null,
+  options: { staleTime?: number } = {},
+): UseQueryResult<Answer> {
+  const shop = useSession(shopKey)
+  // The shop of the key, whichever is active when the request goes out.
+  const shopId = shop === 'none' ? null : shop
+  const read = async () => (await apiRequest<Answer>('GET', path!, undefined, { shopId })) ?? (null as Answer)
+  return useQuery({ queryKey: [shop, ...key], queryFn: path === null ? skipToken : read, ...options })
+}
+
+/**
+ * Gives `refresh(...names)`: reads the answers under these names again, or without names all of the shop's. It ends when
+ * those on screen have arrived.
+ */
+export function useInvalidateShop() {
+  const cache = useQueryClient()
+  const shop = useSession(shopKey)
+  return useCallback((...names: string[]) => invalidateShop(cache, shop, names), [cache, shop])
+}
+
+async function invalidateShop(cache: QueryClient, shop: string, names: string[]) {
+  const keys = names.length ? names.map((name) => [shop, name]) : [[shop]]
+  const refreshed = Promise.all(keys.map((queryKey) => cache.invalidateQueries({ queryKey })))
+  // What was saved is saved: a connection that breaks now must not leave the user before a form that seems to hang.
+  const longEnough = new Promise((resolve) => setTimeout(resolve, 5_000))
+  await Promise.race([refreshed, longEnough])
+}
+
+/** What a write answers that waits in the outbox. */
+export interface QueuedWrite {
+  queued: true
+  id: string
+}
+export const isQueued = (result: unknown): result is QueuedWrite =>
+  typeof result === 'object' && result !== null && 'queued' in result && result.queued === true

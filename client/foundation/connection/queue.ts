@@ -1,0 +1,91 @@
+import { create } from 'zustand'
+import { keepRecord, onOtherTab, readRecord } from './device.ts'
+
+const place = 'veltora.outbox'
+
+export type OutboxKind = 'sale' | 'purchase' | 'payment' | 'expense'
+
+/** A write that waits on this device until the server has answered it. */
+export interface OutboxItem {
+  /** Its idempotency key: however often it is sent, it counts once. */
+  id: string
+  kind: OutboxKind
+  method: 'POST'
+  path: string
+  body: unknown
+  shopId: string | null
+  /** Who made it. */
+  userId: string | null
+  label: string
+  createdAt: string
+  /** Why the server refused it. */
+  error: string | null
+}
+
+interface Outbox {
+  /** Whether the last request was answered, or what the browser says about its connection. */
+  online: boolean
+  queue: OutboxItem[]
+  sending: boolean
+  lastQueuedAt: number | null
+  setOnline: (online: boolean) => void
+  /** False when this device had no room to keep it. */
+  enqueue: (item: Omit<OutboxItem, 'method' | 'createdAt' | 'error'>) => boolean
+  remove: (id: string) => void
+  setError: (id: string, error: string | null) => void
+  setSending: (sending: boolean) => void
+}
+
+const readQueue = () => readRecord<{ queue: OutboxItem[] }>(place)?.queue ?? []
+
+/** The writes that wait here, and whether there is a connection. */
+export const useOutbox = create<Outbox>()((set, get) => {
+  /** Other tabs queue and send, too: every change begins with what the device holds now. */
+  const change = (update: (queue: OutboxItem[]) => OutboxItem[]): boolean => {
+    const queue = update(readQueue())
+    if (!keepRecord(place, { queue })) return false
+    set({ queue })
+    return true
+  }
+  return {
+    online: navigator.onLine ?? true,
+    queue: readQueue(),
+    sending: false,
+    lastQueuedAt: null,
+
+    setOnline: (online) => online !== get().online && set({ online }),
+    enqueue(item) {
+      const waiting: OutboxItem = {
+        ...item,
+        method: 'POST',
+        createdAt: new Date().toISOString(),
+        error: null,
+      }
+      const kept = change((queue) => [...queue.filter(({ id }) => id !== item.id), waiting])
+      if (kept) set({ lastQueuedAt: Date.now() })
+      return kept
+    },
+    remove: (id) => void change((queue) => queue.filter((item) => item.id !== id)),
+    setError: (id, error) =>
+      void change((queue) => queue.map((item) => (item.id === id ? { ...item, error } : item))),
+    setSending: (sending) => set({ sending }),
+  }
+})
+
+onOtherTab(place, () => {
+  const stored = readQueue()
+  // What was queued here at the very moment the other tab wrote, it cannot have seen: put it back. Should it have gone
+  // out after all, sending it again changes nothing.
+  const overwritten = useOutbox
+    .getState()
+    .queue.filter(
+      ({ id, createdAt }) =>
+        Date.now() - Date.parse(createdAt) < 2_000 && !stored.some((item) => item.id === id),
+    )
+  const queue = [...stored, ...overwritten]
+  if (overwritten.length) keepRecord(place, { queue })
+  useOutbox.setState({ queue })
+})
+
+window.addEventListener('online', () => useOutbox.getState().setOnline(true))
+window.addEventListener('offline', () => useOutbox.getState().setOnline(false))

@@ -1,0 +1,232 @@
+import type { Tokens } from '../../../contract/people.ts'
+import type { RefusalBody } from '../../../contract/refusals.ts'
+import { apiBase } from './address.ts'
+import { useOutbox } from './queue.ts'
+import { followOtherTabs, useSession } from './session.ts'
+
+export { apiBase }
+
+/** A request that failed: refused by the server, or never answered (`status` 0). */
+export class ApiError extends Error {
+  readonly status: number
+  readonly code: string
+  readonly messageEn: string
+  readonly messageUr: string
+  readonly details: unknown
+
+  constructor(status: number, code: string, messageEn: string, messageUr: string, details?: unknown) {
+    super(messageEn)
+    this.status = status
+    this.code = code
+    this.messageEn = messageEn
+    this.messageUr = messageUr
+    this.details = details
+  }
+}
+
+export interface RequestOptions {
+  /** False: asked as nobody, without tokens and shop. */
+  auth?: boolean
+  /** Instead of the active shop. */
+  shopId?: string | null
+  /** The same key with the same content has one effect, however often it is sent. */
+  idempotencyKey?: string
+  /** When a write was made that waited on this device. */
+  madeAt?: string
+  /** After so many milliseconds without an answer the connection counts as lost. */
+  patience?: number
+}
+
+/** One JSON request, as it stands. Screens use `apiRequest` and its short forms. */
+export async function rawRequest<Answer>(
+  method: string,
+  path: string,
+  body?: unknown,
+  auth = true,
+  options: Omit<RequestOptions, 'auth'> = {},
+): Promise<Answer> {
+  const headers: Record<string, string> = { Accept: 'application/json', 'X-Device-Key': deviceKey() }
+  if (body !== undefined) headers['Content-Type'] = 'application/json'
+  if (auth) Object.assign(headers, authHeaders(options.shopId))
+  if (options.idempotencyKey) headers['Idempotency-Key'] = options.idempotencyKey
+  if (options.madeAt) headers['X-Made-At'] = options.madeAt
+
+  const { setOnline } = useOutbox.getState()
+  let response: Response
+  let answer: unknown
+  try {
+    response = await fetch(apiBase + path, {
+      method,
+      headers,
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+      ...(options.patience && { signal: AbortSignal.timeout(options.patience) }),
+    })
+    // A connection that breaks within the answer has lost it, too.
+    answer = parse(await response.text())
+  } catch {
+    setOnline(false)
+    throw noConnection()
+  }
+  setOnline(true)
+  if (!response.ok) throw refusalOf(response, answer)
+  return answer as Answer
+}
+
+/** A JSON request that survives an expired access token. Everything the client asks of the server goes through it. */
+export function apiRequest<Answer>(
+  method: string,
+  path: string,
+  body?: unknown,
+  { auth = true, ...options }: RequestOptions = {},
+): Promise<Answer> {
+  // Settled now: a repeated request must reach the shop it was made in, even if the user has gone on to another.
+  const shopId = options.shopId ?? useSession.getState().activeShopId
+  const send = () => rawRequest<Answer>(method, path, body, auth, { ...options, shopId })
+  return auth ? withFreshToken(send) : send()
+}
+
+export const apiGet = <Answer>(path: string) => apiRequest<Answer>('GET', path)
+export const apiPost = <Answer>(path: string, body?: unknown, options?: RequestOptions) =>
+  apiRequest<Answer>('POST', path, body, options)
+export const apiPatch = <Answer>(path: string, body: unknown) => apiRequest<Answer>('PATCH', path, body)
+
+/**
+ * The one way to everything that is no JSON: uploads, stored files, documents, downloads. Fails with an `ApiError`
+ * unless the server answered well, so that a refusal is never saved, shown or printed as if it were the file.
+ */
+export function fetchWithSession(
+  path: string,
+  { shopId, failure, ...init }: RequestInit & { shopId?: string; failure?: Failure } = {},
+): Promise<Response> {
+  return withFreshToken(async () => {
+    const response = await fetch(apiBase + path, { ...init, headers: authHeaders(shopId) })
+    if (!response.ok) throw refusalOf(response, parse(await response.text()), failure)
+    return response
+  })
+}
+
+/** Who asks, and in which shop: nothing else goes along with files and documents. */
+export function authHeaders(shopId?: string | null): Record<string, string> {
+  const { accessToken, activeShopId } = useSession.getState()
+  const shop = shopId ?? activeShopId
+  return {
+    ...(accessToken && { Authorization: `Bearer ${accessToken}` }),
+    ...(shop && { 'X-Shop-Id': shop }),
+  }
+}
+
+/** Sends once more when only the access token had expired. */
+async function withFreshToken<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await send()
+  } catch (error) {
+    // A wrong password is a 401, too, and no new token makes it right.
+    const expired = error instanceof ApiError && error.status === 401 && error.code !== 'bad_credentials'
+    if (!expired || !(await refreshTokens())) throw error
+    return send()
+  }
+}
+
+let refreshing: Promise<boolean> | null = null
+
+/**
+ * Buys new tokens, once for all requests that wait for them. False: the sign-in is over, or there was none. Without an
+ * answer it fails with that failure and the user stays signed in: a shop that loses its connection must go on selling.
+ */
+export function refreshTokens(): Promise<boolean> {
+  refreshing ??= buyTokens().finally(() => {
+    refreshing = null
+  })
+  return refreshing
+}
+
+async function buyTokens(): Promise<boolean> {
+  const before = useSession.getState()
+  if (!before.refreshToken) return false
+  // A refresh token works once, and another tab may have used it already.
+  followOtherTabs()
+  if (hasChanged(before)) return isSameUser(before)
+
+  try {
+    const body = { refresh_token: before.refreshToken }
+    const tokens = await rawRequest<Tokens>('POST', '/api/v1/auth/refresh', body, false)
+    // Whoever signed out meanwhile must not be signed in again by the late answer.
+    if (!hasChanged(before)) useSession.getState().setTokens(tokens)
+  } catch (error) {
+    followOtherTabs()
+    if (hasChanged(before)) return isSameUser(before)
+    if (!isRefused(error)) throw error
+    before.logout()
+    return false
+  }
+  return isSameUser(before)
+}
+
+type Session = ReturnType<typeof useSession.getState>
+const hasChanged = (before: Session) => useSession.getState().refreshToken !== before.refreshToken
+const isSameUser = ({ me }: Session) => {
+  const now = useSession.getState()
+  return now.accessToken !== null && now.me?.user.id === me?.user.id
+}
+
+/** Only the shop server's own word ends a sign-in, not a failure on the way to it or a server in trouble. */
+const isRefused = (error: unknown) =>
+  error instanceof ApiError && [401, 403].includes(error.status) && error.code !== 'http_error'
+
+/** What a failure is called when the server gives no reason. */
+export type Failure = [code: string, en: string, ur: string]
+
+function refusalOf({ status, statusText }: Response, answer: unknown, failure?: Failure): ApiError {
+  const refusal = (answer as { error?: RefusalBody } | undefined)?.error
+  if (refusal)
+    return new ApiError(status, refusal.code, refusal.message_en, refusal.message_ur, refusal.details)
+  const [code, en, ur] = failure ?? ['http_error', statusText || 'Request failed', 'درخواست ناکام ہوئی']
+  return new ApiError(status, code, en, ur)
+}
+
+const noConnection = () =>
+  new ApiError(
+    0,
+    'offline',
+    'No internet connection. Check the network and try again.',
+    'انٹرنیٹ نہیں ہے۔ نیٹ ورک چیک کر کے دوبارہ کوشش کریں۔',
+  )
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+const keyPlace = 'veltora.device'
+let knownKey: string | undefined
+
+/** Names this browser to the server, for the owner who decides which devices his staff may use. */
+export function deviceKey(): string {
+  knownKey ??= readDeviceKey()
+  return knownKey
+}
+
+function readDeviceKey(): string {
+  const fresh = newUuid()
+  try {
+    const stored = localStorage.getItem(keyPlace) ?? ''
+    if (stored.length >= 20) return stored
+    localStorage.setItem(keyPlace, fresh)
+  } catch {
+    // Without storage the key lasts until the page closes.
+  }
+  return fresh
+}
+
+export function newUuid(): string {
+  // Browsers keep `randomUUID` for pages that come over HTTPS; a till in the shop's own network may not.
+  if (crypto.randomUUID) return crypto.randomUUID()
+  const bytes = crypto.getRandomValues(new Uint8Array(16))
+  bytes[6] = (bytes[6]! & 0x0f) | 0x40
+  bytes[8] = (bytes[8]! & 0x3f) | 0x80
+  const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
+  return hex.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
+}

@@ -1,0 +1,109 @@
+import { create } from 'zustand'
+import type { Me, ShopBrief, Tokens } from '../../../contract/people.ts'
+import { setCurrencySettings } from '../format/money.ts'
+import { apiBase } from './address.ts'
+import { keepRecord, onOtherTab, readRecord, removeRecord, savedAnswers } from './device.ts'
+
+const place = 'veltora.auth'
+
+/** Signed in is who has an access token. */
+interface Kept {
+  accessToken: string | null
+  refreshToken: string | null
+  me: Me | null
+  activeShopId: string | null
+}
+
+interface Session extends Kept {
+  setSession: (tokens: Tokens, me: Me) => void
+  setTokens: (tokens: Tokens) => void
+  setMe: (me: Me) => void
+  setActiveShop: (shopId: string | null) => void
+  logout: () => void
+}
+
+const signedOut: Kept = { accessToken: null, refreshToken: null, me: null, activeShopId: null }
+
+export const useSession = create<Session>()((set, get) => {
+  const change = (changes: Partial<Kept>) => {
+    const { accessToken, refreshToken, me, activeShopId } = get()
+    // Another tab may have changed the other fields meanwhile: they stay as the device has them.
+    keepRecord(place, { accessToken, refreshToken, me, activeShopId, ...readRecord<Kept>(place), ...changes })
+    set(changes)
+  }
+  return {
+    ...signedOut,
+    ...readRecord<Kept>(place),
+
+    setSession: (tokens, me) => change({ ...namedTokens(tokens), me, activeShopId: firstShop(me) }),
+    setTokens: (tokens) => change(namedTokens(tokens)),
+    setMe: (me) => change({ me }),
+    setActiveShop: (activeShopId) => change({ activeShopId }),
+
+    /** Writes that wait in the outbox stay: they go out after the next sign-in. */
+    logout() {
+      const { accessToken } = get()
+      if (accessToken) void endSignIn(accessToken)
+      removeRecord(savedAnswers)
+      change(signedOut)
+    },
+  }
+})
+
+const namedTokens = (tokens: Tokens) => ({
+  accessToken: tokens.access_token,
+  refreshToken: tokens.refresh_token,
+})
+
+/** The shop in which a user starts to work. */
+export const firstShop = (me: Me): string | null => me.active_shop_id ?? me.shops[0]?.id ?? null
+
+/** Tells the server; whether it hears it changes nothing here. */
+const endSignIn = (accessToken: string) =>
+  fetch(`${apiBase}/api/v1/auth/logout`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${accessToken}` },
+    keepalive: true,
+  }).catch(() => {})
+
+/** Takes over what another tab did: new tokens, a sign-out, another user. */
+export function followOtherTabs() {
+  const kept = readRecord<Kept>(place)
+  if (!kept) return
+  const { me, activeShopId } = useSession.getState()
+  // Each tab stays in its own shop: a half-entered sale must not end up in another one.
+  const sameUser = me !== null && kept.me?.user.id === me.user.id
+  useSession.setState(sameUser ? { ...kept, activeShopId } : kept)
+}
+onOtherTab(place, followOtherTabs)
+
+type Reader = Pick<Session, 'me' | 'activeShopId'>
+const findShop = ({ me, activeShopId }: Reader): ShopBrief | undefined =>
+  me?.shops.find(({ id }) => id === activeShopId)
+
+export const activeShop = () => findShop(useSession.getState())
+export const useActiveShop = () => useSession(findShop)
+
+// Every amount on the screens is written in the way of the shop being worked in.
+const applyCurrency = (session: Reader) => setCurrencySettings(findShop(session)?.currency)
+applyCurrency(useSession.getState())
+useSession.subscribe(applyCurrency)
+
+/** The goods that the shop trades. Without devices (neither phones nor laptops) it sells accessories alone. */
+export interface TradeLines {
+  mobiles: boolean
+  laptops: boolean
+  accessories: boolean
+  devices: boolean
+}
+
+function linesOf(me: Me | null): TradeLines {
+  const list = me?.plan.modules
+  const trades = (line: string) => !list || list.includes(line) || Boolean(me?.user.is_superuser)
+  const mobiles = !list?.includes('no_mobiles')
+  const laptops = trades('laptops')
+  return { mobiles, laptops, accessories: trades('accessories'), devices: mobiles || laptops }
+}
+
+export const tradeLines = () => linesOf(useSession.getState().me)
+export const useTradeLines = () => linesOf(useSession((session) => session.me))

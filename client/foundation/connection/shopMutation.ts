@@ -1,0 +1,98 @@
+import { type UseMutationResult, useMutation } from '@tanstack/react-query'
+import { useRef } from 'react'
+import { patience } from './outbox.ts'
+import { type QueuedWrite, useInvalidateShop } from './queries.ts'
+import { type OutboxItem, type OutboxKind, useOutbox } from './queue.ts'
+import { ApiError, apiRequest, newUuid } from './requests.ts'
+import { useSession } from './session.ts'
+
+interface Options<Variables> {
+  /** The request's body, where it isn't the variables themselves. */
+  body?: (variables: Variables) => unknown
+  /** For forms that hold one idempotency key over several attempts. */
+  key?: () => string
+}
+
+/** Lets a new sale, purchase, payment or expense wait on this device while there is no connection. */
+interface Queue<Variables> {
+  kind: OutboxKind
+  /** Names it in the waiting list. */
+  label: (variables: Variables) => string
+}
+
+type Method = 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+type Path<Variables> = (variables: Variables) => string
+
+/**
+ * A screen's write. Afterwards the shop's answers are read again, and only then is it done: the list to which the screen
+ * goes on already knows the new entry.
+ */
+export function useShopMutation<Variables, Answer = unknown>(
+  method: 'POST',
+  path: Path<Variables>,
+  options: Options<Variables> & { queue: Queue<Variables> },
+): UseMutationResult<Answer | QueuedWrite, Error, Variables>
+export function useShopMutation<Variables, Answer = unknown>(
+  method: Method,
+  path: Path<Variables>,
+  options?: Options<Variables>,
+): UseMutationResult<Answer, Error, Variables>
+export function useShopMutation<Variables, Answer>(
+  method: Method,
+  path: Path<Variables>,
+  options: Options<Variables> & { queue?: Queue<Variables> } = {},
+): UseMutationResult<Answer | QueuedWrite, Error, Variables> {
+  const { queue } = options
+  const refresh = useInvalidateShop()
+  // A write without an answer may have been booked. Pressing Save again with the same content sends the same key.
+  const openKeys = useRef(new Map<string, string>())
+
+  return useMutation({
+    async mutationFn(variables) {
+      const { activeShopId: shopId, me } = useSession.getState()
+      const url = path(variables)
+      const body = options.body ? options.body(variables) : variables
+      const content = JSON.stringify([shopId, url, body])
+      const key = options.key?.() ?? (queue && (openKeys.current.get(content) ?? newUuid()))
+      if (key) openKeys.current.set(content, key)
+
+      const answer = await apiRequest<Answer>(method, url, body, {
+        shopId,
+        ...(key && { idempotencyKey: key }),
+        ...(queue && { patience }),
+      }).catch((error) => {
+        if (!queue || !key || !mayWait(error, body)) throw error
+        const label = queue.label(variables)
+        return keepForLater({
+          id: key,
+          kind: queue.kind,
+          path: url,
+          body,
+          shopId,
+          userId: me?.user.id ?? null,
+          label,
+        })
+      })
+      openKeys.current.delete(content)
+      return answer
+    },
+    // Without a connection there is nothing to wait for: the answers are read when it returns.
+    onSuccess: () => (useOutbox.getState().online ? refresh() : void refresh()),
+  })
+}
+
+/** The owner's PIN must not stay on a phone: a sale that he approves with it waits in its form instead. */
+const mayWait = (error: unknown, body: unknown) =>
+  error instanceof ApiError &&
+  error.code === 'offline' &&
+  !(body as { approval_pin?: string } | undefined)?.approval_pin
+
+function keepForLater(item: Omit<OutboxItem, 'method' | 'createdAt' | 'error'>): QueuedWrite {
+  if (useOutbox.getState().enqueue(item)) return { queued: true, id: item.id }
+  throw new ApiError(
+    0,
+    'no_room',
+    'Not saved: there is no internet, and this device has no room left to keep it. Try again when the internet is back.',
+    'محفوظ نہیں ہوا: انٹرنیٹ نہیں ہے اور اس موبائل میں جگہ بھی نہیں بچی۔ انٹرنیٹ آنے پر دوبارہ کوشش کریں۔',
+  )
+}

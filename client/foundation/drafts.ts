@@ -1,0 +1,84 @@
+import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
+
+export { useWizardStep } from './wizardStep.ts'
+
+/*
+ * Long forms survive a reload of their page. Coming back to a form from another screen opens it empty.
+ */
+
+const longestRest = 30 * 60_000
+const place = (key: string) => `draft:${key}`
+
+/** The path that this page was loaded on: as long as it is on view, its drafts are restored. */
+const firstPath = location.pathname
+let restores = true
+/** Prefixes of forms that were saved: those still open must not write their old fields again. */
+const saved = new Set<string>()
+const presets = new Map<string, unknown>()
+
+/** A field of a form, kept as a draft under its key. Without a key it is plain state. */
+export function useDraftState<Value>(
+  key: string | null,
+  initial: Value | (() => Value),
+): [Value, Dispatch<SetStateAction<Value>>] {
+  const [value, setValue] = useState<Value>(() => {
+    if (key !== null) {
+      for (const prefix of saved) if (key.startsWith(prefix)) saved.delete(prefix)
+      if (presets.has(key)) return presets.get(key) as Value
+      const draft = restores && readDraft<Value>(key)
+      if (draft) return draft.v
+    }
+    return initial instanceof Function ? initial() : initial
+  })
+  useEffect(() => {
+    if (key === null) return
+    presets.delete(key)
+    if (![...saved].some((prefix) => key.startsWith(prefix))) writeDraft(key, value)
+  }, [key, value])
+  return [value, setValue]
+}
+
+/** After a form was saved: its drafts go, and stay away until it is opened anew. */
+export function clearDrafts(prefix: string) {
+  saved.add(prefix)
+  try {
+    for (const key of Object.keys(sessionStorage)) {
+      if (key.startsWith(place(prefix))) sessionStorage.removeItem(key)
+    }
+  } catch {
+    // Without storage there are no drafts.
+  }
+}
+
+/** Fills in the form that is opened next. */
+export function presetDrafts(prefix: string, values: Record<string, unknown>) {
+  clearDrafts(prefix)
+  for (const [field, value] of Object.entries(values)) presets.set(prefix + field, value)
+}
+
+/** Told of every path before its screen is drawn: any other than the first ends the restoring. */
+export function noteDraftPath(path: string) {
+  if (path !== firstPath) restores = false
+}
+
+interface Draft<Value> {
+  at: number
+  v: Value
+}
+
+function readDraft<Value>(key: string): Draft<Value> | null {
+  try {
+    const draft = JSON.parse(sessionStorage.getItem(place(key)) ?? 'null') as Draft<Value> | null
+    return draft && Date.now() - draft.at < longestRest ? draft : null
+  } catch {
+    return null
+  }
+}
+
+function writeDraft(key: string, v: unknown) {
+  try {
+    sessionStorage.setItem(place(key), JSON.stringify({ at: Date.now(), v }))
+  } catch {
+    // The field goes on without a draft.
+  }
+}

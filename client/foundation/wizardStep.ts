@@ -1,0 +1,49 @@
+import { useEffect, useRef } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
+
+/**
+ * Keeps a wizard's step in the address, counted from 1 (`?step=2`) and left out on the first step and the done step: the
+ * browser's back button steps back before it leaves the wizard. `back` is there only between the first and the done step.
+ */
+export function useWizardStep(step: number, setStep: (step: number) => void, done: number) {
+  const navigate = useNavigate()
+  const [params, setParams] = useSearchParams()
+  const inAddress = Math.max(0, (Number(params.get('step')) || 1) - 1)
+  const furthest = useRef(step)
+  /** History entries of this wizard that lie behind the current one. */
+  const behind = useRef(0)
+
+  const write = (to: number, replace: boolean) =>
+    setParams(
+      (current) => {
+        const next = new URLSearchParams(current)
+        if (to === 0 || to === done) next.delete('step')
+        else next.set('step', String(to + 1))
+        return next
+      },
+      { replace },
+    )
+
+  function go(to: number) {
+    const isEnd = to === 0 || to === done
+    const pushes = to > step && to !== done && inAddress !== to
+    furthest.current = to === done ? 0 : Math.max(furthest.current, to)
+    behind.current = isEnd ? 0 : behind.current + (pushes ? 1 : 0)
+    setStep(to)
+    write(to, !pushes)
+  }
+
+  // Only a changed address moves the wizard: the browser's back and forward, or an address that it was opened with. The
+  // wizard's own moves change the step first and the address after it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => {
+    if (step === done || inAddress === step) return
+    // A step that was never reached has no content yet.
+    if (inAddress > furthest.current) return write(step, true)
+    behind.current = Math.max(0, behind.current + (inAddress < step ? -1 : 1))
+    setStep(inAddress)
+  }, [inAddress])
+
+  const back = () => (behind.current > 0 ? void navigate(-1) : go(step - 1))
+  return { go, back: step > 0 && step !== done ? back : undefined }
+}

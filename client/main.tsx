@@ -1,0 +1,27 @@
+import './foundation/look/theme.css'
+import { QueryClientProvider } from '@tanstack/react-query'
+import { StrictMode } from 'react'
+import { createRoot } from 'react-dom/client'
+import { BrowserRouter } from 'react-router'
+import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
+import { cachePersister, queryCache } from './foundation/connection/queries.ts'
+import { applyAppearance } from './foundation/look/appearance.ts'
+import { translator } from './foundation/text/translator.ts'
+import { Screens } from './routes.tsx'
+
+// The session and the outbox have read what this device keeps when they were imported. Everything else that the first
+// screen needs is put in place before it is drawn, so that nothing changes under the user's eyes.
+applyAppearance()
+translator.announce()
+cachePersister.restore()
+
+createRoot(document.getElementById('root')!).render(
+  <StrictMode>
+    <QueryClientProvider client={queryCache}>
+      <BrowserRouter>
+        <Screens />
+      </BrowserRouter>
+    </QueryClientProvider>
+  </StrictMode>,
+)
+keepOwnRecordFresh()

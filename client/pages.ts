@@ -1,0 +1,3 @@
+/** Every screen but the sign-in: one module, loaded when the first of them is opened. */
+export { HomePage } from './foundation/home/HomePage.tsx'
+export { Shell } from './foundation/shell/Shell.tsx'

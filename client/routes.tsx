@@ -1,0 +1,63 @@
+import { Suspense } from 'react'
+import { Navigate, Outlet, type RouteObject, useRoutes } from 'react-router'
+import { useSession } from './foundation/connection/session.ts'
+import { LoginPage } from './foundation/signin/LoginPage.tsx'
+import { SignupPage } from './foundation/signin/SignupPage.tsx'
+import { lazyPage, PageSpinner } from './lazyPage.tsx'
+import { useScrollPlaces } from './scrollPlaces.ts'
+
+/** Every address of the app. Who may see what is decided by the screens and the server, not here. */
+const routeTable: RouteObject[] = [
+  {
+    element: <AuthRouteGuard />,
+    children: [
+      { path: '/login', element: <LoginPage /> },
+      { path: '/signup', element: <SignupPage /> },
+    ],
+  },
+  {
+    element: <AppRouteGuard />,
+    children: [
+      {
+        element: lazyPage('Shell'),
+        children: [{ path: '/', element: lazyPage('HomePage') }],
+      },
+    ],
+  },
+  { path: '*', element: <Navigate to="/" replace /> },
+]
+
+export function Screens() {
+  useScrollPlaces()
+  return useRoutes(routeTable)
+}
+
+/** Signing out anywhere, also in another tab, leads away from these screens at once. */
+function AppRouteGuard() {
+  const isSignedIn = useSession((session) => session.accessToken !== null)
+  const userId = useSession((session) => session.me?.user.id)
+  if (!isSignedIn) return <Navigate to="/login" replace />
+  return (
+    // Another user gets screens of his own: nothing of the last one's stays in them.
+    <Suspense key={userId} fallback={<PageSpinner />}>
+      <Outlet />
+    </Suspense>
+  )
+}
+
+/** The sign-in screens only fill the session; this takes the user on. */
+function AuthRouteGuard() {
+  const isSignedIn = useSession((session) => session.accessToken !== null)
+  return isSignedIn ? <Navigate to={placeAfterSignIn()} replace /> : <Outlet />
+}
+
+/** The control room remembers where it was opened before it asked for a sign-in. */
+function placeAfterSignIn(): string {
+  try {
+    const next = sessionStorage.getItem('veltora.next')
+    if (next?.startsWith('/control')) return next
+  } catch {
+    // Without storage nothing was remembered.
+  }
+  return '/'
+}
