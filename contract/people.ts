@@ -43,3 +43,32 @@ export interface SignInAnswer {
   tokens: Tokens
   me: Me
 }
+
+/** That a password or PIN was set or changed, and by whom. Never the value. */
+export interface CredentialEvent {
+  id: string
+  kind: 'password' | 'pin'
+  action: 'set' | 'changed' | 'removed' | 'reset'
+  user_name: string
+  role: Role
+  /** `code`: the user himself, after a one-time code. */
+  by_kind: 'self' | 'owner' | 'super_admin' | 'code'
+  by_name: string | null
+  at: string
+  user_agent: string
+}
+
+/** A key that signs its user in by touch: `device` in the Android app, `passkey` in a browser. */
+export interface FingerprintKey {
+  id: string
+  name: string
+  kind: 'device' | 'passkey'
+  created_at: string
+  last_used_at: string | null
+}
+
+/** The user's own keys, and whether his shop lets him use them. */
+export interface FingerprintStatus {
+  allowed: boolean
+  keys: FingerprintKey[]
+}

@@ -115,6 +115,11 @@ export const refusals = {
     en: 'This fingerprint login is no longer good. Log in with your password, then turn it on again.',
     ur: 'یہ فنگر پرنٹ لاگ اِن اب کارآمد نہیں۔ پاس ورڈ سے لاگ اِن کریں، پھر اسے دوبارہ چالو کریں۔',
   },
+  fingerprint_unconfirmed: {
+    status: 422,
+    en: 'Fingerprint was not confirmed. Try again.',
+    ur: 'فنگر پرنٹ کی تصدیق نہیں ہوئی۔ دوبارہ کوشش کریں۔',
+  },
   link_over: {
     status: 403,
     en: 'This link is no longer good. Open the paper in the app again.',
@@ -158,7 +163,11 @@ export const refusals = {
     en: 'The khata of {{name}} is not clear. Settle it first, then delete.',
     ur: '{{name}} کا کھاتہ صاف نہیں۔ پہلے حساب برابر کریں، پھر ڈیلیٹ کریں۔',
   },
-  already_voided: { status: 409, en: 'This entry was already deleted.', ur: 'یہ اندراج پہلے ہی ڈیلیٹ ہو چکا ہے۔' },
+  already_voided: {
+    status: 409,
+    en: 'This entry was already deleted.',
+    ur: 'یہ اندراج پہلے ہی ڈیلیٹ ہو چکا ہے۔',
+  },
   nothing_left: {
     status: 422,
     en: 'Nothing is left to write on the khata: what was settled covers the total.',
@@ -169,7 +178,11 @@ export const refusals = {
     en: 'Nothing of this len-den is open any more.',
     ur: 'اس لین دین میں اب کچھ باقی نہیں۔',
   },
-  owes_nothing: { status: 409, en: '{{name}} owes you nothing right now.', ur: '{{name}} نے ابھی آپ کو کچھ نہیں دینا۔' },
+  owes_nothing: {
+    status: 409,
+    en: '{{name}} owes you nothing right now.',
+    ur: '{{name}} نے ابھی آپ کو کچھ نہیں دینا۔',
+  },
   no_phone: {
     status: 409,
     en: 'No mobile number is saved for {{name}}. Add it first.',

@@ -1,10 +1,20 @@
+import { join } from 'node:path'
 import multipart from '@fastify/multipart'
 import Fastify, { type FastifyInstance } from 'fastify'
 import type { Database } from './core/database.ts'
+import { openFileStore } from './core/files.ts'
 import { answerFailures, openGate } from './core/gate.ts'
 import type { Settings } from './core/settings.ts'
+import { codes } from './people/codes.ts'
+import { credentials } from './people/credentials.ts'
+import { fingerprint } from './people/fingerprint.ts'
+import { links } from './people/links.ts'
 import { me } from './people/me.ts'
 import { identify } from './people/sign-ins.ts'
+import { signingIn } from './people/signing-in.ts'
+import { storedFiles } from './settings/files.ts'
+import { messages } from './settings/messages.ts'
+import { shopSettings } from './settings/shop.ts'
 
 /** The whole server over an open database: every subject behind the one gate, and the client's files. */
 export async function buildApp(database: Database, settings: Settings): Promise<FastifyInstance> {
@@ -16,6 +26,17 @@ export async function buildApp(database: Database, settings: Settings): Promise<
   })
   answerFailures(server)
   await server.register(multipart)
-  openGate(server, database, identify, [...me])
+  const files = openFileStore(join(settings.DATA_DIR, 'files'))
+  openGate(server, database, identify, [
+    ...signingIn(settings),
+    ...codes(settings),
+    ...fingerprint(settings),
+    ...credentials,
+    ...links,
+    ...me,
+    ...shopSettings(files),
+    ...storedFiles(files),
+    ...messages,
+  ])
   return server
 }

@@ -106,7 +106,7 @@ function readPass({ method, url, headers }: FastifyRequest): Pass | null {
 const longestWait = 60 * 86_400_000
 
 function readVisitor(request: FastifyRequest, pass: Pass | null): Visitor {
-  const { headers, ip, hostname } = request
+  const { headers, ip, host } = request
   const now = new Date()
   // A write that waited on a phone says when it was made. A clock that is plainly wrong counts for nothing.
   const made = new Date(String(headers['x-made-at'] ?? ''))
@@ -119,7 +119,7 @@ function readVisitor(request: FastifyRequest, pass: Pass | null): Visitor {
       agent: headers['user-agent']?.slice(0, 400) ?? null,
       address: ip,
     },
-    host: hostname,
+    host,
     token: pass?.token ?? null,
     at,
     day: shopDay(at),

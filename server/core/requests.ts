@@ -12,7 +12,7 @@ export interface Device {
 
 export interface Visitor {
   device: Device
-  /** The host name in the address under which he reached this server. */
+  /** The host, with its port, in the address by which he reached this server. */
   host: string
   /** What he shows of his sign-in, looked at or not. */
   token: string | null

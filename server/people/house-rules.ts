@@ -31,6 +31,12 @@ export async function isClosedFor(tx: Transaction, userId: string): Promise<Refu
   return user.role === 'owner' ? undefined : refuseOutsideHours(user)
 }
 
+/** Whether the user may sign in by touch. For staff the owner decides. */
+export async function mayUseFingerprint(tx: Transaction, userId: string): Promise<boolean> {
+  const user = await readRules(tx, userId)
+  return user.role === 'owner' || user.fingerprint_staff
+}
+
 interface RulesForUser {
   role: Role
   is_active: boolean

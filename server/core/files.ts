@@ -1,0 +1,56 @@
+import { randomBytes } from 'node:crypto'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Refusal } from './refusal.ts'
+
+/** The pictures of the shops: logos, ID cards, signatures. Each shop's lie in a folder of their own. */
+export interface FileStore {
+  /** Keeps a picture and answers the path by which it is asked for. Refuses what is no picture. */
+  keepPicture(shop: string, bytes: Buffer): Promise<string>
+  /** The file at one of the shop's own paths, or nothing. */
+  find(shop: string, path: string): Promise<{ type: string; bytes: Buffer } | undefined>
+  remove(shop: string, path: string): Promise<void>
+}
+
+export function openFileStore(folder: string): FileStore {
+  return {
+    async keepPicture(shop, bytes) {
+      const ending = recognisePicture(bytes)
+      if (!ending) throw new Refusal('no_picture')
+      const path = `${randomBytes(16).toString('hex')}.${ending}`
+      await mkdir(join(folder, shop), { recursive: true, mode: 0o700 })
+      // On the disk before a record names it: shops have power cuts.
+      await writeFile(join(folder, shop, path), bytes, { flag: 'wx', mode: 0o600, flush: true })
+      return path
+    },
+    async find(shop, path) {
+      const type = readType(path)
+      const bytes = type && (await readFile(join(folder, shop, path)).catch(nothingIfMissing))
+      return bytes ? { type, bytes } : undefined
+    },
+    async remove(shop, path) {
+      if (readType(path)) await rm(join(folder, shop, path), { force: true })
+    },
+  }
+}
+
+const types = { jpg: 'image/jpeg', png: 'image/png', webp: 'image/webp' } as const
+
+/** The type of a path that we made ourselves. Any other, such as one that climbs out of the folder, has none. */
+function readType(path: string) {
+  const [, ending] = /^[0-9a-f]{32}\.(jpg|png|webp)$/.exec(path) ?? []
+  return ending && types[ending as keyof typeof types]
+}
+
+/** Told by its first bytes: names and types that come with a file say what their sender likes. */
+function recognisePicture(bytes: Buffer): keyof typeof types | undefined {
+  const starts = bytes.toString('latin1', 0, 12)
+  if (starts.startsWith('\xff\xd8\xff')) return 'jpg'
+  if (starts.startsWith('\x89PNG\r\n\x1a\n')) return 'png'
+  if (starts.startsWith('RIFF') && starts.endsWith('WEBP')) return 'webp'
+}
+
+const nothingIfMissing = (error: NodeJS.ErrnoException) => {
+  if (error.code !== 'ENOENT') throw error
+  return undefined
+}

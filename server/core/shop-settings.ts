@@ -1,0 +1,22 @@
+import { defaultSettings, type ShopSettings } from '../../contract/settings.ts'
+import { sql, type Transaction } from './database.ts'
+
+/** What the owner has set for his shop, with the default for everything he has not. */
+export async function readShopSettings(tx: Transaction, shop: string): Promise<ShopSettings> {
+  const { saved, ...own } = await tx.one<
+    Pick<ShopSettings, 'name' | 'name_ur' | 'city' | 'fingerprint_staff'> & { saved: Partial<ShopSettings> }
+  >(sql`
+    select name, name_ur, city, fingerprint_staff, settings as saved
+    from shop join business on business.id = shop.business_id where shop.id = ${shop}`)
+  const settings = { ...defaultSettings, ...saved, ...own }
+  return {
+    ...settings,
+    // A record may have been saved before one of its fields existed.
+    audit_prefs: { ...defaultSettings.audit_prefs, ...saved.audit_prefs },
+    bank_details: { ...defaultSettings.bank_details, ...saved.bank_details },
+    device_prefs: { ...defaultSettings.device_prefs, ...saved.device_prefs },
+    item_prefs: { ...defaultSettings.item_prefs, ...saved.item_prefs },
+    print_prefs: { ...defaultSettings.print_prefs, ...saved.print_prefs },
+    social: { ...defaultSettings.social, ...saved.social },
+  }
+}

@@ -1,0 +1,38 @@
+import { type Database, sql } from '../core/database.ts'
+import { Refusal } from '../core/refusal.ts'
+import type { Device } from '../core/requests.ts'
+import { hashToken, matchesSecret } from './secrets.ts'
+import { countTry, forgive } from './tries.ts'
+
+/**
+ * The id of the user whose password or PIN this is. Ten wrong ones, and the next must wait; the message says how long.
+ *
+ * A device on which this user signed in before has a count of its own: whoever guesses elsewhere at an owner's
+ * password slows down his own guessing, and does not lock the owner out of his shop.
+ */
+export async function proveUser(
+  database: Database,
+  device: Device,
+  phone: string,
+  kind: 'password' | 'pin',
+  secret: string,
+): Promise<string> {
+  const user = await database.transaction((tx) =>
+    tx.find<{ id: string; hash: string | null; knows_device: boolean }>(sql`
+      select id, case ${kind} when 'pin' then pin_hash else password_hash end as hash,
+        exists (select 1 from sign_in where user_id = app_user.id and device_hash = ${device.key && hashToken(device.key)})
+          as knows_device
+      from app_user where phone = ${phone}`),
+  )
+  const guessed = user?.knows_device
+    ? `secret of ${phone} on ${hashToken(device.key ?? '')}`
+    : `secret of ${phone}`
+  const counted = await countTry(database, [
+    { of: guessed, free: 10, hours: 24 },
+    // One carrier's address can stand for thousands of phones.
+    ...(user?.knows_device ? [] : [{ of: `secrets from ${device.address}`, free: 50, hours: 1 }]),
+  ])
+  if (!(await matchesSecret(secret, user?.hash)) || !user) throw new Refusal('bad_credentials')
+  await database.transaction((tx) => forgive(tx, counted, guessed))
+  return user.id
+}

@@ -1,0 +1,64 @@
+import type { ShopSettings } from '../../contract/settings.ts'
+import { SettingsChanges } from '../../contract/settings-changes.ts'
+import { note } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database.ts'
+import type { FileStore } from '../core/files.ts'
+import { type Asker, everyone, mayManage, owner, subject } from '../core/requests.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
+
+export const shopSettings = (files: FileStore) =>
+  subject((on) => {
+    on.get('/shops/current', { who: everyone }, async (tx, asker): Promise<ShopSettings> => {
+      const settings = await readShopSettings(tx, asker.shop)
+      // The codes hide the cost from whoever reads a sticker.
+      return mayManage(asker)
+        ? settings
+        : { ...settings, label_code_word: null, price_code: null, owner_cnic: null }
+    })
+
+    on.patch('/shops/current', { who: owner, body: SettingsChanges }, async (tx, asker, changes) => {
+      const { name, name_ur, city, fingerprint_staff, ...settings } = changes
+      await save(tx, asker, settings)
+      await tx.run(sql`
+        update shop set name = coalesce(${name ?? null}, name),
+          -- The settings page sends null for a name that it doesn't show.
+          name_ur = coalesce(${name_ur ?? null}, name_ur),
+          city = case when ${city !== undefined} then ${city ?? null} else city end
+        where id = ${asker.shop}`)
+      await tx.run(sql`
+        update business set fingerprint_staff = coalesce(${fingerprint_staff ?? null}, fingerprint_staff)
+        where id = ${asker.business}`)
+    })
+
+    on.post(
+      '/shops/current/logo',
+      { who: owner, uploadMegabytes: 5, ownTransactions: true },
+      async (database, asker, { file }) => {
+        const path = await files.keepPicture(asker.shop, file.bytes)
+        await dropLogo(files, asker, await database.transaction((tx) => changeLogo(tx, asker, path)))
+      },
+    )
+
+    on.delete('/shops/current/logo', { who: owner, ownTransactions: true }, async (database, asker) => {
+      await dropLogo(files, asker, await database.transaction((tx) => changeLogo(tx, asker, null)))
+    })
+  })
+
+/** Lays the changes over what is saved: a field that they don't name stays as it was. */
+async function save(tx: Transaction, asker: Asker, changes: Partial<ShopSettings>) {
+  await tx.run(
+    sql`update shop set settings = settings || ${JSON.stringify(changes)}::jsonb where id = ${asker.shop}`,
+  )
+  await note(tx, asker, { action: 'update', entity: 'shop' })
+}
+
+/** Names the new logo, or none, and answers the old one. */
+async function changeLogo(tx: Transaction, asker: Asker, path: string | null): Promise<string | null> {
+  const { old } = await tx.one<{ old: string | null }>(sql`
+    select settings ->> 'logo_path' as old from shop where id = ${asker.shop} for update`)
+  await save(tx, asker, { logo_path: path })
+  return old
+}
+
+const dropLogo = async (files: FileStore, asker: Asker, path: string | null) =>
+  path && files.remove(asker.shop, path)
