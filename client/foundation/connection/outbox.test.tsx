@@ -1,0 +1,160 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { act, renderHook } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import { flushOutbox, type OutboxItem, retryOutboxItem, useOutbox } from './outbox.ts'
+import { isQueued } from './queries.ts'
+import { useSession } from './session.ts'
+import { useShopMutation } from './shopMutation.ts'
+
+const cache = new QueryClient()
+const outbox = useOutbox.getState
+const onDevice = (): OutboxItem[] =>
+  JSON.parse(localStorage.getItem('veltora.outbox') ?? '{"queue":[]}').queue
+
+beforeEach(() => {
+  vi.restoreAllMocks()
+  useOutbox.setState({ queue: [], sending: false, online: true, lastQueuedAt: null })
+  signIn()
+})
+
+interface Sale {
+  total: number
+  approval_pin?: string
+}
+const queue = { kind: 'sale' as const, label: ({ total }: Sale) => `Sell · Rs. ${total}` }
+
+/** A sale form; `save` presses its button. */
+function openForm() {
+  const { result } = renderHook(() => useShopMutation<Sale>('POST', () => '/api/v1/sales', { queue }), {
+    wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
+  })
+  return { save: async (sale: Sale) => act(() => result.current.mutateAsync(sale)) }
+}
+const wait = (id: string, shopId = 'shop') =>
+  outbox().enqueue({ id, kind: 'sale', path: `/${id}`, body: {}, shopId, userId: 'bilal', label: id })
+
+test('a sale without a connection waits on the device under the key it was sent with', async () => {
+  const requests = serve(noAnswer)
+  const answer = await openForm().save({ total: 500 })
+  const key = requests[0]!.headers['Idempotency-Key']
+  expect(isQueued(answer) && answer.id).toBe(key)
+  expect(onDevice()).toMatchObject([
+    {
+      id: key,
+      method: 'POST',
+      path: '/api/v1/sales',
+      body: { total: 500 },
+      shopId: 'shop',
+      label: 'Sell · Rs. 500',
+    },
+  ])
+})
+
+test('what the owner approved with his PIN does not wait: the PIN stays off the device', async () => {
+  serve(noAnswer)
+  await expect(openForm().save({ total: 500, approval_pin: '9876' })).rejects.toMatchObject({
+    code: 'offline',
+  })
+  expect(JSON.stringify(localStorage)).not.toContain('9876')
+})
+
+test('pressing Save again after a lost answer sends the same key, unless the content has changed', async () => {
+  const answers = [502, 502, refusal(409, 'in_progress'), [200, {}], [200, {}]] as const
+  const requests = serve(() => answers[requests.length - 1] as 502)
+  const { save } = openForm()
+  for (const total of [500, 600, 500, 500, 500]) await save({ total }).catch(() => {})
+  const [first, changed, again, saved, next] = requests.map(({ headers }) => headers['Idempotency-Key'])
+  expect([again, saved]).toEqual([first, first])
+  expect(new Set([first, changed, next]).size).toBe(3)
+})
+
+test.each([
+  { device: 'full of saved answers', fullWithout: false, saved: true },
+  { device: 'full of other things', fullWithout: true, saved: false },
+])('on a device $device, "saved on this phone" is said: $saved', async ({ fullWithout, saved }) => {
+  localStorage.setItem('veltora.cache', 'figures')
+  const { setItem } = Storage.prototype
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, place, text) {
+    if (fullWithout || this.getItem('veltora.cache')) throw new DOMException('full', 'QuotaExceededError')
+    setItem.call(this, place, text)
+  })
+  serve(noAnswer)
+  const answer = await openForm()
+    .save({ total: 500 })
+    .catch((error) => error)
+  expect(isQueued(answer)).toBe(saved)
+  expect(outbox().queue).toHaveLength(saved ? 1 : 0)
+  if (!saved) expect(answer).toMatchObject({ code: 'no_room' })
+})
+
+test.each([
+  {
+    second: 'is refused by a rule',
+    answer: () => refusal(422, 'not_sellable'),
+    left: { b: 'English not_sellable' },
+  },
+  { second: 'is still being saved', answer: () => refusal(409, 'in_progress'), left: { b: null, c: null } },
+  { second: 'meets a server in trouble', answer: () => 503 as const, left: { b: null, c: null } },
+  { second: 'loses the connection', answer: noAnswer, left: { b: null, c: null } },
+  { second: 'finds the sign-in ended', answer: () => refusal(401, 'signed_out'), left: { b: null, c: null } },
+])('of three writes, the second $second', async ({ answer, left }) => {
+  for (const id of ['a', 'b', 'c']) wait(id)
+  const requests = serve(({ path }) => (path === '/a' || path === '/c' ? [200, {}] : answer()))
+  await flushOutbox(cache)
+  expect(Object.fromEntries(onDevice().map(({ id, error }) => [id, error]))).toEqual(left)
+  expect(requests[0]!.headers).toMatchObject({ 'Idempotency-Key': 'a', 'X-Shop-Id': 'shop' })
+  expect(Date.parse(requests[0]!.headers['X-Made-At']!)).toBeLessThanOrEqual(Date.now())
+  expect(outbox().sending).toBe(false)
+})
+
+test('a refused write goes again only when asked to, and a deleted one never', async () => {
+  for (const id of ['a', 'b', 'c']) wait(id)
+  outbox().setError('a', 'English not_sellable')
+  const requests = serve(({ path }) => {
+    if (path === '/b') outbox().remove('c')
+    return [200, {}]
+  })
+  await flushOutbox(cache)
+  expect(requests.map(({ path }) => path)).toEqual(['/b'])
+  await retryOutboxItem('a', cache)
+  expect(onDevice()).toEqual([])
+})
+
+test('a write waits for a user of its own shop, whichever shop is active', async () => {
+  wait('a')
+  signIn({ id: 'stranger' }, ['elsewhere'])
+  const requests = serve(() => [200, {}])
+  await flushOutbox(cache)
+  expect(requests).toEqual([])
+  signIn({ id: 'ali', role: 'salesman' }, ['second', 'shop'])
+  useSession.getState().setActiveShop('second')
+  await flushOutbox(cache)
+  expect(requests[0]!.headers['X-Shop-Id']).toBe('shop')
+})
+
+test('two tabs keep each other’s writes, and only one of them sends', async () => {
+  const otherTab = (ids: string[]) => {
+    const queue = ids.map((id) => ({ ...onDevice()[0], id, createdAt: '2025-01-01T00:00:00Z' }))
+    localStorage.setItem('veltora.outbox', JSON.stringify({ queue }))
+  }
+  const hear = () => window.dispatchEvent(new StorageEvent('storage', { key: 'veltora.outbox' }))
+  wait('a')
+  otherTab(['a', 'other'])
+  wait('b')
+  expect(onDevice().map(({ id }) => id)).toEqual(['a', 'other', 'b'])
+
+  // The other tab writes without having seen `b`, which was queued in the same moment.
+  otherTab(['a'])
+  hear()
+  expect(onDevice().map(({ id }) => id)).toEqual(['a', 'b'])
+  expect(outbox().queue).toEqual(onDevice())
+
+  const requests = serve(() => [200, {}])
+  localStorage.setItem('veltora.sending', String(Date.now() + 10_000))
+  await flushOutbox(cache)
+  expect(requests).toEqual([])
+  localStorage.setItem('veltora.sending', String(Date.now() - 1))
+  await flushOutbox(cache)
+  expect(requests).toHaveLength(2)
+})

@@ -1,0 +1,87 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, renderHook, waitFor } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { serve, signIn } from '../../testing/server.ts'
+import { cachePersister, queryCache, queryString, useInvalidateShop, useShopQuery } from './queries.ts'
+import { useSession } from './session.ts'
+
+const wrapper = ({ children }: { children: React.ReactNode }) => (
+  <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>
+)
+const saved = () => localStorage.getItem('veltora.cache')
+
+beforeEach(() => signIn())
+afterEach(() => {
+  vi.useRealTimers()
+  useSession.getState().logout()
+})
+
+test('a write refreshes the lists it names, or all of its shop', async () => {
+  const keys = [
+    ['shop', 'party', '1'],
+    ['shop', 'parties', {}],
+    ['other', 'party', '1'],
+  ]
+  const { result } = renderHook(useInvalidateShop, { wrapper })
+  const stale = async (...names: string[]) => {
+    for (const key of keys) queryCache.setQueryData(key, {})
+    await result.current(...names)
+    return keys
+      .filter((key) => queryCache.getQueryState(key)?.isInvalidated)
+      .map((key) => key.slice(0, 2).join(' '))
+  }
+  expect(await stale('party')).toEqual(['shop party'])
+  expect(await stale('parties')).toEqual(['shop parties'])
+  expect(await stale()).toEqual(['shop party', 'shop parties'])
+})
+
+test('each shop has its own answers, shown again at once on the way back', async () => {
+  signIn({}, ['shop', 'other'])
+  const requests = serve(({ headers }) => [200, `stock of ${headers['X-Shop-Id']}`])
+  const { result } = renderHook(() => useShopQuery<string>(['stock'], '/stock').data, { wrapper })
+  await waitFor(() => expect(result.current).toBe('stock of shop'))
+  act(() => useSession.getState().setActiveShop('other'))
+  expect(result.current).toBeUndefined()
+  await waitFor(() => expect(result.current).toBe('stock of other'))
+  act(() => useSession.getState().setActiveShop('shop'))
+  expect(result.current).toBe('stock of shop')
+  expect(requests).toHaveLength(2)
+})
+
+test('the next user finds nothing of the last one’s figures, neither on the page nor on the device', () => {
+  vi.useFakeTimers()
+  queryCache.setQueryData(['shop', 'profit'], 90_000)
+  vi.advanceTimersByTime(500)
+  expect(saved()).toContain('90000')
+
+  queryCache.setQueryData(['shop', 'profit'], 95_000)
+  useSession.getState().logout()
+  vi.advanceTimersByTime(1_000)
+  expect([saved(), queryCache.getQueryData(['shop', 'profit'])]).toEqual([null, undefined])
+})
+
+test.each([
+  { copy: 'a fresh copy', hours: 23, user: 'bilal', shown: 90_000 },
+  { copy: 'a copy of the day before', hours: 25, user: 'bilal', shown: undefined },
+  { copy: 'another user’s copy', hours: 1, user: 'ali', shown: undefined },
+])('a reloaded page opens with $copy: $shown', ({ hours, user, shown }) => {
+  vi.useFakeTimers()
+  queryCache.setQueryData(['shop', 'profit'], 90_000)
+  cachePersister.save()
+  const copy = saved()!
+  signIn({ id: user })
+  queryCache.clear()
+  localStorage.setItem('veltora.cache', copy)
+  vi.setSystemTime(Date.now() + hours * 3_600_000)
+  cachePersister.restore()
+  expect(queryCache.getQueryData(['shop', 'profit'])).toBe(shown)
+  // Shown at once, but read again by the first screen that uses it.
+  if (shown) expect(queryCache.getQueryState(['shop', 'profit'])?.isInvalidated).toBe(true)
+})
+
+test('an address carries only the filters that are set', () => {
+  expect(queryString({ q: 'a b&c', kind: '', city: null, days: 0, open: false })).toBe(
+    '?q=a+b%26c&days=0&open=false',
+  )
+  expect(queryString({ q: '', kind: undefined })).toBe('')
+})
