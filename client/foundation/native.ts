@@ -1,3 +1,5 @@
+import { toDataAddress } from './dataAddress.ts'
+
 /**
  * What the Android app lends to the pages that it shows, in plain calls over its plugins. The app puts its bridge on the
  * page before the first script runs, so there is nothing to load; in a browser the bridge is absent.
@@ -88,10 +90,4 @@ export const phoneBiometrics = {
 }
 
 /** The plugins take bytes as Base64 text: a data address without its head. */
-const toBase64 = (file: Blob) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''))
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(file)
-  })
+const toBase64 = async (file: Blob) => (await toDataAddress(file)).replace(/^[^,]*,/, '')

@@ -1,0 +1,41 @@
+import { Languages } from 'lucide-react'
+import { HelpButton } from '../kit/index.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { type DocumentLanguage, useDocumentLanguage } from './language.ts'
+
+const languages: { code: DocumentLanguage; name: string }[] = [
+  { code: 'en', name: 'English' },
+  { code: 'ur', name: 'اردو' },
+]
+
+/** The language of everything that is printed, saved or shared from now on. */
+export function DocLanguageToggle() {
+  const { pick, cls, dir } = useUiLanguage()
+  const { lang, set } = useDocumentLanguage()
+  return (
+    <div
+      role="group"
+      aria-label={pick('docLang.title')}
+      dir={dir}
+      className="flex flex-wrap items-center gap-2 rounded-control border border-line bg-surface py-1 ps-3 pe-1"
+    >
+      <Languages aria-hidden size={18} className="shrink-0 text-muted" />
+      <span className={`${cls('sm')} min-w-0 font-semibold`}>{pick('docLang.title')}</span>
+      <HelpButton term="picker.docLang" size="sm" />
+      <div dir="ltr" className="ms-auto flex gap-1">
+        {languages.map(({ code, name }) => (
+          <button
+            key={code}
+            type="button"
+            lang={code}
+            aria-pressed={code === lang}
+            onClick={() => set(code)}
+            className={`min-h-11 min-w-18 rounded-[calc(var(--corner)-4px)] px-3 font-semibold transition-colors ${code === 'ur' ? 'urdu text-[15px] leading-[1.7]' : 'text-[13px]'} ${code === lang ? 'bg-ink text-ground' : 'text-muted'}`}
+          >
+            {name}
+          </button>
+        ))}
+      </div>
+    </div>
+  )
+}

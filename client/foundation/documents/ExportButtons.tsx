@@ -1,0 +1,181 @@
+import { Download, FileSpreadsheet, FileText, type LucideIcon, Printer, Share2, Sheet } from 'lucide-react'
+import { useState } from 'react'
+import type { TextKey } from '../../texts/index.ts'
+import { BottomSheet, IconCaption } from '../kit/index.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { DocLanguageToggle } from './DocLanguageToggle.tsx'
+import { fetchDocumentFile } from './files.ts'
+import { withDocumentLanguage, withQuery } from './language.ts'
+import { makeDocumentPdf } from './pdf.ts'
+import { downloadFile, printDocument } from './print.ts'
+import { ShareNowButton, useDocumentShare } from './share.tsx'
+
+type Format = 'pdf' | 'xlsx' | 'csv'
+type Mode = 'download' | 'share'
+
+interface Props {
+  /** The list's or report's export path, with its own query. */
+  path: string
+  /** The file's name, without extension. */
+  name: string
+  formats?: Format[]
+  /** Small squares without captions. */
+  compact?: boolean
+}
+
+/** Takes a list or report out of the app: as a file, to someone else, or onto paper. */
+export function ExportButtons({ path, name, formats = ['pdf', 'xlsx', 'csv'], compact = false }: Props) {
+  const [mode, setMode] = useState<Mode | null>(null)
+  const share = useDocumentShare(name)
+  const open = (next: Mode) => {
+    share.reset()
+    setMode(next)
+  }
+
+  const pathOf = (format: Format) => withDocumentLanguage(withQuery(path, `format=${format}`))
+  const choose = (format: Format) => {
+    const address = pathOf(format)
+    const fileName = `${name}.${format}`
+    const [make, fallback] =
+      format === 'pdf'
+        ? [() => makeDocumentPdf(address, name), () => printDocument(address)]
+        : [() => fetchDocumentFile(address, fileName), () => downloadFile(address, fileName)]
+    share.run(format, mode ?? 'download', make, fallback)
+  }
+  const print = () => {
+    setMode(null)
+    // The sheet is gone, and with it the place to show a failure; the print window closes by itself.
+    printDocument(pathOf('pdf')).catch(() => {})
+  }
+
+  return (
+    <div className="no-print flex gap-2">
+      <OpenButton
+        icon={Download}
+        label="counter.download"
+        compact={compact}
+        onClick={() => open('download')}
+      />
+      <OpenButton
+        icon={Share2}
+        label="docShare.share"
+        compact={compact}
+        tone="text-emerald-deep bg-emerald-tint"
+        onClick={() => open('share')}
+      />
+      <BottomSheet
+        open={mode !== null}
+        onClose={() => setMode(null)}
+        title={mode === 'share' ? 'docShare.shareTitle' : 'counter.downloadTitle'}
+      >
+        <div className="space-y-3">
+          <DocLanguageToggle />
+          {choices
+            .filter(({ format }) => formats.includes(format))
+            .map(({ format, ...choice }) => (
+              <ExportChoice
+                key={format}
+                {...choice}
+                busy={share.busy === format}
+                disabled={share.busy !== null}
+                onClick={() => choose(format)}
+              />
+            ))}
+          {mode === 'download' && (
+            <ExportChoice
+              icon={Printer}
+              tone="bg-ground text-ink"
+              title="common.print"
+              hint="docShare.printHint"
+              disabled={share.busy !== null}
+              onClick={print}
+            />
+          )}
+          <ShareNowButton share={share} />
+        </div>
+      </BottomSheet>
+    </div>
+  )
+}
+
+const choices: { format: Format; icon: LucideIcon; tone: string; title: TextKey; hint: TextKey }[] = [
+  {
+    format: 'pdf',
+    icon: FileText,
+    tone: 'bg-payable-tint text-payable',
+    title: 'counter.pdf',
+    hint: 'counter.pdfHint',
+  },
+  {
+    format: 'xlsx',
+    icon: FileSpreadsheet,
+    tone: 'bg-emerald-tint text-emerald-deep',
+    title: 'counter.excel',
+    hint: 'counter.excelHint',
+  },
+  { format: 'csv', icon: Sheet, tone: 'bg-buy-tint text-buy', title: 'counter.csv', hint: 'counter.csvHint' },
+]
+
+interface OpenButtonProps {
+  icon: LucideIcon
+  label: TextKey
+  compact: boolean
+  tone?: string
+  onClick: () => void
+}
+
+function OpenButton({ icon: Icon, label, compact, tone = 'bg-surface text-ink', onClick }: OpenButtonProps) {
+  const { pick } = useUiLanguage()
+  return (
+    <button
+      type="button"
+      aria-label={pick(label)}
+      onClick={onClick}
+      className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line transition active:scale-95 ${compact ? 'size-10' : 'min-h-14 min-w-14 px-1.5 py-1'} ${tone}`}
+    >
+      <Icon aria-hidden size={20} />
+      {!compact && <IconCaption k={label} />}
+    </button>
+  )
+}
+
+interface ChoiceProps {
+  icon: LucideIcon
+  /** Classes for the ground and colour of the icon's square. */
+  tone: string
+  title: TextKey
+  hint: TextKey
+  /** Its own action is under way. */
+  busy?: boolean
+  disabled?: boolean
+  onClick: () => void
+}
+
+export function ExportChoice({
+  icon: Icon,
+  tone,
+  title,
+  hint,
+  busy = false,
+  disabled = false,
+  onClick,
+}: ChoiceProps) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <button
+      type="button"
+      disabled={disabled}
+      aria-busy={busy || undefined}
+      onClick={onClick}
+      className="flex min-h-18 w-full items-center gap-3 rounded-card border border-line bg-surface px-3 py-2 text-start transition active:scale-[0.985] disabled:scale-100 disabled:opacity-50"
+    >
+      <span className={`flex size-12 shrink-0 items-center justify-center rounded-control ${tone}`}>
+        <Icon aria-hidden size={24} />
+      </span>
+      <span className="min-w-0">
+        <span className={`block ${cls('lg')} leading-snug font-bold`}>{pick(title)}</span>
+        <span className={`block ${cls('sm')} text-muted`}>{pick(busy ? 'docShare.making' : hint)}</span>
+      </span>
+    </button>
+  )
+}

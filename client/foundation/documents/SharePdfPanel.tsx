@@ -1,0 +1,50 @@
+import { Download, Share2 } from 'lucide-react'
+import { Button } from '../kit/index.ts'
+import { DocLanguageToggle } from './DocLanguageToggle.tsx'
+import { makeDocumentPdf } from './pdf.ts'
+import { printDocument } from './print.ts'
+import { ShareNowButton, useDocumentShare } from './share.tsx'
+
+interface Props {
+  path: string
+  /** The file's name, without extension. */
+  name: string
+  /** What the share sheet says. */
+  title: string
+  /** Whether the document's language can be chosen here. */
+  picker?: boolean
+}
+
+/** A receipt, sticker or sheet as a PDF: to keep, or to send. */
+export function SharePdfPanel({ path, name, title, picker = true }: Props) {
+  const share = useDocumentShare(title)
+  const make = () => makeDocumentPdf(path, name)
+  return (
+    <div className="space-y-3">
+      {picker && <DocLanguageToggle />}
+      <div className="flex gap-2">
+        <Button
+          type="button"
+          variant="secondary"
+          size="md"
+          className="flex-1 basis-0"
+          text={share.busy === 'dl' ? 'docShare.making' : 'docShare.downloadPdf'}
+          icon={<Download aria-hidden size={20} className="shrink-0" />}
+          disabled={Boolean(share.busy)}
+          onClick={() => share.run('dl', 'download', make, () => printDocument(path))}
+        />
+        <Button
+          type="button"
+          variant="secondary"
+          size="md"
+          className="flex-1 basis-0 border-emerald"
+          text={share.busy === 'sh' ? 'docShare.making' : 'docShare.sharePdf'}
+          icon={<Share2 aria-hidden size={20} className="shrink-0" />}
+          disabled={Boolean(share.busy)}
+          onClick={() => share.run('sh', 'share', make)}
+        />
+      </div>
+      <ShareNowButton share={share} />
+    </div>
+  )
+}

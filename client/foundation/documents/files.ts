@@ -1,0 +1,63 @@
+import { fetchWithSession } from '../connection/requests.ts'
+import { isNativeApp, saveInDocuments, shareFromPhone } from '../native.ts'
+
+export interface DocumentFile {
+  blob: Blob
+  /** With its extension. */
+  name: string
+}
+
+/** A file that the server makes, under the name that the server gives it. */
+export async function fetchDocumentFile(path: string, defaultName: string): Promise<DocumentFile> {
+  const answer = await fetchWithSession(path)
+  const [, name] = /filename="([^"]+)"/.exec(answer.headers.get('content-disposition') ?? '') ?? []
+  return { blob: await answer.blob(), name: name ?? defaultName }
+}
+
+/** Where a file went: the phone's Documents folder, or the browser's downloads. */
+export async function saveDocumentFile(file: DocumentFile): Promise<'documents' | 'downloads'> {
+  if (isNativeApp()) {
+    await saveInDocuments(file.blob, file.name)
+    return 'documents'
+  }
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(file.blob)
+  link.download = file.name
+  link.hidden = true
+  document.body.append(link)
+  link.click()
+  link.remove()
+  // The browser reads the file after the click.
+  setTimeout(() => URL.revokeObjectURL(link.href), 4000)
+  return 'downloads'
+}
+
+/**
+ * Opens the share sheet. `cancelled`: the user closed it again; `saved`: this browser can't share files, so the file was
+ * downloaded. Browsers refuse with a `NotAllowedError` when the tap that asked for it was too long ago.
+ */
+export async function shareDocumentFile(
+  file: DocumentFile,
+  title: string,
+): Promise<'shared' | 'cancelled' | 'saved'> {
+  try {
+    if (isNativeApp()) {
+      await shareFromPhone(file.blob, file.name, title)
+      return 'shared'
+    }
+    const type = file.blob.type || 'application/octet-stream'
+    const content = { title, files: [new File([file.blob], file.name, { type })] }
+    if (navigator.canShare?.(content)) {
+      await navigator.share(content)
+      return 'shared'
+    }
+  } catch (error) {
+    if (isCancelled(error)) return 'cancelled'
+    throw error
+  }
+  await saveDocumentFile(file)
+  return 'saved'
+}
+
+const isCancelled = (error: unknown) =>
+  error instanceof Error && (error.name === 'AbortError' || /cancel/i.test(error.message))

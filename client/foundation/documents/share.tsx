@@ -1,0 +1,96 @@
+import { Share2 } from 'lucide-react'
+import { useState } from 'react'
+import { Alert, Button, ErrorNote } from '../kit/index.ts'
+import { isNativeApp } from '../native.ts'
+import { type DocumentFile, saveDocumentFile, shareDocumentFile } from './files.ts'
+
+type Outcome = 'documents' | 'downloads' | 'savedInstead'
+
+export interface DocumentShare {
+  /** The tag of the action under way. */
+  busy: string | null
+  error: unknown
+  done: Outcome | null
+  /** A finished file that the browser shares only after a fresh tap. */
+  ready: DocumentFile | null
+  /** Makes a file, then saves or shares it. `fallback` is the Android app's way out when it can't be saved. */
+  run(
+    tag: string,
+    mode: 'download' | 'share',
+    make: () => Promise<DocumentFile>,
+    fallback?: () => Promise<unknown>,
+  ): Promise<void>
+  share(file: DocumentFile): Promise<void>
+  reset(): void
+}
+
+/** What a group of download and share buttons is doing, and how its last action ended. */
+export function useDocumentShare(title: string): DocumentShare {
+  const [busy, setBusy] = useState<string | null>(null)
+  const [error, setError] = useState<unknown>(null)
+  const [done, setDone] = useState<Outcome | null>(null)
+  const [ready, setReady] = useState<DocumentFile | null>(null)
+
+  const reset = () => {
+    setError(null)
+    setDone(null)
+    setReady(null)
+  }
+
+  const share = async (file: DocumentFile) => {
+    try {
+      const result = await shareDocumentFile(file, title)
+      // Whoever closed the share sheet by mistake taps again; nothing has to be made anew.
+      if (result !== 'cancelled') setReady(null)
+      if (result === 'saved') setDone('savedInstead')
+    } catch (failure) {
+      const needsFreshTap = failure instanceof Error && failure.name === 'NotAllowedError'
+      if (!needsFreshTap) throw failure
+      setReady(file)
+    }
+  }
+
+  const save = async (file: DocumentFile, fallback?: () => Promise<unknown>) => {
+    try {
+      setDone(await saveDocumentFile(file))
+    } catch (failure) {
+      if (!fallback || !isNativeApp()) throw failure
+      await fallback()
+    }
+  }
+
+  const run: DocumentShare['run'] = async (tag, mode, make, fallback) => {
+    reset()
+    setBusy(tag)
+    try {
+      const file = await make()
+      await (mode === 'share' ? share(file) : save(file, fallback))
+    } catch (failure) {
+      setError(failure)
+    } finally {
+      setBusy(null)
+    }
+  }
+
+  return { busy, error, done, ready, run, share: (file) => share(file).catch(setError), reset }
+}
+
+/** How the last action ended: a file that waits for a tap, where it was saved, or why it failed. */
+export function ShareNowButton({ share }: { share: DocumentShare }) {
+  const { ready, done, error } = share
+  return (
+    <>
+      {ready && (
+        <Button
+          type="button"
+          full
+          text="docShare.shareNow"
+          icon={<Share2 aria-hidden size={20} />}
+          onClick={() => share.share(ready)}
+        />
+      )}
+      {done && <Alert kind={done === 'savedInstead' ? 'info' : 'success'} text={`docShare.${done}`} />}
+      <ErrorNote error={error} />
+    </>
+  )
+}
