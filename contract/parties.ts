@@ -1,6 +1,5 @@
 import { z } from 'zod'
 import type { EntryType } from './books.ts'
-import type { Day } from './days.ts'
 import { dayNotAfterToday, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
 import type { Rupees } from './money.ts'
 

@@ -1,6 +1,7 @@
 import { z } from 'zod'
+import { entryTypes } from './books.ts'
 import type { Day } from './days.ts'
-import { day, dayNotAfterToday, id, optionalText, reason, rupees, rupeesAboveZero, text } from './fields.ts'
+import { day, dayNotAfterToday, id, optionalText, reason, rupeesAboveZero, text } from './fields.ts'
 import type { Rupees } from './money.ts'
 
 /** How money that is not cash moved. Cash carries no details. */
@@ -33,13 +34,9 @@ export type PaymentMethod = 'cash' | PaymentDetails['method']
 /** `in`: received from the party, `out`: paid to it. */
 export type Direction = 'in' | 'out'
 
-/** What money can be set against: a document on which somebody still owes. Bills join with the trade. */
-export const debtTypes = ['opening_balance', 'invoice', 'purchase'] as const
-export type DebtType = (typeof debtTypes)[number]
-
 /** The part of a payment that is meant for one document, or for one phone of it. */
 export const Allocation = z.object({
-  document_type: z.enum(debtTypes),
+  document_type: z.enum(entryTypes),
   document_id: id,
   device_id: id.nullish(),
   amount: rupeesAboveZero,

@@ -105,3 +105,16 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     close: () => pool.end(),
   }
 }
+
+/** Deletes rows that nothing refers to. Answers false, and leaves them, when a record of any subject still does. */
+export async function removeUnused(tx: Transaction, query: Sql): Promise<boolean> {
+  await tx.run(sql`savepoint removal`)
+  try {
+    await tx.run(query)
+    return true
+  } catch (error) {
+    if ((error as { code?: string }).code !== '23503') throw error
+    await tx.run(sql`rollback to savepoint removal`)
+    return false
+  }
+}

@@ -1,0 +1,140 @@
+-- The books: whom the shop deals with, where its money is, and the one ledger through which both move.
+
+create table party (
+  shop_id uuid not null references shop (id),
+  id uuid not null default gen_random_uuid(),
+  name text not null check (name <> ''),
+  name_ur text,
+  phone text,
+  whatsapp text,
+  cnic text,
+  city text,
+  address text,
+  notes text,
+  kinds text[] not null check (cardinality(kinds) > 0 and kinds <@ array['customer', 'supplier', 'shop', 'technician']),
+  wholesale boolean not null default false,
+  -- Only the books write these two. Above 0 the party owes the shop.
+  balance_paisa bigint not null default 0,
+  last_entry_on date,
+  -- Added or last dealt with: lists begin with the latest.
+  dealt_at timestamptz not null default now(),
+  created_at timestamptz not null default now(),
+  -- Gone from lists and pickers; old bills still name it.
+  hidden_at timestamptz,
+  -- What a typed number is looked for in.
+  digits text not null generated always as (
+    regexp_replace(coalesce(phone, '') || ' ' || coalesce(whatsapp, '') || ' ' || coalesce(cnic, ''), '[^0-9 ]', '', 'g')
+  ) stored,
+  primary key (shop_id, id)
+);
+create unique index party_phone on party (shop_id, phone) where hidden_at is null;
+
+create table cash_account (
+  shop_id uuid not null references shop (id),
+  id uuid not null default gen_random_uuid(),
+  kind text not null check (kind in ('cash', 'bank', 'easypaisa', 'jazzcash', 'cheque', 'remittance')),
+  name text not null check (name <> ''),
+  name_ur text,
+  account_no text,
+  is_default boolean not null default false,
+  -- The day on which its opening balance counts.
+  opened_on date not null,
+  opening_paisa bigint not null default 0,
+  -- Only the books write it.
+  balance_paisa bigint not null default 0,
+  created_at timestamptz not null default now(),
+  hidden_at timestamptz,
+  primary key (shop_id, id)
+);
+create unique index cash_account_default on cash_account (shop_id) where is_default;
+
+create table journal_entry (
+  shop_id uuid not null references shop (id),
+  id uuid not null default gen_random_uuid(),
+  type text not null check (type in (
+    'invoice', 'purchase', 'payment', 'lending', 'repair', 'loan', 'branch_transfer', 'opening_stock', 'opening_balance',
+    'expense', 'sale_return', 'purchase_return', 'transfer', 'other',
+    'invoice_void', 'purchase_void', 'sale_return_void', 'purchase_return_void'
+  )),
+  -- The shop's day on which it counts, and the moment on that day.
+  day date not null,
+  at timestamptz not null,
+  -- The bill, payment or other record that it books. One record may have several entries.
+  document_id uuid not null,
+  document_no text,
+  party_id uuid,
+  memo text,
+  user_id uuid not null references app_user (id),
+  -- An undone entry and the one that undoes it name each other. `edit`: a corrected entry took its place.
+  reverses_id uuid,
+  reversed_by_id uuid,
+  cause text check (cause in ('delete', 'edit')),
+  reason text,
+  reversed boolean not null generated always as (reverses_id is not null or reversed_by_id is not null) stored,
+  primary key (shop_id, id),
+  foreign key (shop_id, party_id) references party (shop_id, id),
+  foreign key (shop_id, reverses_id) references journal_entry (shop_id, id),
+  foreign key (shop_id, reversed_by_id) references journal_entry (shop_id, id),
+  check ((reverses_id is null) = (cause is null))
+);
+create index journal_entry_document on journal_entry (shop_id, document_id);
+create index journal_entry_type on journal_entry (shop_id, type, day);
+
+create table journal_line (
+  shop_id uuid not null,
+  entry_id uuid not null,
+  -- Counts up with every line of the server: the order in which lines of one day were written.
+  id bigint not null generated always as identity,
+  day date not null,
+  account text not null check (account in (
+    'cash', 'people', 'inventory', 'tax_payable', 'suspense', 'opening_cash', 'equity', 'owner_drawing',
+    'sales', 'discounts', 'repair_income', 'other_income', 'cogs', 'purchases', 'branch_transfer'
+  ) or account like 'expense:_%'),
+  cash_account_id uuid,
+  money_reason text check (replace(money_reason, 'reversal_of_', '') in (
+    'sales_now', 'udhaar_received', 'repairs', 'borrowed', 'transfer_in', 'refund_from_supplier', 'opening', 'other_in',
+    'stock_now', 'refunds', 'expenses', 'paid_to_people', 'lent', 'transfer_out', 'repair_parts', 'other_out'
+  )),
+  party_id uuid,
+  khata_movement text check (khata_movement in (
+    'udhaar_given', 'received', 'sale_returns', 'udhaar_taken', 'paid', 'purchase_returns', 'lent', 'borrowed', 'repairs', 'other'
+  )),
+  debit_paisa bigint not null default 0 check (debit_paisa >= 0),
+  credit_paisa bigint not null default 0 check (credit_paisa >= 0),
+  primary key (shop_id, entry_id, id),
+  foreign key (shop_id, entry_id) references journal_entry (shop_id, id),
+  foreign key (shop_id, cash_account_id) references cash_account (shop_id, id),
+  foreign key (shop_id, party_id) references party (shop_id, id),
+  check ((debit_paisa = 0) <> (credit_paisa = 0)),
+  check ((account = 'cash') = (cash_account_id is not null) and (account = 'cash') = (money_reason is not null)),
+  check ((account = 'people') = (party_id is not null) and (account = 'people') = (khata_movement is not null))
+);
+-- Each line stands in one of the three: a money account's book, a khata, or another account of the ledger.
+create index journal_line_cash on journal_line (shop_id, cash_account_id, day, id) where cash_account_id is not null;
+create index journal_line_khata on journal_line (shop_id, party_id, day, id) where party_id is not null;
+create index journal_line_account on journal_line (shop_id, account, day, id) where cash_account_id is null and party_id is null;
+
+-- An entry's lines are written by one statement, and it fails unless they balance.
+create function refuse_unbalanced() returns trigger language plpgsql as $$
+declare
+  wrong uuid;
+begin
+  select entry_id into wrong from added group by entry_id having sum(debit_paisa) <> sum(credit_paisa) limit 1;
+  if found then
+    raise exception 'The ledger entry % does not balance', wrong;
+  end if;
+  return null;
+end $$;
+create trigger journal_line_balances after insert on journal_line
+  referencing new table as added for each statement execute function refuse_unbalanced();
+
+-- The ledger only grows. An entry may still learn which later one undid it.
+create function refuse_change() returns trigger language plpgsql as $$
+begin
+  raise exception 'The ledger is never changed: post a further entry';
+end $$;
+create trigger journal_line_stays before update or delete on journal_line
+  for each statement execute function refuse_change();
+create trigger journal_entry_stays before delete or update of
+  shop_id, id, type, day, at, document_id, document_no, party_id, memo, user_id, reverses_id, cause, reason on journal_entry
+  for each statement execute function refuse_change();

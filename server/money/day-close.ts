@@ -1,0 +1,51 @@
+import { type DayClose, type DayClosePreview, DayCloseRequest } from '../../contract/expenses.ts'
+import { toPaisa, toRupees } from '../../contract/money.ts'
+import { sumMoney } from '../books/cash-accounts.ts'
+import { note } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database.ts'
+import { Refusal } from '../core/refusal.ts'
+import { type Asker, everyone, subject } from '../core/requests.ts'
+
+/** At closing time the cash in the drawers is counted and kept beside what the books expect. Nothing is booked. */
+export const dayClose = subject((on) => {
+  on.get('/expenses/day-close/preview', { who: everyone }, async (tx, asker): Promise<DayClosePreview> => {
+    const closed = await tx.find(
+      sql`select 1 as closed from day_close where shop_id = ${asker.shop} and day = ${asker.day}`,
+    )
+    const drawers = await readDrawers(tx, asker)
+    return {
+      opening: toRupees(drawers.opening_paisa),
+      cash_in: toRupees(drawers.in_paisa),
+      cash_out: toRupees(drawers.out_paisa),
+      expected: toRupees(drawers.balance_paisa),
+      closed: Boolean(closed),
+    }
+  })
+  on.post('/expenses/day-close', { who: everyone, body: DayCloseRequest, once: true }, closeDay)
+})
+
+async function readDrawers(tx: Transaction, asker: Asker) {
+  const drawers = (await sumMoney(tx, asker.shop, asker.day)).find((sums) => sums.is_drawer)
+  const { balance_paisa, in_paisa, out_paisa } = drawers ?? { balance_paisa: 0, in_paisa: 0, out_paisa: 0 }
+  return { balance_paisa, in_paisa, out_paisa, opening_paisa: balance_paisa - in_paisa + out_paisa }
+}
+
+async function closeDay(tx: Transaction, asker: Asker, request: { counted: number }): Promise<DayClose> {
+  const { balance_paisa: expected, opening_paisa, in_paisa, out_paisa } = await readDrawers(tx, asker)
+  const counted = toPaisa(request.counted)
+  const saved = await tx.run(sql`
+    insert into day_close (shop_id, day, opening_paisa, in_paisa, out_paisa, counted_paisa, user_id)
+    values (${asker.shop}, ${asker.day}, ${opening_paisa}, ${in_paisa}, ${out_paisa}, ${counted}, ${asker.user.id})
+    on conflict do nothing`)
+  if (!saved) throw new Refusal('day_closed')
+  await note(tx, asker, { action: 'create', entity: 'day_close', ref: asker.day, amountPaisa: counted })
+  return {
+    date: asker.day,
+    opening: toRupees(opening_paisa),
+    cash_in: toRupees(in_paisa),
+    cash_out: toRupees(out_paisa),
+    expected: toRupees(expected),
+    counted: request.counted,
+    difference: toRupees(counted - expected),
+  }
+}

@@ -1,0 +1,120 @@
+import type { Day } from '../../contract/days.ts'
+import type { Paisa } from '../../contract/money.ts'
+import type { Direction } from '../../contract/payments.ts'
+import { sql, type Transaction } from '../core/database.ts'
+
+/**
+ * What is still owed on documents, and the payments that pay it. Whoever saves a document on which somebody owes
+ * opens a debt for it; payments find it there. The caller holds the party (`lockParty`): two tills must not pay
+ * the same debt.
+ */
+export interface Debt {
+  document_id: string
+  document_no: string
+  /** What is still owed. */
+  open_paisa: Paisa
+}
+
+export interface NewDebt {
+  type: 'opening_balance' | 'invoice' | 'purchase'
+  document: { id: string; no: string }
+  party: string
+  /** The payments that settle it: `in` when the party owes, `out` when the shop does. */
+  direction: Direction
+  day: Day
+  amount_paisa: Paisa
+}
+
+export const openDebt = (tx: Transaction, shop: string, debt: NewDebt) =>
+  tx.run(sql`
+    insert into debt (shop_id, document_type, document_id, document_no, party_id, direction, day, amount_paisa)
+    values (${shop}, ${debt.type}, ${debt.document.id}, ${debt.document.no}, ${debt.party}, ${debt.direction}, ${debt.day},
+      ${debt.amount_paisa})`)
+
+/** Takes back a debt whose document was undone. The money that paid it is free again. */
+export async function closeDebt(tx: Transaction, shop: string, document: string) {
+  await tx.run(sql`delete from allocation where shop_id = ${shop} and document_id = ${document}`)
+  await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${document}`)
+}
+
+/** Old balances first, then bills by their day: the order in which money pays them. */
+export const listOpenDebts = (tx: Transaction, shop: string, party: string, direction: Direction) =>
+  tx.list<Debt>(sql`
+    select document_id, document_no, amount_paisa - settled_paisa as open_paisa from debt
+    where shop_id = ${shop} and party_id = ${party} and direction = ${direction} and settled_paisa < amount_paisa
+    order by document_type = 'opening_balance' desc, day, created_at, document_id`)
+
+/** Money set against one document, or against one phone of it. */
+export interface Share {
+  document_id: string
+  document_no: string
+  device_id?: string | null
+  amount_paisa: Paisa
+}
+
+export function payOldestFirst(amount: Paisa, debts: Debt[]): Share[] {
+  return payAsAsked(
+    amount,
+    debts.map(({ document_id, open_paisa }) => ({ document_id, amount_paisa: open_paisa })),
+    debts,
+  )
+}
+
+/**
+ * Each document takes what was meant for it, but never more than it still owes: a payment that waited on a phone
+ * may find its bill paid or deleted. The rest is not spread over others.
+ */
+export function payAsAsked(amount: Paisa, asked: Omit<Share, 'document_no'>[], debts: Debt[]): Share[] {
+  const open = new Map(debts.map((debt) => [debt.document_id, debt.open_paisa]))
+  const numbers = new Map(debts.map((debt) => [debt.document_id, debt.document_no]))
+  const shares: Share[] = []
+  let left = amount
+  for (const wish of asked) {
+    const share = Math.min(left, wish.amount_paisa, open.get(wish.document_id) ?? 0)
+    if (share <= 0) continue
+    shares.push({ ...wish, document_no: numbers.get(wish.document_id) ?? '', amount_paisa: share })
+    open.set(wish.document_id, (open.get(wish.document_id) ?? 0) - share)
+    left -= share
+  }
+  return shares
+}
+
+/** Saves what a payment pays. `adjusted`: free money that was set against the documents later. */
+export async function allocate(
+  tx: Transaction,
+  shop: string,
+  payment: string,
+  shares: Share[],
+  adjusted: boolean,
+) {
+  for (const share of shares) {
+    await tx.run(sql`
+      insert into allocation (shop_id, payment_id, document_id, device_id, amount_paisa, adjusted)
+      values (${shop}, ${payment}, ${share.document_id}, ${share.device_id ?? null}, ${share.amount_paisa}, ${adjusted})`)
+    await tx.run(sql`
+      update debt set settled_paisa = settled_paisa + ${share.amount_paisa}
+      where shop_id = ${shop} and document_id = ${share.document_id}`)
+  }
+}
+
+export interface Allocated extends Share {
+  adjusted: boolean
+}
+
+export const listAllocations = (tx: Transaction, shop: string, payment: string) =>
+  tx.list<Allocated>(sql`
+    select document_id, document_no, device_id, allocation.amount_paisa, adjusted
+    from allocation join debt using (shop_id, document_id)
+    where shop_id = ${shop} and payment_id = ${payment}
+    order by allocation.id`)
+
+/** Takes a payment away from everything it paid: those documents owe again. */
+export async function release(tx: Transaction, shop: string, payment: string) {
+  await tx.run(sql`
+    with released as (
+      delete from allocation where shop_id = ${shop} and payment_id = ${payment} returning document_id, amount_paisa
+    ),
+    per_debt as (select document_id, sum(amount_paisa) as paisa from released group by document_id)
+    update debt set settled_paisa = settled_paisa - per_debt.paisa
+    from per_debt where shop_id = ${shop} and debt.document_id = per_debt.document_id`)
+}

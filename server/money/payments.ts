@@ -1,0 +1,268 @@
+import type { Day } from '../../contract/days.ts'
+import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
+import {
+  type Direction,
+  type Payment,
+  PaymentCorrection,
+  type PaymentDetails,
+  PaymentRequest,
+  type PaymentResult,
+  ReasonRequest,
+} from '../../contract/payments.ts'
+import { accountFor } from '../books/cash-accounts.ts'
+import { type Khata, lockParty } from '../books/khata.ts'
+import { credit, debit, post, reverse } from '../books/ledger.ts'
+import { note } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database.ts'
+import { nextNumber } from '../core/numbers.ts'
+import { Refusal } from '../core/refusal.ts'
+import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
+import {
+  allocate,
+  listAllocations,
+  listOpenDebts,
+  payAsAsked,
+  payOldestFirst,
+  release,
+  type Share,
+} from './debts.ts'
+import { recountLending } from './lending.ts'
+import { thankForPayment } from './reminders.ts'
+
+export const payments = subject((on) => {
+  on.get('/payments', { who: everyone }, (tx, asker) => listPayments(tx, asker.shop))
+  on.post('/payments', { who: everyone, body: PaymentRequest, once: true }, takePayment)
+  on.put('/payments/:id', { who: ownerOrManager, body: PaymentCorrection, once: true }, correctPayment)
+  on.post('/payments/:id/void', { who: ownerOrManager, body: ReasonRequest, once: true }, voidPayment)
+})
+
+/** Books money received from a party or paid to it, and sets it against what is owed in that direction. */
+export async function takePayment(
+  tx: Transaction,
+  asker: Asker,
+  request: ReturnType<typeof PaymentRequest.parse>,
+): Promise<PaymentResult> {
+  // Held before its debts are read, or two tills taking money at once would pay the same debt twice.
+  const party = await lockParty(tx, asker.shop, request.party_id)
+  const amount = toPaisa(request.amount)
+  const isLending = request.purpose === 'lending'
+
+  const debts = await listOpenDebts(tx, asker.shop, party.id, request.direction)
+  const asked = request.allocations?.map((wish) => ({ ...wish, amount_paisa: toPaisa(wish.amount) }))
+  const shares = isLending ? [] : asked ? payAsAsked(amount, asked, debts) : payOldestFirst(amount, debts)
+
+  const account = await accountFor(tx, asker.shop, asker.day, request.payment)
+  const payment = await bookPayment(tx, asker, party, {
+    direction: request.direction,
+    is_lending: isLending,
+    amount_paisa: amount,
+    day: asker.day,
+    details: request.payment ?? null,
+    cash_account_id: account.id,
+    notes: request.notes,
+    due_on: isLending ? (request.due_date ?? null) : null,
+  })
+  await allocate(tx, asker.shop, payment.id, shares, false)
+  if (isLending) await recountLending(tx, asker.shop, party.id)
+  await note(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amountPaisa: amount })
+
+  const result = {
+    id: payment.id,
+    no: payment.no,
+    amount: toRupees(amount),
+    allocations: sumByDocument(shares),
+    unallocated: toRupees(isLending ? 0 : keptAsAdvance(request.direction, amount, party, debts, shares)),
+    party_balance_after: toRupees(party.balance_paisa + (request.direction === 'out' ? amount : -amount)),
+  }
+  if (request.direction === 'in') await thankForPayment(tx, asker.shop, party, result)
+  return result
+}
+
+const sum = (rows: { amount_paisa: Paisa }[]) => rows.reduce((total, row) => total + row.amount_paisa, 0)
+
+/** What neither paid a document nor the rest of the khata, such as a repair or len-den. */
+function keptAsAdvance(
+  direction: Direction,
+  amount: Paisa,
+  party: Khata,
+  debts: { open_paisa: Paisa }[],
+  shares: Share[],
+): Paisa {
+  const owed = direction === 'in' ? party.balance_paisa : -party.balance_paisa
+  const beyondDocuments = owed - debts.reduce((total, debt) => total + debt.open_paisa, 0)
+  return Math.max(0, amount - sum(shares) - Math.max(0, beyondDocuments))
+}
+
+function sumByDocument(shares: Share[]): PaymentResult['allocations'] {
+  const documents = new Map<string, Share>()
+  for (const share of shares) {
+    const known = documents.get(share.document_id)
+    documents.set(share.document_id, {
+      ...share,
+      amount_paisa: share.amount_paisa + (known?.amount_paisa ?? 0),
+    })
+  }
+  return [...documents.values()].map(({ document_id, document_no, amount_paisa }) => ({
+    document_id,
+    document_no,
+    amount: toRupees(amount_paisa),
+  }))
+}
+
+interface PaymentRecord {
+  direction: Direction
+  is_lending: boolean
+  amount_paisa: Paisa
+  day: Day
+  details: PaymentDetails | null
+  cash_account_id: string
+  notes: string | null
+  due_on: Day | null
+}
+
+/** Saves a payment and moves its account and the khata. What it pays is the caller's to say. */
+async function bookPayment(
+  tx: Transaction,
+  asker: Asker,
+  party: Khata,
+  payment: PaymentRecord & { replaces_id?: string },
+) {
+  const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
+  const { id } = await tx.one<{ id: string }>(sql`
+    insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, method, details, cash_account_id,
+      notes, due_on, user_id, replaces_id)
+    values (${asker.shop}, ${no}, ${party.id}, ${payment.direction}, ${payment.is_lending}, ${payment.amount_paisa},
+      ${payment.day}, ${payment.details?.method ?? 'cash'}, ${payment.details && JSON.stringify(payment.details)},
+      ${payment.cash_account_id}, ${payment.notes}, ${payment.due_on}, ${asker.user.id}, ${payment.replaces_id ?? null})
+    returning id`)
+  const { amount_paisa: amount, is_lending, cash_account_id: cash } = payment
+  await post(
+    tx,
+    asker,
+    {
+      type: is_lending ? 'lending' : 'payment',
+      document: { id, no },
+      day: payment.day,
+      party: party.id,
+      memo: payment.notes,
+    },
+    payment.direction === 'in'
+      ? [
+          debit({ cash, reason: is_lending ? 'borrowed' : 'udhaar_received' }, amount),
+          credit({ party: party.id, movement: is_lending ? 'borrowed' : 'received' }, amount),
+        ]
+      : [
+          debit({ party: party.id, movement: is_lending ? 'lent' : 'paid' }, amount),
+          credit({ cash, reason: is_lending ? 'lent' : 'paid_to_people' }, amount),
+        ],
+  )
+  return { id, no }
+}
+
+/** The old entry is deleted and a corrected one takes its place, for the same documents up to the new amount. */
+async function correctPayment(
+  tx: Transaction,
+  asker: Asker,
+  { id, ...correction }: ReturnType<typeof PaymentCorrection.parse> & { id: string },
+) {
+  const { party, payment } = await lockPayment(tx, asker.shop, id)
+  const before = await listAllocations(tx, asker.shop, id)
+  await takeBack(tx, asker, payment, { cause: 'edit', reason: correction.reason })
+
+  const amount = toPaisa(correction.amount)
+  const corrected = await bookPayment(tx, asker, party, {
+    ...payment,
+    amount_paisa: amount,
+    day: correction.date ?? payment.day,
+    notes: correction.notes,
+    due_on: payment.is_lending ? (correction.due_date ?? null) : null,
+    replaces_id: id,
+  })
+  // First each document's share of before, then what a raised amount still pays of them.
+  const wishes = [...before, ...before.map((share) => ({ ...share, amount_paisa: amount }))]
+  const debts = await listOpenDebts(tx, asker.shop, party.id, payment.direction)
+  const shares = payAsAsked(amount, wishes, debts)
+  await allocate(
+    tx,
+    asker.shop,
+    corrected.id,
+    shares,
+    before.some((share) => share.adjusted),
+  )
+  if (payment.is_lending) await recountLending(tx, asker.shop, party.id)
+  await note(tx, asker, { action: 'update', entity: 'payment', ref: corrected.no, amountPaisa: amount })
+  return readPayment(tx, asker.shop, corrected.id)
+}
+
+async function voidPayment(tx: Transaction, asker: Asker, { id, reason }: { id: string; reason: string }) {
+  const { party, payment } = await lockPayment(tx, asker.shop, id)
+  await takeBack(tx, asker, payment, { cause: 'delete', reason })
+  if (payment.is_lending) await recountLending(tx, asker.shop, party.id)
+  await note(tx, asker, {
+    action: 'void',
+    entity: 'payment',
+    ref: payment.no,
+    amountPaisa: payment.amount_paisa,
+  })
+}
+
+type StoredPayment = PaymentRecord & { id: string; no: string; voided_at: Date | null }
+
+/** A live payment, its party held: nobody else can change either until the transaction ends. */
+async function lockPayment(
+  tx: Transaction,
+  shop: string,
+  id: string,
+): Promise<{ party: Khata; payment: StoredPayment }> {
+  const found = await tx.find<{ party_id: string }>(
+    sql`select party_id from payment where shop_id = ${shop} and id = ${id}`,
+  )
+  if (!found) throw new Refusal('not_found')
+  const party = await lockParty(tx, shop, found.party_id)
+  const payment = await tx.one<StoredPayment>(sql`
+    select id, no, direction, is_lending, amount_paisa, day, details, cash_account_id, notes, due_on, voided_at
+    from payment where shop_id = ${shop} and id = ${id}`)
+  if (payment.voided_at) throw new Refusal('already_voided')
+  return { party, payment }
+}
+
+/** What the payment paid is owed again, its money is back where it was, and it stays as deleted. */
+async function takeBack(
+  tx: Transaction,
+  asker: Asker,
+  payment: StoredPayment,
+  why: { cause: 'delete' | 'edit'; reason: string },
+) {
+  await release(tx, asker.shop, payment.id)
+  await reverse(tx, asker, payment.id, why)
+  await tx.run(sql`
+    update payment set voided_at = now(), voided_by = ${asker.user.id}, void_reason = ${why.reason}, open_paisa = 0
+    where shop_id = ${asker.shop} and id = ${payment.id}`)
+}
+
+// A phone can neither load nor show more. Older ones stand in their party's khata and in the exports.
+const longestList = 1000
+
+const listPayments = async (tx: Transaction, shop: string): Promise<Payment[]> =>
+  (
+    await tx.list<PaymentRow>(sql`
+    ${selectPayments} where payment.shop_id = ${shop}
+    order by payment.day desc, payment.created_at desc limit ${longestList}`)
+  ).map(toPayment)
+
+const readPayment = async (tx: Transaction, shop: string, id: string): Promise<Payment> =>
+  toPayment(
+    await tx.one<PaymentRow>(sql`${selectPayments} where payment.shop_id = ${shop} and payment.id = ${id}`),
+  )
+
+const selectPayments = sql`
+  select payment.id, no, party_id, party.name as party_name, day as date, method,
+    case when voided_at is null then 'posted' else 'voided' end as status, direction, amount_paisa,
+    case when is_lending then 'lending' end as purpose, payment.notes, due_on as due_date
+  from payment join party on party.shop_id = payment.shop_id and party.id = party_id`
+
+type PaymentRow = Omit<Payment, 'amount'> & { amount_paisa: Paisa }
+const toPayment = ({ amount_paisa, ...payment }: PaymentRow): Payment => ({
+  ...payment,
+  amount: toRupees(amount_paisa),
+})

@@ -1,0 +1,114 @@
+import { type Paisa, toRupees } from '../../contract/money.ts'
+import { type Party, PartyChanges, PartyFilter, PartyRequest } from '../../contract/parties.ts'
+import { lockParty } from '../books/khata.ts'
+import { note } from '../core/activity.ts'
+import { joinSql, noSql, rawSql, removeUnused, type Sql, sql, type Transaction } from '../core/database.ts'
+import { Refusal } from '../core/refusal.ts'
+import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
+
+export const parties = subject((on) => {
+  on.get('/parties', { who: everyone, query: PartyFilter }, (tx, asker, filter) =>
+    listParties(tx, asker.shop, filter),
+  )
+  on.get('/parties/by-phone/:phone', { who: everyone }, async (tx, asker, { phone }) =>
+    readParty(tx, sql`shop_id = ${asker.shop} and phone = ${phone} and hidden_at is null`),
+  )
+  on.get('/parties/:id', { who: everyone }, (tx, asker, { id }) =>
+    readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`),
+  )
+  on.post('/parties', { who: everyone, body: PartyRequest }, addParty)
+  on.patch('/parties/:id', { who: everyone, body: PartyChanges }, changeParty)
+  on.delete('/parties/:id', { who: ownerOrManager }, deleteParty)
+})
+
+type PartyRow = Omit<Party, 'balance'> & { balance_paisa: Paisa }
+
+const columns = sql`id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, balance_paisa`
+const toParty = ({ balance_paisa, ...party }: PartyRow): Party => ({
+  ...party,
+  balance: toRupees(balance_paisa),
+})
+
+/** Everybody who fits, the latest dealing first; of those with an open khata the largest balance first. */
+async function listParties(
+  tx: Transaction,
+  shop: string,
+  { q, kind, with_balance }: ReturnType<typeof PartyFilter.parse>,
+) {
+  const rows = await tx.list<PartyRow>(sql`
+    select ${columns} from party
+    where shop_id = ${shop}
+      -- A deleted payment can open the khata of a person who was hidden: then he is back.
+      and (hidden_at is null or balance_paisa <> 0)
+      ${kind ? sql`and ${kind} = any(kinds)` : noSql}
+      ${with_balance === 'true' ? sql`and balance_paisa <> 0` : noSql}
+      ${q ? sql`and (${matches(q)})` : noSql}
+    order by ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`)
+  return rows.map(toParty)
+}
+
+/** A typed number is compared by its digits, however it was written; everything else is looked for in the names. */
+function matches(q: string): Sql {
+  const name = q.toLowerCase()
+  const inNames = sql`strpos(lower(name), ${name}) > 0 or strpos(name_ur, ${name}) > 0`
+  if (!/^[\d\s()+-]+$/.test(q)) return inNames
+  // +92 300 1234567 is the 0300 1234567 of the khata.
+  const digits = q.replace(/\D/g, '').replace(/^(00)?92(?=3\d{9}$)/, '')
+  return digits ? sql`${inNames} or strpos(digits, ${digits}) > 0` : inNames
+}
+
+async function readParty(tx: Transaction, which: Sql): Promise<Party> {
+  const row = await tx.find<PartyRow>(sql`select ${columns} from party where ${which}`)
+  if (!row) throw new Refusal('not_found')
+  return toParty(row)
+}
+
+async function addParty(tx: Transaction, asker: Asker, party: ReturnType<typeof PartyRequest.parse>) {
+  await refuseTakenPhone(tx, asker.shop, party.phone)
+  const { id } = await tx.one<{ id: string }>(sql`
+    insert into party
+      (shop_id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, dealt_at)
+    values (${asker.shop}, ${party.name}, ${party.name_ur}, ${party.phone}, ${party.whatsapp}, ${party.cnic}, ${party.city},
+      ${party.address}, ${party.notes}, ${party.kinds}, ${party.wholesale}, ${asker.at})
+    returning id`)
+  await note(tx, asker, { action: 'create', entity: 'party', ref: party.name })
+  return readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`)
+}
+
+async function changeParty(
+  tx: Transaction,
+  asker: Asker,
+  { id, ...changes }: ReturnType<typeof PartyChanges.parse> & { id: string },
+) {
+  const party = await lockParty(tx, asker.shop, id)
+  if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)
+  // The names are those of the schema, never the request's.
+  const values = Object.entries(changes).map(([column, value]) => sql`${rawSql(column)} = ${value}`)
+  if (values.length)
+    await tx.run(sql`update party set ${joinSql(values)} where shop_id = ${asker.shop} and id = ${id}`)
+  await note(tx, asker, { action: 'update', entity: 'party', ref: changes.name ?? party.name })
+  return readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`)
+}
+
+async function refuseTakenPhone(
+  tx: Transaction,
+  shop: string,
+  phone: string | null | undefined,
+  but?: string,
+) {
+  if (!phone) return
+  const owner = await tx.find<{ name: string }>(sql`
+    select name from party
+    where shop_id = ${shop} and phone = ${phone} and hidden_at is null and id is distinct from ${but ?? null}::uuid`)
+  if (owner) throw new Refusal('party_phone_exists', { name: owner.name })
+}
+
+/** Somebody who was never dealt with is removed; of the others the record stays and only the lists forget them. */
+async function deleteParty(tx: Transaction, asker: Asker, { id }: { id: string }) {
+  const party = await lockParty(tx, asker.shop, id)
+  if (party.balance_paisa !== 0) throw new Refusal('party_balance_open', { name: party.name })
+  const removed = await removeUnused(tx, sql`delete from party where shop_id = ${asker.shop} and id = ${id}`)
+  if (!removed)
+    await tx.run(sql`update party set hidden_at = now() where shop_id = ${asker.shop} and id = ${id}`)
+  await note(tx, asker, { action: 'delete', entity: 'party', ref: party.name })
+}
