@@ -1,10 +1,22 @@
 import { join } from 'node:path'
 import multipart from '@fastify/multipart'
 import Fastify, { type FastifyInstance } from 'fastify'
+import { shopDay } from '../contract/days.ts'
+import { openFirstAccounts } from './books/cash-accounts.ts'
 import type { Database } from './core/database.ts'
 import { openFileStore } from './core/files.ts'
 import { answerFailures, openGate } from './core/gate.ts'
 import type { Settings } from './core/settings.ts'
+import { accounts } from './money/accounts.ts'
+import { dayClose } from './money/day-close.ts'
+import { deleteCheck } from './money/delete-check.ts'
+import { expenses } from './money/expenses.ts'
+import { lending } from './money/lending.ts'
+import { payments } from './money/payments.ts'
+import { reminders } from './money/reminders.ts'
+import { khata } from './parties/khata.ts'
+import { parties } from './parties/parties.ts'
+import { shopStarts } from './people/businesses.ts'
 import { codes } from './people/codes.ts'
 import { credentials } from './people/credentials.ts'
 import { fingerprint } from './people/fingerprint.ts'
@@ -12,9 +24,12 @@ import { links } from './people/links.ts'
 import { me } from './people/me.ts'
 import { identify } from './people/sign-ins.ts'
 import { signingIn } from './people/signing-in.ts'
+import { dashboard } from './reports/dashboard.ts'
 import { storedFiles } from './settings/files.ts'
 import { messages } from './settings/messages.ts'
 import { shopSettings } from './settings/shop.ts'
+
+shopStarts.push((tx, shop) => openFirstAccounts(tx, shop, shopDay(new Date())))
 
 /** The whole server over an open database: every subject behind the one gate, and the client's files. */
 export async function buildApp(database: Database, settings: Settings): Promise<FastifyInstance> {
@@ -37,6 +52,16 @@ export async function buildApp(database: Database, settings: Settings): Promise<
     ...shopSettings(files),
     ...storedFiles(files),
     ...messages,
+    ...parties,
+    ...khata,
+    ...payments,
+    ...lending,
+    ...reminders,
+    ...accounts,
+    ...expenses,
+    ...dayClose,
+    ...deleteCheck,
+    ...dashboard,
   ])
   return server
 }
