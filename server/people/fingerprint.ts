@@ -73,7 +73,7 @@ export const fingerprint = (settings: Settings) =>
         select credential_id as id from touch_key where user_id = ${user.id} and kind = 'passkey'`)
       const options = await generateRegistrationOptions({
         rpName: 'Veltora',
-        rpID: siteOf(settings, host).rpID,
+        rpID: expectedSite(settings, host).expectedRPID,
         userID: new TextEncoder().encode(user.id),
         userName: user.phone,
         userDisplayName: user.name,
@@ -92,7 +92,7 @@ export const fingerprint = (settings: Settings) =>
         const { registrationInfo } = await verifyRegistrationResponse({
           response: request.credential as unknown as RegistrationResponseJSON,
           expectedChallenge: challenge ?? '',
-          ...expected(settings, host),
+          ...expectedSite(settings, host),
         }).catch(unverified)
         if (!challenge || !registrationInfo) return new Refusal('fingerprint_unconfirmed')
         const { id, publicKey, counter } = registrationInfo.credential
@@ -103,7 +103,7 @@ export const fingerprint = (settings: Settings) =>
     )
 
     on.post('/auth/passkey/login-options', door, async (tx, { host }) => {
-      const { rpID } = siteOf(settings, host)
+      const { expectedRPID: rpID } = expectedSite(settings, host)
       const options = await generateAuthenticationOptions({ rpID, userVerification: 'required' })
       return { options, token: await keepChallenge(tx, options.challenge, null) }
     })
@@ -124,7 +124,7 @@ export const fingerprint = (settings: Settings) =>
             publicKey: Buffer.from(key.public_key, 'base64url'),
             counter: key.counter,
           },
-          ...expected(settings, visitor.host),
+          ...expectedSite(settings, visitor.host),
         }).catch(unverified)
         if (!verified || !authenticationInfo) return new Refusal('fingerprint_unknown')
         await tx.run(sql`
@@ -138,14 +138,11 @@ export const fingerprint = (settings: Settings) =>
 const unverified = () => ({ verified: false, registrationInfo: undefined, authenticationInfo: undefined })
 
 /** The site for which passkeys count: the public address that is set, else the one by which the visitor came. */
-function siteOf({ PUBLIC_URL }: Settings, host: string) {
-  if (PUBLIC_URL) return { rpID: new URL(PUBLIC_URL).hostname, origins: [new URL(PUBLIC_URL).origin] }
-  return { rpID: host.replace(/:\d+$/, ''), origins: [`https://${host}`, `http://${host}`] }
-}
-
-const expected = (settings: Settings, host: string) => {
-  const { rpID, origins } = siteOf(settings, host)
-  return { expectedRPID: rpID, expectedOrigin: origins }
+function expectedSite({ PUBLIC_URL }: Settings, host: string) {
+  const addresses = PUBLIC_URL ? [PUBLIC_URL] : [`https://${host}`, `http://${host}`]
+  if (!addresses.every((address) => URL.canParse(address))) throw new Refusal('unreadable')
+  const urls = addresses.map((address) => new URL(address))
+  return { expectedRPID: urls[0]?.hostname ?? '', expectedOrigin: urls.map((url) => url.origin) }
 }
 
 /** Keeps what the browser is asked to sign, under a token that it brings back with the signature. */

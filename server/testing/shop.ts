@@ -160,6 +160,41 @@ function talk(app: FastifyInstance, shop: string, id: string, token: string): Te
   }
 }
 
+/** A request from outside: without a sign-in, or with a token that came from one, from any device and address. */
+export async function knock(
+  path: string,
+  body?: object,
+  from: {
+    method?: 'GET' | 'PUT'
+    token?: string
+    shop?: string
+    device?: string
+    address?: string
+    app?: FastifyInstance
+  } = {},
+): Promise<Answer> {
+  const answer = await (from.app ?? (await testApp()).app).inject({
+    method: from.method ?? 'POST',
+    url: `/api/v1${path}`,
+    remoteAddress: from.address ?? '127.0.0.1',
+    headers: {
+      'x-device-key': from.device ?? 'a test device of some length',
+      ...(from.token && { authorization: `Bearer ${from.token}` }),
+      ...(from.shop && { 'x-shop-id': from.shop }),
+    },
+    ...(body && { payload: body }),
+  })
+  return readAnswer(answer)
+}
+
+/** A form with one file, as a browser sends it: the body and the headers of a `post`. */
+export async function formWith(bytes: Uint8Array, name: string): Promise<[Buffer, Headers]> {
+  const form = new FormData()
+  form.set('file', new Blob([bytes as Uint8Array<ArrayBuffer>]), name)
+  const sent = new Response(form)
+  return [Buffer.from(await sent.arrayBuffer()), { 'content-type': sent.headers.get('content-type') ?? '' }]
+}
+
 export function readAnswer(answer: { statusCode: number; body: string; headers: object }): Answer {
   const headers = answer.headers as Headers
   const body =

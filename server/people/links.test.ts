@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { formWith, startShop, testApp } from '../testing/shop.ts'
+
+test("a link opens its one document with its maker's rights, in a browser that is not signed in", async () => {
+  const { owner } = await startShop()
+  const { app } = await testApp()
+  const picture = await formWith(Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), 'bill.png')
+  const { path } = (await owner.post('/files', ...picture)).body
+  const open = (url: string) => app.inject({ url, headers: { accept: 'text/html,*/*' } })
+  const link = async (to: string) => (await owner.post('/auth/link', { path: to })).body.url
+
+  const url = await link(`/api/v1/files/${path}?lang=ur&autoprint=1`)
+  expect((await open(url)).statusCode).toBe(200)
+  expect((await open(url.replace('lang=ur', 'lang=en'))).statusCode).toBe(403)
+  // What is no document stays closed, and the person in the browser reads a sentence.
+  const refused = await open(await link('/api/v1/me'))
+  expect([refused.statusCode, refused.body]).toEqual([
+    403,
+    expect.stringContaining('This link is no longer good.'),
+  ])
+
+  for (const outside of ['https://evil.example/api/v1/x', '//evil.example', '/api/v1/../../etc/passwd']) {
+    expect((await owner.post('/auth/link', { path: outside })).status).toBeGreaterThanOrEqual(400)
+  }
+  await owner.post('/auth/logout')
+  expect((await open(url)).statusCode).toBe(403)
+})
