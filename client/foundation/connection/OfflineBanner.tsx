@@ -6,6 +6,7 @@ import { BottomSheet, Button, EmptyNote, Text } from '../kit/index.ts'
 import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { flushOutbox, isOurs, type OutboxItem, retryOutboxItem, useOutbox } from './outbox.ts'
+import { apiGet } from './requests.ts'
 import { useSession } from './session.ts'
 
 const tones = {
@@ -86,6 +87,7 @@ const otherShop: TextValue = {
 }
 
 function WaitingCard({ item }: { item: OutboxItem }) {
+  const { cls } = useUiLanguage()
   const cache = useQueryClient()
   const { online, remove } = useOutbox()
   const [asking, setAsking] = useState(false)
@@ -93,7 +95,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
 
   return (
     <li className="rounded-card border border-line p-4">
-      <p dir="auto" className="font-bold">
+      <p dir="auto" className={`font-bold ${cls('md')}`}>
         {item.label}
       </p>
       <p className="number w-fit text-sm text-muted">{formatDateTime(item.createdAt)}</p>
@@ -171,9 +173,12 @@ function useSending() {
   const cache = useQueryClient()
   const online = useOutbox((outbox) => outbox.online)
   useEffect(() => {
-    const flush = () => void flushOutbox(cache)
-    if (online) flush()
-    const timer = setInterval(flush, 30_000)
+    if (online) void flushOutbox(cache)
+    const timer = setInterval(() => {
+      void flushOutbox(cache)
+      // Only an answer says that the connection is back. Where nothing waits to be sent, something else has to ask.
+      if (!online) apiGet('/api/v1/me').catch(() => {})
+    }, 30_000)
     return () => clearInterval(timer)
   }, [cache, online])
 }

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query'
+import { keepRecord, readRecord, removeRecord } from './device.ts'
 import { type OutboxItem, useOutbox } from './queue.ts'
 import { ApiError, apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -61,7 +62,7 @@ async function sendAll(ids: string[]): Promise<boolean> {
 /** The server has not judged the write itself: no answer, an ended sign-in, too many at once, a server in trouble. */
 const isUndecided = (error: unknown) =>
   error instanceof ApiError &&
-  ([0, 401, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
+  ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
 
 /** Runs the work unless another open tab is at it. */
 async function asOnlyTab(work: () => Promise<boolean>): Promise<boolean> {
@@ -71,14 +72,14 @@ async function asOnlyTab(work: () => Promise<boolean>): Promise<boolean> {
 
   // Pages that come without HTTPS have no locks. A mark with a time does nearly as well: should two tabs send after
   // all, the keys keep every write single.
-  if (Number(localStorage.getItem(name)) > Date.now()) return false
-  const mark = () => localStorage.setItem(name, String(Date.now() + 15_000))
+  if (Number(readRecord(name)) > Date.now()) return false
+  const mark = () => keepRecord(name, Date.now() + 15_000)
   mark()
   const renewal = setInterval(mark, 5_000)
   try {
     return await work()
   } finally {
     clearInterval(renewal)
-    localStorage.removeItem(name)
+    removeRecord(name)
   }
 }

@@ -38,6 +38,9 @@ interface Outbox {
 
 const readQueue = () => readRecord<{ queue: OutboxItem[] }>(place)?.queue ?? []
 
+/** The last write that this tab itself has queued. */
+let lastQueuedId: string | undefined
+
 /** The writes that wait here, and whether there is a connection. */
 export const useOutbox = create<Outbox>()((set, get) => {
   /** Other tabs queue and send, too: every change begins with what the device holds now. */
@@ -62,7 +65,10 @@ export const useOutbox = create<Outbox>()((set, get) => {
         error: null,
       }
       const kept = change((queue) => [...queue.filter(({ id }) => id !== item.id), waiting])
-      if (kept) set({ lastQueuedAt: Date.now() })
+      if (kept) {
+        lastQueuedId = item.id
+        set({ lastQueuedAt: Date.now() })
+      }
       return kept
     },
     remove: (id) => void change((queue) => queue.filter((item) => item.id !== id)),
@@ -73,17 +79,16 @@ export const useOutbox = create<Outbox>()((set, get) => {
 })
 
 onOtherTab(place, () => {
-  const stored = readQueue()
-  // What was queued here at the very moment the other tab wrote, it cannot have seen: put it back. Should it have gone
-  // out after all, sending it again changes nothing.
-  const overwritten = useOutbox
-    .getState()
-    .queue.filter(
-      ({ id, createdAt }) =>
-        Date.now() - Date.parse(createdAt) < 2_000 && !stored.some((item) => item.id === id),
-    )
-  const queue = [...stored, ...overwritten]
-  if (overwritten.length) keepRecord(place, { queue })
+  const queue = readQueue()
+  const { queue: known, lastQueuedAt } = useOutbox.getState()
+  const newest = known.find(({ id }) => id === lastQueuedId)
+  // What was queued here at the very moment the other tab wrote, that tab cannot have seen: put it back. Should it have
+  // gone out after all, sending it again changes nothing.
+  const isFresh = lastQueuedAt !== null && Date.now() - lastQueuedAt < 2_000
+  if (newest && isFresh && !queue.some(({ id }) => id === newest.id)) {
+    queue.push(newest)
+    keepRecord(place, { queue })
+  }
   useOutbox.setState({ queue })
 })
 

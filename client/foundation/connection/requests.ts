@@ -147,19 +147,21 @@ async function buyTokens(): Promise<boolean> {
   followOtherTabs()
   if (hasChanged(before)) return isSameUser(before)
 
-  try {
-    const body = { refresh_token: before.refreshToken }
-    const tokens = await rawRequest<Tokens>('POST', '/api/v1/auth/refresh', body, false)
-    // Whoever signed out meanwhile must not be signed in again by the late answer.
-    if (!hasChanged(before)) useSession.getState().setTokens(tokens)
-  } catch (error) {
-    followOtherTabs()
-    if (hasChanged(before)) return isSameUser(before)
-    if (!isRefused(error)) throw error
-    before.logout()
-    return false
+  const body = { refresh_token: before.refreshToken }
+  const answer = await rawRequest<Tokens>('POST', '/api/v1/auth/refresh', body, false).catch(
+    (error: Error) => error,
+  )
+
+  // Whoever signed out meanwhile must not be signed in again by the late answer.
+  followOtherTabs()
+  if (hasChanged(before)) return isSameUser(before)
+  if (!(answer instanceof Error)) {
+    before.setTokens(answer)
+    return true
   }
-  return isSameUser(before)
+  if (!isRefused(answer)) throw answer
+  before.logout()
+  return false
 }
 
 type Session = ReturnType<typeof useSession.getState>
@@ -170,7 +172,7 @@ const isSameUser = ({ me }: Session) => {
 }
 
 /** Only the shop server's own word ends a sign-in, not a failure on the way to it or a server in trouble. */
-const isRefused = (error: unknown) =>
+const isRefused = (error: Error) =>
   error instanceof ApiError && [401, 403].includes(error.status) && error.code !== 'http_error'
 
 /** What a failure is called when the server gives no reason. */
