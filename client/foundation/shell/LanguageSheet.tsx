@@ -1,0 +1,35 @@
+import { Check } from 'lucide-react'
+import { BottomSheet } from '../kit/index.ts'
+import { type Language, switchLanguage, uiLanguages, useLanguage } from '../text/translator.ts'
+
+/** Each language by its own name, whatever the screen speaks now. */
+const languageLabels: Record<Language, string> = { ur: 'اردو', roman: 'Roman Urdu', en: 'English' }
+
+export function LanguageSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
+  const current = useLanguage()
+  const choose = (language: Language) => {
+    switchLanguage(language)
+    onClose()
+  }
+  return (
+    <BottomSheet open={open} onClose={onClose} title="more.language">
+      <div className="flex flex-col gap-2.5">
+        {uiLanguages.map((language) => (
+          <button
+            key={language}
+            type="button"
+            lang={language === 'ur' ? 'ur' : 'en'}
+            aria-pressed={language === current}
+            onClick={() => choose(language)}
+            className={`flex min-h-16 items-center justify-between rounded-control border px-5 text-lg font-bold ${
+              language === 'ur' ? 'urdu' : ''
+            } ${language === current ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink'}`}
+          >
+            {languageLabels[language]}
+            {language === current && <Check aria-hidden="true" />}
+          </button>
+        ))}
+      </div>
+    </BottomSheet>
+  )
+}

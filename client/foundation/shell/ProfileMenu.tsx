@@ -1,0 +1,168 @@
+import { LogOut, Palette, Settings, Store, User } from 'lucide-react'
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { MeUser } from '../../../contract/people.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { useActiveShop, useSession } from '../connection/session.ts'
+import { Badge, IconCaption } from '../kit/index.ts'
+import { keyOf } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { barItem } from './barItem.ts'
+import { useThemeSwitch } from './themeSwitch.ts'
+
+/** The signed-in user: who he is, his shop, and the way out. */
+export function ProfileMenu() {
+  const { pick } = useUiLanguage()
+  const user = useSession((session) => session.me?.user)
+  const [open, setOpen] = useState(false)
+  const place = useRef<HTMLDivElement>(null)
+  useCloseFromOutside(open, place, () => setOpen(false))
+
+  if (!user) return null
+  return (
+    <div ref={place} className="relative">
+      <button
+        type="button"
+        data-testid="profile-button"
+        aria-label={pick('profile.menu')}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className={`${barItem} w-full`}
+      >
+        <Initials user={user} className="size-[26px] text-[11px]" />
+        <IconCaption k="profile.short" />
+      </button>
+      {open && <Menu user={user} close={() => setOpen(false)} />}
+    </div>
+  )
+}
+
+function Menu({ user, close }: { user: MeUser; close: () => void }) {
+  const { ur } = useUiLanguage()
+  const navigate = useNavigate()
+  const shop = useActiveShop()
+  const logout = useSession((session) => session.logout)
+  const theme = useThemeSwitch()
+  const go = (path: string) => () => {
+    close()
+    navigate(path)
+  }
+  return (
+    <div
+      role="menu"
+      data-testid="profile-menu"
+      className="absolute end-0 top-full z-30 mt-1 w-72 rounded-card border border-line bg-surface p-2 shadow-2xl"
+    >
+      <div className="flex items-center gap-3 px-3 py-2">
+        <Initials user={user} className="size-12 text-lg" />
+        <div className="min-w-0 flex-1">
+          <p className={`one-line font-bold ${ur ? 'urdu' : ''}`}>
+            <bdi data-testid="profile-name">{user.name}</bdi>
+          </p>
+          <p className="number w-fit text-sm text-muted">{user.phone}</p>
+        </div>
+        <Badge text={keyOf('staff.roles.', user.role)} />
+      </div>
+      {shop && (
+        <p className="flex items-center gap-2 px-3 py-1 text-sm text-muted">
+          <Store aria-hidden="true" size={16} className="shrink-0" />
+          <span className={`one-line ${ur ? 'urdu' : ''}`}>
+            <bdi>{(ur && shop.name_ur) || shop.name}</bdi>
+          </span>
+        </p>
+      )}
+      <Divider />
+      <Entry icon={<User />} text="profile.open" testId="profile-open" onClick={go('/more')} />
+      {user.role === 'owner' && (
+        <Entry icon={<Settings />} text="more.settings" onClick={go('/more/settings')} />
+      )}
+      <Entry
+        icon={<Palette />}
+        text="look.title"
+        testId="profile-appearance"
+        onClick={go('/more/appearance')}
+      />
+      <Entry
+        icon={<theme.icon />}
+        text={theme.label}
+        testId="profile-theme"
+        onClick={theme.change}
+        className="wide:hidden"
+      />
+      <Divider />
+      <Entry
+        icon={<LogOut />}
+        text="auth.logout"
+        testId="profile-logout"
+        className="text-payable"
+        onClick={() => {
+          close()
+          logout()
+        }}
+      />
+    </div>
+  )
+}
+
+const Divider = () => <hr className="my-1.5 border-line" />
+
+interface EntryProps {
+  icon: ReactNode
+  text: TextKey
+  onClick: () => void
+  testId?: string
+  className?: string
+}
+
+function Entry({ icon, text, onClick, testId, className = '' }: EntryProps) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      data-testid={testId}
+      onClick={onClick}
+      className={`flex min-h-12 w-full items-center gap-3 rounded-control px-3 text-start font-semibold hover:bg-ground active:bg-ground ${cls('md')} ${className}`}
+    >
+      {icon}
+      {pick(text)}
+    </button>
+  )
+}
+
+function Initials({ user, className }: { user: MeUser; className: string }) {
+  return (
+    <span
+      dir="ltr"
+      aria-hidden="true"
+      className={`grid shrink-0 place-items-center rounded-full bg-emerald font-bold text-white ${className}`}
+    >
+      {initialsOf(user.name || user.phone)}
+    </span>
+  )
+}
+
+/** The first letters of the first two words. */
+export function initialsOf(name: string): string {
+  const words = name.split(/\s+/).filter(Boolean).slice(0, 2)
+  return words.map((word) => [...word][0]?.toUpperCase()).join('') || '?'
+}
+
+function useCloseFromOutside(open: boolean, place: RefObject<HTMLElement | null>, close: () => void) {
+  useEffect(() => {
+    if (!open) return
+    const press = (event: Event) => {
+      if (!place.current?.contains(event.target as Node)) close()
+    }
+    const key = (event: KeyboardEvent) => {
+      if (event.key === 'Escape') close()
+    }
+    document.addEventListener('pointerdown', press)
+    document.addEventListener('keydown', key)
+    return () => {
+      document.removeEventListener('pointerdown', press)
+      document.removeEventListener('keydown', key)
+    }
+  })
+}

@@ -1,0 +1,83 @@
+import { useEffect, useState } from 'react'
+import { Outlet, useLocation, useNavigate } from 'react-router'
+import { OfflineBanner } from '../connection/OfflineBanner.tsx'
+import { useActiveShop, useTradeLines } from '../connection/session.ts'
+import { noteDraftPath } from '../drafts.ts'
+import { isSheetOpen } from '../kit/index.ts'
+import { useCpidLabel } from '../text/cpid.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { BottomNav } from './BottomNav.tsx'
+import { jobsFor } from './jobs.ts'
+import { LanguageSheet } from './LanguageSheet.tsx'
+import { SidePanel } from './SidePanel.tsx'
+import { TopBar } from './TopBar.tsx'
+
+/** The frame of every signed-in screen. What must live once for the whole app lives here. */
+export function Shell() {
+  const { pathname } = useLocation()
+  const { dir } = useUiLanguage()
+  const [languageOpen, setLanguageOpen] = useState(false)
+  // While drawing, not after it: the screen on the new path opens its drafts in this same drawing.
+  noteDraftPath(pathname)
+  useCpidLabel(useActiveShop() !== undefined)
+  useFunctionKeys()
+
+  return (
+    <div dir={dir} className="flex min-h-dvh flex-col">
+      <TopBar onLanguage={() => setLanguageOpen(true)} />
+      <OfflineBanner />
+      <div className="mx-auto flex w-full max-w-md flex-1 items-start wide:max-w-[1360px] wide:gap-6 wide:px-6">
+        <SidePanel />
+        <main
+          className={`mx-auto w-full min-w-0 flex-1 px-4 pt-4 pb-28 wide:px-0 wide:pb-10 print:p-0 ${
+            isWidePath(pathname) ? 'wide:max-w-5xl' : 'wide:max-w-3xl'
+          }`}
+        >
+          <Outlet />
+        </main>
+      </div>
+      <BottomNav />
+      <LanguageSheet open={languageOpen} onClose={() => setLanguageOpen(false)} />
+    </div>
+  )
+}
+
+/** F2 to F10 open the shop's jobs, also while a field has the focus; an open sheet has the keys to itself. */
+function useFunctionKeys() {
+  const navigate = useNavigate()
+  const jobs = jobsFor(useTradeLines())
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const job = jobs.find(({ fkey }) => fkey === event.key)
+      if (!job || isSheetOpen()) return
+      event.preventDefault()
+      navigate(job.to)
+    }
+    window.addEventListener('keydown', press)
+    return () => window.removeEventListener('keydown', press)
+  })
+}
+
+// Lists and wizards need the room; forms and single records read better narrow.
+const widePaths = [
+  '/sale/new',
+  '/stock',
+  '/khata',
+  '/balances',
+  '/hisaab',
+  '/reports',
+  '/audit',
+  '/sales',
+  '/purchases',
+  '/invoices',
+  '/parties',
+  '/expenses',
+  '/installments',
+  '/repairs',
+  '/accessories',
+  '/payments',
+  '/returns',
+  '/loans',
+]
+const isWidePath = (path: string) =>
+  path === '/' || widePaths.some((wide) => path === wide || path.startsWith(`${wide}/`))

@@ -1,0 +1,67 @@
+import { LayoutDashboard, LayoutGrid } from 'lucide-react'
+import { NavLink } from 'react-router'
+import { useSession, useTradeLines } from '../connection/session.ts'
+import { DirChevron } from '../kit/index.ts'
+import { useAppearance } from '../look/appearance.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { jobColours, jobsFor, shopSectionFor } from './jobs.ts'
+import { panelDesign } from './panelDesigns.ts'
+
+/** The way to everything on wide screens: the dashboard, the jobs with their keys, the shop's books. */
+export function SidePanel() {
+  const { pick, cls, ur, dir } = useUiLanguage()
+  const layout = useAppearance((look) => look.dashboardLayout)
+  const role = useSession((session) => session.me?.user.role)
+  const jobs = jobsFor(useTradeLines()).filter((job) => !job.homeOnly)
+  const design = panelDesign(layout)
+  const small = ur ? cls('sm') : 'text-xs'
+
+  return (
+    <nav
+      dir={dir}
+      aria-label={pick('nav.home')}
+      data-testid="side-panel"
+      data-layout={layout}
+      className="no-print sticky top-20 hidden max-h-[calc(100dvh-5rem)] w-[252px] shrink-0 overflow-y-auto py-3 wide:block"
+    >
+      <div className={`flex flex-col font-semibold ${ur ? 'urdu' : 'text-sm'} ${design.panel}`}>
+        <NavLink to="/" end data-testid="side-home" className={design.home}>
+          <span className={design.homeIcon}>
+            <LayoutDashboard aria-hidden="true" size={19} />
+          </span>
+          {pick('nav.dashboard')}
+          <DirChevron className={design.homeChevron} />
+        </NavLink>
+
+        <div className={design.jobs}>
+          {jobs.map(({ id, to, label, icon: Icon, colours, fkey }) => (
+            <NavLink key={id} to={to} className={design.job(jobColours[colours])}>
+              <span className={design.jobIcon(jobColours[colours])}>
+                <Icon aria-hidden="true" size={19} />
+              </span>
+              <span className={design.jobLabel}>{pick(label)}</span>
+              <kbd className={design.key}>{fkey}</kbd>
+            </NavLink>
+          ))}
+        </div>
+
+        <h2 className={`${small} ${ur ? '' : 'tracking-wide uppercase'} ${design.heading}`}>
+          {pick('nav.shopSection')}
+        </h2>
+        <div data-testid="side-shop" className={`${design.pages} ${small}`}>
+          {shopSectionFor(role).map(({ to, label, icon: Icon }) => (
+            <NavLink key={to} to={to} className={design.page}>
+              <Icon aria-hidden="true" size={18} className="shrink-0" />
+              <span className={design.pageLabel}>{pick(label)}</span>
+            </NavLink>
+          ))}
+          <NavLink to="/more" end className={design.allOptions}>
+            <LayoutGrid aria-hidden="true" size={18} className="shrink-0" />
+            <span className={design.pageLabel}>{pick('nav.allOptions')}</span>
+            <DirChevron className={design.allChevron} />
+          </NavLink>
+        </div>
+      </div>
+    </nav>
+  )
+}

@@ -1,0 +1,70 @@
+import { Bell, Ellipsis, Globe } from 'lucide-react'
+import { Link } from 'react-router'
+import { useActiveShop } from '../connection/session.ts'
+import { IconCaption } from '../kit/index.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { barItem } from './barItem.ts'
+import { ProfileMenu } from './ProfileMenu.tsx'
+import { useThemeSwitch } from './themeSwitch.ts'
+
+/** The shop's name, and what is wanted from anywhere. Very narrow phones get two rows. */
+export function TopBar({ onLanguage }: { onLanguage: () => void }) {
+  return (
+    <header className="no-print sticky top-0 z-20 border-b border-line bg-surface">
+      <div className="mx-auto flex max-w-md flex-wrap items-center gap-x-1 px-3 py-1 wide:h-20 wide:max-w-[1360px] wide:px-6">
+        <ShopName />
+        <div className="grid w-full grid-cols-4 bar:flex bar:w-auto">
+          <LanguageButton onClick={onLanguage} />
+          <ThemeButton />
+          <Link to="/more/notifications" className={barItem}>
+            <Bell aria-hidden="true" size={21} />
+            <IconCaption k="counter.messages" />
+          </Link>
+          <Link to="/more" className={`${barItem} wide:hidden`}>
+            <Ellipsis aria-hidden="true" size={21} />
+            <IconCaption k="nav.more" />
+          </Link>
+          <ProfileMenu />
+        </div>
+      </div>
+    </header>
+  )
+}
+
+function ShopName() {
+  const { ur } = useUiLanguage()
+  const shop = useActiveShop()
+  const name = ur ? shop?.name_ur || shop?.name || 'ویلٹورا' : shop?.name || 'Veltora'
+  return (
+    <Link to="/" className="w-full min-w-0 py-1 bar:w-auto bar:flex-1">
+      <span
+        className={`line-clamp-2 font-extrabold break-words ${
+          ur ? 'urdu pb-[0.2em] leading-[2] wide:text-xl' : 'text-lg leading-tight wide:text-xl'
+        }`}
+      >
+        {name}
+      </span>
+    </Link>
+  )
+}
+
+function LanguageButton({ onClick }: { onClick: () => void }) {
+  const { pick } = useUiLanguage()
+  return (
+    <button type="button" aria-label={pick('more.language')} onClick={onClick} className={barItem}>
+      <Globe aria-hidden="true" size={21} />
+      <IconCaption k={{ en: 'English', roman: 'Roman', ur: 'اردو' }} />
+    </button>
+  )
+}
+
+function ThemeButton() {
+  const { pick } = useUiLanguage()
+  const { icon: Icon, label, change } = useThemeSwitch()
+  return (
+    <button type="button" aria-label={pick(label)} onClick={change} className={`${barItem} hidden wide:flex`}>
+      <Icon aria-hidden="true" size={21} />
+      <IconCaption k={label} />
+    </button>
+  )
+}

@@ -1,0 +1,138 @@
+import {
+  ArrowLeftRight,
+  BookUser,
+  ChartColumn,
+  ClipboardCheck,
+  FileText,
+  HandCoins,
+  Headphones,
+  IdCard,
+  Landmark,
+  type LucideIcon,
+  NotebookPen,
+  PackagePlus,
+  ReceiptText,
+  Settings,
+  ShoppingBag,
+  Smartphone,
+  Undo2,
+  Users,
+  Wallet,
+  Wrench,
+} from 'lucide-react'
+import type { Role } from '../../../contract/people.ts'
+import type { TextKey } from '../../texts/index.ts'
+import type { TradeLines } from '../connection/session.ts'
+
+export interface ShopJob {
+  id: string
+  to: string
+  label: TextKey
+  hint?: TextKey
+  icon: LucideIcon
+  colours: keyof typeof jobColours
+  fkey?: string
+  /** Shown on the home page, but not in the side panel. */
+  homeOnly?: true
+}
+
+export interface JobColours {
+  /** The ground of a tile, with its text. */
+  tile: string
+  /** The icon where it stands alone. */
+  icon: string
+}
+
+/** Jobs of one kind share their colours. */
+export const jobColours = {
+  sell: { tile: 'bg-sell-tint text-sell', icon: 'text-sell' },
+  buy: { tile: 'bg-buy-tint text-buy', icon: 'text-buy' },
+  khata: { tile: 'bg-khata-tint text-khata', icon: 'text-khata' },
+  stock: { tile: 'bg-stock-tint text-stock', icon: 'text-stock' },
+  repair: { tile: 'bg-repair-tint text-repair', icon: 'text-repair' },
+  return: { tile: 'bg-return-tint text-return', icon: 'text-return' },
+  expense: { tile: 'bg-expense-tint text-expense', icon: 'text-expense' },
+} satisfies Record<string, JobColours>
+
+/** What a shop does all day: the side panel, the home page and the function keys show this one table. */
+export const shopJobs: ShopJob[] = [
+  {
+    id: 'sell',
+    to: '/sale/new',
+    label: 'counter.sell',
+    hint: 'counter.sellHint',
+    icon: HandCoins,
+    colours: 'sell',
+    fkey: 'F2',
+  },
+  {
+    id: 'addStock',
+    to: '/purchase/new',
+    label: 'counter.addStock',
+    hint: 'counter.addStockHint',
+    icon: PackagePlus,
+    colours: 'buy',
+    fkey: 'F3',
+  },
+  { id: 'khata', to: '/khata', label: 'counter.khata', icon: BookUser, colours: 'khata', fkey: 'F4' },
+  {
+    id: 'stock',
+    to: '/stock/summary',
+    label: 'counter.stock',
+    icon: Smartphone,
+    colours: 'stock',
+    fkey: 'F6',
+  },
+  {
+    id: 'exchange',
+    to: '/exchange/new',
+    label: 'more.exchange',
+    icon: ArrowLeftRight,
+    colours: 'sell',
+    homeOnly: true,
+  },
+  { id: 'sales', to: '/sales', label: 'more.sales', icon: ReceiptText, colours: 'sell', homeOnly: true },
+  { id: 'repair', to: '/repairs', label: 'counter.repair', icon: Wrench, colours: 'repair', fkey: 'F7' },
+  { id: 'return', to: '/return/new', label: 'counter.returnJob', icon: Undo2, colours: 'return', fkey: 'F9' },
+  { id: 'invoices', to: '/invoices', label: 'inv.short', icon: FileText, colours: 'khata', fkey: 'F10' },
+  { id: 'expense', to: '/expenses', label: 'counter.expense', icon: Wallet, colours: 'expense', fkey: 'F8' },
+]
+
+/** Where a shop keeps its goods: one that trades no devices has its accessories alone. */
+export const stockPlace = (lines: TradeLines) =>
+  lines.devices ? { to: '/stock/summary', icon: Smartphone } : { to: '/accessories', icon: Headphones }
+
+/** The jobs of a shop that trades these lines. */
+export function jobsFor(lines: TradeLines): ShopJob[] {
+  if (lines.devices) return shopJobs
+  return shopJobs
+    .filter((job) => job.id !== 'exchange')
+    .map((job) => {
+      if (job.id === 'stock') return { ...job, ...stockPlace(lines) }
+      if (job.id === 'addStock') return { ...job, hint: 'goods.addStockHint' }
+      return job
+    })
+}
+
+export interface ShopPage {
+  to: string
+  label: TextKey
+  icon: LucideIcon
+  /** Left out: everyone. */
+  roles?: Role[]
+}
+
+/** The shop's books, reports and administration, below the jobs of the side panel. */
+export const shopSection: ShopPage[] = [
+  { to: '/parties', label: 'party.title', icon: Users },
+  { to: '/audit', label: 'audit.title', icon: ClipboardCheck, roles: ['owner', 'manager'] },
+  { to: '/hisaab', label: 'counter.dayTitle', icon: NotebookPen },
+  { to: '/reports', label: 'more.reports', icon: ChartColumn },
+  { to: '/more/cash', label: 'more.cashAccounts', icon: Landmark, roles: ['owner', 'manager'] },
+  { to: '/purchases', label: 'nav.purchases', icon: ShoppingBag },
+  { to: '/more/staff', label: 'more.staff', icon: IdCard, roles: ['owner'] },
+  { to: '/more/settings', label: 'more.settings', icon: Settings, roles: ['owner'] },
+]
+
+export const shopSectionFor = (role: Role | undefined) =>
+  shopSection.filter(({ roles }) => !roles || (role !== undefined && roles.includes(role)))

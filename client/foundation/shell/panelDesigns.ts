@@ -1,0 +1,105 @@
+import type { Look } from '../look/appearance.ts'
+import type { JobColours } from './jobs.ts'
+
+/** How one design of the side panel draws its parts, in classes. */
+interface PanelDesign {
+  panel: string
+  home: string
+  homeIcon: string
+  homeChevron: string
+  jobs: string
+  job: (colours: JobColours) => string
+  jobIcon: (colours: JobColours) => string
+  jobLabel: string
+  key: string
+  heading: string
+  pages: string
+  page: string
+  pageLabel: string
+  allOptions: string
+  allChevron: string
+}
+
+const row = 'flex items-center gap-2.5 rounded-control'
+const well = 'grid size-8 shrink-0 place-items-center rounded-[calc(var(--corner)*0.7)]'
+const keyCap = 'font-number ms-auto rounded-md border px-1.5 py-0.5 text-[11px] leading-none font-bold'
+const pageTile =
+  'flex min-w-0 flex-col items-center justify-center gap-0.5 rounded-control border px-1 py-1 text-center'
+const outlined = 'ring-inset aria-[current=page]:ring-2'
+
+const classic: PanelDesign = {
+  panel: 'gap-2',
+  home: `${row} min-h-12 border border-line bg-surface px-2.5 aria-[current=page]:border-ink aria-[current=page]:bg-ink aria-[current=page]:text-ground`,
+  homeIcon: `${well} bg-emerald-tint text-emerald-deep`,
+  homeChevron: 'ms-auto',
+  jobs: 'flex flex-col gap-1.5',
+  job: ({ tile }) => `${row} min-h-11 px-2 ring-current ${outlined} ${tile}`,
+  jobIcon: () => `${well} bg-surface/70`,
+  jobLabel: 'one-line',
+  key: `${keyCap} border-current/25 bg-surface/70`,
+  heading: 'mt-1 text-muted',
+  pages: 'grid grid-cols-2 gap-1.5',
+  page: `${pageTile} border-line bg-surface ring-emerald ${outlined}`,
+  pageLabel: 'w-full one-line',
+  allOptions: `${row} col-span-2 min-h-11 border border-line bg-surface px-3 ring-emerald ${outlined}`,
+  allChevron: 'ms-auto',
+}
+
+const tiles: PanelDesign = {
+  ...classic,
+  jobs: 'grid grid-cols-2 gap-1.5',
+  job: ({ tile }) =>
+    `relative flex min-h-15 min-w-0 flex-col items-start justify-between gap-1 rounded-control p-2 ring-current ${outlined} ${tile}`,
+  jobLabel: 'w-full one-line',
+  key: 'font-number absolute end-2 top-2 text-[11px] leading-none font-bold opacity-70',
+  pages: 'grid grid-cols-3 gap-1.5',
+  pageLabel: 'w-full',
+  allOptions: `${pageTile} border-line bg-surface ring-emerald ${outlined}`,
+  allChevron: 'hidden',
+}
+
+const plainRow = `${row} min-h-9.5 border-s-4 border-transparent px-2.5 hover:bg-surface aria-[current=page]:border-emerald aria-[current=page]:bg-emerald-tint aria-[current=page]:text-emerald-deep`
+
+const simple: PanelDesign = {
+  panel: 'gap-0.5',
+  home: plainRow,
+  homeIcon: '',
+  homeChevron: 'hidden',
+  jobs: 'flex flex-col gap-0.5',
+  job: () => `group ${plainRow}`,
+  jobIcon: ({ icon }) => `${icon} group-aria-[current=page]:text-inherit`,
+  jobLabel: 'one-line',
+  key: 'font-number ms-auto text-[11px] text-muted',
+  heading: 'mt-2 border-t border-line ps-3.5 pt-2 text-muted',
+  pages: 'flex flex-col gap-0.5',
+  page: `${plainRow} [&>svg]:text-muted`,
+  pageLabel: 'one-line',
+  allOptions: `${plainRow} [&>svg]:text-muted`,
+  allChevron: 'ms-auto',
+}
+
+const lightRow = `${row} min-h-11 px-2 ring-white/40 ring-inset hover:bg-white/10 aria-[current=page]:bg-white/15 aria-[current=page]:ring-1`
+const glassTile = `${pageTile} border-transparent bg-white/10 ring-white/40 hover:bg-white/15 aria-[current=page]:bg-white/20 aria-[current=page]:ring-1`
+
+const bold: PanelDesign = {
+  panel: 'gap-1 rounded-card bg-night p-3 text-white',
+  home: lightRow,
+  homeIcon: `${well} bg-white/15`,
+  homeChevron: 'hidden',
+  jobs: 'flex flex-col gap-0.5',
+  job: () => lightRow,
+  jobIcon: ({ tile }) => `${well} ${tile}`,
+  jobLabel: 'one-line',
+  key: `${keyCap} border-white/20 bg-white/15 text-white`,
+  heading: 'mt-1 text-white/70',
+  pages: 'grid grid-cols-2 gap-1.5',
+  page: glassTile,
+  pageLabel: 'w-full one-line',
+  allOptions: `${lightRow} col-span-2 bg-white/10`,
+  allChevron: 'ms-auto',
+}
+
+const designs: Record<Look['dashboardLayout'], PanelDesign> = { classic, tiles, simple, bold }
+
+/** The chosen design; a name that a later version may have left on the device draws the classic one. */
+export const panelDesign = (layout: Look['dashboardLayout']) => designs[layout] ?? classic

@@ -1,0 +1,121 @@
+import { Phone } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { TextKey } from '../../texts/index.ts'
+import { providerContact } from '../format/provider.ts'
+import { Text } from '../kit/index.ts'
+import { type Language, switchLanguage, uiLanguages, useLanguage } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { AppMark } from './AppMark.tsx'
+
+const shortNames: Record<Language, string> = { ur: 'اردو', roman: 'Roman', en: 'English' }
+
+/** The frame of the sign-in and sign-up screens: who we are, the screen's card, and whom to call. */
+export function AuthLayout({ title, children }: { title: TextKey; children: ReactNode }) {
+  const { pick, cls, ur } = useUiLanguage()
+  return (
+    <main className="flex min-h-dvh flex-col">
+      <header className="relative isolate overflow-hidden bg-emerald px-4 pt-3 pb-15 text-white wide:pb-32">
+        <Lattice />
+        <LanguageSwitch />
+        <div className="mt-1 flex flex-col items-center text-center wide:mt-6">
+          <h1
+            className={`flex items-center gap-3 font-extrabold ${ur ? 'urdu text-3xl leading-[1.8]' : 'text-3xl tracking-tight'}`}
+          >
+            <AppMark className="size-11" />
+            {pick('app.name')}
+          </h1>
+          <p className={`text-white/85 ${ur ? '' : 'mt-1.5'} ${cls('sm')}`}>{pick('app.tagline')}</p>
+        </div>
+      </header>
+
+      <div className="mx-auto -mt-11 w-full max-w-md flex-1 px-3 wide:-mt-24">
+        <section className="relative rounded-sheet border border-line bg-surface px-4 py-4 shadow-card wide:p-6">
+          <Text text={title} size="xl" bold />
+          <div className="mt-3">{children}</div>
+        </section>
+        <Contact />
+      </div>
+      <MadeBy />
+    </main>
+  )
+}
+
+function LanguageSwitch() {
+  const current = useLanguage()
+  const { pick } = useUiLanguage()
+  return (
+    <div role="group" aria-label={pick('more.language')} className="flex justify-end gap-1.5">
+      {uiLanguages.map((language) => (
+        <button
+          key={language}
+          type="button"
+          lang={language === 'ur' ? 'ur' : 'en'}
+          aria-pressed={language === current}
+          onClick={() => switchLanguage(language)}
+          className={`h-11 min-w-11 rounded-full px-3.5 text-sm font-semibold transition-colors ${
+            language === 'ur' ? 'urdu' : ''
+          } ${language === current ? 'bg-white text-emerald' : 'bg-white/15 text-white hover:bg-white/25'}`}
+        >
+          {shortNames[language]}
+        </button>
+      ))}
+    </div>
+  )
+}
+
+function Contact() {
+  const { pick, cls } = useUiLanguage()
+  const { tel } = providerContact
+  if (!tel) return null
+  return (
+    <a
+      href={`tel:${tel}`}
+      className={`mt-4 flex min-h-11 items-center justify-center gap-2 font-semibold text-emerald-deep ${cls('md')}`}
+    >
+      <Phone size={18} aria-hidden="true" />
+      {pick('auth.wantApp')}
+    </a>
+  )
+}
+
+function MadeBy() {
+  const { pick, ur, dir } = useUiLanguage()
+  const { company, site, person, phone, tel } = providerContact
+  const link = 'font-semibold text-ink underline-offset-2 hover:underline'
+  const website = { href: `https://${site}`, target: '_blank', rel: 'noreferrer', className: link }
+  return (
+    <footer
+      dir="ltr"
+      className="flex flex-wrap items-center justify-center gap-x-4 gap-y-1 px-4 py-5 text-center text-xs text-muted"
+    >
+      <span dir={dir}>
+        <span className={ur ? 'urdu' : ''}>{pick('auth.madeBy')}</span> <a {...website}>{company}</a>
+      </span>
+      <a {...website}>{site}</a>
+      {tel && (
+        <span>
+          {person}{' '}
+          <a href={`tel:${tel}`} className={`number ${link}`}>
+            {phone}
+          </a>
+        </span>
+      )}
+    </footer>
+  )
+}
+
+/** Eight-pointed stars, as on the tiles of Lahore's old walls. */
+function Lattice() {
+  return (
+    <svg aria-hidden="true" className="absolute inset-0 -z-10 size-full text-white/[0.07]">
+      <pattern id="lattice" width="56" height="56" patternUnits="userSpaceOnUse">
+        <g fill="none" stroke="currentColor" strokeWidth="1.5">
+          <rect x="14" y="14" width="28" height="28" />
+          <rect x="14" y="14" width="28" height="28" transform="rotate(45 28 28)" />
+          <path d="M0 28h8.2M47.8 28H56M28 0v8.2M28 47.8V56" />
+        </g>
+      </pattern>
+      <rect width="100%" height="100%" fill="url(#lattice)" />
+    </svg>
+  )
+}

@@ -1,0 +1,148 @@
+import { type ReactNode, useState } from 'react'
+import type { SignInAnswer } from '../../../contract/people.ts'
+import { apiPost } from '../connection/requests.ts'
+import { useSession } from '../connection/session.ts'
+import { isValidPhone, phoneForApi } from '../format/phones.ts'
+import { Alert, BottomSheet, Button, LabelledInput, PhoneField, Text } from '../kit/index.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { useAttempt } from './attempt.ts'
+import { CodeField } from './CodeField.tsx'
+import { TextButton } from './TextButton.tsx'
+
+interface Props {
+  open: boolean
+  onClose: () => void
+  /** The login screen's own number: typed in one place, it stands in the other. */
+  phone: string
+  setPhone: (phone: string) => void
+}
+
+export function ForgotPasswordSheet({ open, onClose, ...number }: Props) {
+  // The steps live as long as the sheet is open, so that every opening starts afresh.
+  return (
+    <BottomSheet open={open} onClose={onClose} title="auth.forgotTitle">
+      <Steps {...number} onDone={onClose} />
+    </BottomSheet>
+  )
+}
+
+type ForgotAnswer = 'admin' | 'owner' | 'none'
+
+function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & { onDone: () => void }) {
+  const { ur, pick, cls } = useUiLanguage()
+  const [codeSent, setCodeSent] = useState(false)
+  const [code, setCode] = useState('')
+  const [proof, setProof] = useState<string>()
+  const [password, setPassword] = useState('')
+  const [noSender, setNoSender] = useState(false)
+  const [asked, setAsked] = useState<ForgotAnswer>()
+  const { busy, message, attempt } = useAttempt({
+    en: 'Request failed',
+    ur: 'درخواست ناکام',
+    roman: 'Request fail hui',
+  })
+
+  const post = <Answer,>(path: string, body: object) =>
+    apiPost<Answer>(`/api/v1/auth/${path}`, { phone: phoneForApi(phone), ...body }, { auth: false })
+
+  const sendCode = () =>
+    attempt(async () => {
+      const { delivery } = await post<{ delivery: string }>('otp/send', {
+        purpose: 'reset',
+        lang: ur ? 'ur' : 'en',
+      })
+      if (delivery === 'unknown') setAsked('none')
+      else if (delivery === 'none') setNoSender(true)
+      else setCodeSent(true)
+    })
+  const confirmCode = () =>
+    attempt(async () => {
+      const { otp_token } = await post<{ otp_token: string }>('otp/verify', {
+        purpose: 'reset',
+        code: code.trim(),
+      })
+      setProof(otp_token)
+    })
+  const savePassword = () =>
+    attempt(async () => {
+      const { tokens, me } = await post<SignInAnswer>('reset-password', { otp_token: proof, password })
+      useSession.getState().setSession(tokens, me)
+      onDone()
+    })
+  const askForHelp = () => attempt(async () => setAsked((await post<{ to: ForgotAnswer }>('forgot', {})).to))
+
+  const problem = message && <Alert text={message} />
+
+  if (proof)
+    return (
+      <Step onSubmit={savePassword}>
+        <Text text="otp.newPasswordHint" />
+        <LabelledInput
+          label="staff.resetPassword"
+          type="password"
+          autoComplete="new-password"
+          autoFocus
+          value={password}
+          onChange={(event) => setPassword(event.target.value)}
+        />
+        {problem}
+        <Button type="submit" text="otp.setPassword" full loading={busy} disabled={password.length < 6} />
+      </Step>
+    )
+
+  if (codeSent)
+    return (
+      <Step onSubmit={confirmCode}>
+        <p className={cls('md')}>
+          {pick('otp.sentTo')} <span className="number font-bold">{phoneForApi(phone)}</span>
+        </p>
+        <CodeField value={code} onChange={setCode} autoFocus />
+        {problem}
+        <Button type="submit" text="otp.verify" full loading={busy} disabled={code.length < 4} />
+        <TextButton text="otp.resend" disabled={busy} onClick={sendCode} />
+      </Step>
+    )
+
+  const valid = isValidPhone(phone)
+  return (
+    <Step onSubmit={noSender ? askForHelp : sendCode}>
+      <Text text="otp.hint" />
+      <PhoneField label="auth.phone" value={phone} onChange={setPhone} />
+      {asked && <Alert text={`auth.forgotSent_${asked}`} kind={asked === 'none' ? 'info' : 'success'} />}
+      {noSender && <Alert text="otp.noSender" kind="info" />}
+      {problem}
+      {noSender ? (
+        <Button
+          type="submit"
+          text="auth.forgotSend"
+          full
+          loading={busy}
+          disabled={!valid || asked !== undefined}
+        />
+      ) : (
+        <>
+          <Button type="submit" text="otp.send" full loading={busy} disabled={!valid} />
+          {asked ? (
+            <Button type="button" text="auth.forgotSend" variant="secondary" full disabled />
+          ) : (
+            <TextButton text="otp.orRequest" disabled={!valid || busy} onClick={askForHelp} />
+          )}
+        </>
+      )}
+    </Step>
+  )
+}
+
+function Step({ onSubmit, children }: { onSubmit: () => void; children: ReactNode }) {
+  return (
+    <form
+      className="flex flex-col gap-4"
+      onSubmit={(event) => {
+        event.preventDefault()
+        onSubmit()
+      }}
+    >
+      {children}
+    </form>
+  )
+}

@@ -1,0 +1,150 @@
+import { Fingerprint, LockKeyhole } from 'lucide-react'
+import { type FormEvent, useState } from 'react'
+import { Link } from 'react-router'
+import type { SignInAnswer } from '../../../contract/people.ts'
+import { apiPost } from '../connection/requests.ts'
+import { isValidPhone, phoneForApi } from '../format/phones.ts'
+import { Alert, Button, LabelledInput, PhoneField, SegmentedChoice, Text } from '../kit/index.ts'
+import type { InlineText } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { AuthLayout } from './AuthLayout.tsx'
+import { enter, invalidPhone, noServer, useAttempt } from './attempt.ts'
+import { ForgotPasswordSheet } from './ForgotPasswordSheet.tsx'
+import { fingerprintLogin, fingerprintOn } from './fingerprint.ts'
+import { clearLastLogin, readLastLogin } from './lastLogin.ts'
+import { PinPad } from './PinPad.tsx'
+import { TextButton } from './TextButton.tsx'
+
+type Mode = 'password' | 'pin'
+
+const fingerprintRefused: InlineText = {
+  en: 'Fingerprint was not accepted. Log in with your password.',
+  ur: 'فنگر پرنٹ قبول نہیں ہوا۔ پاس ورڈ سے لاگ اِن کریں۔',
+}
+
+export function LoginPage() {
+  const { cls } = useUiLanguage()
+  const lastLogin = readLastLogin()
+  const [mode, setMode] = useState<Mode>(lastLogin?.hasPin ? 'pin' : 'password')
+  const [phone, setPhone] = useState(lastLogin?.phone ?? '')
+  const [password, setPassword] = useState('')
+  const [pin, setPin] = useState('')
+  const [forgotOpen, setForgotOpen] = useState(false)
+  const { busy, message, setMessage, attempt } = useAttempt(noServer)
+
+  const changeMode = (to: Mode) => {
+    setMode(to)
+    setMessage(null)
+  }
+  async function submit(event: FormEvent) {
+    event.preventDefault()
+    if (!isValidPhone(phone)) return setMessage(invalidPhone)
+    const [path, proof] = mode === 'pin' ? ['pin-login', { pin }] : ['login', { password }]
+    const signedIn = await attempt(async () =>
+      enter(
+        await apiPost<SignInAnswer>(
+          `/api/v1/auth/${path}`,
+          { phone: phoneForApi(phone), ...proof },
+          { auth: false },
+        ),
+      ),
+    )
+    if (!signedIn) setPin('')
+  }
+  const touch = () => attempt(async () => enter(await fingerprintLogin()), fingerprintRefused)
+  const changeAccount = () => {
+    clearLastLogin()
+    setPhone('')
+    changeMode('password')
+  }
+
+  const phoneField = (
+    <PhoneField label="auth.phone" value={phone} onChange={setPhone} required autoComplete="username" />
+  )
+  const problem = message && <Alert text={message} />
+  const touchButton = fingerprintOn() && (
+    <Button
+      variant="secondary"
+      full
+      icon={<Fingerprint />}
+      text="fp.loginWith"
+      disabled={busy}
+      onClick={touch}
+      type="button"
+    />
+  )
+
+  return (
+    <AuthLayout title={mode === 'pin' ? 'pin.title' : 'auth.login'}>
+      <form onSubmit={submit} className="flex flex-col gap-3 wide:gap-4">
+        <SegmentedChoice
+          options={[
+            { value: 'password', text: 'auth.byPassword' },
+            { value: 'pin', text: 'auth.byPin' },
+          ]}
+          value={mode}
+          onChange={changeMode}
+        />
+        {mode === 'password' ? (
+          <>
+            {touchButton && (
+              <>
+                {touchButton}
+                <Text text="fp.orPassword" size="sm" align="center" tone="muted" />
+              </>
+            )}
+            {phoneField}
+            <LabelledInput
+              label="auth.password"
+              type="password"
+              autoComplete="current-password"
+              required
+              value={password}
+              onChange={(event) => setPassword(event.target.value)}
+            />
+            {problem}
+            <Button type="submit" text="auth.login" full loading={busy} />
+            <div className="flex flex-wrap items-center justify-between gap-x-4">
+              <Link to="/welcome" className="flex min-h-11 items-center">
+                <Text text="landing.about" tone="emerald-deep" />
+              </Link>
+              <TextButton text="auth.forgot" onClick={() => setForgotOpen(true)} />
+            </div>
+          </>
+        ) : (
+          <>
+            <div className="flex items-center gap-3">
+              <span className="grid size-11 shrink-0 place-items-center rounded-full bg-emerald-tint text-emerald-deep">
+                <LockKeyhole size={20} aria-hidden="true" />
+              </span>
+              {lastLogin && phoneForApi(phone) === phoneForApi(lastLogin.phone) ? (
+                <div className="min-w-0">
+                  <p className={`one-line font-bold ${cls('lg')}`}>
+                    <bdi>{lastLogin.name}</bdi>
+                  </p>
+                  <p className="number w-fit text-sm text-muted">{lastLogin.phone}</p>
+                </div>
+              ) : (
+                <div className="min-w-0 flex-1">{phoneField}</div>
+              )}
+            </div>
+            <PinPad pin={pin} onChange={setPin} autoFocus={lastLogin !== null} />
+            {problem}
+            <Button type="submit" text="common.next" full loading={busy} disabled={pin.length < 4} />
+            {touchButton}
+            <div className="flex flex-wrap items-center justify-between gap-x-4">
+              <TextButton text="pin.forgot" onClick={() => changeMode('password')} />
+              {lastLogin && <TextButton text="pin.otherAccount" onClick={changeAccount} />}
+            </div>
+          </>
+        )}
+      </form>
+      <ForgotPasswordSheet
+        open={forgotOpen}
+        onClose={() => setForgotOpen(false)}
+        phone={phone}
+        setPhone={setPhone}
+      />
+    </AuthLayout>
+  )
+}

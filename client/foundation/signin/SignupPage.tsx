@@ -1,0 +1,123 @@
+import { type ChangeEvent, type FormEvent, useState } from 'react'
+import { Link } from 'react-router'
+import type { SignInAnswer } from '../../../contract/people.ts'
+import { ApiError, apiPost } from '../connection/requests.ts'
+import { isValidPhone, phoneForApi } from '../format/phones.ts'
+import { Alert, Button, LabelledInput, PhoneField, Text } from '../kit/index.ts'
+import type { InlineText } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { AuthLayout } from './AuthLayout.tsx'
+import { enter, invalidPhone, noServer, useAttempt } from './attempt.ts'
+import { CodeField } from './CodeField.tsx'
+
+const shortPassword: InlineText = {
+  en: 'Password must be at least 6 characters',
+  ur: 'پاس ورڈ کم از کم 6 حروف کا ہو',
+}
+const noCodes: InlineText = {
+  en: 'Codes cannot be sent right now. Contact the software provider.',
+  ur: 'ابھی کوڈ نہیں بھیجا جا سکتا۔ سافٹ ویئر فراہم کنندہ سے رابطہ کریں۔',
+}
+const hasAccount: InlineText = {
+  en: 'This number already has an account. Log in.',
+  ur: 'اس نمبر کا اکاؤنٹ پہلے سے ہے۔ لاگ ان کریں۔',
+}
+
+export function SignupPage() {
+  const { ur } = useUiLanguage()
+  const [form, setForm] = useState({ shop_name: '', owner_name: '', city: '', phone: '', password: '' })
+  const [codeSent, setCodeSent] = useState(false)
+  const [code, setCode] = useState('')
+  const [proof, setProof] = useState<string>()
+  const { busy, message, setMessage, attempt } = useAttempt(noServer)
+
+  const phone = phoneForApi(form.phone)
+  const locale = ur ? 'ur' : 'en'
+  const post = <Answer,>(path: string, body: object) =>
+    apiPost<Answer>(`/api/v1/auth/${path}`, { phone, ...body }, { auth: false })
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (!isValidPhone(form.phone)) return setMessage(invalidPhone)
+    if (form.password.length < 6) return setMessage(shortPassword)
+    attempt(async () => {
+      try {
+        const details = { ...form, city: form.city || null, phone, locale, otp_token: proof }
+        enter(await post<SignInAnswer>('signup', details))
+      } catch (error) {
+        if (!(error instanceof ApiError) || error.code !== 'otp_required') throw error
+        await sendCode()
+      }
+    })
+  }
+  async function sendCode() {
+    const { delivery } = await post<{ delivery: string }>('otp/send', { purpose: 'signup', lang: locale })
+    if (delivery === 'none') return setMessage(noCodes)
+    if (delivery === 'registered') return setMessage(hasAccount)
+    setCodeSent(true)
+    setCode('')
+    setProof(undefined)
+  }
+  const confirmCode = () =>
+    attempt(async () => {
+      const { otp_token } = await post<{ otp_token: string }>('otp/verify', { purpose: 'signup', code })
+      setProof(otp_token)
+    })
+
+  const field = (name: keyof typeof form) => ({
+    value: form[name],
+    onChange: (event: ChangeEvent<HTMLInputElement>) => setForm({ ...form, [name]: event.target.value }),
+  })
+  return (
+    <AuthLayout title="auth.signup">
+      <form onSubmit={submit} className="flex flex-col gap-4">
+        <LabelledInput label="auth.shopName" required minLength={2} dir="auto" {...field('shop_name')} />
+        <LabelledInput
+          label="auth.ownerName"
+          required
+          minLength={2}
+          dir="auto"
+          autoComplete="name"
+          {...field('owner_name')}
+        />
+        <LabelledInput label="auth.city" dir="auto" autoComplete="address-level2" {...field('city')} />
+        <PhoneField
+          label="auth.phone"
+          required
+          autoComplete="username"
+          value={form.phone}
+          onChange={(typed) => setForm({ ...form, phone: typed })}
+        />
+        <LabelledInput
+          label="auth.password"
+          type="password"
+          required
+          minLength={6}
+          autoComplete="new-password"
+          {...field('password')}
+        />
+        {codeSent && (
+          <div className="flex flex-col gap-3 rounded-card border border-line bg-ground p-4">
+            <Text text="otp.signupHint" />
+            <CodeField value={code} onChange={setCode} />
+            <Button
+              type="button"
+              text="otp.verify"
+              variant="secondary"
+              full
+              loading={busy}
+              disabled={code.length < 4 || proof !== undefined}
+              onClick={confirmCode}
+            />
+            {proof && <Alert text="otp.verified" kind="success" />}
+          </div>
+        )}
+        {message && <Alert text={message} />}
+        <Button type="submit" text="auth.signup" full loading={busy} />
+        <Link to="/login" className="flex min-h-11 items-center justify-center">
+          <Text text="auth.haveAccount" tone="emerald-deep" bold />
+        </Link>
+      </form>
+    </AuthLayout>
+  )
+}

@@ -1,0 +1,40 @@
+import { useState } from 'react'
+import type { SignInAnswer } from '../../../contract/people.ts'
+import { ApiError } from '../connection/requests.ts'
+import { useSession } from '../connection/session.ts'
+import type { InlineText } from '../text/translator.ts'
+import { saveLastLogin } from './lastLogin.ts'
+
+export const invalidPhone: InlineText = {
+  en: 'Enter a valid mobile number (03XXXXXXXXX)',
+  ur: 'درست موبائل نمبر درج کریں (03XXXXXXXXX)',
+}
+export const noServer: InlineText = { en: 'Cannot reach server', ur: 'سرور سے رابطہ نہیں ہو سکا' }
+
+/** Requests of one form, one at a time: busy while one runs, and afterwards the message if it failed. */
+export function useAttempt(otherwise: InlineText) {
+  const [busy, setBusy] = useState(false)
+  const [message, setMessage] = useState<InlineText | null>(null)
+
+  /** Runs the work; false when it failed. A refusal shows the server's own words, any other failure `fallback`. */
+  async function attempt(work: () => Promise<void>, fallback = otherwise): Promise<boolean> {
+    setMessage(null)
+    setBusy(true)
+    try {
+      await work()
+      return true
+    } catch (error) {
+      setMessage(error instanceof ApiError ? { en: error.messageEn, ur: error.messageUr } : fallback)
+      return false
+    } finally {
+      setBusy(false)
+    }
+  }
+  return { busy, message, setMessage, attempt }
+}
+
+/** Lets the user in and remembers him on this device. The guard of the sign-in screens then takes him on. */
+export function enter({ tokens, me }: SignInAnswer) {
+  saveLastLogin(me)
+  useSession.getState().setSession(tokens, me)
+}

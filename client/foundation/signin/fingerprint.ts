@@ -1,0 +1,159 @@
+import type {
+  PublicKeyCredentialCreationOptionsJSON,
+  PublicKeyCredentialRequestOptionsJSON,
+} from '@simplewebauthn/browser'
+import type { SignInAnswer } from '../../../contract/people.ts'
+import { keepRecord, readRecord, removeRecord } from '../connection/device.ts'
+import { ApiError, apiPost, apiRequest } from '../connection/requests.ts'
+import { isNativeApp, phoneBiometrics } from '../native.ts'
+
+/*
+ * Signing in by touch on this device. In the Android app the phone's fingerprint guards a key that the server issued; a
+ * browser has a passkey instead.
+ */
+
+/** Whether this device can be set up at all. */
+export async function fingerprintAvailable(): Promise<boolean> {
+  try {
+    if (isNativeApp()) return await phoneBiometrics.isAvailable()
+    return await (await passkeys()).platformAuthenticatorIsAvailable()
+  } catch {
+    return false
+  }
+}
+
+export async function enrolFingerprint(): Promise<void> {
+  // A key that could not be removed when this was turned off: beside it, a browser refuses to make another.
+  if (!fingerprintOn()) await removeServerKey()
+  const key = await (isNativeApp() ? enrolPhone() : enrolBrowser())
+  setFingerprintOn(true)
+  keepRecord(keyPlace, key)
+}
+
+export const fingerprintLogin = (): Promise<SignInAnswer> => (isNativeApp() ? phoneLogin() : browserLogin())
+
+/** Turns it off here and on the server. It never fails: without a connection the server's key goes the next time. */
+export async function disableFingerprint(): Promise<void> {
+  if (isNativeApp()) await phoneBiometrics.forget(credentialServer).catch(() => {})
+  setFingerprintOn(false)
+  await removeServerKey()
+}
+
+// What this device remembers. It outlives signing out, so that the login screen can offer the fingerprint.
+
+const flagPlace = 'veltora.fingerprint'
+const keyPlace = 'veltora.fingerprintKey'
+
+export const fingerprintOn = () => readRecord(flagPlace) === 1
+export const setFingerprintOn = (on: boolean) => (on ? keepRecord(flagPlace, 1) : removeRecord(flagPlace))
+
+async function removeServerKey() {
+  const key = readRecord<string>(keyPlace)
+  if (!key) return
+  try {
+    await apiRequest('DELETE', `/api/v1/auth/fingerprint/keys/${key}`)
+  } catch (error) {
+    const isGone = error instanceof ApiError && error.status === 404
+    if (!isGone) return
+  }
+  removeRecord(keyPlace)
+}
+
+// The Android app
+
+/** The name under which the phone's own store for secrets keeps this app's key. */
+const credentialServer = import.meta.env.VITE_CREDENTIAL_SERVER || 'pk.veltora.app'
+
+export const fingerprintPrompt = {
+  reason: 'Veltora',
+  title: 'Veltora',
+  subtitle: 'Fingerprint',
+  description: '',
+  maxAttempts: 5,
+  useFallback: true,
+}
+
+/** Says at which step the phone could not be set up, for the notice in the settings. */
+export class FingerprintStepError extends Error {
+  override readonly name = 'FingerprintStepError'
+  readonly step: 'prompt' | 'server' | 'save'
+
+  constructor(step: FingerprintStepError['step'], cause: unknown) {
+    const reason = cause instanceof Error ? cause.message : String(cause)
+    super(`${step}: ${reason.slice(0, 160)}`, { cause })
+    this.step = step
+  }
+}
+const failedAt = (step: FingerprintStepError['step']) => (cause: unknown) => {
+  throw new FingerprintStepError(step, cause)
+}
+
+async function enrolPhone(): Promise<string> {
+  await phoneBiometrics.verify(fingerprintPrompt).catch(failedAt('prompt'))
+  const key = await apiPost<{ key_id: string; secret: string }>('/api/v1/auth/fingerprint/device', {
+    name: 'Android phone',
+  }).catch(failedAt('server'))
+  await phoneBiometrics.forget(credentialServer).catch(() => {})
+  const save = () => phoneBiometrics.store(credentialServer, { username: key.key_id, password: key.secret })
+  await save().catch(save).catch(failedAt('save'))
+  return key.key_id
+}
+
+async function phoneLogin(): Promise<SignInAnswer> {
+  await phoneBiometrics.verify(fingerprintPrompt)
+  const { username, password } = await phoneBiometrics.read(credentialServer)
+  const proof = { key_id: username, secret: password }
+  return apiPost('/api/v1/auth/fingerprint/device-login', proof, { auth: false })
+}
+
+// Browsers
+
+const passkeys = () => import('@simplewebauthn/browser')
+
+async function enrolBrowser(): Promise<string> {
+  const { startRegistration } = await passkeys()
+  const { options, token } = await apiPost<{
+    options: PublicKeyCredentialCreationOptionsJSON
+    token: string
+  }>('/api/v1/auth/passkey/register-options')
+  const credential = await startRegistration({ optionsJSON: options })
+  const { id } = await apiPost<{ id: string }>('/api/v1/auth/passkey/register', {
+    credential,
+    token,
+    name: browserDeviceLabel(),
+  })
+  return id
+}
+
+async function browserLogin(): Promise<SignInAnswer> {
+  const { startAuthentication } = await passkeys()
+  const { options, token } = await apiPost<{ options: PublicKeyCredentialRequestOptionsJSON; token: string }>(
+    '/api/v1/auth/passkey/login-options',
+    undefined,
+    { auth: false },
+  )
+  const credential = await startAuthentication({ optionsJSON: options })
+  return apiPost('/api/v1/auth/passkey/login', { credential, token }, { auth: false })
+}
+
+// In this order: Edge also names Chrome and Safari, and Chrome names Safari.
+const browsers = [
+  ['Edg/', 'Edge'],
+  ['Chrome/', 'Chrome'],
+  ['Safari/', 'Safari'],
+  ['Firefox/', 'Firefox'],
+] as const
+const systems = [
+  ['Android', 'Android'],
+  ['iPhone', 'iPhone'],
+  ['iPad', 'iPhone'],
+  ['Windows', 'Windows'],
+  ['Mac', 'Mac'],
+] as const
+
+/** What the passkey is called in the user's list of keys, such as "Chrome on Windows". */
+export function browserDeviceLabel(agent = navigator.userAgent): string {
+  const nameIn = (table: readonly (readonly [mark: string, name: string])[]) =>
+    table.find(([mark]) => agent.includes(mark))?.[1]
+  return `${nameIn(browsers) ?? 'Browser'} on ${nameIn(systems) ?? 'Device'}`
+}

@@ -1,0 +1,20 @@
+import type { Me } from '../../../contract/people.ts'
+import { keepRecord, readRecord, removeRecord } from '../connection/device.ts'
+
+const place = 'veltora.lastLogin'
+
+/** Who signed in last on this device: the login screen opens on his PIN. */
+export interface LastLogin {
+  phone: string
+  name: string
+  hasPin: boolean
+}
+
+export const readLastLogin = () => readRecord<LastLogin>(place)
+
+export function saveLastLogin({ user }: Pick<Me, 'user'>) {
+  const lastLogin: LastLogin = { phone: user.phone, name: user.name, hasPin: user.has_pin }
+  keepRecord(place, lastLogin)
+}
+
+export const clearLastLogin = () => removeRecord(place)
