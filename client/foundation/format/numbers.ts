@@ -4,6 +4,13 @@ export const foldDigits = (text: string) =>
 
 export const digitsOnly = (text: string) => foldDigits(text).replace(/[^0-9]/g, '')
 
+/** What an amount field keeps of what is typed: rupees, and paisa where there are some. */
+export const typedAmount = (text: string) =>
+  foldDigits(text)
+    .replace('٫', '.')
+    .replace(/[a-z]+\.?|[^0-9.]/gi, '')
+    .replace(/^(\d*)(\.\d{0,2})?.*$/, '$1$2')
+
 /** A number given as one, as the server's decimal text, or not at all. */
 export type Amount = number | string | null | undefined
 

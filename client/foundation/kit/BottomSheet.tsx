@@ -78,9 +78,17 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
         className="relative flex max-h-[92dvh] w-full max-w-md flex-col rounded-t-sheet bg-surface text-ink shadow-sheet outline-none transition-transform duration-200 ease-out starting:translate-y-1/3"
       >
         <div className="flex items-center gap-3 px-5 pt-4 pb-2">
-          <h2 id={titleId} className="min-w-0 flex-1">
-            <Text text={title} size="lg" bold />
-          </h2>
+          {/* The warning takes the place of the title for its moment, so that no field moves under the thumb. */}
+          <div className="grid min-w-0 flex-1 items-center *:col-start-1 *:row-start-1">
+            <h2 id={titleId} className={keeping ? 'invisible' : ''}>
+              <Text text={title} size="lg" bold />
+            </h2>
+            {keeping && (
+              <div role="status" data-testid="sheet-keep">
+                <Text text="common.sheetKeep" tone="payable" bold />
+              </div>
+            )}
+          </div>
           <button
             type="button"
             aria-label="Close"
@@ -91,18 +99,6 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
             <IconCaption k="common.close" />
           </button>
         </div>
-        {keeping && (
-          // Floats, so that the field under the thumb stays where it is.
-          <div className="relative z-10 h-0 px-5">
-            <div
-              role="status"
-              data-testid="sheet-keep"
-              className="rounded-control border border-payable/30 bg-payable-tint px-4 py-2.5 text-payable shadow-card"
-            >
-              <Text text="common.sheetKeep" tone="payable" bold />
-            </div>
-          </div>
-        )}
         <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
           {children}
         </div>

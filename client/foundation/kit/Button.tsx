@@ -1,6 +1,5 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import type { ButtonHTMLAttributes, ReactNode } from 'react'
-import type { TextKey } from '../../texts/index.ts'
 import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
 import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
@@ -8,7 +7,7 @@ import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
 const variants = {
   primary: 'border-transparent bg-emerald text-white shadow-cta',
   secondary: 'border-line bg-surface text-ink',
-  danger: 'border-transparent bg-payable text-white dark:text-black',
+  danger: 'border-transparent bg-payable text-surface',
   ghost: 'border-line bg-surface text-emerald-deep',
   gold: 'border-transparent bg-gold text-black/85',
 }
@@ -83,7 +82,7 @@ export function ChipButton({ icon, text, onClick, tone = 'border-line bg-surface
 }
 
 /** The word under an icon button. */
-export function IconCaption({ k }: { k: TextKey }) {
+export function IconCaption({ k }: { k: TextValue }) {
   const { ur, pick } = useUiLanguage()
   return (
     <span

@@ -83,12 +83,18 @@ function HelpNote({ term, language, onChoose }: NoteProps) {
   )
 }
 
+// Phone numbers and sums run left to right in an Urdu sentence too; the marks around them say so.
+const figures = /[+−]?\d[\d ,.×=+−-]*\d|[+−]\d/g
+
 function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
   const { error, retry } = useHelpTexts(language)
   if (!isHelpLoaded(language)) return <LoadState error={error} retry={retry} />
 
-  const text = (key: string) => translator.lookup(`help.${key}`, language)
   const ur = language === 'ur'
+  const text = (key: string) => {
+    const found = translator.lookup(`help.${key}`, language)
+    return ur ? found.replace(figures, '\u2066$&\u2069') : found
+  }
   return (
     <div dir={ur ? 'rtl' : 'ltr'} lang={ur ? 'ur' : 'en'} className={ur ? 'urdu' : ''}>
       <h3 className={ur ? 'text-xl leading-[1.8] font-bold' : 'text-lg font-extrabold'}>

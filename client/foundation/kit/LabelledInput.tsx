@@ -38,7 +38,7 @@ export function LabelledInput({
           aria-labelledby={`${own}label`}
           aria-invalid={error ? true : undefined}
           aria-describedby={error || hint ? `${own}note` : undefined}
-          className={`${fieldBox(Boolean(error))} min-w-0 flex-1 px-4 ${fieldText} ${className}`}
+          className={`${fieldBox(Boolean(error))} w-full min-w-0 px-4 ${fieldText} ${className}`}
         />
         {right}
       </div>
@@ -64,14 +64,17 @@ interface LabelProps {
   help?: ReactNode
 }
 
-export const FieldLabel = ({ id, htmlFor, label, help }: LabelProps) => (
-  <div className="mb-1.5 flex min-h-7 items-center gap-1.5">
-    <label id={id} htmlFor={htmlFor}>
-      <Text text={label} tone="muted" />
-    </label>
-    {help}
-  </div>
-)
+export function FieldLabel({ id, htmlFor, label, help }: LabelProps) {
+  const { ur } = useUiLanguage()
+  return (
+    <div className={`flex min-h-7 items-center gap-1.5 ${ur ? 'mb-2' : 'mb-1'}`}>
+      <label id={id} htmlFor={htmlFor}>
+        <Text text={label} tone="muted" />
+      </label>
+      {help}
+    </div>
+  )
+}
 
 export function FieldNote({ id, error, hint }: { id: string; error?: TextValue; hint?: TextValue }) {
   const { pick, cls, dir } = useUiLanguage()

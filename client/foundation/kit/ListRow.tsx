@@ -21,9 +21,7 @@ export function ListRow({
   icon,
   iconTone = 'bg-emerald-tint text-emerald-deep',
 }: Props) {
-  const { ur, dir } = useUiLanguage()
-  // Clipped sideways only: a line of Nastaliq reaches over its own top and bottom.
-  const line = `block overflow-x-clip text-ellipsis whitespace-nowrap [text-align:match-parent] ${ur ? 'urdu leading-[1.8]' : ''}`
+  const { dir } = useUiLanguage()
   const content = (
     <>
       {icon && (
@@ -31,15 +29,9 @@ export function ListRow({
           {icon}
         </span>
       )}
-      <span className="min-w-0 flex-1 text-start">
-        <span dir="auto" className={`text-[15px] font-semibold text-ink ${line}`}>
-          {title}
-        </span>
-        {sub && (
-          <span dir="auto" className={`text-xs text-muted ${line}`}>
-            {sub}
-          </span>
-        )}
+      <span className="w-0 flex-1">
+        <Line className="text-[15px] font-semibold text-ink">{title}</Line>
+        {sub && <Line className="text-xs text-muted">{sub}</Line>}
       </span>
       {right}
       {onClick && <DirChevron className="text-muted" />}
@@ -57,6 +49,22 @@ export function ListRow({
     <button type="button" dir={dir} onClick={onClick} className={`${row} transition-colors active:bg-ground`}>
       {content}
     </button>
+  )
+}
+
+/** One line in the direction of its own words, at the side where the screen's language begins. */
+function Line({ className, children }: { className: string; children: ReactNode }) {
+  const { ur } = useUiLanguage()
+  return (
+    <span className="flex">
+      {/* Clipped sideways only: Nastaliq reaches over the top and bottom of its line. */}
+      <span
+        dir="auto"
+        className={`min-w-0 overflow-x-clip text-ellipsis whitespace-nowrap ${ur ? 'urdu leading-[1.8]' : ''} ${className}`}
+      >
+        {children}
+      </span>
+    </span>
   )
 }
 

@@ -35,7 +35,10 @@ export function PartyBalance({ value }: { value: Amount }) {
   return (
     <span className="flex shrink-0 flex-col items-end">
       <MoneyAmount value={amount} />
-      <span dir={dir} className={`text-xs font-semibold ${ur ? 'urdu leading-[1.7]' : ''} ${toneOf(amount)}`}>
+      <span
+        dir={dir}
+        className={`max-w-24 text-end text-balance text-xs font-semibold ${ur ? 'urdu leading-[1.7]' : 'leading-tight'} ${toneOf(amount)}`}
+      >
         {pick(caption)}
       </span>
     </span>

@@ -80,7 +80,7 @@ export function PhoneField({
             setLeft(true)
             onBlur?.(event)
           }}
-          className={`number min-w-0 flex-1 bg-transparent px-3 outline-none ${fieldText} ${className}`}
+          className={`number w-full min-w-0 bg-transparent px-3 outline-none ${fieldText} ${className}`}
         />
       </div>
       {message || atHome ? (

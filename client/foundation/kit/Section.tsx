@@ -31,7 +31,7 @@ export function Section({ title, help, right, children }: SectionProps) {
 export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?: string }) {
   const { pick, cls, dir } = useUiLanguage()
   return (
-    <div dir={dir} className={`flex items-center justify-between gap-3 py-1.5 ${cls('sm')}`}>
+    <div dir={dir} className={`flex items-center justify-between min-h-9 gap-3 py-1 ${cls('sm')}`}>
       <span className="flex items-center gap-1 text-muted">
         {pick(k)}
         {help && <HelpButton term={help} size="sm" />}

@@ -22,7 +22,7 @@ export function SegmentedChoice<Value extends string | number | boolean>({
           type="button"
           aria-pressed={option.value === value}
           onClick={() => onChange(option.value)}
-          className={`min-h-11 min-w-0 flex-1 basis-0 rounded-[calc(var(--corner)-4px)] px-2 font-semibold transition-colors ${cls('sm')} ${option.value === value ? 'bg-ink text-ground' : 'text-muted'}`}
+          className={`min-h-11 min-w-0 flex-1 basis-0 rounded-[calc(var(--corner)-4px)] px-2 font-semibold text-balance transition-colors ${cls('sm')} ${option.value === value ? 'bg-ink text-ground' : 'text-muted'}`}
         >
           {pick(option.text)}
         </button>

@@ -1,12 +1,11 @@
 import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react'
-import { formatCnic, imeiLength } from '../format/identity.ts'
+import { formatCnic } from '../format/identity.ts'
 import { digitsOnly } from '../format/numbers.ts'
-import { ScanButton } from '../scan/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { LabelledInput, type LabelledInputProps } from './LabelledInput.tsx'
 
-interface FieldProps extends Omit<LabelledInputProps, 'value' | 'onChange'> {
+export interface NumberFieldProps extends Omit<LabelledInputProps, 'value' | 'onChange'> {
   value: string
   onChange: (value: string) => void
 }
@@ -19,7 +18,7 @@ export function CnicField({
   onBlur,
   className = '',
   ...rest
-}: FieldProps) {
+}: NumberFieldProps) {
   const { wrong, leave } = useDigitCheck(value, 13, 'field.badCnic')
   const keepCaret = useDigitCaret()
   return (
@@ -44,45 +43,8 @@ export function CnicField({
   )
 }
 
-interface ImeiProps extends Omit<FieldProps, 'right'> {
-  scan?: boolean
-  /** An IMEI that a scan must not give, such as the phone's other one. */
-  exclude?: string
-}
-
-export function ImeiField({
-  value,
-  onChange,
-  error,
-  scan = true,
-  exclude,
-  help = <HelpButton term="imei" />,
-  onBlur,
-  className = '',
-  ...rest
-}: ImeiProps) {
-  const { wrong, leave } = useDigitCheck(value, imeiLength, 'field.badImei')
-  return (
-    <LabelledInput
-      inputMode="numeric"
-      maxLength={imeiLength}
-      {...rest}
-      help={help}
-      className={`number ${className}`}
-      value={value}
-      error={error || wrong}
-      right={scan && !rest.disabled && <ScanButton onImei={onChange} exclude={exclude || undefined} />}
-      onChange={(event) => onChange(digitsOnly(event.target.value).slice(0, imeiLength))}
-      onBlur={(event) => {
-        leave()
-        onBlur?.(event)
-      }}
-    />
-  )
-}
-
 /** Complains about a number that is begun but not complete, once its field was left. */
-function useDigitCheck(value: string, length: number, message: TextValue) {
+export function useDigitCheck(value: string, length: number, message: TextValue) {
   const [left, setLeft] = useState(false)
   const digits = digitsOnly(value).length
   return { wrong: left && digits > 0 && digits !== length ? message : undefined, leave: () => setLeft(true) }

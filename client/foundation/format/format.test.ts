@@ -1,0 +1,181 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import {
+  clampRange,
+  composePhone,
+  countries,
+  countryByIso,
+  countryOfNumber,
+  findImei,
+  formatCnic,
+  formatDate,
+  formatDateTime,
+  formatMoney,
+  formatWhole,
+  isValidPhone,
+  lakhs,
+  localDate,
+  nationalPart,
+  parseInternational,
+  parseStorageSize,
+  phoneForApi,
+  setCurrencySettings,
+  typedAmount,
+  whatsappNumber,
+} from './index.ts'
+
+describe('money', () => {
+  afterEach(() => setCurrencySettings())
+
+  test.each([
+    [{}, 45_000, 'Rs. 45,000'],
+    [{}, '1234.5', 'Rs. 1,234.5'],
+    [{}, 0.333, 'Rs. 0.33'],
+    [{}, -1200, '-Rs. 1,200'],
+    [{}, 'many', 'Rs. 0'],
+    [{ decimals: 2 }, 12.5, 'Rs. 12.50'],
+    [{ decimals: 2 }, null, 'Rs. 0'],
+    [{ decimals: '2' }, 12, 'Rs. 12'],
+    [{ position: 'after' }, -1200, '-1,200 Rs.'],
+    [{ position: 'AFTER', symbol: '' }, 5, 'Rs. 5'],
+    [{ symbol: 'PKR' }, 5, 'PKR 5'],
+  ])('written as %j, %j reads %s', (settings, amount, text) => {
+    setCurrencySettings(settings as object)
+    expect(formatMoney(amount)).toBe(text)
+  })
+
+  test('whole numbers and lakhs', () => {
+    expect([formatWhole(null), formatWhole(-2500.5), formatWhole('1234.5')]).toEqual(['0', '2,501', '1,235'])
+    expect([1_250_000, 300_000, 123_456_789].map(lakhs)).toEqual(['12.5', '3', '1,234.6'])
+  })
+
+  test.each([
+    ['۱۲۵۰', '1250'],
+    ['678.249', '678.24'],
+    ['Rs. 1,200.50', '1200.50'],
+    ['.5', '.5'],
+    ['12.5.7', '12.5'],
+    ['.', '.'],
+  ])('an amount typed as %s is kept as %s', (typed, kept) => expect(typedAmount(typed)).toBe(kept))
+})
+
+describe('dates on a phone in Pakistan', () => {
+  beforeEach(() => void vi.stubEnv('TZ', 'Asia/Karachi'))
+  afterEach(() => {
+    vi.unstubAllEnvs()
+    vi.useRealTimers()
+  })
+
+  test('days move over the ends of months and years', () => {
+    expect(localDate(-1, new Date(2024, 2, 1))).toBe('2024-02-29')
+    expect(localDate(1, new Date(2025, 11, 31, 23, 59))).toBe('2026-01-01')
+  })
+
+  test.each([
+    ['2025-03-07T10:05:00', '07-03-2025', '07-03-2025 3:05 PM'],
+    ['2025-03-07T10:05:00+05:00', '07-03-2025', '07-03-2025 10:05 AM'],
+    ['2025-03-06T19:00:00Z', '07-03-2025', '07-03-2025 12:00 AM'],
+    ['2025-03-07T07:00:00.123456', '07-03-2025', '07-03-2025 12:00 PM'],
+    [null, '', ''],
+  ])('%s', (timestamp, date, dateTime) => {
+    expect([formatDate(timestamp), formatDateTime(timestamp)]).toEqual([date, dateTime])
+  })
+
+  test('a plain day is no moment: it stays the same everywhere', () => {
+    vi.stubEnv('TZ', 'America/New_York')
+    expect(formatDate('2025-03-07')).toBe('07-03-2025')
+  })
+
+  test('a period ends today at the latest, and the end just changed gives way', () => {
+    vi.useFakeTimers({ now: new Date('2025-03-12T08:00:00Z') })
+    expect(clampRange('2025-03-10', '2025-03-05')).toEqual({ from: '2025-03-05', to: '2025-03-05' })
+    expect(clampRange('2025-03-10', '2025-03-05', 'to')).toEqual({ from: '2025-03-10', to: '2025-03-10' })
+    expect(clampRange('2025-04-01', '2025-05-01')).toEqual({ from: '2025-03-12', to: '2025-03-12' })
+  })
+})
+
+describe('phones', () => {
+  test('the table is whole, and no two countries beside the named ones share a code', () => {
+    expect(countries).toHaveLength(207)
+    expect(countries[16]).toMatchObject({ iso: 'BD', dial: '880', min: 10, max: 10, example: '1712 345678' })
+    expect(new Set(countries.map(({ dial }) => dial)).size).toBe(207 - 2)
+    expect(countryByIso('??').iso).toBe('PK')
+  })
+
+  test.each([
+    ['+92 300 1234567', 'PK', '3001234567'],
+    ['0044 07911 123456', 'GB', '7911123456'],
+    ['+1 416 555 0123', 'US', '4165550123'],
+    ['+۹۷۱ ۵۰ ۱۲۳ ۴۵۶۷', 'AE', '501234567'],
+    ['+', undefined, undefined],
+    ['+999 123', undefined, undefined],
+    ['0300 1234567', undefined, undefined],
+  ])('%s names its country', (text, iso, national) => {
+    const parts = parseInternational(text)
+    expect([parts?.country.iso, parts?.national]).toEqual([iso, national])
+  })
+
+  test.each([
+    ['3001234567', '03001234567', true],
+    ['+92 300-1234567', '03001234567', true],
+    ['0092 300 1234567', '03001234567', true],
+    ['(0300) 123.4567', '03001234567', true],
+    ['923001234567', '03001234567', true],
+    ['92300123456', '92300123456', false],
+    ['04212345678', '04212345678', false],
+    ['+971 050 123 4567', '+971501234567', true],
+    ['+971 50 123 456', '+97150123456', false],
+    ['+355 1234567890123', '+3551234567890123', false],
+    ['', '', false],
+  ])('%s is sent as %s', (typed, sent, valid) => {
+    expect([phoneForApi(typed), isValidPhone(typed)]).toEqual([sent, valid])
+  })
+
+  test.each([
+    ['AE', '0501234567', '+971501234567'],
+    ['AE', '50123456789', '+971501234567'],
+    ['PK', '0300-1234567', '03001234567'],
+    ['PK', '30012345678', '03001234567'],
+    ['PK', '', ''],
+    ['GB', '0', ''],
+  ])('typed for %s, %s is stored as %s', (iso, typed, stored) => {
+    expect(composePhone(countryByIso(iso), typed)).toBe(stored)
+  })
+
+  test('a stored number opens with its country; one of no known country with Pakistan', () => {
+    const open = (stored: string) => [countryOfNumber(stored).iso, nationalPart(stored)]
+    expect(open('+971501234567')).toEqual(['AE', '501234567'])
+    expect(open('03001234567')).toEqual(['PK', '3001234567'])
+    expect(open('+999123')).toEqual(['PK', '999123'])
+  })
+
+  test('WhatsApp takes the number with its country and without a plus', () => {
+    const numbers = ['03001234567', '+971 50 123 4567', '0092 300 1234567', '923001234567', ' '].map(
+      whatsappNumber,
+    )
+    expect(numbers).toEqual(['923001234567', '971501234567', '923001234567', '923001234567', ''])
+  })
+})
+
+describe('cards, IMEIs and storage', () => {
+  test.each([
+    ['12345', '12345'],
+    ['123456', '12345-6'],
+    ['12345-1234567-12', '12345-1234567-1'],
+    ['۳۵۲۰۲', '35202'],
+  ])('the CNIC %s reads %s', (typed, text) => expect(formatCnic(typed)).toBe(text))
+
+  test.each([
+    ['IMEI1 356938035643808, IMEI2 ۳۵۶۹۳۸۰۳۵۶۴۳۸۰۹', '356938035643809'],
+    ['3569380356438091', undefined],
+    ['', undefined],
+  ])('of "%s" the IMEI is %s', (text, imei) => expect(findImei(text)).toBe(imei))
+
+  test.each([
+    [' 128 ', { name: '128GB', gigabytes: 128 }],
+    ['2 tb', { name: '2TB', gigabytes: 2048 }],
+    ['0.4', { name: '0.4GB', gigabytes: 1 }],
+    ['512MB', { name: '512MB', gigabytes: 1 }],
+    ['1,024 GB', undefined],
+    ['big', undefined],
+  ])('the storage size %s', (typed, size) => expect(parseStorageSize(typed)).toEqual(size))
+})

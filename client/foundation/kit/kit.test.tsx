@@ -1,0 +1,233 @@
+import { act, fireEvent, render, screen, within } from '@testing-library/react'
+import { type ReactNode, useState } from 'react'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { ApiError } from '../connection/requests.ts'
+import { switchLanguage } from '../text/translator.ts'
+import {
+  BottomSheet,
+  CnicField,
+  ErrorNote,
+  HelpButton,
+  isSheetOpen,
+  LabelledInput,
+  MoneyAmount,
+  PhoneField,
+  SegmentedChoice,
+} from './index.ts'
+
+beforeEach(() => act(() => switchLanguage('en')))
+
+function SheetPage({ children }: { children?: ReactNode }) {
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <button type="button" onClick={() => setOpen(true)}>
+        open
+      </button>
+      <BottomSheet open={open} onClose={() => setOpen(false)} title="common.save">
+        <LabelledInput label="common.amount" />
+        <SegmentedChoice options={[{ value: 1, text: 'common.all' }]} value={0} onChange={() => {}} />
+        <button type="button">plain</button>
+        {children}
+      </BottomSheet>
+    </>
+  )
+}
+
+const stored = vi.fn()
+function PhoneForm({ from = '' }) {
+  const [value, setValue] = useState(from)
+  stored(value)
+  return <PhoneField label="party.phone" value={value} onChange={setValue} />
+}
+
+function CnicForm() {
+  const [value, setValue] = useState('35202-1234567-1')
+  return <CnicField label="party.cnic" value={value} onChange={setValue} />
+}
+
+describe('a sheet', () => {
+  afterEach(() => vi.useRealTimers())
+
+  const openSheet = (children?: ReactNode) => {
+    render(<SheetPage>{children}</SheetPage>)
+    const opener = screen.getByText('open')
+    opener.focus()
+    fireEvent.click(opener)
+    return opener
+  }
+  const tapBeside = () => fireEvent.click(screen.getAllByTestId('sheet-backdrop').at(-1)!)
+
+  test.each([
+    ['nothing was done', false, () => {}],
+    ['a plain button was pressed', false, () => fireEvent.click(screen.getByText('plain'))],
+    [
+      'a letter was typed',
+      true,
+      () => fireEvent.input(screen.getByLabelText('Amount'), { target: { value: '5' } }),
+    ],
+    ['a field was tapped', true, () => fireEvent.click(screen.getByLabelText('Amount'))],
+    ['a toggle was pressed', true, () => fireEvent.click(screen.getByText('All'))],
+  ])('when %s, a tap beside it leaves it open: %s', (_, stays, act) => {
+    openSheet()
+    act()
+    tapBeside()
+    expect(isSheetOpen()).toBe(stays)
+    expect(Boolean(screen.queryByTestId('sheet-keep'))).toBe(stays)
+  })
+
+  test('says for a moment why it stays, and closes by its button and fresh the next time', () => {
+    vi.useFakeTimers()
+    const opener = openSheet()
+    fireEvent.click(screen.getByLabelText('Amount'))
+    tapBeside()
+    act(() => vi.advanceTimersByTime(2000))
+    tapBeside()
+    act(() => vi.advanceTimersByTime(500))
+    expect(screen.queryByTestId('sheet-keep')).toBeNull()
+
+    fireEvent.click(screen.getByRole('button', { name: 'Close' }))
+    expect(isSheetOpen()).toBe(false)
+    expect(document.activeElement).toBe(opener)
+    fireEvent.click(opener)
+    tapBeside()
+    expect(isSheetOpen()).toBe(false)
+  })
+
+  test('Escape closes the topmost one only, and what lies under it rests', () => {
+    const opener = openSheet(<HelpButton term="common.amount" />)
+    fireEvent.click(screen.getByRole('button', { name: 'What is this?' }))
+    const [form, help] = screen.getAllByRole('dialog')
+    expect([opener, form, help].map((element) => Boolean(element!.closest('[inert]')))).toEqual([
+      true,
+      true,
+      false,
+    ])
+
+    fireEvent.keyDown(document.activeElement!, { key: 'Escape' })
+    expect(screen.getAllByRole('dialog')).toEqual([form])
+    expect(form!.closest('[inert]')).toBeNull()
+    fireEvent.keyDown(window, { key: 'Escape' })
+    expect(isSheetOpen()).toBe(false)
+    expect(opener.closest('[inert]')).toBeNull()
+  })
+})
+
+describe('a help note', () => {
+  test('opens without touching the row around it, in the language last chosen', async () => {
+    const rowTapped = vi.fn()
+    render(
+      // biome-ignore lint/a11y: stands for any row that can be tapped.
+      <div onClick={rowTapped}>
+        <HelpButton term="common.amount" />
+        <HelpButton term="common.phone" />
+        <HelpButton term="nobody.wrote.this" />
+      </div>,
+    )
+    const [amount, phone, ...others] = screen.getAllByRole('button', { name: 'What is this?' })
+    expect(others).toEqual([])
+
+    fireEvent.click(amount!)
+    await screen.findByText(/Type only the number/)
+    fireEvent.click(screen.getByText('Roman'))
+    await screen.findByText(/Sirf number likhein/)
+    fireEvent.click(screen.getByRole('button', { name: 'Close' }))
+
+    fireEvent.click(phone!)
+    const note = within(screen.getByTestId('help-sheet'))
+    expect(note.getByText('Misaal')).toBeTruthy()
+    expect(rowTapped).not.toHaveBeenCalled()
+  })
+})
+
+describe('the phone field', () => {
+  const field = () => screen.getByLabelText<HTMLInputElement>('Mobile number')
+  const type = (text: string) => fireEvent.change(field(), { target: { value: text } })
+  const choose = (iso: string) =>
+    fireEvent.change(screen.getByLabelText('Country'), { target: { value: iso } })
+  const code = () => screen.getByTestId('phone-dial').textContent
+
+  test.each([
+    ['0300-1234567', '03001234567', '3001234567', '+92'],
+    ['۰۳۰۰۱۲۳۴۵۶۷', '03001234567', '3001234567', '+92'],
+    ['30012345678', '03001234567', '3001234567', '+92'],
+    ['+971 50 123 4567', '+971501234567', '501234567', '+971'],
+    ['0044 07911 123456', '+447911123456', '7911123456', '+44'],
+    ['+92 300 1234567', '03001234567', '3001234567', '+92'],
+  ])('understands %s', (text, value, shown, dial) => {
+    render(<PhoneForm />)
+    type(text)
+    expect(stored).toHaveBeenLastCalledWith(value)
+    expect([field().value, code()]).toEqual([shown, dial])
+  })
+
+  test('takes the digits along to another country, and keeps Canada apart from the United States', () => {
+    render(<PhoneForm from="03001234567" />)
+    choose('AE')
+    expect(stored).toHaveBeenLastCalledWith('+971300123456')
+    choose('CA')
+    type('416 555 0123')
+    expect(stored).toHaveBeenLastCalledWith('+14165550123')
+    expect(screen.getByTestId('phone-country-hint').textContent).toBe('Canada · e.g. +1 416 555 0123')
+  })
+
+  test('follows a number that comes from outside', () => {
+    const show = (value: string) => <PhoneField label="party.phone" value={value} onChange={() => {}} />
+    const { rerender } = render(show(''))
+    rerender(show('+447911123456'))
+    expect([field().value, code()]).toEqual(['7911123456', '+44'])
+  })
+
+  test('says what is wrong only once it was left, and never of an empty field', () => {
+    render(<PhoneForm />)
+    const message = () => screen.queryByText(/Enter a 10-digit/)
+    fireEvent.blur(field())
+    expect(message()).toBeNull()
+    type('300')
+    expect(message()).not.toBeNull()
+    type('3001234567')
+    expect(message()).toBeNull()
+  })
+})
+
+test('the CNIC field keeps the caret where a digit was mended', () => {
+  render(<CnicForm />)
+  const field = screen.getByLabelText<HTMLInputElement>('CNIC')
+  // The 7th digit is taken out: the dashes move, the caret stays behind the 6th.
+  fireEvent.change(field, { target: { value: '35202-134567-1', selectionStart: 7, selectionEnd: 7 } })
+  expect([field.value, field.selectionStart]).toEqual(['35202-1345671', 7])
+})
+
+test('a label names its own field, also where a sheet shows one of the same name', () => {
+  render(
+    <>
+      <LabelledInput label="lending.dueDate" defaultValue="page" />
+      <LabelledInput label="lending.dueDate" defaultValue="sheet" />
+    </>,
+  )
+  const fields = screen.getAllByLabelText<HTMLInputElement>('Return date (optional)')
+  expect(fields.map(({ value, id }) => [value, id])).toEqual([
+    ['page', 'in-return-date-optional-'],
+    ['sheet', 'in-return-date-optional-'],
+  ])
+})
+
+test.each([
+  [{ value: -500 }, 'Rs. 500', 'text-payable'],
+  [{ value: -500, signed: true }, '− Rs. 500', 'text-payable'],
+  [{ value: '-500', tone: 'ink' as const }, '− Rs. 500', 'text-ink'],
+  [{ value: 500 }, 'Rs. 500', 'text-receivable'],
+  [{ value: null }, 'Rs. 0', 'text-muted'],
+])('the money figure of %j reads %s in %s', (props, text, colour) => {
+  render(<MoneyAmount {...props} />)
+  expect(screen.getByText(text).className).toContain(colour)
+})
+
+test('a refusal speaks Urdu in the Urdu screens and English in both others', () => {
+  const { container } = render(<ErrorNote error={new ApiError(409, 'sold', 'Already sold', 'بک چکا ہے')} />)
+  const read = (language: 'ur' | 'roman') => {
+    act(() => switchLanguage(language))
+    return container.textContent
+  }
+  expect([read('ur'), read('roman')]).toEqual(['بک چکا ہے', 'Already sold'])
+})

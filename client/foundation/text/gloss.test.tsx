@@ -1,0 +1,40 @@
+import { act, render } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { applyCpidLabel } from './cpid.ts'
+import { GlossText, glossTerms, SayLine, splitGloss } from './gloss.tsx'
+import { switchLanguage, translator } from './translator.ts'
+
+test.each([
+  ['I will get (lene hain)', 'lene hain'],
+  ['To whom (kis ko)', undefined],
+  ['I will get(lene hain)', undefined],
+  ['(lene hain)', undefined],
+  ['Money (in (lena))', undefined],
+  ['Save', undefined],
+])('the trade word of "%s" is %s', (text, term) => {
+  expect(splitGloss(text).term).toBe(term)
+  const { container } = render(<GlossText text={text} />)
+  expect(container.textContent).toBe(text)
+  expect(container.querySelector('[data-gloss]')?.textContent).toBe(term && `(${term})`)
+  expect(glossTerms.size).toBe(26)
+})
+
+test('the plain way of saying it stands under English labels alone, if so wanted', () => {
+  const { container } = render(<SayLine k="say.gotShort" englishOnly />)
+  const read = (language: 'en' | 'roman') => {
+    act(() => switchLanguage(language))
+    return container.textContent
+  }
+  expect([read('en'), read('roman')]).toEqual(['Udhaar ke paise wapas mile', ''])
+})
+
+test("a shop's own word for CP ID stands in every language until it is taken back", () => {
+  const announce = vi.spyOn(translator, 'announce')
+  const read = () => [translator.lookup('stock.pta.cpid', 'en'), translator.lookup('wa.pta.cpid', 'ur')]
+  applyCpidLabel(' Patch ')
+  applyCpidLabel('Patch')
+  expect(read()).toEqual(['Patch', 'Patch'])
+  expect(announce).toHaveBeenCalledTimes(1)
+  applyCpidLabel('  ')
+  expect(read()).toEqual(['CP ID', 'CP ID'])
+})
