@@ -18,52 +18,54 @@ const tones = {
 
 /** Says whether the shop is offline and what waits here to be sent. While it is shown, it also does the sending. */
 export function OfflineBanner() {
-  const { pick, cls, dir } = useUiLanguage()
+  const { cls, dir } = useUiLanguage()
   const { online, sending } = useOutbox()
   const waiting = useWaiting()
   const justQueued = useJustQueued()
   const [listOpen, setListOpen] = useState(false)
+  const { text, tone } = useMessage(waiting, justQueued)
   useSending()
 
-  const failed = waiting.filter(({ error }) => error !== null).length
-  const [text, tone]: [string, keyof typeof tones] = justQueued
-    ? [pick('offline.queued'), 'green']
-    : !online
-      ? [pick('offline.noNet'), 'amber']
-      : sending
-        ? [pick('offline.sending'), failed ? 'red' : 'neutral']
-        : failed
-          ? [fill(pick('offline.failedN'), { n: failed }), 'red']
-          : [fill(pick('offline.pendingN'), { n: waiting.length }), 'neutral']
   const Icon = !online ? WifiOff : justQueued ? Check : Send
   const hidden = online && !waiting.length && !justQueued
-
   return (
-    <>
+    <div role="status" className="no-print">
       {!hidden && (
         <button
           type="button"
           dir={dir}
           data-testid="offline-banner"
           onClick={() => setListOpen(waiting.length > 0)}
-          className={`no-print flex min-h-11 w-full items-center gap-3 border-b border-line px-4 py-1.5 text-start font-semibold ${cls('sm')} ${tones[tone]}`}
+          className={`w-full border-b border-line text-start font-semibold ${cls('sm')} ${tones[tone]}`}
         >
-          <Icon size={18} aria-hidden className={`shrink-0 ${online && sending ? 'animate-pulse' : ''}`} />
-          <span role="status" className="min-w-0 flex-1">
-            {text}
+          <span className="mx-auto flex min-h-11 max-w-md items-center gap-3 px-4 py-1.5 wide:max-w-[1360px] wide:px-6">
+            <Icon size={18} aria-hidden className={`shrink-0 ${online && sending ? 'animate-pulse' : ''}`} />
+            <span className="min-w-0 flex-1">{text}</span>
+            {waiting.length > 0 && (
+              <span className="number grid h-6 min-w-6 shrink-0 place-items-center rounded-full bg-ink px-1.5 text-xs font-bold text-ground">
+                {waiting.length}
+              </span>
+            )}
           </span>
-          {waiting.length > 0 && (
-            <span className="number grid h-6 min-w-6 shrink-0 place-items-center rounded-full bg-ink px-1.5 text-xs font-bold text-ground">
-              {waiting.length}
-            </span>
-          )}
         </button>
       )}
       <BottomSheet open={listOpen} onClose={() => setListOpen(false)} title="offline.listTitle">
         <WaitingList items={waiting} />
       </BottomSheet>
-    </>
+    </div>
   )
+}
+
+function useMessage(waiting: OutboxItem[], justQueued: boolean): { text: string; tone: keyof typeof tones } {
+  const { pick } = useUiLanguage()
+  const { online, sending } = useOutbox()
+  const failed = waiting.filter(({ error }) => error !== null).length
+
+  if (justQueued) return { text: pick('offline.queued'), tone: 'green' }
+  if (!online) return { text: pick('offline.noNet'), tone: 'amber' }
+  if (sending) return { text: pick('offline.sending'), tone: failed ? 'red' : 'neutral' }
+  if (failed) return { text: fill(pick('offline.failedN'), { n: failed }), tone: 'red' }
+  return { text: fill(pick('offline.pendingN'), { n: waiting.length }), tone: 'neutral' }
 }
 
 function WaitingList({ items }: { items: OutboxItem[] }) {

@@ -1,0 +1,54 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, render, screen, waitFor } from '@testing-library/react'
+import { MemoryRouter, useLocation, useNavigate } from 'react-router'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { queryCache } from './foundation/connection/queries.ts'
+import { useSession } from './foundation/connection/session.ts'
+import { Screens } from './routes.tsx'
+import { serve, signIn } from './testing/server.ts'
+
+let goBack: () => void
+function Address() {
+  const navigate = useNavigate()
+  goBack = () => void navigate(-1)
+  return <output data-testid="address">{useLocation().pathname}</output>
+}
+const open = (...addresses: string[]) =>
+  render(
+    <QueryClientProvider client={queryCache}>
+      <MemoryRouter initialEntries={addresses}>
+        <Screens />
+        <Address />
+      </MemoryRouter>
+    </QueryClientProvider>,
+  )
+const lands = (address: string) =>
+  waitFor(() => expect(screen.getByTestId('address').textContent).toBe(address))
+
+beforeEach(() => {
+  vi.stubGlobal('scrollTo', () => {})
+  serve(() => [200, []])
+})
+afterEach(() => useSession.getState().logout())
+
+test.each([
+  { who: 'a visitor', address: '/stock/7', opens: '/login' },
+  { who: 'a visitor', address: '/signup', opens: '/signup' },
+  { who: 'a visitor', address: '/no/such/page', opens: '/login' },
+  { who: 'a user', address: '/login', opens: '/' },
+  { who: 'a user', address: '/no/such/page', opens: '/' },
+])('$who who opens $address comes to $opens', async ({ who, address, opens }) => {
+  if (who === 'a user') signIn()
+  open(address)
+  await lands(opens)
+})
+
+test('signing out leads to the sign-in at once, and the back button does not lead in again', async () => {
+  signIn()
+  open('/signup', '/')
+  await screen.findByRole('main')
+  act(() => useSession.getState().logout())
+  await lands('/login')
+  act(goBack)
+  await lands('/signup')
+})
