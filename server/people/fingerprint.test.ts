@@ -78,7 +78,7 @@ test('a passkey signs its user in: on its own site, once a challenge, and never 
     return owner.post('/auth/passkey/register', { credential, token, name: 'Chrome on Android' })
   }
   expect((await register({ origin: 'https://evil.example' })).code).toBe('fingerprint_unconfirmed')
-  expect((await register()).status).toBe(204)
+  expect((await register()).body).toEqual({ id: expect.any(String) })
 
   const logIn = async (change: object = {}) => {
     const { options, token } = (await knock('/auth/passkey/login-options')).body

@@ -96,9 +96,11 @@ export const fingerprint = (settings: Settings) =>
         }).catch(unverified)
         if (!challenge || !registrationInfo) return new Refusal('fingerprint_unconfirmed')
         const { id, publicKey, counter } = registrationInfo.credential
-        await tx.run(sql`
+        // The browser remembers the key by its id, to remove it when the user turns this off there.
+        return tx.one<{ id: string }>(sql`
         insert into touch_key (user_id, kind, name, credential_id, public_key, counter)
-        values (${user.id}, 'passkey', ${request.name}, ${id}, ${Buffer.from(publicKey).toString('base64url')}, ${counter})`)
+        values (${user.id}, 'passkey', ${request.name}, ${id}, ${Buffer.from(publicKey).toString('base64url')}, ${counter})
+        returning id`)
       },
     )
 
