@@ -52,12 +52,11 @@ export async function shareDocumentFile(
       return 'shared'
     }
   } catch (error) {
-    if (isCancelled(error)) return 'cancelled'
+    if (isCancelled(error as Error)) return 'cancelled'
     throw error
   }
   await saveDocumentFile(file)
   return 'saved'
 }
 
-const isCancelled = (error: unknown) =>
-  error instanceof Error && (error.name === 'AbortError' || /cancel/i.test(error.message))
+const isCancelled = ({ name, message }: Error) => name === 'AbortError' || /cancel/i.test(message)

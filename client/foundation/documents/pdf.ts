@@ -2,6 +2,7 @@ import { toDataAddress } from '../dataAddress.ts'
 import type { DocumentFile } from './files.ts'
 import { withDocumentLanguage } from './language.ts'
 import { pageIsReady, readPage, showPage } from './page.ts'
+import { cutIntoStrips, type Layout } from './strips.ts'
 
 /*
  * A PDF is made on the device, from pictures of the page as the browser lays it out: only browsers join and stack the
@@ -13,14 +14,12 @@ const receipt = { width: 80, shortest: 40 }
 const a4 = { width: 190, height: 277, margin: 10 }
 
 const pixelsPerMillimetre = 96 / 25.4
-/** Pixels of the pictures for each one of the layout: sharp on paper, and still small enough to send. */
-const sharpness = 2
 
 export async function makeDocumentPdf(path: string, name: string): Promise<DocumentFile> {
   const [{ jsPDF }, page] = await Promise.all([import('jspdf'), readPage(withDocumentLanguage(path))])
   const isReceipt = path.includes('format=thermal')
   const { width } = isReceipt ? receipt : a4
-  const picture = await drawPage(page, Math.round(width * pixelsPerMillimetre))
+  const { picture, rows } = await layOut(page, Math.round(width * pixelsPerMillimetre))
   const millimetres = (pixels: number) => (pixels / picture.width) * width
 
   const length = Math.max(millimetres(picture.height), receipt.shortest)
@@ -33,19 +32,18 @@ export async function makeDocumentPdf(path: string, name: string): Promise<Docum
       })
     : new jsPDF({ unit: 'mm', format: 'a4' })
 
-  for await (const { top, height, jpeg } of cutIntoStrips(picture, (a4.height / width) * picture.width)) {
-    if (isReceipt) {
-      pdf.addImage(jpeg, 'JPEG', 0, millimetres(top), width, millimetres(height), `strip ${top}`)
-      continue
-    }
-    if (top > 0) pdf.addPage()
-    pdf.addImage(jpeg, 'JPEG', a4.margin, a4.margin, width, millimetres(height), `strip ${top}`)
+  // A receipt has its strips one below the other: no table's head may come again in them.
+  const strips = cutIntoStrips({ picture, rows: isReceipt ? [] : rows }, (a4.height / width) * picture.width)
+  for await (const { top, height, jpeg } of strips) {
+    if (!isReceipt && top > 0) pdf.addPage()
+    const [x, y] = isReceipt ? [0, millimetres(top)] : [a4.margin, a4.margin]
+    pdf.addImage(jpeg, 'JPEG', x, y, width, millimetres(height), `strip ${top}`)
   }
   return { blob: pdf.output('blob'), name: name.endsWith('.pdf') ? name : `${name}.pdf` }
 }
 
-/** Lays the page out at this width, off the screen, and turns it into a picture that stays sharp at any size. */
-async function drawPage(page: Document, width: number): Promise<HTMLImageElement> {
+/** Lays the page out at this width, off the screen, and makes a picture of it that stays sharp at any size. */
+async function layOut(page: Document, width: number): Promise<Layout> {
   const frame = document.createElement('iframe')
   frame.sandbox.add('allow-same-origin')
   frame.style.cssText = `position: fixed; top: 0; left: -20000px; width: ${width}px; height: 100px; border: 0`
@@ -58,7 +56,11 @@ async function drawPage(page: Document, width: number): Promise<HTMLImageElement
     root.style.background = '#fff'
     body.style.background = '#fff'
     const height = Math.ceil(Math.max(root.scrollHeight, body.getBoundingClientRect().bottom + 16))
-    return await toPicture(root, width, height)
+    const rows = Array.from(body.querySelectorAll('tbody tr'), (row) => {
+      const { top, bottom } = row.getBoundingClientRect()
+      return { top, bottom, head: row.closest('table')?.tHead?.getBoundingClientRect() }
+    })
+    return { picture: await toPicture(root, width, height), rows }
   } finally {
     frame.remove()
   }
@@ -76,62 +78,4 @@ async function toPicture(root: Element, width: number, height: number): Promise<
     picture.onerror = () => reject(new Error('Could not draw the page'))
   })
   return picture
-}
-
-/**
- * The picture in strips of at most this height, from the top. Each is drawn by itself: a canvas holds some dozen pages at
- * most, and a phone less.
- */
-async function* cutIntoStrips(picture: HTMLImageElement, fullHeight: number) {
-  const canvas = document.createElement('canvas')
-  const paper = canvas.getContext('2d', { willReadFrequently: true })!
-  let top = 0
-  while (top < picture.height - 1) {
-    const height = Math.min(fullHeight, picture.height - top)
-    canvas.width = picture.width * sharpness
-    canvas.height = Math.round(height * sharpness)
-    paper.fillStyle = '#fff'
-    paper.fillRect(0, 0, canvas.width, canvas.height)
-    paper.setTransform(sharpness, 0, 0, sharpness, 0, -top * sharpness)
-    paper.drawImage(picture, 0, 0, picture.width, picture.height)
-    paper.resetTransform()
-
-    let end = canvas.height
-    const isLast = top + height >= picture.height
-    if (!isLast) {
-      end = findPageBreak(paper.getImageData(0, 0, canvas.width, canvas.height))
-      // What lies below the break comes again at the top of the next strip.
-      paper.fillRect(0, end, canvas.width, canvas.height - end)
-    }
-    yield { top, height, jpeg: await toJpeg(canvas) }
-    top += end / sharpness
-  }
-}
-
-async function toJpeg(canvas: HTMLCanvasElement): Promise<Uint8Array> {
-  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/jpeg', 0.92))
-  if (!blob) throw new Error('Could not draw the page')
-  return new Uint8Array(await blob.arrayBuffer())
-}
-
-/** So many white rows are a gap between lines, and not the one between a letter and its dots. */
-const gap = 4 * sharpness
-
-/**
- * The row at which the next page begins: in the lowest gap of this one, so that no line is cut through. Only a page
- * without any gap in its lower half, such as a tall photo, is cut at its end.
- */
-export function findPageBreak({ data, width, height }: Pick<ImageData, 'data' | 'width' | 'height'>): number {
-  const isWhite = (row: number) => {
-    for (let at = row * width * 4; at < (row + 1) * width * 4; at += 8) {
-      if (data[at]! < 235 || data[at + 1]! < 235 || data[at + 2]! < 235) return false
-    }
-    return true
-  }
-  let white = 0
-  for (let row = height - 1; row >= height / 2; row--) {
-    white = isWhite(row) ? white + 1 : 0
-    if (white === gap) return row
-  }
-  return height
 }

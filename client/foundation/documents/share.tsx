@@ -44,7 +44,7 @@ export function useDocumentShare(title: string): DocumentShare {
       if (result !== 'cancelled') setReady(null)
       if (result === 'saved') setDone('savedInstead')
     } catch (failure) {
-      const needsFreshTap = failure instanceof Error && failure.name === 'NotAllowedError'
+      const needsFreshTap = (failure as Error).name === 'NotAllowedError'
       if (!needsFreshTap) throw failure
       setReady(file)
     }

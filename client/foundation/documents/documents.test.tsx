@@ -1,0 +1,123 @@
+import { act, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { signIn } from '../../testing/server.ts'
+import { switchLanguage } from '../text/translator.ts'
+import {
+  downloadFile,
+  ExportButtons,
+  printDocument,
+  useDocumentLanguage,
+  withDocumentLanguage,
+} from './index.ts'
+
+const asked = vi.fn<(path: string, body?: unknown) => void>()
+const saved = vi.fn<(name: string) => void>()
+
+beforeEach(() => {
+  act(() => switchLanguage('en'))
+  signIn()
+  useDocumentLanguage.getState().set('en')
+  vi.stubGlobal('fetch', async (path: string, { body }: RequestInit = {}) => {
+    asked(path, body && JSON.parse(String(body)))
+    if (path.includes('/refused'))
+      return new Response('{"error":{"code":"forbidden","message_en":"Ask the owner."}}', { status: 403 })
+    if (path === '/api/v1/auth/link') return new Response('{"url":"/api/v1/signed"}')
+    const headers = path.includes('/named')
+      ? { 'Content-Disposition': 'attachment; filename="day-2026.xlsx"' }
+      : undefined
+    // The page's own kind of blob: its file reader takes no other.
+    return Object.assign(new Response('', { headers }), { blob: async () => new Blob(['content']) })
+  })
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
+    saved(this.download)
+  })
+  URL.createObjectURL = () => 'blob:file'
+  URL.revokeObjectURL = () => {}
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.clearAllMocks()
+})
+
+test.each([
+  { path: '/api/v1/sales/7/receipt?format=thermal', full: '/api/v1/sales/7/receipt?format=thermal&lang=ur' },
+  { path: '/api/v1/exports/khata', full: '/api/v1/exports/khata?lang=ur' },
+  { path: '/api/v1/exports/khata?lang=en&format=pdf', full: '/api/v1/exports/khata?lang=en&format=pdf' },
+])('$path is made as $full while documents are in Urdu', ({ path, full }) => {
+  useDocumentLanguage.getState().set('ur')
+  expect(withDocumentLanguage(path)).toBe(full)
+})
+
+test('a download has the name that the server gives it, else the caller’s, and a refusal saves nothing', async () => {
+  await downloadFile('/api/v1/named')
+  await downloadFile('/api/v1/unnamed')
+  await expect(downloadFile('/api/v1/refused')).rejects.toMatchObject({ messageEn: 'Ask the owner.' })
+  expect(saved.mock.calls).toEqual([['day-2026.xlsx'], ['export.csv']])
+})
+
+/** Shares the day's report as a workbook, through the buttons. */
+function shareWorkbook() {
+  render(
+    <ExportButtons path="/api/v1/exports/day?date_from=2026-01-01" name="hisaab" formats={['pdf', 'xlsx']} />,
+  )
+  fireEvent.click(screen.getByRole('button', { name: 'Share' }))
+  expect(screen.queryByText('CSV')).toBeNull()
+  expect(screen.queryByText('Print')).toBeNull()
+  fireEvent.click(screen.getByText('Excel'))
+}
+
+test('a file that took too long to share waits for a tap, and is not made again', async () => {
+  const shared = vi.fn<(content: ShareData) => Promise<void>>()
+  shared.mockRejectedValueOnce(new DOMException('no fresh tap', 'NotAllowedError'))
+  shared.mockRejectedValueOnce(new DOMException('closed', 'AbortError'))
+  shared.mockResolvedValueOnce()
+  vi.stubGlobal('navigator', { ...navigator, canShare: () => true, share: shared })
+  shareWorkbook()
+
+  const waiting = 'File ready — tap to share'
+  fireEvent.click(await screen.findByText(waiting))
+  // Closed without a choice: the file still waits.
+  await act(async () => {})
+  fireEvent.click(screen.getByText(waiting))
+  await vi.waitFor(() => expect(screen.queryByText(waiting)).toBeNull())
+  expect(shared.mock.calls.map(([{ files }]) => files?.[0]?.name)).toEqual(Array(3).fill('hisaab.xlsx'))
+  expect(asked.mock.calls).toEqual([
+    ['/api/v1/exports/day?date_from=2026-01-01&format=xlsx&lang=en', undefined],
+  ])
+})
+
+test('a browser that can’t share files downloads them and says so', async () => {
+  shareWorkbook()
+  expect(
+    await screen.findByText('This device cannot share files, so it was downloaded instead.'),
+  ).toBeTruthy()
+  expect(saved).toHaveBeenCalledWith('hisaab.xlsx')
+})
+
+test('the Android app prints through the phone’s browser, and keeps files in Documents', async () => {
+  const phone = vi.fn<(options: object) => Promise<object>>(async () => ({
+    completed: true,
+    uri: 'file:///x',
+  }))
+  const Plugins = { AppLauncher: { openUrl: phone }, Filesystem: { writeFile: phone } }
+  vi.stubGlobal('Capacitor', { isNativePlatform: () => true, Plugins })
+
+  await printDocument('/api/v1/sales/7/receipt?format=thermal')
+  expect(asked).toHaveBeenCalledWith('/api/v1/auth/link', {
+    path: '/api/v1/sales/7/receipt?format=thermal&lang=en&autoprint=1',
+  })
+  expect(phone).toHaveBeenLastCalledWith({ url: '/api/v1/signed' })
+
+  render(<ExportButtons path="/api/v1/exports/khata" name="khata" />)
+  fireEvent.click(screen.getByRole('button', { name: 'Download' }))
+  fireEvent.click(screen.getByText('CSV'))
+  const file = { path: 'Veltora/khata.csv', data: btoa('content'), directory: 'DOCUMENTS', recursive: true }
+  await vi.waitFor(() => expect(phone).toHaveBeenLastCalledWith(file))
+  expect(await screen.findByText('Saved on the phone: Documents › Veltora')).toBeTruthy()
+
+  // A full phone: the browser gets the file instead, and nothing is said to be saved.
+  phone.mockRejectedValueOnce(new Error('No space left'))
+  fireEvent.click(screen.getByText('CSV'))
+  await vi.waitFor(() => expect(phone).toHaveBeenLastCalledWith({ url: '/api/v1/signed' }))
+  expect(screen.queryByRole('alert')).toBeNull()
+})

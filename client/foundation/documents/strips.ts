@@ -1,0 +1,79 @@
+/** A page that was laid out, as a picture that stays sharp at any size, and where the rows of its tables stand. */
+export interface Layout {
+  picture: HTMLImageElement
+  rows: { top: number; bottom: number; head: DOMRect | undefined }[]
+}
+
+/** Pixels of a strip for each one of the layout: sharp on paper, and still small enough to send. */
+const sharpness = 2
+/** So many white rows of pixels are a gap between lines, and not the one between a letter and its dots. */
+const lineGap = 4 * sharpness
+
+/**
+ * Cuts a page into strips of at most this height, and nothing through. Each is drawn by itself: a canvas holds a few dozen
+ * pages at most, and on a phone fewer. A table that goes on in the next strip has its head there again.
+ */
+export async function* cutIntoStrips({ picture, rows }: Layout, fullHeight: number) {
+  const canvas = document.createElement('canvas')
+  const paper = canvas.getContext('2d', { willReadFrequently: true })!
+  const draw = (from: number, height: number, to: number) => {
+    const [x, width] = [0, picture.width]
+    const [scaledTo, scaledWidth, scaledHeight] = [to, width, height].map((length) => length * sharpness)
+    paper.drawImage(picture, x, from, width, height, x, scaledTo!, scaledWidth!, scaledHeight!)
+  }
+  const rowAt = (y: number) => rows.find(({ top, bottom }) => top < y && y < bottom)
+
+  let top = 0
+  while (top < picture.height - 1) {
+    const head = rowAt(top)?.head
+    const start = head ? head.height + 1 : 0
+    const height = Math.min(picture.height - top, fullHeight - start)
+    canvas.width = picture.width * sharpness
+    canvas.height = Math.round((start + height) * sharpness)
+    paper.fillStyle = '#fff'
+    paper.fillRect(0, 0, canvas.width, canvas.height)
+    if (head) draw(head.top, start, 0)
+    draw(top, height, start)
+
+    let end = start + height
+    if (top + height < picture.height) {
+      // A row that reaches over the end goes to the next strip whole, cut off just below the line above it.
+      const row = rowAt(top + height)
+      const isShort = row && row.top > top + height / 2
+      if (isShort) end = start + row.top + 2 - top
+      const drawn = paper.getImageData(0, 0, canvas.width, Math.round(end * sharpness))
+      end = findPageBreak(drawn, isShort ? 2 : lineGap) / sharpness
+      paper.fillRect(0, end * sharpness, canvas.width, canvas.height)
+    }
+    yield { top, height: start + height, jpeg: await toJpeg(canvas) }
+    top += end - start
+  }
+}
+
+async function toJpeg(canvas: HTMLCanvasElement): Promise<Uint8Array> {
+  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/jpeg', 0.92))
+  if (!blob) throw new Error('Could not draw the page')
+  return new Uint8Array(await blob.arrayBuffer())
+}
+
+/**
+ * The row of pixels at which the next page begins: in the lowest white gap, so that no line is cut through. Only what has
+ * no gap in its lower half, such as a tall photo, is cut at its end.
+ */
+export function findPageBreak(
+  { data, width, height }: Pick<ImageData, 'data' | 'width' | 'height'>,
+  gap = lineGap,
+): number {
+  const isWhite = (row: number) => {
+    for (let at = row * width * 4; at < (row + 1) * width * 4; at += 8) {
+      if (data[at]! < 235 || data[at + 1]! < 235 || data[at + 2]! < 235) return false
+    }
+    return true
+  }
+  let white = 0
+  for (let row = height - 1; row >= height / 2; row--) {
+    white = isWhite(row) ? white + 1 : 0
+    if (white === gap) return row
+  }
+  return height
+}
