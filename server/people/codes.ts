@@ -20,6 +20,7 @@ export const codes = (settings: Settings) =>
       '/auth/otp/send',
       { ...door, body: CodeRequest },
       async (database, { device }, { phone, purpose, lang }) => {
+        if (purpose === 'signup' && !settings.OPEN_SIGNUP) throw new Refusal('signup_closed')
         await countTry(database, [{ of: `codes from ${device.address}`, free: 20, hours: 1 }])
         const account = await database.transaction((tx) =>
           tx.find(sql`select id from app_user where phone = ${phone}`),

@@ -1,3 +1,4 @@
+import { nameBrowser } from '../../contract/browsers.ts'
 import { shopClock } from '../../contract/days.ts'
 import type { Role } from '../../contract/people.ts'
 import { sql, type Transaction } from '../core/database.ts'
@@ -74,39 +75,11 @@ async function refuseUnknownDevice(tx: Transaction, business: string, userId: st
   const hash = hashToken(device.key)
   await tx.run(sql`
     insert into known_device (business_id, device_hash, status, user_id, label, address)
-    values (${business}, ${hash}, 'pending', ${userId}, ${nameDevice(device.agent)}, ${device.address})
+    values (${business}, ${hash}, 'pending', ${userId}, ${device.agent && nameBrowser(device.agent)}, ${device.address})
     on conflict (business_id, device_hash) do nothing`)
   const { status } = await tx.one<{ status: 'pending' | 'approved' | 'rejected' }>(sql`
     update known_device set last_used_at = case when status = 'approved' then now() else last_used_at end
     where business_id = ${business} and device_hash = ${hash} returning status`)
   if (status === 'approved') return
   return new Refusal(status === 'pending' ? 'device_waiting' : 'device_refused')
-}
-
-/** A device's name from what its browser says of itself, such as "Chrome on Android". */
-export function nameDevice(agent: string | null): string | null {
-  if (!agent) return null
-  const first = (names: [string, string][], otherwise: string) =>
-    names.find(([mark]) => agent.includes(mark))?.[1] ?? otherwise
-  const browser = first(
-    [
-      ['Edg/', 'Edge'],
-      ['Chrome/', 'Chrome'],
-      ['Firefox/', 'Firefox'],
-      ['Safari/', 'Safari'],
-    ],
-    'Browser',
-  )
-  const system = first(
-    [
-      ['Android', 'Android'],
-      ['iPhone', 'iPhone'],
-      ['iPad', 'iPhone'],
-      ['Windows', 'Windows'],
-      ['Mac', 'Mac'],
-      ['Linux', 'Linux'],
-    ],
-    'Device',
-  )
-  return `${browser} on ${system}`
 }

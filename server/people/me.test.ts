@@ -20,5 +20,11 @@ test('a signed-in user reads his own record, and only through a shop of his own'
     plan: { modules: null },
   })
   expect((await salesman.get('/me', { authorization: 'Bearer nobody' })).code).toBe('signed_out')
-  expect((await salesman.get('/me', { 'x-shop-id': other.id })).status).toBe(200)
+  const foreign = { 'x-shop-id': other.id }
+  expect((await salesman.get('/me', foreign)).body.active_shop_id).toBe(shop.id)
+  expect(await salesman.get('/shops/current', foreign)).toMatchObject({ status: 403, code: 'forbidden' })
+  expect(await salesman.get('/shops/current', { 'x-shop-id': '' })).toMatchObject({
+    status: 403,
+    code: 'no_shop',
+  })
 })

@@ -60,7 +60,8 @@ test('an owner opens a shop, and comes back with his password or his PIN', async
   })
   expect((await knock('/auth/signup', wanted, { address: phone })).code).toBe('phone_taken')
 
-  const signed = { token: tokens.access_token }
+  const signed = { token: tokens.access_token, shop: me.active_shop_id }
+  expect((await knock('/ledger/accounts', undefined, { ...signed, method: 'GET' })).body).not.toEqual([])
   const pin = { password, pin: '4821' }
   expect((await knock('/me/pin', { ...pin, password: 'wrong' }, { ...signed, method: 'PUT' })).code).toBe(
     'bad_credentials',

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PGlite } from '@electric-sql/pglite'
@@ -56,9 +56,17 @@ async function start() {
     : await copyDatabase()
   const database = openPool(pool, console.error)
   await migrate(database)
-  const settings = readSettings({ DATA_DIR: join(tmpdir(), `veltora-test-${process.pid}`) })
-  const app = await buildApp(database, settings)
-  return { app, database, close: () => app.close().then(close) }
+  const folder = await mkdtemp(join(tmpdir(), 'veltora-test-files-'))
+  const app = await buildApp(database, readSettings({ DATA_DIR: folder }))
+  return {
+    app,
+    database,
+    async close() {
+      await app.close()
+      await close()
+      await rm(folder, { recursive: true, force: true })
+    },
+  }
 }
 
 async function copyDatabase() {
