@@ -19,6 +19,13 @@ function settle() {
   for (const sheet of sheets) sheet.layer.toggleAttribute('inert', sheet !== sheets.at(-1))
 }
 
+// The page stands still behind a sheet, and keeps the room of its scroll bar so that nothing shifts.
+function holdPage(hold: boolean) {
+  const { style, clientWidth } = document.documentElement
+  style.scrollbarGutter = hold && window.innerWidth > clientWidth ? 'stable' : ''
+  style.overflow = hold ? 'hidden' : ''
+}
+
 /** Puts a sheet on top of everything until the returned function is called. */
 export function stackSheet(sheet: Sheet) {
   if (!sheets.length) {
@@ -26,12 +33,15 @@ export function stackSheet(sheet: Sheet) {
       (element) => element !== sheet.layer && !element.hasAttribute('inert'),
     )
     window.addEventListener('keydown', closeTopmost)
+    holdPage(true)
   }
   sheets.push(sheet)
   settle()
   return () => {
     sheets.splice(sheets.indexOf(sheet), 1)
     settle()
-    if (!sheets.length) window.removeEventListener('keydown', closeTopmost)
+    if (sheets.length) return
+    window.removeEventListener('keydown', closeTopmost)
+    holdPage(false)
   }
 }
