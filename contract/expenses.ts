@@ -19,6 +19,7 @@ export interface Expense {
   category_id: string
   category_key: string
   category_name: string
+  category_name_ur: string | null
   amount: Rupees
   date: Day
   description: string | null
@@ -30,6 +31,9 @@ export interface Expense {
   party_name: string | null
   status: 'posted' | 'voided'
   cash_account_id: string
+  account_name: string
+  /** Who entered it. */
+  user_name: string
 }
 
 export const ExpenseRequest = z.object({

@@ -4,6 +4,7 @@ import Fastify, { type FastifyInstance } from 'fastify'
 import { shopDay } from '../contract/days.ts'
 import { openFirstAccounts } from './books/cash-accounts.ts'
 import type { Database } from './core/database.ts'
+import { documentFonts, openDocuments } from './core/documents.ts'
 import { openFileStore } from './core/files.ts'
 import { answerFailures, openGate } from './core/gate.ts'
 import type { Settings } from './core/settings.ts'
@@ -11,8 +12,10 @@ import { accounts } from './money/accounts.ts'
 import { dayClose } from './money/day-close.ts'
 import { deleteCheck } from './money/delete-check.ts'
 import { expenses } from './money/expenses.ts'
+import { moneyExports } from './money/exports.ts'
 import { lending } from './money/lending.ts'
 import { payments } from './money/payments.ts'
+import { receipts } from './money/receipt.ts'
 import { reminders } from './money/reminders.ts'
 import { khata } from './parties/khata.ts'
 import { parties } from './parties/parties.ts'
@@ -42,6 +45,7 @@ export async function buildApp(database: Database, settings: Settings): Promise<
   answerFailures(server)
   await server.register(multipart)
   const files = openFileStore(join(settings.DATA_DIR, 'files'))
+  const writePage = openDocuments(files)
   openGate(server, database, identify, [
     ...signingIn(settings),
     ...codes(settings),
@@ -62,6 +66,9 @@ export async function buildApp(database: Database, settings: Settings): Promise<
     ...dayClose,
     ...deleteCheck,
     ...dashboard,
+    ...receipts(writePage),
+    ...moneyExports(writePage),
+    ...documentFonts,
   ])
   return server
 }

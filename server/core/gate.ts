@@ -4,6 +4,7 @@ import { shopDay } from '../../contract/days.ts'
 import type { RefusalCode } from '../../contract/refusals.ts'
 import { hasNoted } from './activity.ts'
 import type { Database, Transaction } from './database.ts'
+import { printStart } from './documents.ts'
 import { once } from './once.ts'
 import { refuseContent } from './problems.ts'
 import { Refusal } from './refusal.ts'
@@ -175,11 +176,7 @@ function send(reply: FastifyReply, result: unknown) {
     reply.header('x-content-type-options', 'nosniff').type(result.type)
     const printsItself =
       result.type.startsWith('text/html') && (reply.request.query as { autoprint?: string }).autoprint === '1'
-    return reply.send(
-      printsItself
-        ? `${result.content}<script>addEventListener('load', () => print())</script>`
-        : result.content,
-    )
+    return reply.send(printsItself ? `${result.content}<script>${printStart}</script>` : result.content)
   }
   if (result === undefined) return reply.code(204).send()
   return reply.type('application/json; charset=utf-8').send(JSON.stringify(result))

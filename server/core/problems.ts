@@ -63,6 +63,7 @@ function sayProblem(issue: Issue): [string, string] {
   const named: Record<string, [string, string]> = {
     day: ['this is no date.', 'یہ تاریخ درست نہیں۔'],
     future: ['a date after today is not possible.', 'آج کے بعد کی تاریخ نہیں ہو سکتی۔'],
+    period: ['the first day is after the last.', 'پہلا دن آخری دن کے بعد ہے۔'],
     phone: [
       'write the full mobile number, such as 03001234567.',
       'پورا موبائل نمبر لکھیں، جیسے 03001234567۔',

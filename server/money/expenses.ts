@@ -163,11 +163,15 @@ export async function listExpenses(
   which: Sql = noSql,
 ): Promise<Expense[]> {
   const rows = await tx.list<ExpenseRow>(sql`
-    select expense.id, no, category_id, category.key as category_key, category.name as category_name, amount_paisa, day as date,
+    select expense.id, no, category_id, category.key as category_key, category.name as category_name,
+      category.name_ur as category_name_ur, amount_paisa, day as date,
       description, expense.notes, staff_user_id, staff.name as staff_name, party_id, party.name as party_name, cash_account_id,
+      account.name as account_name, app_user.name as user_name,
       case when voided_at is null then 'posted' else 'voided' end as status
     from expense
     join expense_category category on category.id = category_id
+    join cash_account account on account.shop_id = expense.shop_id and account.id = cash_account_id
+    join app_user on app_user.id = expense.user_id
     left join app_user staff on staff.id = staff_user_id
     left join party on party.shop_id = expense.shop_id and party.id = party_id
     where expense.shop_id = ${shop} ${which}

@@ -1,0 +1,188 @@
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
+import type { DocumentLanguage } from '../../contract/documents.ts'
+import type { ShopSettings } from '../../contract/settings.ts'
+import { drawCode } from './codes.ts'
+import type { FileStore } from './files.ts'
+import { Html, html } from './html.ts'
+import { Refusal } from './refusal.ts'
+import { anyone, FileAnswer, subject } from './requests.ts'
+
+export interface Page {
+  title: string
+  lang: DocumentLanguage
+  /** A receipt of 80 mm, or an A4 sheet. */
+  size: 'thermal' | 'a4'
+  body: Html
+  /** Closes with the shop's terms, bank account and greeting: on what a customer takes home. */
+  forCustomer?: boolean
+  /** What the QR code at its foot says. */
+  qr?: string
+}
+
+/**
+ * Writes a printed page: the one frame of all of them, under the shop's own heading. The page stands by itself, since
+ * devices draw it into a PDF: pictures lie in it, and only the fonts are asked for. Reads the logo from the disk, so
+ * it is called after the transaction.
+ */
+export type WritePage = (shop: string, settings: ShopSettings, page: Page) => Promise<FileAnswer>
+
+export const openDocuments =
+  (files: FileStore): WritePage =>
+  async (shop, settings, page) => {
+    const { print_prefs, logo_path } = settings
+    const logo = print_prefs.logo && logo_path ? await files.find(shop, logo_path) : undefined
+    const picture = logo && `data:${logo.type};base64,${logo.bytes.toString('base64')}`
+    return new FileAnswer('text/html; charset=utf-8', writeFrame(settings, page, picture).text)
+  }
+
+const writeFrame = (
+  settings: ShopSettings,
+  { title, lang, size, body, forCustomer, qr }: Page,
+  logo: string | undefined,
+) => html`<!doctype html>
+<html lang="${lang}" dir="${lang === 'ur' ? 'rtl' : 'ltr'}">
+<head>
+<meta charset="utf-8">
+<meta http-equiv="content-security-policy" content="${policy}">
+<meta name="viewport" content="width=device-width">
+<title>${title}</title>
+<link rel="stylesheet" href="/api/v1/documents/fonts.css">
+<style>@page { margin: ${size === 'a4' ? '10mm' : '0'} }${new Html(style)}</style>
+</head>
+<body>
+<main class="${size}">
+${writeHeading(settings, lang, logo)}
+${body}
+${forCustomer && writeFoot(settings, lang, qr)}
+</main>
+</body>
+</html>`
+
+/** Starts printing by itself when the address asks for it (`autoprint=1`): the only script that a page may run. */
+export const printStart = "addEventListener('load', () => print())"
+
+const policy = [
+  "default-src 'none'",
+  "style-src 'self' 'unsafe-inline'",
+  "font-src 'self' data:",
+  'img-src data:',
+  `script-src 'sha256-${createHash('sha256').update(printStart).digest('base64')}'`,
+  "base-uri 'none'",
+  "form-action 'none'",
+].join('; ')
+
+/** An Urdu page shows the Urdu text where the shop has one. */
+const pick = (lang: DocumentLanguage, english: string | null, urdu: string | null) =>
+  (lang === 'ur' && urdu) || english
+
+/** Numbers, phones and names of accounts read from left to right on an Urdu page too. */
+export const ltr = (text: string | number | null | undefined) => text && html`<bdi dir="ltr">${text}</bdi>`
+
+function writeHeading(shop: ShopSettings, lang: DocumentLanguage, logo: string | undefined) {
+  const show = shop.print_prefs
+  const taxNumbers = [shop.ntn && `NTN ${shop.ntn}`, shop.strn && `STRN ${shop.strn}`]
+    .filter(Boolean)
+    .join(' · ')
+  const lines = [
+    show.tagline && pick(lang, shop.tagline, shop.tagline_ur),
+    [shop.address, shop.city].filter(Boolean).join(', '),
+    ltr([...new Set([shop.phone, shop.whatsapp])].filter(Boolean).join(' · ')),
+    show.owner && shop.owner_name,
+    show.ntn && ltr(taxNumbers),
+  ]
+  return html`<header>
+${logo && html`<img src="${logo}" alt="">`}
+<h1>${pick(lang, shop.name, shop.name_ur)}</h1>
+${lines.map((line) => line && html`<p>${line}</p>`)}
+</header>`
+}
+
+function writeFoot(shop: ShopSettings, lang: DocumentLanguage, qr: string | undefined) {
+  const show = shop.print_prefs
+  const { bank, title, account, iban, wallet } = shop.bank_details
+  const lines = [
+    show.terms && pick(lang, shop.terms, shop.terms_ur),
+    show.bank && [bank, title, account, iban, wallet].filter(Boolean).join(' · '),
+    show.social && Object.values(shop.social).filter(Boolean).join(' · '),
+    pick(lang, shop.receipt_footer, shop.receipt_footer_ur),
+    show.qr && qr && drawCode('qrcode', qr),
+  ]
+  return lines.some(Boolean) && html`<footer>${lines.map((line) => line && html`<p>${line}</p>`)}</footer>`
+}
+
+// Devices cut long pages where they are white from side to side, so no line runs from top to bottom and a row keeps a
+// little white below the line above it. Sizes in `px` and `em`: the picture that a device draws has another root.
+const style = `
+* { box-sizing: border-box; margin: 0 }
+body { background: #fff; color: #111; font: 13px Inter, 'Noto Nastaliq Urdu', sans-serif; -webkit-print-color-adjust: exact }
+main { margin: 0 auto; overflow-wrap: anywhere }
+.a4 { width: 718px }
+.thermal { width: 302px; padding: 8px 10px 16px; font-size: 12px }
+header { text-align: center; padding-bottom: 10px; border-bottom: 1px solid #111; margin-bottom: 10px }
+header img { max-height: 64px; max-width: 180px }
+h1 { font-size: 1.6em }
+h2 { font-size: 1.2em; margin-bottom: 6px }
+p { white-space: pre-line }
+table { width: 100%; border-collapse: collapse }
+th, td { min-width: 5.5em; padding: 6px; text-align: start; vertical-align: baseline; border-bottom: 1px solid #ddd }
+th { font-weight: 600; border-bottom-color: #111 }
+:is(th, td):first-child { padding-inline-start: 0 }
+:is(th, td):last-child { padding-inline-end: 0 }
+td { white-space: pre-line }
+td:is(.end, .code) { white-space: nowrap; font-variant-numeric: tabular-nums }
+/* Rupees stand under rupees: on the right in Urdu too, in a column no wider than they are. */
+.end { min-width: 0; width: 1%; text-align: right }
+.sum td { font-weight: 700; border-top: 1px solid #111; border-bottom: 0 }
+.gone { text-decoration: line-through; color: #777 }
+.note { color: #555; margin-bottom: 8px }
+.big { font-size: 1.8em; font-weight: 700; text-align: center; padding: 8px 0 }
+dl { display: grid; grid-template-columns: auto 1fr; align-items: baseline; gap: 4px 12px; padding: 8px 0 }
+dd { text-align: end }
+footer { text-align: center; padding-top: 10px; margin-top: 4px; border-top: 1px solid #ddd }
+footer svg { margin-top: 12px }
+`
+
+/** The fonts of printed pages, served by ourselves: the shop may be without internet, and nobody else learns what it prints. */
+export const documentFonts = subject((on) => {
+  on.get(
+    '/documents/fonts.css',
+    { who: anyone },
+    async () => new FileAnswer('text/css; charset=utf-8', fontFaces),
+  )
+  on.get('/documents/fonts/:name', { who: anyone }, async (_, __, { name }) => {
+    const font = fonts.find((known) => known.name === name)
+    if (!font) throw new Refusal('unknown_address')
+    return new FileAnswer('font/woff2', await readFile(font.file))
+  })
+})
+
+const require = createRequire(import.meta.url)
+const packageFile = (name: string, file: string) =>
+  join(dirname(require.resolve(`${name}/package.json`)), 'files', file)
+
+const latin = 'U+0000-024F, U+2000-206F, U+20A0-20CF'
+const arabic = 'U+0600-06FF, U+0750-077F, U+200C-200E, U+FB50-FDFF, U+FE70-FEFC'
+const inter = packageFile('@fontsource-variable/inter', 'inter-latin-wght-normal.woff2')
+const nastaliq = (weight: number) =>
+  packageFile('@fontsource/noto-nastaliq-urdu', `noto-nastaliq-urdu-arabic-${weight}-normal.woff2`)
+// A line is as tall as the letters in it: Nastaliq stacks its letters and needs twice the room, an address in English does
+// not, and on a receipt that is paper. What the faces say of themselves is too much for the one, too little for the other.
+const latinFace = { family: 'Inter', above: 105, below: 30, signs: latin }
+const urduFace = { family: 'Noto Nastaliq Urdu', above: 150, below: 60, signs: arabic }
+const fonts = [
+  { ...latinFace, name: 'inter.woff2', weight: '100 900', file: inter },
+  { ...urduFace, name: 'nastaliq-400.woff2', weight: '400', file: nastaliq(400) },
+  { ...urduFace, name: 'nastaliq-700.woff2', weight: '700', file: nastaliq(700) },
+]
+const fontFaces = fonts
+  .map(
+    ({ name, family, weight, above, below, signs }) => `@font-face {
+  font-family: '${family}'; font-weight: ${weight}; font-display: swap;
+  src: url(fonts/${name}) format('woff2'); unicode-range: ${signs};
+  ascent-override: ${above}%; descent-override: ${below}%; line-gap-override: 0%;
+}`,
+  )
+  .join('\n')

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import { checkBooks } from '../testing/books.ts'
+import { startShop } from '../testing/shop.ts'
+
+test('money moves between accounts and back, and an account goes only when it is empty', async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  const [galla, bank] = (await owner.get('/ledger/accounts')).body
+  const wallet = (
+    await owner.post('/ledger/accounts', { kind: 'easypaisa', name: 'Easypaisa', opening_balance: 5_000 })
+  ).body
+  const unused = (await owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL' })).body
+  const move = (
+    await owner.post('/ledger/transfers', {
+      from_account_id: wallet.id,
+      to_account_id: bank.id,
+      amount: 5_000,
+    })
+  ).body
+  expect((await owner.delete(`/ledger/accounts/${galla.id}`)).code).toBe('main_account')
+  expect((await owner.delete(`/ledger/accounts/${bank.id}`)).code).toBe('account_holds_money')
+
+  const rows = (await owner.get(`/ledger/accounts/${wallet.id}/book`)).body.rows
+  expect(rows).toMatchObject([
+    { out: 5_000, balance: 0 },
+    { in: 5_000, balance: 5_000 },
+  ])
+  for (const { id } of [wallet, unused])
+    expect((await owner.delete(`/ledger/accounts/${id}`)).status).toBe(204)
+  expect((await owner.get('/ledger/accounts')).body).toHaveLength(2)
+
+  // The undone move brings the money back into the deleted account, and the account with it.
+  expect((await owner.post(`/ledger/groups/${move.id}/reverse`, { reason: 'wrong bank' })).status).toBe(204)
+  expect((await owner.post(`/ledger/groups/${move.id}/reverse`, { reason: 'wrong bank' })).code).toBe(
+    'already_voided',
+  )
+  expect((await owner.get('/ledger/accounts')).body.at(-1)).toMatchObject({
+    name: 'Easypaisa',
+    balance: 5_000,
+  })
+  expect((await owner.get('/ledger/transfers')).body).toMatchObject([
+    {
+      id: move.id,
+      from_name: 'Easypaisa',
+      to_name: 'Bank',
+      amount: 5_000,
+      posted_by_name: 'Bilal',
+      reversed: true,
+    },
+  ])
+  await checkBooks(shop.id)
+})
+
+test('only moves are undone as moves, and each role does only what is its own', async () => {
+  const { owner, hire } = await startShop()
+  const [galla] = (await owner.get('/ledger/accounts')).body
+  const party = (await owner.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
+  const payment = (await owner.post('/payments', { party_id: party, direction: 'in', amount: 500 })).body.id
+  expect((await owner.post(`/ledger/groups/${payment}/reverse`, { reason: 'a mistake' })).status).toBe(404)
+
+  const [manager, salesman] = [await hire('manager'), await hire('salesman')]
+  expect((await manager.patch(`/ledger/accounts/${galla.id}`, { opening_balance: 5 })).code).toBe('forbidden')
+  expect((await manager.get(`/ledger/accounts/${galla.id}/book`)).status).toBe(200)
+  expect((await salesman.get(`/ledger/accounts/${galla.id}/book`)).code).toBe('forbidden')
+  expect((await salesman.get('/reports/dashboard')).body.cash_in_hand).toBeNull()
+})
+
+test('an expense is corrected in its place, and a category in use can not be deleted', async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  const [rent, bills] = (await owner.get('/expenses/categories')).body
+  const expense = (await owner.post('/expenses', { category_id: rent.id, amount: 900, description: 'March' }))
+    .body
+  const change = {
+    category_id: bills.id,
+    amount: 1_000.5,
+    cash_account_id: expense.cash_account_id,
+    date: expense.date,
+  }
+  const corrected = (await owner.put(`/expenses/${expense.id}`, change)).body
+  expect(corrected).toMatchObject({
+    id: expense.id,
+    no: expense.no,
+    category_key: 'bills',
+    amount: 1_000.5,
+    description: null,
+  })
+  expect((await owner.get('/ledger/accounts')).body[0].balance).toBe(-1_000.5)
+  expect((await owner.post('/expenses', { category_id: rent.id, amount: 0 })).code).toBe('validation')
+  expect((await owner.delete(`/expenses/categories/${rent.id}`)).code).toBe('built_in_category')
+  await checkBooks(shop.id)
+})

@@ -1,0 +1,236 @@
+import { randomInt, randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { addDays, shopDay } from '../../contract/days.ts'
+import { checkBooks } from '../testing/books.ts'
+import { startShop, type TestUser } from '../testing/shop.ts'
+
+const events = 1500
+
+/**
+ * Whatever a shop does with its money, in whatever order and by two people at once, its books add up. A failure is
+ * repeated with the seed that it printed: `SEED=123 npx vitest run server/money/history`.
+ */
+test('a random history leaves every balance equal to what happened', { timeout: 60_000 }, async () => {
+  const seed = Number(process.env.SEED ?? randomInt(1_000_000))
+  console.log(`Random history with SEED=${seed}`)
+  const random = seeded(seed)
+  const pick = <Item>(items: Item[]): Item => items[Math.floor(random() * items.length)]!
+  const amount = () => Math.ceil(random() * 50_000) + pick([0, 0, 0.5, 0.25])
+  const today = shopDay(new Date())
+  const someDay = () => addDays(today, -Math.floor(random() * 30))
+
+  const shop = await startShop()
+  const users = [shop.owner, await shop.hire('manager')]
+  const people: string[] = []
+  for (const name of ['Ali', 'Bilal', 'Hamza', 'Sana', 'Zain', 'Noor']) {
+    people.push((await shop.owner.post('/parties', { name, kinds: ['customer'] })).body.id)
+  }
+  const categories = (await shop.owner.get('/expenses/categories')).body
+
+  // What should stand in the books, counted beside them.
+  const khatas = new Map(people.map((id) => [id, 0]))
+  let money = 0
+  interface Paid {
+    id: string
+    party: string
+    amount: number
+    out: boolean
+  }
+  const payments: Paid[] = []
+  const oldBalances: { id: string; party: string; amount: number }[] = []
+  const expenses: { id: string; amount: number }[] = []
+  const moves: string[] = []
+  const count = (party: string, change: number) => khatas.set(party, khatas.get(party)! + change)
+  const drop = <Item>(items: Item[], item: Item) => void items.splice(items.indexOf(item), 1)
+
+  const pay = async (user: TestUser, lending: boolean) => {
+    const party = pick(people)
+    const out = random() < 0.5
+    const sum = amount()
+    const payment = pick([
+      undefined,
+      undefined,
+      { method: 'online', bank: pick(['HBL', 'JazzCash']) },
+      { method: 'cheque', bank: 'UBL' },
+    ])
+    const meantFor = pick([
+      undefined,
+      undefined,
+      [],
+      oldBalances
+        .slice(-2)
+        .map(({ id }) => ({ document_type: 'opening_balance', document_id: id, amount: amount() })),
+    ])
+    const purpose = lending
+      ? { purpose: 'lending', due_date: pick([null, today, addDays(today, 9)]) }
+      : { allocations: meantFor }
+    const madeAt = new Date(Date.now() - Math.floor(random() * 5) * 86_400_000).toISOString()
+    const answer = await user.post(
+      '/payments',
+      { party_id: party, direction: out ? 'out' : 'in', amount: sum, payment, ...purpose },
+      { 'idempotency-key': randomUUID(), 'x-made-at': madeAt },
+    )
+    expect(answer.status).toBe(200)
+    payments.push({ id: answer.body.id, party, amount: sum, out })
+    count(party, out ? sum : -sum)
+    money += out ? -sum : sum
+  }
+
+  /** Somebody else may have deleted the same record a moment before: then nothing may change. */
+  const happened = ({ status, code }: { status: number; code?: string | undefined }) => {
+    if (status >= 400) expect(code).toBe('already_voided')
+    return status < 300
+  }
+
+  const actions: [weight: number, act: (user: TestUser) => Promise<void>][] = [
+    [30, (user) => pay(user, false)],
+    [15, (user) => pay(user, true)],
+    [
+      10,
+      async (user) => {
+        const payment = pick(payments)
+        if (!payment || !happened(await user.post(`/payments/${payment.id}/void`, { reason: 'a mistake' })))
+          return
+        drop(payments, payment)
+        count(payment.party, payment.out ? -payment.amount : payment.amount)
+        money += payment.out ? payment.amount : -payment.amount
+      },
+    ],
+    [
+      10,
+      async (user) => {
+        const payment = pick(payments)
+        const sum = amount()
+        if (!payment) return
+        const answer = await user.put(`/payments/${payment.id}`, {
+          amount: sum,
+          date: someDay(),
+          notes: '',
+          reason: 'a slip',
+        })
+        if (!happened(answer)) return
+        const more = payment.out ? sum - payment.amount : payment.amount - sum
+        drop(payments, payment)
+        payments.push({ ...payment, id: answer.body.id, amount: sum })
+        count(payment.party, more)
+        money -= more
+      },
+    ],
+    [
+      8,
+      async (user) => {
+        const party = pick(people)
+        const owes = random() < 0.5
+        const sum = amount()
+        const answer = await user.post(`/ledger/parties/${party}/opening-balance`, {
+          party_owes: owes,
+          amount: sum,
+          as_of: someDay(),
+        })
+        oldBalances.push({ id: answer.body.group_id, party, amount: owes ? sum : -sum })
+        count(party, owes ? sum : -sum)
+      },
+    ],
+    [
+      4,
+      async (user) => {
+        const old = pick(oldBalances)
+        if (
+          !old ||
+          !happened(await user.post(`/ledger/opening-balances/${old.id}/undo`, { reason: 'twice' }))
+        )
+          return
+        drop(oldBalances, old)
+        count(old.party, -old.amount)
+      },
+    ],
+    [
+      8,
+      async (user) => void expect((await user.post(`/payments/settle/${pick(people)}`, {})).status).toBe(200),
+    ],
+    [
+      8,
+      async (user) => {
+        const sum = amount()
+        const answer = await user.post('/expenses', {
+          category_id: pick<{ id: string }>(categories).id,
+          amount: sum,
+        })
+        expenses.push({ id: answer.body.id, amount: sum })
+        money -= sum
+      },
+    ],
+    [
+      4,
+      async (user) => {
+        const expense = pick(expenses)
+        if (!expense) return
+        if (random() < 0.5) {
+          if (!happened(await user.post(`/expenses/${expense.id}/void`, { reason: 'not ours' }))) return
+          drop(expenses, expense)
+          money += expense.amount
+        } else {
+          const sum = amount()
+          const category = pick<{ id: string }>(categories).id
+          const answer = await user.put(`/expenses/${expense.id}`, {
+            category_id: category,
+            amount: sum,
+            date: someDay(),
+          })
+          if (!happened(answer)) return
+          // Two corrections at once: each stands on what the other left.
+          money += expense.amount - sum
+          expense.amount = sum
+        }
+      },
+    ],
+    [
+      5,
+      async (user) => {
+        const accounts = (await user.get('/ledger/accounts')).body
+        const [from, to] = [pick<{ id: string }>(accounts).id, pick<{ id: string }>(accounts).id]
+        const answer = await user.post('/ledger/transfers', {
+          from_account_id: from,
+          to_account_id: to,
+          amount: amount(),
+        })
+        if (from === to) expect(answer.code).toBe('same_account')
+        else moves.push(answer.body.id)
+      },
+    ],
+    [
+      2,
+      async (user) => {
+        const move = pick(moves)
+        if (move && happened(await user.post(`/ledger/groups/${move}/reverse`, { reason: 'wrong way' })))
+          drop(moves, move)
+      },
+    ],
+  ]
+  const bag = actions.flatMap(([weight, act]) => Array.from({ length: weight }, () => act))
+
+  for (let event = 0; event < events; event += 2) await Promise.all(users.map((user) => pick(bag)(user)))
+
+  await checkBooks(shop.id)
+  const round = (rupees: number) => Math.round(rupees * 100) / 100
+  const read = (await shop.owner.get('/parties')).body as { id: string; balance: number }[]
+  expect(new Map(read.map(({ id, balance }) => [id, balance]))).toEqual(
+    new Map([...khatas].map(([id, sum]) => [id, round(sum)])),
+  )
+  const figures = (await shop.owner.get('/reports/dashboard')).body
+  expect(figures.cash_in_hand).toBe(round(money))
+  expect(round(figures.receivable - figures.payable)).toBe(
+    round([...khatas.values()].reduce((sum, khata) => sum + khata, 0)),
+  )
+})
+
+/** The same numbers for the same seed (mulberry32). */
+function seeded(seed: number) {
+  let state = seed
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296
+  }
+}

@@ -1,0 +1,236 @@
+import { randomUUID } from 'node:crypto'
+import { beforeAll, expect, test } from 'vitest'
+import { addDays, shopDay } from '../../contract/days.ts'
+import { checkBooks } from '../testing/books.ts'
+import { newPhone, startShop, type TestShop } from '../testing/shop.ts'
+import { openParts } from './lending.ts'
+
+const today = shopDay(new Date())
+let shop: TestShop
+beforeAll(async () => {
+  shop = await startShop()
+})
+
+/** Somebody with two old debts to the shop, of 6,000 and 7,000. */
+async function addDebtor(debts = [6_000, 7_000]) {
+  const { owner } = shop
+  const { id } = (await owner.post('/parties', { name: 'Ali', phone: newPhone(), kinds: ['customer'] })).body
+  const documents: string[] = []
+  for (const [at, amount] of debts.entries()) {
+    const as_of = addDays(today, at - 10)
+    documents.push(
+      (await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: true, amount, as_of })).body
+        .group_id,
+    )
+  }
+  return { id, documents }
+}
+const receive = (party_id: string, amount: number, more = {}, headers = {}) =>
+  shop.owner.post('/payments', { party_id, direction: 'in', amount, ...more }, headers)
+
+test.each([
+  { rule: 'pays the oldest debt first', amount: 10_000, paid: [6_000, 4_000], advance: 0 },
+  { rule: 'keeps the rest as an advance', amount: 15_000, paid: [6_000, 7_000], advance: 2_000 },
+  { rule: 'pays to the last paisa', amount: 678.24, paid: [678.24], advance: 0 },
+  { rule: 'pays what it was meant for', amount: 5_000, meantFor: [[1, 5_000]], paid: [5_000], advance: 0 },
+  {
+    rule: 'gives a document no more than it owes',
+    amount: 8_000,
+    meantFor: [[0, 8_000]],
+    paid: [6_000],
+    advance: 2_000,
+  },
+  { rule: 'meant for nothing pays nothing', amount: 500, meantFor: [], paid: [], advance: 500 },
+])('a payment $rule', async ({ amount, meantFor, paid, advance }) => {
+  const { id, documents } = await addDebtor()
+  const allocations = meantFor?.map(([at, share]) => ({
+    document_type: 'opening_balance',
+    document_id: documents[at!],
+    amount: share,
+  }))
+  const { body } = await receive(id, amount, { allocations })
+  expect(body.allocations.map((share: { amount: number }) => share.amount)).toEqual(paid)
+  expect(body).toMatchObject({ unallocated: advance, party_balance_after: 13_000 - amount })
+})
+
+test('two tills that take money at once never pay the same debt twice', async () => {
+  const { id } = await addDebtor([6_000])
+  const salesman = await shop.hire('salesman')
+  const answers = await Promise.all([
+    receive(id, 5_000),
+    salesman.post('/payments', { party_id: id, direction: 'in', amount: 5_000 }),
+  ])
+  const paid = answers.flatMap(({ body }) =>
+    body.allocations.map((share: { amount: number }) => share.amount),
+  )
+  expect(paid.sort()).toEqual([1_000, 5_000])
+  expect((await shop.owner.get(`/parties/${id}`)).body.balance).toBe(-4_000)
+})
+
+test('a payment sent again after a lost answer is booked once; after a refusal its key is free', async () => {
+  const { id } = await addDebtor()
+  const key = { 'idempotency-key': randomUUID() }
+  expect((await receive(id, 0, {}, key)).code).toBe('validation')
+  const first = await receive(id, 1_000, {}, key)
+  expect((await receive(id, 1_000, {}, key)).body).toEqual(first.body)
+  expect((await receive(id, 2_000, {}, key)).code).toBe('key_reused')
+  expect((await shop.owner.get(`/parties/${id}`)).body.balance).toBe(12_000)
+})
+
+test('a payment made without a connection yesterday counts on that day', async () => {
+  const { id } = await addDebtor()
+  const yesterday = new Date(Date.now() - 86_400_000)
+  const { body } = await receive(id, 1_000, {}, { 'x-made-at': yesterday.toISOString() })
+  const { rows } = (await shop.owner.get(`/ledger/parties/${id}/statement`)).body
+  expect(rows.at(-1)).toMatchObject({
+    document_id: body.id,
+    at: yesterday.toISOString(),
+    credit: 1_000,
+    balance: 12_000,
+  })
+  expect(
+    (await shop.owner.get('/payments')).body.find((row: { id: string }) => row.id === body.id).date,
+  ).toBe(shopDay(yesterday))
+})
+
+test('a corrected payment takes the place of the old one; a deleted one leaves its debts open', async () => {
+  const { id } = await addDebtor()
+  const { owner } = shop
+  const first = (await receive(id, 10_000)).body
+  const change = { amount: 12_000, date: addDays(today, -1), notes: 'counted again', reason: 'miscounted' }
+  const corrected = (await owner.put(`/payments/${first.id}`, change)).body
+  expect(corrected).toMatchObject({
+    status: 'posted',
+    amount: 12_000,
+    date: change.date,
+    notes: 'counted again',
+  })
+  expect((await owner.put(`/payments/${first.id}`, change)).code).toBe('already_voided')
+  expect((await owner.get(`/parties/${id}`)).body.balance).toBe(1_000)
+
+  const salesman = await shop.hire('salesman')
+  expect((await salesman.post(`/payments/${corrected.id}/void`, { reason: 'a mistake' })).code).toBe(
+    'forbidden',
+  )
+  expect((await owner.post(`/payments/${corrected.id}/void`, { reason: 'a mistake' })).status).toBe(204)
+  const { rows } = (await owner.get(`/ledger/parties/${id}/statement`)).body
+  expect(rows.filter((row: { reversed: boolean }) => row.reversed)).toHaveLength(4)
+  expect(rows.at(-1).balance).toBe(13_000)
+  // The debts are open again: the same money pays them anew.
+  expect((await receive(id, 13_000)).body.unallocated).toBe(0)
+})
+
+test('len-den stands beside the debts until it is set against them', async () => {
+  const { id, documents } = await addDebtor([8_000])
+  const { owner } = shop
+  const due_date = addDays(today, -3)
+  await receive(id, 5_000, { purpose: 'lending', due_date })
+  expect((await owner.get(`/payments/lending/${id}`)).body).toMatchObject({
+    lending: -5_000,
+    borrowed: 5_000,
+    bills: 8_000,
+    settle: { in: { amount: 5_000 }, out: { amount: 0 } },
+    due: { status: 'late', days_late: 3, side: 'we_owe', reminded_at: null },
+  })
+  expect((await owner.post(`/payments/settle/${id}`, {})).body.total).toBe(5_000)
+  expect((await owner.post(`/payments/settle/${id}`, {})).body.total).toBe(0)
+  expect((await owner.get(`/payments/lending/${id}`)).body).toMatchObject({
+    lending: 0,
+    bills: 3_000,
+    due: null,
+  })
+
+  // Undoing the old balance gives the money back to the len-den.
+  await owner.post(`/ledger/opening-balances/${documents[0]}/undo`, { reason: 'never was' })
+  expect((await owner.get(`/payments/lending/${id}`)).body).toMatchObject({ lending: -5_000, bills: 0 })
+})
+
+test('money that came back closes the oldest len-den first', () => {
+  const entries = [
+    { id: 'a', direction: 'out', free_paisa: 500 },
+    { id: 'b', direction: 'out', free_paisa: 300 },
+    { id: 'c', direction: 'in', free_paisa: 600 },
+  ] as const
+  expect(openParts([...entries])).toEqual(
+    new Map([
+      ['a', 0],
+      ['b', 200],
+      ['c', 0],
+    ]),
+  )
+})
+
+test.each([
+  { method: undefined, kind: 'cash', name: 'Cash (galla)' },
+  { method: { method: 'online', bank: 'JazzCash' }, kind: 'jazzcash', name: 'JazzCash' },
+  { method: { method: 'online', bank: 'Meezan Bank' }, kind: 'bank', name: 'Meezan Bank 0123' },
+  { method: { method: 'online', bank: 'HBL' }, kind: 'bank', name: 'Bank' },
+  {
+    method: { method: 'cheque', bank: 'HBL', reference: '0012' },
+    kind: 'cheque',
+    name: 'Cheques not yet cleared',
+  },
+])('money by $method.method $method.bank goes into the account $name', async ({ method, kind, name }) => {
+  const { owner } = await startShop()
+  await owner.post('/ledger/accounts', { kind: 'bank', name: 'Meezan Bank 0123' })
+  const party = (await owner.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
+  await owner.post('/payments', { party_id: party, direction: 'in', amount: 700, payment: method })
+  const accounts = (await owner.get('/ledger/accounts')).body
+  expect(accounts.filter((account: { balance: number }) => account.balance)).toMatchObject([
+    { kind, name, balance: 700 },
+  ])
+})
+
+test('the customer gets a message with his new balance when the owner wants that', async () => {
+  const { owner } = shop
+  const { body: settings } = await owner.get('/notifications/settings')
+  await owner.put('/notifications/settings', {
+    ...settings,
+    customer_on_payment_whatsapp: true,
+    language: 'en',
+  })
+  const { id } = await addDebtor()
+  await receive(id, 1_000)
+  const [message] = (await owner.get('/notifications')).body
+  expect(message.body).toContain('Rs. 12,000')
+  expect(decodeURIComponent(message.link)).toContain(message.body)
+})
+
+test('what can not be is refused with a sentence, and changes nothing', async () => {
+  const { owner } = shop
+  const { id } = await addDebtor()
+  const stranger = (await (await startShop()).owner.post('/parties', { name: 'Zain', kinds: ['customer'] }))
+    .body.id
+  const tomorrow = addDays(today, 1)
+  const paid = (await receive(id, 100)).body.id
+  const refusals = [
+    [await receive(id, -5), 'validation'],
+    [await receive(id, 1.005), 'validation'],
+    [await receive(id, 1e12), 'validation'],
+    [await receive(stranger, 5), 'not_found'],
+    [await receive(id, 5, { notes: 'x'.repeat(200_000) }), 'validation'],
+    [await owner.put(`/payments/${paid}`, { amount: 5, date: tomorrow, reason: 'a slip' }), 'validation'],
+    [await owner.post(`/payments/${paid}/void`, { reason: ' no ' }), 'validation'],
+    [
+      await owner.post(`/ledger/parties/${id}/opening-balance`, {
+        party_owes: true,
+        amount: 5,
+        as_of: tomorrow,
+      }),
+      'validation',
+    ],
+    [
+      await owner.post(`/ledger/parties/${stranger}/opening-balance`, { party_owes: true, amount: 5 }),
+      'not_found',
+    ],
+  ] as const
+  for (const [answer, code] of refusals) {
+    expect(answer.code).toBe(code)
+    expect(answer.body.error).toMatchObject({
+      message_en: expect.stringMatching(/\w/),
+      message_ur: expect.stringMatching(/[\u0600-\u06ff]/),
+    })
+  }
+  expect((await owner.get(`/parties/${id}`)).body.balance).toBe(12_900)
+  await checkBooks(shop.id)
+})

@@ -1,0 +1,157 @@
+import type { Day } from '../../contract/days.ts'
+import { type DocumentLanguage, PageQuery } from '../../contract/documents.ts'
+import type { Paisa } from '../../contract/money.ts'
+import type { Direction, PaymentDetails, PaymentMethod } from '../../contract/payments.ts'
+import type { ShopSettings } from '../../contract/settings.ts'
+import { listKhata } from '../books/khata.ts'
+import { sql, type Transaction } from '../core/database.ts'
+import { ltr, type WritePage } from '../core/documents.ts'
+import { html } from '../core/html.ts'
+import { moneyText } from '../core/money-text.ts'
+import { Refusal } from '../core/refusal.ts'
+import { everyone, subject } from '../core/requests.ts'
+import { dayText } from '../core/sheets.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
+import { type Allocated, listAllocations } from './debts.ts'
+
+/** The paper that a payment or len-den entry is given with. */
+export const receipts = (writePage: WritePage) =>
+  subject((on) => {
+    on.get(
+      '/payments/:id/receipt',
+      { who: everyone, query: PageQuery, ownTransactions: true },
+      async (database, asker, { id, lang, format }) => {
+        const { payment, settings } = await database.transaction(async (tx) => ({
+          payment: await readPaid(tx, asker.shop, id),
+          settings: await readShopSettings(tx, asker.shop),
+        }))
+        const title = words[lang][payment.is_lending ? 'lending' : payment.direction]
+        const body = writeReceipt(payment, title, lang, settings)
+        return writePage(asker.shop, settings, {
+          title: `${title} ${payment.no}`,
+          lang,
+          size: format,
+          body,
+          forCustomer: true,
+          qr: payment.no,
+        })
+      },
+    )
+  })
+
+interface Paid {
+  no: string
+  day: Day
+  direction: Direction
+  is_lending: boolean
+  amount_paisa: Paisa
+  method: PaymentMethod
+  details: PaymentDetails | null
+  notes: string | null
+  due_on: Day | null
+  voided_at: Date | null
+  party_name: string
+  party_phone: string | null
+  /** The khata right after this payment. */
+  balance_paisa: Paisa
+  shares: Allocated[]
+}
+
+async function readPaid(tx: Transaction, shop: string, id: string): Promise<Paid> {
+  const payment = await tx.find<Omit<Paid, 'shares' | 'balance_paisa'> & { party_id: string }>(sql`
+    select no, day, direction, is_lending, amount_paisa, method, details, payment.notes, due_on, voided_at,
+      party_id, party.name as party_name, phone as party_phone
+    from payment join party on party.shop_id = payment.shop_id and party.id = party_id
+    where payment.shop_id = ${shop} and payment.id = ${id}`)
+  if (!payment) throw new Refusal('not_found')
+  const booked = (await listKhata(tx, shop, payment.party_id)).find((row) => row.document_id === id)
+  return {
+    ...payment,
+    balance_paisa: booked?.balance_paisa ?? 0,
+    shares: await listAllocations(tx, shop, id),
+  }
+}
+
+function writeReceipt(payment: Paid, title: string, lang: DocumentLanguage, { currency }: ShopSettings) {
+  const say = words[lang]
+  const money = (paisa: Paisa) => ltr(moneyText(paisa, currency))
+  const balance = payment.balance_paisa
+  const details = payment.details
+  const rows = [
+    [say.no, ltr(payment.no)],
+    [say.date, ltr(dayText(payment.day))],
+    [say.name, payment.party_name],
+    [say.phone, ltr(payment.party_phone)],
+    [
+      say.method,
+      [say[payment.method], details && 'bank' in details && details.bank].filter(Boolean).join(' · '),
+    ],
+    [say.reference, ltr(details?.reference)],
+    [
+      say.from,
+      details?.method === 'remittance' &&
+        `${details.sender_name} · ${details.foreign_amount} ${details.currency}`,
+    ],
+    [say.due, payment.due_on && ltr(dayText(payment.due_on))],
+    [say.notes, payment.notes],
+  ] as const
+  return html`<h2>${title}</h2>
+${payment.voided_at && html`<p class="big">${say.deleted}</p>`}
+<p class="big${payment.voided_at && ' gone'}">${money(payment.amount_paisa)}</p>
+<dl>${rows.map(([name, value]) => value && html`<dt>${name}</dt><dd>${value}</dd>\n`)}</dl>
+${
+  payment.shares.length > 0 &&
+  html`<table><thead><tr><th>${say.paid}</th><th></th></tr></thead><tbody>
+${payment.shares.map((share) => html`<tr><td>${ltr(share.document_no)}</td><td class="end">${money(share.amount_paisa)}</td></tr>\n`)}</tbody></table>`
+}
+<dl><dt>${balance > 0 ? say.theyOwe : balance < 0 ? say.weOwe : say.clear}</dt><dd><b>${money(Math.abs(balance))}</b></dd></dl>`
+}
+
+const words = {
+  en: {
+    in: 'Money received',
+    out: 'Money paid',
+    lending: 'Len-den',
+    deleted: 'DELETED',
+    no: 'No.',
+    date: 'Date',
+    name: 'Name',
+    phone: 'Mobile',
+    method: 'Paid by',
+    cash: 'Cash',
+    online: 'Online',
+    cheque: 'Cheque',
+    remittance: 'From abroad',
+    reference: 'Reference',
+    from: 'Sent by',
+    due: 'To be returned by',
+    notes: 'Note',
+    paid: 'Set against',
+    theyOwe: 'Balance still to pay',
+    weOwe: 'Balance with the shop',
+    clear: 'Balance',
+  },
+  ur: {
+    in: 'رقم وصول ہوئی',
+    out: 'رقم ادا کی',
+    lending: 'لین دین',
+    deleted: 'ڈیلیٹ شدہ',
+    no: 'نمبر',
+    date: 'تاریخ',
+    name: 'نام',
+    phone: 'موبائل',
+    method: 'ادائیگی کا طریقہ',
+    cash: 'نقد',
+    online: 'آن لائن',
+    cheque: 'چیک',
+    remittance: 'بیرونِ ملک سے',
+    reference: 'حوالہ نمبر',
+    from: 'بھیجنے والا',
+    due: 'واپسی کی تاریخ',
+    notes: 'نوٹ',
+    paid: 'ان میں لگی',
+    theyOwe: 'باقی دینا ہے',
+    weOwe: 'دکان کے پاس جمع',
+    clear: 'بقایا',
+  },
+}

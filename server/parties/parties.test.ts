@@ -1,0 +1,107 @@
+import { beforeAll, expect, test } from 'vitest'
+import { startShop, type TestShop } from '../testing/shop.ts'
+
+let shop: TestShop
+beforeAll(async () => {
+  shop = await startShop()
+  for (const party of [
+    { name: 'Ali 100%', phone: '03001234567', cnic: '35202-1234567-1', kinds: ['customer'] },
+    { name: 'Bilal_Traders', phone: '+966501234567', kinds: ['supplier', 'shop'] },
+    { name: 'Sana', name_ur: 'ثناء', phone: null, kinds: ['customer'] },
+  ]) {
+    await shop.owner.post('/parties', party)
+  }
+})
+
+test.each([
+  { q: '3001234567', found: ['Ali 100%'] },
+  { q: '+92 300 1234567', found: ['Ali 100%'] },
+  { q: '3520212345671', found: ['Ali 100%'] },
+  { q: '%', found: ['Ali 100%'] },
+  { q: '_', found: ['Bilal_Traders'] },
+  { q: 'sana', found: ['Sana'] },
+  { q: 'ثنا', found: ['Sana'] },
+  { q: "' or 1=1 --", found: [] },
+  { kind: 'shop', found: ['Bilal_Traders'] },
+  { with_balance: 'true', found: [] },
+  { found: ['Sana', 'Bilal_Traders', 'Ali 100%'] },
+])('a search for $q $kind finds $found', async ({ found, ...filter }) => {
+  const query = new URLSearchParams(filter as Record<string, string>)
+  const { body } = await shop.owner.get(`/parties?${query}`)
+  expect(body.map((party: { name: string }) => party.name)).toEqual(found)
+})
+
+test('an edit changes only what it names, and a saved number belongs to one person', async () => {
+  const { owner } = shop
+  const ali = (await owner.get('/parties/by-phone/03001234567')).body
+  expect((await owner.patch(`/parties/${ali.id}`, { city: 'Lahore' })).body).toEqual({
+    ...ali,
+    city: 'Lahore',
+  })
+  const taken = await owner.post('/parties', { name: 'Ali again', phone: '03001234567', kinds: ['customer'] })
+  expect(taken.body.error).toMatchObject({
+    code: 'party_phone_exists',
+    message_en: expect.stringContaining('Ali 100%'),
+  })
+  expect((await owner.get('/parties/by-phone/03009999999')).status).toBe(404)
+})
+
+test('a person who was dealt with is hidden, one who was not is gone, and open khatas stay', async () => {
+  const { owner } = shop
+  const add = async (name: string, phone: string) =>
+    (await owner.post('/parties', { name, phone, kinds: ['customer'] })).body.id
+  const [dealt, new_] = [await add('Dealt with', '03111111111'), await add('Never seen', '03222222222')]
+  const { id: payment } = (await owner.post('/payments', { party_id: dealt, direction: 'out', amount: 500 }))
+    .body
+  expect((await owner.delete(`/parties/${dealt}`)).code).toBe('party_balance_open')
+  await owner.post('/payments', { party_id: dealt, direction: 'in', amount: 500 })
+  const salesman = await shop.hire('salesman')
+  expect((await salesman.delete(`/parties/${dealt}`)).code).toBe('forbidden')
+
+  for (const id of [dealt, new_]) expect((await owner.delete(`/parties/${id}`)).status).toBe(204)
+  expect((await owner.get('/parties?q=e')).body.map((party: { name: string }) => party.name)).toEqual([
+    'Bilal_Traders',
+  ])
+  expect((await owner.get(`/parties/${dealt}`)).body.name).toBe('Dealt with')
+  expect((await owner.get(`/parties/${new_}`)).status).toBe(404)
+
+  // His number is free for somebody else. And when his khata opens again, he is back.
+  expect(
+    (await owner.post('/parties', { name: 'Next', phone: '03111111111', kinds: ['customer'] })).status,
+  ).toBe(200)
+  await owner.post(`/payments/${payment}/void`, { reason: 'never paid' })
+  expect((await owner.get('/parties?with_balance=true')).body).toMatchObject([
+    { name: 'Dealt with', balance: -500 },
+  ])
+})
+
+test('reminders go to whoever owes, once a day, and tell how long the khata was quiet', async () => {
+  const { owner } = await startShop('Hall Road Mobiles')
+  const owes = async (name: string, phone: string | null, days: number) => {
+    const { id } = (await owner.post('/parties', { name, phone, kinds: ['customer'] })).body
+    const as_of = new Date(Date.now() - days * 86_400_000).toISOString().slice(0, 10)
+    await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: true, amount: 2_500, as_of })
+    return id
+  }
+  await owes('Recent', '03005550001', 2)
+  const old = await owes('Old', '03005550002', 20)
+  const silent = await owes('No phone', null, 40)
+  const names = async (minDays: number) =>
+    (await owner.get(`/notifications/reminders?min_days=${minDays}`)).body.map(
+      (row: { name: string }) => row.name,
+    )
+  expect(await names(0)).toEqual(['No phone', 'Old', 'Recent'])
+  expect(await names(15)).toEqual(['No phone', 'Old'])
+
+  const { body } = await owner.post('/notifications/reminders', { party_ids: null, min_days: 15 })
+  expect(body).toMatchObject([
+    { status: 'queued', recipient: '03005550002', link: expect.stringContaining('wa.me/923005550002?text=') },
+  ])
+  const again = await owner.post('/notifications/reminders', { party_ids: [old], min_days: 0 })
+  expect(again.body[0].id).toBe(body[0].id)
+  expect((await owner.post('/notifications/reminders', { party_ids: [silent], min_days: 0 })).code).toBe(
+    'no_phone',
+  )
+  await owner.post(`/notifications/${body[0].id}/mark-sent`)
+  expect((await owner.get('/notifications/reminders')).body[1].last_reminded_at).toBeTruthy()
+})
