@@ -1,0 +1,145 @@
+import { useState } from 'react'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { EmptyChart } from './Plot.tsx'
+import { inWhole } from './scale.ts'
+
+export const chartColours = [
+  'var(--accent)',
+  'var(--receivable)',
+  'var(--payable)',
+  'var(--ink)',
+  'var(--accent-deep)',
+  '#7C6FF2',
+  '#F59E0B',
+  '#64748B',
+]
+
+export interface Slice {
+  label: string
+  value: number
+  key?: string
+}
+
+interface Props<Item> {
+  data: Item[]
+  /** Width and height of the ring in pixels. */
+  size?: number
+  onTap?: (slice: Item, index: number) => void
+  testid?: string
+  empty?: TextValue
+  /** What is counted, under the total. */
+  unit?: string
+}
+
+const radius = 40
+const around = 2 * Math.PI * radius
+
+/** Shares of a whole. The first eight have a colour; the rest keep their part of ring and total. */
+export function DonutChart<Item extends Slice>({
+  data,
+  size = 120,
+  onTap,
+  testid,
+  empty,
+  unit = '',
+}: Props<Item>) {
+  const { ur } = useUiLanguage()
+  const [selected, select] = useState<number>()
+  const all = data.filter(({ value }) => value > 0)
+  const total = all.reduce((sum, { value }) => sum + value, 0)
+  if (total === 0) return <EmptyChart text={empty} testid={testid} />
+
+  const slices = all.slice(0, chartColours.length)
+  const percent = ({ value }: Slice) => `${Math.round((value / total) * 100)}%`
+  const picked = selected === undefined ? undefined : slices[selected]
+  const figure = picked ? percent(picked) : inWhole(total)
+  const caption = picked ? picked.label.slice(0, 16) : unit
+  const tap = (index: number) => {
+    select(index)
+    onTap?.(slices[index]!, index)
+  }
+
+  let passed = 0
+  return (
+    <div data-testid={testid} dir="ltr" className="flex items-center gap-4">
+      <div className="relative shrink-0" style={{ width: size, height: size }}>
+        <svg role="img" viewBox="0 0 100 100" className="size-full -rotate-90">
+          <title>
+            {slices.map((slice) => `${slice.label}: ${inWhole(slice.value)} · ${percent(slice)}`).join(', ')}
+          </title>
+          <circle cx="50" cy="50" r={radius} fill="none" stroke="var(--line)" strokeWidth="16" />
+          {slices.map((slice, i) => {
+            const length = (slice.value / total) * around
+            const start = passed
+            passed += length
+            return (
+              // biome-ignore lint/a11y: the legend's buttons do the same for the keyboard
+              <circle
+                key={i}
+                cx="50"
+                cy="50"
+                r={radius}
+                fill="none"
+                stroke={chartColours[i]}
+                strokeWidth={selected === i ? 19 : 16}
+                strokeDasharray={`${length} ${around - length}`}
+                strokeDashoffset={-start}
+                opacity={selected === undefined || selected === i ? 1 : 0.4}
+                className="transition-[stroke-width] duration-150"
+                onPointerEnter={() => select(i)}
+                onMouseLeave={() => select(undefined)}
+                onClick={() => tap(i)}
+              />
+            )
+          })}
+        </svg>
+        <div
+          aria-hidden
+          className="pointer-events-none absolute inset-0 m-auto flex w-3/5 flex-col items-center justify-center text-center"
+        >
+          {/* A long total is written smaller, so that it stays inside the ring. */}
+          <span
+            className="number font-bold text-ink"
+            style={{ fontSize: Math.min(size / 7, size / figure.length) }}
+          >
+            {figure}
+          </span>
+          {caption && (
+            <span
+              dir="auto"
+              className={`text-[10px] text-muted ${ur ? 'urdu leading-[1.8]' : 'leading-tight'}`}
+            >
+              {caption}
+            </span>
+          )}
+        </div>
+      </div>
+      <ul className="min-w-0 flex-1">
+        {slices.map((slice, i) => (
+          <li key={i}>
+            <button
+              type="button"
+              onPointerEnter={() => select(i)}
+              onMouseLeave={() => select(undefined)}
+              onFocus={() => select(i)}
+              onBlur={() => select(undefined)}
+              onClick={() => tap(i)}
+              className={`flex min-h-9 w-full items-center gap-2 text-xs ${selected === i ? 'text-ink' : 'text-muted'}`}
+            >
+              <span className="size-2.5 shrink-0 rounded-full" style={{ background: chartColours[i] }} />
+              <span className={`flex min-w-0 flex-1 items-baseline gap-2 ${ur ? 'urdu leading-[1.9]' : ''}`}>
+                <span dir="auto" className="w-0 flex-1 truncate text-left">
+                  {slice.label}
+                </span>
+                <span className="number shrink-0 font-semibold text-ink">
+                  {inWhole(slice.value)} · {percent(slice)}
+                </span>
+              </span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </div>
+  )
+}

@@ -1,0 +1,155 @@
+import { useId, useState } from 'react'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { EmptyChart, Plot, plotLook } from './Plot.tsx'
+import { inFull, smoothCurvePath } from './scale.ts'
+
+export interface Series {
+  label: string
+  /** As CSS writes it: `var(--receivable)`. */
+  color: string
+  /** One for each label. */
+  values: number[]
+  dash?: boolean
+}
+
+interface Props {
+  labels: string[]
+  series: Series[]
+  height?: number
+  testid?: string
+  empty?: TextValue
+}
+
+/** How things moved: a curve for each series over the same labels. */
+export function LineChart({ labels, series, height = 150, testid, empty }: Props) {
+  const fade = useId()
+  const [selected, select] = useState<number>()
+  const all = series.flatMap(({ values }) => values)
+  if (!labels.length || all.every((value) => value === 0)) return <EmptyChart text={empty} testid={testid} />
+
+  const peak = Math.max(...all, 1)
+  const step = 10 ** Math.floor(Math.log10(peak))
+  const top = Math.ceil(peak / step) * step
+  const bottom = -Math.ceil(-Math.min(...all, 0) / step) * step
+  const room = height - 10
+  const yOf = (value: number) => 6 + room - ((value - bottom) / (top - bottom)) * room
+  const xOf = (index: number) => (labels.length === 1 ? 50 : 2 + (index * 96) / (labels.length - 1))
+
+  const curves = series.map(({ values }) =>
+    smoothCurvePath(values.map((value, i) => ({ x: xOf(i), y: yOf(value) }))),
+  )
+  const [first] = series
+  // A single point has no curve to be seen by.
+  const marked = selected ?? (labels.length === 1 ? 0 : undefined)
+
+  return (
+    <div data-testid={testid} dir="ltr" className={plotLook}>
+      <LineCaption labels={labels} series={series} selected={selected} />
+      <Plot
+        height={height}
+        ticks={[top, (top + bottom) / 2, bottom].map((value) => ({ value, y: yOf(value) }))}
+        labels={labels}
+        stretches={labels.map((_, i) => ({ centre: xOf(i), width: 100 / labels.length }))}
+        values={labels.map((_, i) =>
+          series.map(({ label, values }) => `${label} ${inFull(values[i] ?? 0)}`).join(' · '),
+        )}
+        onSelect={select}
+      >
+        {/* Curves are stretched to the width, their lines and the rings on them are not. */}
+        <svg
+          aria-hidden
+          viewBox={`0 0 100 ${height}`}
+          width="100%"
+          height={height}
+          preserveAspectRatio="none"
+        >
+          <defs>
+            <linearGradient id={fade} x1="0" y1="0" x2="0" y2="1">
+              <stop offset="0" stopColor={first?.color} stopOpacity="0.22" />
+              <stop offset="1" stopColor={first?.color} stopOpacity="0" />
+            </linearGradient>
+          </defs>
+          <path
+            d={`${curves[0]} L${xOf(labels.length - 1)},${yOf(0)} L${xOf(0)},${yOf(0)} Z`}
+            fill={`url(#${fade})`}
+          />
+          {series.map(({ color, dash }, i) => (
+            <path
+              key={i}
+              d={curves[i]}
+              fill="none"
+              stroke={color}
+              strokeWidth="1.6"
+              strokeLinejoin="round"
+              strokeLinecap="round"
+              strokeDasharray={dash ? '5 4' : undefined}
+              vectorEffect="non-scaling-stroke"
+            />
+          ))}
+        </svg>
+        {selected !== undefined && (
+          <line
+            x1={`${xOf(selected)}%`}
+            x2={`${xOf(selected)}%`}
+            y1={6}
+            y2={6 + room}
+            stroke="var(--muted)"
+            strokeDasharray="3 3"
+          />
+        )}
+        {marked !== undefined &&
+          series.map(({ color, values }, i) => (
+            <circle
+              key={i}
+              cx={`${xOf(marked)}%`}
+              cy={yOf(values[marked] ?? 0)}
+              r="3.5"
+              fill="var(--surface)"
+              stroke={color}
+              strokeWidth="2"
+            />
+          ))}
+      </Plot>
+    </div>
+  )
+}
+
+/** What each line is; of the selected label, its values. */
+function LineCaption({ labels, series, selected }: Pick<Props, 'labels' | 'series'> & { selected?: number }) {
+  const { ur } = useUiLanguage()
+  return (
+    <div aria-hidden className={`flex gap-x-3 text-xs text-muted ${ur ? 'urdu leading-7' : 'leading-6'}`}>
+      <div className="flex min-w-0 flex-1 flex-wrap gap-x-3">
+        {series.map(({ label, color, dash, values }, i) => (
+          <span key={i} className="flex items-center gap-1.5">
+            <svg aria-hidden width="16" height="2" className="shrink-0">
+              <line
+                x2="16"
+                y1="1"
+                y2="1"
+                stroke={color}
+                strokeWidth="2"
+                strokeDasharray={dash ? '5 4' : undefined}
+              />
+            </svg>
+            <bdi>{label}</bdi>
+            <Reserved texts={values.map(inFull)} shown={selected} className="number font-semibold text-ink" />
+          </span>
+        ))}
+      </div>
+      <Reserved texts={labels} shown={selected} className="text-ink" />
+    </div>
+  )
+}
+
+/** Keeps room for the longest of its texts, so that picking one moves nothing. */
+function Reserved({ texts, shown, className }: { texts: string[]; shown?: number; className: string }) {
+  const longest = texts.reduce((a, b) => (b.length > a.length ? b : a), '')
+  return (
+    <span className={`grid whitespace-nowrap *:col-start-1 *:row-start-1 ${className}`}>
+      <span className="invisible">{longest}</span>
+      {shown !== undefined && <bdi>{texts[shown]}</bdi>}
+    </span>
+  )
+}

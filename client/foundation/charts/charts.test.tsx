@@ -1,0 +1,89 @@
+import { fireEvent, render, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { switchLanguage } from '../text/translator.ts'
+import { BarChart, DonutChart, LineChart } from './index.ts'
+import { axisMaximum, labelsShown, shortAmount } from './scale.ts'
+
+test.each([
+  [950, '950'],
+  [1499, '1k'],
+  [1500, '2k'],
+  [99_999, '100k'],
+  [100_000, '1L'],
+  [150_000, '1.5L'],
+  [10_000_000, '1Cr'],
+  [25_000_000, '2.5Cr'],
+  [-2400, '-2k'],
+])('an axis writes %d as %s', (value, text) => expect(shortAmount(value)).toBe(text))
+
+test.each([
+  [0, 1],
+  [7, 10],
+  [120, 200],
+  [2400, 2500],
+  [2600, 5000],
+  [5000, 5000],
+  [5001, 10_000],
+])('an axis that must reach %d ends at %d', (largest, maximum) => expect(axisMaximum(largest)).toBe(maximum))
+
+test('a month of labels has room for every fifth and the last', () => {
+  expect(labelsShown(30).map((i) => i + 1)).toEqual([1, 6, 11, 16, 21, 26, 30])
+})
+
+const bars = (container: HTMLElement) =>
+  [...container.querySelectorAll('rect')].map((bar) => [bar.getAttribute('fill'), bar.getAttribute('y')])
+
+test('a loss hangs below a zero line in the middle, and a day without any has no bar', () => {
+  const days = [
+    { label: 'Mon', value: 300 },
+    { label: 'Tue', value: -120, hint: 'rent day' },
+    { label: 'Wed', value: 0 },
+  ]
+  const onTap = vi.fn()
+  const { container } = render(<BarChart data={days} height={110} onTap={onTap} />)
+  expect(bars(container)).toEqual([
+    ['var(--accent)', '26'],
+    ['var(--payable)', '56'],
+  ])
+  expect(['500', '0', '-500'].every((tick) => screen.getByText(tick))).toBe(true)
+  expect(screen.getByRole('img', { name: 'Mon: 300, Tue: -120 · rent day, Wed: 0' })).toBeTruthy()
+
+  fireEvent.click(screen.getByRole('button', { name: 'Tue: -120 · rent day' }))
+  expect(onTap).toHaveBeenCalledWith(days[1], 1)
+  expect(container.textContent).toContain('-120 · rent day')
+})
+
+test('a ring draws eight slices, but counts all in total and shares', () => {
+  const slices = Array.from({ length: 10 }, (_, i) => ({ label: `Brand ${i + 1}`, value: 1000 }))
+  render(<DonutChart data={[...slices, { label: 'Loss', value: -5 }]} unit="phones" />)
+  expect(screen.getAllByRole('button').map((row) => row.textContent)).toEqual(
+    slices.slice(0, 8).map(({ label }) => `${label}1,000 · 10%`),
+  )
+  expect(screen.getByText('10,000')).toBeTruthy()
+
+  fireEvent.click(screen.getByRole('button', { name: /^Brand 3/ }))
+  expect(screen.getByText('10%')).toBeTruthy()
+})
+
+test('a line chart reaches from a round figure above its peak to one below its lowest point', () => {
+  const { container } = render(
+    <LineChart labels={['Mon', 'Tue']} series={[{ label: 'Cash', color: 'red', values: [1234, -350] }]} />,
+  )
+  expect(['2k', '500', '-1k'].every((tick) => screen.getByText(tick))).toBe(true)
+  fireEvent.click(container.querySelectorAll('.touch-pan-y')[1]!)
+  expect(container.textContent).toContain('-350')
+})
+
+test('a chart without figures says so in the language of the screen', () => {
+  switchLanguage('ur')
+  const nothing = [{ label: 'Mon', value: 0 }]
+  const { container } = render(
+    <>
+      <BarChart data={nothing} empty="audit.noData" />
+      <DonutChart data={[{ label: 'Mon', value: -3 }]} empty="audit.noData" />
+      <LineChart labels={['Mon']} series={[{ label: 'Cash', color: 'red', values: [0] }]} />
+    </>,
+  )
+  expect(container.textContent).toBe('اس عرصے میں کچھ نہیںاس عرصے میں کچھ نہیں—')
+  switchLanguage('en')
+})

@@ -1,0 +1,48 @@
+/** The sums behind the charts. */
+
+const grouping = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
+const wholeGrouping = new Intl.NumberFormat('en-US', { maximumFractionDigits: 0 })
+
+export const inFull = (value: number) => grouping.format(value)
+export const inWhole = (value: number) => wholeGrouping.format(value)
+
+/** An amount short enough for an axis: 2k, 1.5L, 2.5Cr. */
+export function shortAmount(value: number): string {
+  const size = Math.abs(value)
+  const sign = value < 0 ? '-' : ''
+  const inUnits = (unit: number) => (size / unit).toFixed(size % unit === 0 ? 0 : 1)
+  if (size >= 10_000_000) return `${sign}${inUnits(10_000_000)}Cr`
+  if (size >= 100_000) return `${sign}${inUnits(100_000)}L`
+  if (size >= 1000) return `${sign}${Math.round(size / 1000)}k`
+  return `${sign}${Math.round(size)}`
+}
+
+/** The round figure at the end of an axis that must reach `largest`. */
+export function axisMaximum(largest: number): number {
+  if (largest <= 0) return 1
+  const step = 10 ** Math.floor(Math.log10(largest))
+  return [1, 2, 2.5, 5, 10].find((times) => times >= largest / step)! * step
+}
+
+export interface Point {
+  x: number
+  y: number
+}
+
+/** Joins points by curves that pass each one level, and so never rise above the higher of two neighbours. */
+export function smoothCurvePath(points: Point[]): string {
+  return points
+    .map(({ x, y }, i) => {
+      const before = points[i - 1]
+      if (!before) return `M${x},${y}`
+      const middle = (before.x + x) / 2
+      return `C${middle},${before.y} ${middle},${y} ${x},${y}`
+    })
+    .join(' ')
+}
+
+/** Which of `count` labels have room under a chart: every one, every second, or about six; always the last. */
+export function labelsShown(count: number): number[] {
+  const step = count <= 12 ? 1 : count <= 24 ? 2 : Math.ceil(count / 6)
+  return Array.from({ length: count }, (_, i) => i).filter((i) => i % step === 0 || i === count - 1)
+}

@@ -1,0 +1,140 @@
+import { Pencil, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { BillKind } from '../../../contract/corrections.ts'
+import { queryString } from '../connection/queries.ts'
+import { ApiError } from '../connection/requests.ts'
+import { useShopMutation } from '../connection/shopMutation.ts'
+import { BottomSheet, Button, ErrorNote, HelpButton, LabelledInput, Text } from '../kit/index.ts'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { voidRoutes } from './billKinds.ts'
+import { ChangePreviewPanel, useLoadChangePreview } from './ChangePreviewPanel.tsx'
+import { DeleteBlockers } from './DeleteBlockers.tsx'
+import { DeleteWarning } from './DeleteWarning.tsx'
+import { IconAction } from './IconAction.tsx'
+
+interface Props {
+  kind: BillKind
+  id: string
+  /** The bill's number. */
+  no: string
+  canDelete?: boolean
+  /** In place of the kind's own edit screen; null: can't be edited. */
+  editTo?: string | null
+  /** Edits it here, instead of on another screen. */
+  onEdit?: () => void
+  onDone?: () => void
+  /** Shows one wide delete button with this text instead of the two icons. */
+  label?: TextValue
+  /** Where the server tells what the delete will do. */
+  previewUrl?: string
+}
+
+/** Edit and delete of a saved bill, payment or expense. What is deleted stays in the record, marked so. */
+export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props) {
+  const goTo = useNavigate()
+  const [deleting, setDeleting] = useState(false)
+  const editRoute = editTo === undefined ? voidRoutes[bill.kind].edit?.(bill.id) : editTo
+  const edit = onEdit ?? (editRoute && (() => goTo(editRoute)))
+  return (
+    <div data-testid={`bill-actions-${bill.no}`} className="flex shrink-0 items-center gap-1">
+      {label && (
+        <Button
+          type="button"
+          variant="danger"
+          size="md"
+          full
+          text={label}
+          data-testid="bill-delete"
+          onClick={() => setDeleting(true)}
+        />
+      )}
+      {!label && edit && (
+        <IconAction
+          icon={<Pencil aria-hidden size={16} />}
+          label="bill.edit"
+          tone="text-emerald-deep"
+          testid="bill-edit"
+          onClick={edit}
+        />
+      )}
+      {!label && canDelete && (
+        <IconAction
+          icon={<Trash2 aria-hidden size={16} />}
+          label="bill.delete"
+          tone="text-payable"
+          testid="bill-delete"
+          onClick={() => setDeleting(true)}
+        />
+      )}
+      {deleting && <DeleteSheet {...bill} onClose={() => setDeleting(false)} />}
+    </div>
+  )
+}
+
+export const isPreviewStale = (error: unknown) => error instanceof ApiError && error.code === 'preview_stale'
+
+type SheetProps = Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'previewUrl'> & { onClose: () => void }
+
+function DeleteSheet({ kind, id, no, onDone, previewUrl, onClose }: SheetProps) {
+  const { pick } = useUiLanguage()
+  const [typed, setTyped] = useState('')
+  const [changed, setChanged] = useState(false)
+  const preview = useLoadChangePreview({ enabled: true, url: previewUrl, key: id })
+  const remove = useShopMutation<{ reason: string }>('POST', () => {
+    return voidRoutes[kind].remove(id) + queryString({ preview_token: preview.data?.token })
+  })
+  const reason = typed.trim()
+
+  const confirm = async () => {
+    try {
+      await remove.mutateAsync({ reason })
+      onClose()
+      onDone?.()
+    } catch (error) {
+      if (!isPreviewStale(error)) return
+      setChanged(true)
+      preview.again()
+    }
+  }
+  return (
+    <BottomSheet open onClose={onClose} title={{ en: `${pick('bill.delete')} · ${no}` }}>
+      <div className="space-y-4">
+        <DeleteBlockers kind={kind} id={id} open onGo={onClose} />
+        {previewUrl && (
+          <ChangePreviewPanel
+            pv={preview.data}
+            loading={preview.loading}
+            error={preview.error}
+            changed={changed}
+          />
+        )}
+        <DeleteWarning kind={kind} />
+        <LabelledInput
+          label="common.reason"
+          help={<HelpButton term="void" />}
+          placeholder={pick('bill.reasonPh')}
+          dir="auto"
+          autoFocus
+          minLength={3}
+          maxLength={300}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+        <Text text="bill.kept" size="sm" tone="muted" />
+        <ErrorNote error={isPreviewStale(remove.error) ? undefined : remove.error} />
+        <Button
+          type="button"
+          variant="danger"
+          full
+          text="bill.deleteConfirm"
+          data-testid="bill-delete-confirm"
+          loading={remove.isPending}
+          disabled={reason.length < 3}
+          onClick={confirm}
+        />
+      </div>
+    </BottomSheet>
+  )
+}

@@ -1,0 +1,80 @@
+import { type ReactNode, useState } from 'react'
+import { BottomSheet, Button, ErrorNote, LabelledInput, Text } from '../kit/index.ts'
+import type { TextValue } from '../text/translator.ts'
+import { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
+
+interface Props {
+  open: boolean
+  onClose: () => void
+  title?: TextValue
+  /** What is being deleted. */
+  name: ReactNode
+  /** Stands in the place of the warning, where there is none. */
+  hint?: TextValue
+  /** Asks why. */
+  reason?: boolean
+  warn?: DeleteKind
+  /** Does the deleting. What it fails with is shown, and the sheet stays open. */
+  onConfirm: (reason: string) => Promise<unknown>
+}
+
+export const ConfirmDelete = ({ open, ...sheet }: Props) => (open ? <ConfirmSheet {...sheet} /> : null)
+
+function ConfirmSheet({
+  onClose,
+  title = 'crud.delete',
+  name,
+  hint = 'crud.deleteHint',
+  reason: asksReason = false,
+  warn,
+  onConfirm,
+}: Omit<Props, 'open'>) {
+  const [typed, setTyped] = useState('')
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<unknown>()
+  const reason = typed.trim()
+
+  const confirm = async () => {
+    setBusy(true)
+    setError(undefined)
+    try {
+      await onConfirm(reason)
+      onClose()
+    } catch (failure) {
+      setError(failure)
+    } finally {
+      setBusy(false)
+    }
+  }
+  return (
+    <BottomSheet open onClose={onClose} title={title}>
+      <div className="space-y-4">
+        <div className="rounded-card border border-line bg-ground px-4 py-3 text-lg font-bold text-ink">
+          <div dir="auto" className="[text-align:match-parent] break-words">
+            {name}
+          </div>
+        </div>
+        {warn ? <DeleteWarning kind={warn} /> : <Text text={hint} tone="muted" />}
+        {asksReason && (
+          <LabelledInput
+            label="crud.reason"
+            dir="auto"
+            autoFocus
+            value={typed}
+            onChange={(event) => setTyped(event.target.value)}
+          />
+        )}
+        <ErrorNote error={error} />
+        <Button
+          type="button"
+          variant="danger"
+          full
+          text={title}
+          loading={busy}
+          disabled={asksReason && reason.length < 3}
+          onClick={confirm}
+        />
+      </div>
+    </BottomSheet>
+  )
+}

@@ -1,0 +1,79 @@
+import { TriangleAlert } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { BillKind, DeleteBlocker, DeleteCheck } from '../../../contract/corrections.ts'
+import { formatWhole, toNumber, withCurrency } from '../format/index.ts'
+import { DirChevron, Text } from '../kit/index.ts'
+import { currentTranslator, keyOf, translator } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { useFreshAnswer } from './freshAnswer.ts'
+
+interface Props {
+  kind: BillKind
+  id?: string
+  open: boolean
+  /** Called before the screen of a blocker opens: closes the sheet. */
+  onGo?: () => void
+}
+
+/** What must be undone before this record can be deleted. It only tells: the server decides on the delete itself. */
+export function DeleteBlockers({ kind, id, open, onGo }: Props) {
+  const { pick, cls, dir } = useUiLanguage()
+  const goTo = useNavigate()
+  const { data: check } = useFreshAnswer<DeleteCheck>({
+    enabled: open,
+    url: id && `/api/v1/delete-check/${kind}/${id}`,
+  })
+  if (!check || check.ok || !check.blockers?.length) return null
+  return (
+    <div
+      role="alert"
+      dir={dir}
+      data-testid="delete-blockers"
+      className="space-y-2 rounded-control border border-gold/50 bg-gold/15 px-4 py-3"
+    >
+      <div className="flex items-center gap-2">
+        <TriangleAlert aria-hidden size={18} className="shrink-0 text-gold" />
+        <Text text="delchk.title" bold />
+      </div>
+      <Text text="delchk.intro" size="sm" tone="muted" />
+      <ul className="divide-y divide-gold/30">
+        {check.blockers.map((blocker, i) => (
+          <li
+            key={i}
+            data-testid={`blocker-${blocker.code}`}
+            className={`flex items-center gap-3 py-2 ${cls('md')}`}
+          >
+            <span className="min-w-0 flex-1">{blockerText(blocker)}</span>
+            {blocker.to && (
+              <button
+                type="button"
+                data-testid="blocker-open"
+                onClick={() => {
+                  onGo?.()
+                  goTo(blocker.to!)
+                }}
+                className="flex min-h-11 shrink-0 items-center gap-1 rounded-control bg-ink ps-3.5 pe-2 font-semibold text-ground"
+              >
+                {pick('delchk.open')}
+                <DirChevron />
+              </button>
+            )}
+          </li>
+        ))}
+      </ul>
+    </div>
+  )
+}
+
+export function blockerText({ code, phone, who, ref, amount }: DeleteBlocker): string {
+  // A newer server may know obstacles that this release has no words for.
+  const key = keyOf('delchk.c.', code)
+  const text = currentTranslator()(translator.has(key) ? key : 'delchk.c.not_in_shop')
+  return text
+    .replace('{{phone}}', () => phone || '—')
+    .replace('{{who}}', () => who || '—')
+    .replace('{{ref}}', () => ref || '—')
+    .replace('{{amount}}', () => (amount == null ? '—' : signedMoney(toNumber(amount))))
+}
+
+const signedMoney = (amount: number) => withCurrency(`${amount < 0 ? '-' : ''}${formatWhole(amount)}`)

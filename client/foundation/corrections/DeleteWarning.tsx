@@ -1,0 +1,42 @@
+import { TriangleAlert } from 'lucide-react'
+import type { BillKind } from '../../../contract/corrections.ts'
+import { Text } from '../kit/index.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+
+/** Everything that is deleted, voided, undone or cancelled: each has its own words for what then happens. */
+export type DeleteKind =
+  | BillKind
+  | 'party'
+  | 'accessory'
+  | 'oldStock'
+  | 'cashAccount'
+  | 'expenseCategory'
+  | 'catalogue'
+  | 'held'
+  | 'labTrip'
+  | 'stockAdjust'
+  | 'cashTransfer'
+  | 'loan'
+  | 'branchTransfer'
+  | 'installment'
+
+export function DeleteWarning({ kind }: { kind: DeleteKind }) {
+  const { ur, pick, cls, dir } = useUiLanguage()
+  const size = ur ? cls('sm') : 'text-sm'
+  return (
+    <div
+      data-testid="delete-warning"
+      dir={dir}
+      className="space-y-1.5 rounded-control border border-payable/30 bg-payable-tint px-4 py-3"
+    >
+      <div className="flex items-center gap-2 text-payable">
+        <TriangleAlert aria-hidden size={18} className="shrink-0" />
+        <Text text="del.whatHappens" tone="payable" bold />
+      </div>
+      <p className={`font-semibold text-ink ${size}`}>{pick(`del.${kind}.effect`)}</p>
+      <p className={`text-muted ${size}`}>
+        <b>{pick('del.example')}</b>: {pick(`del.${kind}.example`)}
+      </p>
+    </div>
+  )
+}

@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react'
+import type { TextKey } from '../../texts/index.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+
+interface Props {
+  icon: ReactNode
+  label: TextKey
+  tone: string
+  testid: string
+  onClick: () => void
+}
+
+/** A small square beside a row. The finger may also hit a little next to it. */
+export function IconAction({ icon, label, tone, testid, onClick }: Props) {
+  const name = useUiLanguage().pick(label)
+  return (
+    <button
+      type="button"
+      aria-label={name}
+      title={name}
+      data-testid={testid}
+      onClick={onClick}
+      className={`relative inline-flex size-9 shrink-0 items-center justify-center rounded-control border border-line bg-surface transition before:absolute before:-inset-x-0.5 before:-inset-y-1.5 active:scale-95 ${tone}`}
+    >
+      {icon}
+    </button>
+  )
+}

@@ -1,0 +1,100 @@
+import { useState } from 'react'
+import type { Payment, PaymentCorrection } from '../../../contract/payments.ts'
+import { useShopMutation } from '../connection/shopMutation.ts'
+import { localDate } from '../format/index.ts'
+import { AmountField, BottomSheet, Button, ErrorNote, HelpButton, LabelledInput, Text } from '../kit/index.ts'
+
+type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date'> &
+  Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>
+
+interface Props {
+  /** The payment or len-den entry to correct; the sheet is open while there is one. */
+  p?: EditedPayment | null
+  onClose: () => void
+  onDone?: () => void
+}
+
+export const PaymentEditSheet = ({ p, ...rest }: Props) =>
+  p ? <EditSheet key={p.id} p={p} {...rest} /> : null
+
+function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
+  const [amount, setAmount] = useState(String(Number(p.amount)))
+  const [date, setDate] = useState(p.date)
+  const [notes, setNotes] = useState(p.notes ?? '')
+  const [dueDate, setDueDate] = useState(p.due_date ?? '')
+  const [typedReason, setReason] = useState('')
+  const reason = typedReason.trim()
+  const isLending = p.purpose === 'lending'
+
+  const correct = useShopMutation<PaymentCorrection>('PUT', () => `/api/v1/payments/${p.id}`)
+  const save = async () => {
+    const corrected = {
+      amount: Number(amount),
+      ...(date && { date }),
+      notes,
+      ...(isLending && dueDate && { due_date: dueDate }),
+      reason,
+    }
+    try {
+      await correct.mutateAsync(corrected)
+      onClose()
+      onDone?.()
+    } catch {
+      // Stands above the button.
+    }
+  }
+  return (
+    <BottomSheet open onClose={onClose} title={{ en: p.no }}>
+      <div data-testid="payment-edit" className="space-y-4">
+        <Text text="pedit.hint" size="sm" tone="muted" />
+        <AmountField
+          label="common.amount"
+          help={<HelpButton term="common.amount" />}
+          data-testid="pedit-amount"
+          value={amount}
+          onChange={setAmount}
+        />
+        <LabelledInput
+          label="common.date"
+          type="date"
+          max={localDate()}
+          value={date}
+          onChange={(event) => setDate(event.target.value)}
+        />
+        {isLending && (
+          <LabelledInput
+            label="lending.dueDate"
+            type="date"
+            value={dueDate}
+            onChange={(event) => setDueDate(event.target.value)}
+          />
+        )}
+        <LabelledInput
+          label="common.notes"
+          dir="auto"
+          value={notes}
+          onChange={(event) => setNotes(event.target.value)}
+        />
+        <LabelledInput
+          label="common.reason"
+          help={<HelpButton term="void" />}
+          dir="auto"
+          minLength={3}
+          data-testid="pedit-reason"
+          value={typedReason}
+          onChange={(event) => setReason(event.target.value)}
+        />
+        <ErrorNote error={correct.error} />
+        <Button
+          type="button"
+          full
+          text="common.save"
+          data-testid="pedit-save"
+          loading={correct.isPending}
+          disabled={!(Number(amount) > 0) || reason.length < 3}
+          onClick={save}
+        />
+      </div>
+    </BottomSheet>
+  )
+}

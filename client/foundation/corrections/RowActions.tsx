@@ -1,0 +1,56 @@
+import { Pencil, Trash2 } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { TextValue } from '../text/translator.ts'
+import { ConfirmDelete } from './ConfirmDelete.tsx'
+import type { DeleteKind } from './DeleteWarning.tsx'
+import { IconAction } from './IconAction.tsx'
+
+interface Props {
+  /** The screen that edits the record. */
+  editTo?: string
+  warn?: DeleteKind
+  name: ReactNode
+  canDelete?: boolean
+  /** Asks why. */
+  reason?: boolean
+  title?: TextValue
+  onDelete: (reason: string) => Promise<unknown>
+}
+
+/** Edit and delete at the end of a list row. */
+export function RowActions({ editTo, warn, name, canDelete, reason, title, onDelete }: Props) {
+  const goTo = useNavigate()
+  const [asking, setAsking] = useState(false)
+  return (
+    <div data-testid="row-actions" className="flex shrink-0 items-center gap-1">
+      {editTo && (
+        <IconAction
+          icon={<Pencil aria-hidden size={16} />}
+          label="del.rowEdit"
+          tone="text-emerald-deep"
+          testid="row-edit"
+          onClick={() => goTo(editTo)}
+        />
+      )}
+      {canDelete && (
+        <IconAction
+          icon={<Trash2 aria-hidden size={16} />}
+          label="del.rowDelete"
+          tone="text-payable"
+          testid="row-delete"
+          onClick={() => setAsking(true)}
+        />
+      )}
+      <ConfirmDelete
+        open={asking}
+        onClose={() => setAsking(false)}
+        title={title}
+        warn={warn}
+        reason={reason}
+        name={name}
+        onConfirm={onDelete}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,20 @@
+import type { BillKind } from '../../../contract/corrections.ts'
+
+interface Routes {
+  /** The request that deletes one: a POST with the reason. */
+  remove: (id: string) => string
+  /** The screen that edits one, where there is such a screen. */
+  edit?: (id: string) => string
+}
+
+export const voidRoutes: Record<BillKind, Routes> = {
+  sale: { remove: (id) => `/api/v1/sales/${id}/void`, edit: (id) => `/sales/${id}` },
+  purchase: { remove: (id) => `/api/v1/purchases/${id}/void`, edit: (id) => `/purchases/${id}` },
+  repair: { remove: (id) => `/api/v1/repairs/${id}/cancel`, edit: (id) => `/repairs/${id}` },
+  payment: { remove: (id) => `/api/v1/payments/${id}/void` },
+  lending: { remove: (id) => `/api/v1/payments/${id}/void` },
+  expense: { remove: (id) => `/api/v1/expenses/${id}/void` },
+  exchange: { remove: (id) => `/api/v1/exchanges/${id}/void` },
+  saleReturn: { remove: (id) => `/api/v1/returns/${id}/void` },
+  purchaseReturn: { remove: (id) => `/api/v1/returns/${id}/void` },
+}

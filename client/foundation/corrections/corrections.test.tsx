@@ -1,0 +1,216 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, fireEvent, render, screen } from '@testing-library/react'
+import type { ReactNode } from 'react'
+import { MemoryRouter, useLocation } from 'react-router'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
+import { type Asked, refusal, serve, signIn } from '../../testing/server.ts'
+import { queryCache } from '../connection/queries.ts'
+import {
+  BillActions,
+  blockerText,
+  ChangePreviewPanel,
+  ConfirmDelete,
+  PaymentEditSheet,
+  RowActions,
+} from './index.ts'
+
+beforeEach(() => signIn())
+
+const Address = () => <output>{useLocation().pathname}</output>
+const show = (content: ReactNode) =>
+  render(
+    <QueryClientProvider client={queryCache}>
+      <MemoryRouter>
+        {content}
+        <Address />
+      </MemoryRouter>
+    </QueryClientProvider>,
+  )
+const tap = (element: HTMLElement) => act(async () => void fireEvent.click(element))
+const type = (element: HTMLElement, value: string) => fireEvent.change(element, { target: { value } })
+const isOff = (button: HTMLElement) => (button as HTMLButtonElement).disabled
+const address = () => screen.getByRole('status').textContent
+
+test('a delete asks why, passes the reason on and keeps it when the server refuses', async () => {
+  const onConfirm = vi.fn().mockRejectedValueOnce(new Error()).mockResolvedValue(undefined)
+  show(<RowActions name="Tea" warn="expense" canDelete reason onDelete={onConfirm} />)
+  await tap(screen.getByTestId('row-delete'))
+  const button = () => screen.getAllByRole('button', { name: 'Delete' }).at(-1)!
+
+  type(screen.getByLabelText('Why?'), ' ab  ')
+  expect(isOff(button())).toBe(true)
+  type(screen.getByLabelText('Why?'), ' twice ')
+  await tap(button())
+  expect(onConfirm).toHaveBeenCalledWith('twice')
+  expect(screen.getByRole('alert').textContent).toBe('Something went wrong')
+  expect(screen.getByLabelText<HTMLInputElement>('Why?').value).toBe(' twice ')
+
+  await tap(button())
+  expect(screen.queryByRole('dialog')).toBeNull()
+  await tap(screen.getByTestId('row-delete'))
+  expect(screen.getByLabelText<HTMLInputElement>('Why?').value).toBe('')
+  expect(screen.queryByRole('alert')).toBeNull()
+})
+
+test('where no reason is asked, none is needed', async () => {
+  const onConfirm = vi.fn().mockResolvedValue(undefined)
+  show(<ConfirmDelete open onClose={() => {}} name="Ali" onConfirm={onConfirm} />)
+  await tap(screen.getByRole('button', { name: 'Delete' }))
+  expect(onConfirm).toHaveBeenCalledWith('')
+})
+
+test.each<[string, DeleteBlocker]>([
+  [
+    'Payment PAY-7 of Rs. 12,500 was made against this bill later. Delete that payment first.',
+    { code: 'later_payment', ref: 'PAY-7', amount: 12_500 },
+  ],
+  ['— is reserved for Ali. Remove the reservation first.', { code: 'reserved', who: 'Ali' }],
+  ['Galaxy A54 is not in the shop any more.', { code: 'eaten_by_goat' as 'sold', phone: 'Galaxy A54' }],
+])('an obstacle reads: %s', (text, blocker) => expect(blockerText(blocker)).toBe(text))
+
+test('what stands in the way of a delete leads to the screen where it can be undone', async () => {
+  const blockers = [{ code: 'later_payment', to: '/payments' }, { code: 'moved_after_sale' }]
+  serve(({ path }) => [200, path === '/api/v1/delete-check/sale/7' ? { ok: false, blockers } : null])
+  show(<BillActions kind="sale" id="7" no="INV-7" canDelete />)
+  await tap(screen.getByTestId('bill-delete'))
+  await tap(screen.getByTestId('blocker-open'))
+  expect(address()).toBe('/payments')
+  expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('a delete whose preview is out of date shows the new one and is confirmed anew', async () => {
+  let token = 'first'
+  const onDone = vi.fn()
+  const isVoid = ({ path }: Asked) => path.includes('/void?')
+  const requests = serve((asked) => {
+    if (asked.path.endsWith('/void-preview')) return [200, { ok: true, undo: true, token }]
+    if (!isVoid(asked)) return [200, { ok: true, blockers: [] }]
+    const isFresh = asked.path.endsWith(`=${token}`)
+    token = 'second'
+    return isFresh && requests.filter(isVoid).length > 1 ? undefined : refusal(409, 'preview_stale')
+  })
+  show(
+    <BillActions
+      kind="saleReturn"
+      id="7"
+      no="SR-7"
+      canDelete
+      previewUrl="/api/v1/returns/7/void-preview"
+      onDone={onDone}
+    />,
+  )
+  await tap(screen.getByTestId('bill-delete'))
+  type(screen.getByLabelText('Reason'), ' wrong phone ')
+  await tap(screen.getByTestId('bill-delete-confirm'))
+  expect(screen.getByTestId('pv-changed')).toBeTruthy()
+  expect(screen.queryByText('English preview_stale')).toBeNull()
+
+  await tap(screen.getByTestId('bill-delete-confirm'))
+  expect(requests.filter(isVoid).map(({ path, body }) => [path, body])).toEqual([
+    ['/api/v1/returns/7/void?preview_token=first', { reason: 'wrong phone' }],
+    ['/api/v1/returns/7/void?preview_token=second', { reason: 'wrong phone' }],
+  ])
+  expect(onDone).toHaveBeenCalledOnce()
+  expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('the pencil leads to the bill, does what the screen wants, or is not there', async () => {
+  const onEdit = vi.fn()
+  show(
+    <>
+      <BillActions kind="sale" id="7" no="1" />
+      <BillActions kind="sale" id="7" no="2" editTo={null} />
+      <BillActions kind="expense" id="7" no="3" />
+      <BillActions kind="expense" id="7" no="4" onEdit={onEdit} />
+    </>,
+  )
+  const [toBill, own, ...more] = screen.getAllByTestId('bill-edit')
+  expect(more).toEqual([])
+  await tap(toBill!)
+  expect(address()).toBe('/sales/7')
+  await tap(own!)
+  expect(onEdit).toHaveBeenCalledOnce()
+})
+
+const preview: ChangePreview = {
+  ok: true,
+  kind: 'sale',
+  devices: [
+    { device_id: '1', label: 'A54', before: 'in_stock', after: 'sold' },
+    { device_id: '2', label: 'A34', before: 'in_stock', after: 'faulty' },
+  ],
+  kept: 500,
+  khata: [
+    { party_id: '1', name: 'Ali', before: 0, after: 0 },
+    { party_id: '2', name: 'Bilal', before: 5000, after: 0 },
+  ],
+}
+const impact = () => [...screen.getByTestId('pv-impact').children].map((line) => line.textContent)
+
+test('a preview tells what happens to stock, cash and khata, and the books only to those who may see them', () => {
+  const { unmount } = show(<ChangePreviewPanel pv={preview} />)
+  expect(impact()).toEqual([
+    '1 phone(s) go back to the customer as sold',
+    'No cash moves now',
+    'Rs. 500 is kept by the shop',
+    "Bilal's khata: owes Rs. 5,000 → nothing owed",
+  ])
+  expect(screen.queryByTestId('pv-books')).toBeNull()
+  unmount()
+
+  const account = 'Khata: 7c3a8a52-9a6c-4f0e-8d1e-3c5d2f9a1b77'.replace(' ', '')
+  show(
+    <ChangePreviewPanel
+      pv={{
+        ...preview,
+        devices: [],
+        stock_count: -2,
+        undo: true,
+        cash: [
+          { change: 900, account: 'Galla' },
+          { change: -400, account: 'Bank' },
+        ],
+        profit: -700,
+        stock_value: 0,
+        journal: [{ account, debit: 900, credit: 0 }],
+      }}
+    />,
+  )
+  expect(impact().slice(0, 3)).toEqual([
+    '2 phone(s) leave stock',
+    'Rs. 900 comes into Galla',
+    'Rs. 400 goes out of Bank',
+  ])
+  expect(screen.getByTestId('pv-cash-1').textContent).toContain('Bank')
+  expect(screen.getByTestId('pv-profit').textContent).toContain('− Rs. 700')
+  expect(screen.queryByTestId('pv-stock-value')).toBeNull()
+  expect(screen.getByTestId('pv-journal').textContent).toBe('Khata900')
+})
+
+test.each([
+  { purpose: 'lending' as const, due: '', body: {} },
+  { purpose: 'lending' as const, due: '2025-06-01', body: { due_date: '2025-06-01' } },
+  { purpose: null, due: undefined, body: {} },
+])('a corrected payment sends what belongs to it: $purpose, $due', async ({ purpose, due, body }) => {
+  const requests = serve(() => undefined)
+  const p = { id: '7', no: 'PAY-7', amount: 500, date: '2025-05-03', due_date: '2025-05-30', purpose }
+  const onClose = vi.fn()
+  show(<PaymentEditSheet p={p} onClose={onClose} />)
+  const save = screen.getByTestId('pedit-save')
+  type(screen.getByTestId('pedit-reason'), 'typed wrong')
+  type(screen.getByTestId('pedit-amount'), '0')
+  expect(isOff(save)).toBe(true)
+  type(screen.getByTestId('pedit-amount'), '۶۷۸.۲۴')
+  if (due !== undefined) type(screen.getByLabelText('Return date (optional)'), due)
+  await tap(save)
+  expect(requests[0]).toMatchObject({ method: 'PUT', path: '/api/v1/payments/7' })
+  expect(requests[0]!.body).toEqual({
+    amount: 678.24,
+    date: '2025-05-03',
+    notes: '',
+    reason: 'typed wrong',
+    ...body,
+  })
+  expect(onClose).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,55 @@
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { apiRequest } from '../connection/requests.ts'
+
+export interface FreshRequest {
+  /** Nothing is asked, and nothing known, while it is false. */
+  enabled: boolean
+  method?: 'GET' | 'POST'
+  url?: string | null
+  /** Of a POST. A changed body alone asks nothing anew: let `key` change with it. */
+  body?: unknown
+  key?: string
+}
+
+export interface FreshAnswer<Answer> {
+  data?: Answer
+  error?: unknown
+  loading: boolean
+  /** Asks once more. Until the new answer is there, the old one stays. */
+  again: () => void
+}
+
+/** What the server says right now, for as long as a sheet is open. It is never cached: money is decided by it. */
+export function useFreshAnswer<Answer>({
+  enabled,
+  method = 'GET',
+  url,
+  body,
+  key,
+}: FreshRequest): FreshAnswer<Answer> {
+  const [state, setState] = useState<Omit<FreshAnswer<Answer>, 'again'>>({ loading: false })
+  const [round, setRound] = useState(0)
+  const ask = useEffectEvent((path: string) =>
+    apiRequest<Answer>(method, path, method === 'POST' ? body : undefined),
+  )
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: key and round are there to ask again
+  useEffect(() => {
+    if (!enabled || !url) return setState({ loading: false })
+    // An answer that comes after the next question is dropped.
+    let overtaken = false
+    const settle = (outcome: { data?: Answer; error?: unknown }) => {
+      if (!overtaken) setState({ ...outcome, loading: false })
+    }
+    setState(({ data }) => ({ data, loading: true }))
+    ask(url).then(
+      (data) => settle({ data }),
+      (error) => settle({ error }),
+    )
+    return () => {
+      overtaken = true
+    }
+  }, [enabled, url, key, round])
+
+  return { ...state, again: useCallback(() => setRound((last) => last + 1), []) }
+}

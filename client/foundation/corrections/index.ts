@@ -1,0 +1,8 @@
+export { BillActions, isPreviewStale } from './BillActions.tsx'
+export { voidRoutes } from './billKinds.ts'
+export { ChangePreviewPanel, useLoadChangePreview } from './ChangePreviewPanel.tsx'
+export { ConfirmDelete } from './ConfirmDelete.tsx'
+export { blockerText, DeleteBlockers } from './DeleteBlockers.tsx'
+export { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
+export { PaymentEditSheet } from './PaymentEditSheet.tsx'
+export { RowActions } from './RowActions.tsx'

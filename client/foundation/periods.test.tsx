@@ -1,0 +1,76 @@
+import { act, fireEvent, render, screen } from '@testing-library/react'
+import { useState } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type DateRange, PeriodPicker, presetOfRange, rangeOfPreset, rangeQuery } from './periods.tsx'
+
+const on = (day: string) => vi.setSystemTime(new Date(`${day}T12:00:00`))
+beforeEach(() => {
+  vi.useFakeTimers()
+  on('2025-05-20')
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+test.each([
+  ['today', '2025-05-20', '2025-05-20'],
+  ['yesterday', '2025-05-19', '2025-05-19'],
+  ['week', '2025-05-14', '2025-05-20'],
+  ['month', '2025-05-01', '2025-05-20'],
+] as const)('%s is %s to %s', (preset, from, to) => {
+  expect(rangeOfPreset(preset)).toEqual({ from, to })
+  expect(presetOfRange({ from, to })).toBe(preset)
+})
+
+test('days that several names fit go by the shortest; others by none', () => {
+  on('2025-05-01')
+  expect(presetOfRange(rangeOfPreset('month'))).toBe('today')
+  on('2025-05-07')
+  expect(presetOfRange(rangeOfPreset('month'))).toBe('week')
+  expect(presetOfRange({ from: '2025-04-03', to: '2025-05-07' })).toBe('custom')
+  expect(rangeQuery({ from: '2025-05-03', to: '2025-05-09' })).toBe('date_from=2025-05-03&date_to=2025-05-09')
+})
+
+let range: DateRange
+/** Keeps the period, as every screen does. */
+function Screen({ start }: { start: DateRange }) {
+  const [value, setValue] = useState(start)
+  range = value
+  return <PeriodPicker value={value} onChange={setValue} />
+}
+
+function open(start: DateRange) {
+  render(<Screen start={start} />)
+  return {
+    pressed: () => screen.getByRole('button', { pressed: true }).textContent,
+    tap: (name: string) => fireEvent.click(screen.getByRole('button', { name })),
+    type: (label: string, value: string) =>
+      fireEvent.change(screen.getByLabelText(label), { target: { value } }),
+    period: () => `${range.from} ${range.to}`,
+  }
+}
+
+test('dates of one’s own open for a period that has no name, and stay until one with a name is chosen', () => {
+  const { pressed, tap, type, period } = open({ from: '2025-04-01', to: '2025-05-20' })
+  expect(pressed()).toBe('From – to')
+  type('from', '2025-05-20')
+  expect([pressed(), period()]).toEqual(['From – to', '2025-05-20 2025-05-20'])
+  type('to', '')
+  expect(period()).toBe('2025-05-20 2025-05-20')
+
+  tap('Week')
+  expect([pressed(), period()]).toEqual(['Week', '2025-05-14 2025-05-20'])
+  expect(screen.queryByLabelText('from')).toBeNull()
+})
+
+test('a date typed by keyboard counts when it is finished', () => {
+  const { type, period } = open({ from: '2025-05-10', to: '2025-05-19' })
+  // On the way to the 15th.
+  type('to', '2025-05-01')
+  type('to', '2025-05-15')
+  expect(period()).toBe('2025-05-10 2025-05-15')
+
+  type('to', '2025-05-02')
+  act(() => vi.advanceTimersByTime(1000))
+  expect(period()).toBe('2025-05-10 2025-05-10')
+})

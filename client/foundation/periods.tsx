@@ -1,0 +1,132 @@
+import { useEffect, useState } from 'react'
+import type { Day } from '../../contract/days.ts'
+import { clampRange, localDate } from './format/index.ts'
+import { HelpButton } from './kit/index.ts'
+import type { TextValue } from './text/translator.ts'
+import { useUiLanguage } from './text/uiLanguage.ts'
+
+/** Days of the device's calendar: both ends belong to it, and it never reaches beyond today. */
+export interface DateRange {
+  from: Day
+  to: Day
+}
+
+const presets = ['today', 'yesterday', 'week', 'month'] as const
+export type PeriodPreset = (typeof presets)[number] | 'custom'
+
+export function rangeOfPreset(preset: PeriodPreset): DateRange {
+  const today = localDate()
+  if (preset === 'today') return { from: today, to: today }
+  if (preset === 'yesterday') return { from: localDate(-1), to: localDate(-1) }
+  if (preset === 'week') return { from: localDate(-6), to: today }
+  return { from: `${today.slice(0, 7)}-01`, to: today }
+}
+
+export function presetOfRange({ from, to }: DateRange): PeriodPreset {
+  const isSame = (preset: PeriodPreset) => {
+    const range = rangeOfPreset(preset)
+    return range.from === from && range.to === to
+  }
+  return presets.find(isSame) ?? 'custom'
+}
+
+/** The period as the server's reports and exports take it. */
+export const rangeQuery = ({ from, to }: DateRange) => `date_from=${from}&date_to=${to}`
+
+const choices: { preset: PeriodPreset; text: TextValue }[] = [
+  { preset: 'today', text: 'counter.today' },
+  { preset: 'yesterday', text: 'counter.yesterday' },
+  { preset: 'week', text: 'counter.week' },
+  { preset: 'month', text: 'counter.thisMonth' },
+  { preset: 'custom', text: 'counter.fromTo' },
+]
+
+interface Props {
+  value: DateRange
+  onChange: (range: DateRange) => void
+  size?: 'sm' | 'md'
+}
+
+export function PeriodPicker({ value, onChange, size = 'md' }: Props) {
+  const { ur, pick, dir } = useUiLanguage()
+  const [datesOpen, setDatesOpen] = useState(presetOfRange(value) === 'custom')
+  const current = datesOpen ? 'custom' : presetOfRange(value)
+
+  const choose = (preset: PeriodPreset) => {
+    setDatesOpen(preset === 'custom')
+    if (preset !== 'custom') onChange(rangeOfPreset(preset))
+  }
+  return (
+    <div className="space-y-2">
+      <div dir={dir} className="flex flex-wrap items-center gap-1.5">
+        {choices.map(({ preset, text }) => (
+          <button
+            key={preset}
+            type="button"
+            aria-pressed={preset === current}
+            onClick={() => choose(preset)}
+            className={`rounded-full border font-semibold transition-colors ${size === 'sm' ? 'min-h-9' : 'min-h-11'} ${ur ? 'urdu px-4 text-sm leading-[1.8]' : 'px-3 text-[13px]'} ${preset === current ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink'}`}
+          >
+            {pick(text)}
+          </button>
+        ))}
+        <HelpButton term="common.period" />
+      </div>
+      {datesOpen && (
+        <div dir="ltr" className="flex items-center gap-2 text-muted">
+          <DateField
+            label="from"
+            value={value.from}
+            max={value.to}
+            onPick={(from) => onChange(clampRange(from, value.to))}
+          />
+          →
+          <DateField
+            label="to"
+            value={value.to}
+            min={value.from}
+            max={localDate()}
+            onPick={(to) => onChange(clampRange(value.from, to, 'to'))}
+          />
+        </div>
+      )}
+    </div>
+  )
+}
+
+interface DateFieldProps {
+  label: string
+  value: Day
+  min?: Day
+  max: Day
+  onPick: (day: Day) => void
+}
+
+function DateField({ label, value, min = '2000-01-01', max, onPick }: DateFieldProps) {
+  // A date typed by keyboard passes through others: the 1st on its way to the 15th, the year 2 on its way to 2025.
+  // One outside the limits counts only when the typing has come to rest.
+  const [typed, setTyped] = useState<Day>()
+  useEffect(() => {
+    if (!typed) return
+    const rest = setTimeout(() => {
+      setTyped(undefined)
+      onPick(typed)
+    }, 1000)
+    return () => clearTimeout(rest)
+  })
+  return (
+    <input
+      type="date"
+      aria-label={label}
+      min={min}
+      max={max}
+      value={typed ?? value}
+      onChange={({ target }) => {
+        if (!target.value) return
+        setTyped(target.validity.valid ? undefined : target.value)
+        if (target.validity.valid) onPick(target.value)
+      }}
+      className="number min-h-11 min-w-0 flex-1 rounded-control border border-line bg-surface px-2.5 text-[15px] text-ink outline-none focus:border-emerald focus:ring-2 focus:ring-emerald/25"
+    />
+  )
+}
