@@ -1,0 +1,52 @@
+import { Search, X } from 'lucide-react'
+import { ScanButton } from '../scan/index.ts'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+
+interface Props {
+  value: string
+  onChange: (text: string) => void
+  placeholder: TextValue
+  /** Offers the camera beside the field. */
+  scan?: boolean
+}
+
+/** The search field above lists. */
+export function SearchBox({ value, onChange, placeholder, scan = false }: Props) {
+  const { pick, dir, ur } = useUiLanguage()
+  return (
+    <div dir={dir} className="flex items-center gap-2">
+      <div className="relative min-w-0 flex-1">
+        <Search
+          aria-hidden
+          size={20}
+          className="pointer-events-none absolute start-4 top-1/2 -translate-y-1/2 text-muted"
+        />
+        <input
+          type="text"
+          inputMode="search"
+          enterKeyHint="search"
+          dir={value ? 'auto' : dir}
+          value={value}
+          placeholder={pick(placeholder)}
+          aria-label={pick(placeholder)}
+          onChange={(event) => onChange(event.target.value)}
+          className={`min-h-12 w-full rounded-control border border-line bg-surface ps-12 pe-12 text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald focus:ring-2 focus:ring-emerald/25 ${ur ? 'placeholder:urdu' : ''}`}
+        />
+        {value && (
+          <button
+            type="button"
+            aria-label={pick('common.clearSearch')}
+            title={pick('common.clearSearch')}
+            data-testid="search-clear"
+            onClick={() => onChange('')}
+            className="absolute end-0.5 top-1/2 grid size-11 -translate-y-1/2 place-items-center rounded-full text-muted"
+          >
+            <X aria-hidden size={18} />
+          </button>
+        )}
+      </div>
+      {scan && <ScanButton size="sm" onImei={onChange} onCode={onChange} />}
+    </div>
+  )
+}

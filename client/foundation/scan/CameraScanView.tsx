@@ -1,0 +1,57 @@
+import { Camera } from 'lucide-react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { Button } from '../kit/Button.tsx'
+import { Text } from '../kit/Text.tsx'
+import { scanWithCamera } from './camera.ts'
+
+interface Props {
+  onImei: (imei: string) => void
+  /** The user would rather take a photo. */
+  onPhoto: () => void
+  exclude?: string | undefined
+}
+
+/** The live camera. It is let go as soon as an IMEI is read or the view is closed. */
+export function CameraScanView({ onImei, onPhoto, exclude }: Props) {
+  const video = useRef<HTMLVideoElement>(null)
+  const [failed, setFailed] = useState(false)
+  const hit = useEffectEvent(onImei)
+
+  useEffect(() => {
+    let closed = false
+    let stop: (() => void) | undefined
+    scanWithCamera(video.current!, (imei) => hit(imei), exclude).then(
+      (started) => {
+        stop = started
+        if (closed) stop()
+      },
+      () => setFailed(!closed),
+    )
+    return () => {
+      closed = true
+      stop?.()
+    }
+  }, [exclude])
+
+  return (
+    <div className="flex flex-col gap-4">
+      <div className="relative aspect-4/3 overflow-hidden rounded-card bg-black">
+        <video ref={video} muted playsInline className="size-full object-cover" />
+        <div className="absolute inset-x-6 top-1/2 h-0.5 -translate-y-1/2 rounded-full bg-payable" />
+      </div>
+      {failed ? (
+        <Text text="scan.noCamera" tone="payable" />
+      ) : (
+        <Text text={exclude ? 'scan.otherImei' : 'scan.hint'} tone="muted" />
+      )}
+      <Button
+        type="button"
+        variant="secondary"
+        full
+        text="scan.usePhoto"
+        icon={<Camera aria-hidden size={20} />}
+        onClick={onPhoto}
+      />
+    </div>
+  )
+}

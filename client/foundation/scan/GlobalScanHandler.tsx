@@ -1,0 +1,75 @@
+import { TriangleAlert, X } from 'lucide-react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { BarcodeLookup } from '../../../contract/barcodes.ts'
+import { Button } from '../kit/Button.tsx'
+import { Text } from '../kit/Text.tsx'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { beep } from './beep.ts'
+import { lookupBarcode } from './lookupBarcode.ts'
+import { installScanListener, subscribeScans } from './scanner.ts'
+
+/** Opens what a scanned code belongs to, wherever the user is; what the shop does not know yet can be added. */
+export function GlobalScanHandler() {
+  const navigate = useNavigate()
+  const [missed, setMissed] = useState<string>()
+
+  const open = useEffectEvent(async (code: string) => {
+    const found = await lookupBarcode(code).catch(() => undefined)
+    const page = found && pageOf(found)
+    beep(page ? 'ok' : 'error')
+    if (page) navigate(page)
+    else setMissed(code)
+  })
+  useEffect(() => {
+    installScanListener()
+    return subscribeScans((code) => open(code))
+  }, [])
+
+  if (missed === undefined) return null
+  const close = () => setMissed(undefined)
+  const add = () => {
+    close()
+    navigate(`/purchase/new?code=${encodeURIComponent(missed)}`)
+  }
+  return <ScanMissNotice code={missed} onAdd={add} onClose={close} />
+}
+
+function pageOf({ device, item, repair }: BarcodeLookup): string | undefined {
+  if (device) return `/stock/${device.id}`
+  if (item) return `/accessories?q=${encodeURIComponent(item.sku)}`
+  if (repair) return `/repairs/${repair.id}`
+}
+
+interface NoticeProps {
+  code: string
+  onAdd: () => void
+  onClose: () => void
+}
+
+function ScanMissNotice({ code, onAdd, onClose }: NoticeProps) {
+  const { pick, dir } = useUiLanguage()
+  return (
+    <div
+      role="alert"
+      dir={dir}
+      data-testid="scan-miss"
+      className="no-print fixed inset-x-3 bottom-[calc(4.75rem+env(safe-area-inset-bottom))] z-30 mx-auto flex max-w-md items-center gap-3 rounded-card border border-payable/40 bg-surface p-3 shadow-sheet wide:bottom-6"
+    >
+      <TriangleAlert aria-hidden size={24} className="shrink-0 text-payable" />
+      <div className="min-w-0 flex-1">
+        <Text text="barcode.notFound" bold />
+        <div className="number truncate text-start text-sm text-muted">{code}</div>
+      </div>
+      <Button text="barcode.addIt" size="md" type="button" onClick={onAdd} />
+      <button
+        type="button"
+        aria-label={pick('common.close')}
+        onClick={onClose}
+        className="grid size-11 shrink-0 place-items-center rounded-control text-muted"
+      >
+        <X aria-hidden size={20} />
+      </button>
+    </div>
+  )
+}

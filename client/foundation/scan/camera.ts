@@ -1,0 +1,60 @@
+import { decodeBarcodes } from './decode.ts'
+
+const pause = 330
+
+export const cameraAvailable = () => window.isSecureContext && Boolean(navigator.mediaDevices?.getUserMedia)
+
+/**
+ * Shows the rear camera in a video element until an IMEI other than `exclude` is read. Fails when the camera does not
+ * open. The function that it gives ends the scan and lets go of the camera.
+ */
+export async function scanWithCamera(
+  video: HTMLVideoElement,
+  onHit: (imei: string) => void,
+  exclude?: string,
+): Promise<() => void> {
+  const stream = await navigator.mediaDevices.getUserMedia({
+    video: { facingMode: 'environment', width: { ideal: 1920 }, height: { ideal: 1080 } },
+    audio: false,
+  })
+  let stopped = false
+  let next: ReturnType<typeof setTimeout> | undefined
+  const stop = () => {
+    stopped = true
+    clearTimeout(next)
+    for (const track of stream.getTracks()) track.stop()
+  }
+
+  const look = async () => {
+    // A frame that cannot be read is no reason to end: the next one comes.
+    const imei = await readFrame(video, exclude).catch(() => undefined)
+    if (stopped) return
+    if (imei) {
+      stop()
+      onHit(imei)
+    } else {
+      next = setTimeout(look, pause)
+    }
+  }
+
+  try {
+    video.srcObject = stream
+    await video.play()
+  } catch (error) {
+    stop()
+    throw error
+  }
+  look()
+  return stop
+}
+
+async function readFrame(video: HTMLVideoElement, exclude?: string): Promise<string | undefined> {
+  if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return
+  const frame = await createImageBitmap(video)
+  try {
+    const imeis = await decodeBarcodes(frame, { allowWhole: false })
+    return imeis.find((imei) => imei !== exclude)
+  } finally {
+    frame.close()
+  }
+}

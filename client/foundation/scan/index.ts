@@ -1,0 +1,5 @@
+export { beep } from './beep.ts'
+export { GlobalScanHandler } from './GlobalScanHandler.tsx'
+export { lookupBarcode } from './lookupBarcode.ts'
+export { ScanButton } from './ScanButton.tsx'
+export { installScanListener, useBarcodeScan } from './scanner.ts'

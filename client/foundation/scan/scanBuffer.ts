@@ -1,0 +1,73 @@
+import { foldDigits } from '../format/numbers.ts'
+
+const shortestCode = 4
+// Milliseconds. No hand types this fast, and no scanner this slowly.
+const longestGap = 80
+const longestBurst = 1500
+
+/** Tells the burst of keys that a scanner sends from typing, by its timing alone. */
+export class ScanBuffer {
+  private text = ''
+  private first = 0
+  private last = 0
+
+  /** Takes every key pressed, and gives the code when one has just ended. */
+  push(event: KeyboardEvent): string | undefined {
+    const at = event.timeStamp > 0 ? event.timeStamp : performance.now()
+    if (event.key === 'Enter' || event.key === 'Tab' || event.key === 'NumpadEnter') {
+      const code = cleanScannedCode(this.text)
+      const inTime = at - this.first <= longestBurst
+      this.reset()
+      return inTime && code.length >= shortestCode ? code : undefined
+    }
+    const char = scanKeyChar(event)
+    if (char === undefined) return
+    if (at - this.last > longestGap) this.text = ''
+    if (!this.text) this.first = at
+    this.text += char
+    this.last = at
+  }
+
+  reset() {
+    this.text = ''
+    this.first = 0
+    this.last = 0
+  }
+}
+
+/** The code alone, without what some scanners put around it: control characters, and "]C1" for the kind of barcode. */
+export const cleanScannedCode = (text: string) =>
+  foldDigits(text)
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it takes out
+    .replace(/[\u0000-\u001f\u007f]/g, '')
+    .trim()
+    .replace(/^\][a-z]\d/i, '')
+    .trim()
+
+const marks: Record<string, [plain: string, shifted: string]> = {
+  Minus: ['-', '_'],
+  Period: ['.', '>'],
+  Slash: ['/', '?'],
+  Space: [' ', ' '],
+  Equal: ['=', '+'],
+  Backslash: ['\\', '|'],
+  BracketRight: [']', '}'],
+  BracketLeft: ['[', '{'],
+  Semicolon: [';', ':'],
+  Quote: ["'", '"'],
+  Comma: [',', '<'],
+}
+
+/**
+ * The character that a key types. A scanner presses the keys of a US keyboard: where the computer is set to Urdu, the
+ * place of the key tells what was meant.
+ */
+export function scanKeyChar({ key, code, shiftKey }: KeyboardEvent): string | undefined {
+  if (/^[ -~]$/.test(key)) return key
+  const [, digit, letter] = /^(?:Digit|Numpad)(\d)$|^Key([A-Z])$/.exec(code) ?? []
+  if (digit) return digit
+  if (letter) return shiftKey ? letter : letter.toLowerCase()
+  const mark = marks[code]
+  if (mark) return mark[shiftKey ? 1 : 0]
+  return key.length === 1 ? key : undefined
+}
