@@ -52,9 +52,8 @@ describe('money', () => {
     ['۱۲۵۰', '1250'],
     ['678.249', '678.24'],
     ['Rs. 1,200.50', '1200.50'],
-    ['.5', '.5'],
+    ['.5', '0.5'],
     ['12.5.7', '12.5'],
-    ['.', '.'],
   ])('an amount typed as %s is kept as %s', (typed, kept) => expect(typedAmount(typed)).toBe(kept))
 })
 

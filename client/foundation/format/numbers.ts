@@ -9,6 +9,7 @@ export const typedAmount = (text: string) =>
   foldDigits(text)
     .replace('٫', '.')
     .replace(/[a-z]+\.?|[^0-9.]/gi, '')
+    .replace(/^\./, '0.')
     .replace(/^(\d*)(\.\d{0,2})?.*$/, '$1$2')
 
 /** A number given as one, as the server's decimal text, or not at all. */

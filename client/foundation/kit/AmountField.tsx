@@ -1,4 +1,4 @@
-import { foldDigits } from '../format/numbers.ts'
+import { typedAmount } from '../format/numbers.ts'
 import { LabelledInput, type LabelledInputProps } from './LabelledInput.tsx'
 
 interface Props extends Omit<LabelledInputProps, 'value' | 'onChange'> {
@@ -15,14 +15,6 @@ export const AmountField = ({ value, onChange, className = '', ...rest }: Props)
     {...rest}
     className={`number ${className}`}
     value={value}
-    onChange={(event) => onChange(amountText(event.target.value))}
+    onChange={(event) => onChange(typedAmount(event.target.value))}
   />
 )
-
-/** What is left of a typed text as an amount: digits, and at most two decimals. */
-export const amountText = (typed: string) =>
-  foldDigits(typed)
-    .replace('٫', '.')
-    .replace(/[^0-9.]/g, '')
-    .replace(/^\./, '0.')
-    .match(/^\d*(\.\d{0,2})?/)![0]

@@ -57,11 +57,7 @@ function Line({ className, children }: { className: string; children: ReactNode 
   const { ur } = useUiLanguage()
   return (
     <span className="flex">
-      {/* Clipped sideways only: Nastaliq reaches over the top and bottom of its line. */}
-      <span
-        dir="auto"
-        className={`min-w-0 overflow-x-clip text-ellipsis whitespace-nowrap ${ur ? 'urdu leading-[1.8]' : ''} ${className}`}
-      >
+      <span dir="auto" className={`min-w-0 one-line ${ur ? 'urdu leading-[1.8]' : ''} ${className}`}>
         {children}
       </span>
     </span>
