@@ -1,3 +1,8 @@
+import { z } from 'zod'
+import { text } from './fields.ts'
+
+export const BarcodeQuestion = z.object({ code: text(500) })
+
 /** What a scanned code belongs to. Only the record of its kind is filled. */
 export interface BarcodeLookup {
   kind: 'device' | 'item' | 'repair' | 'none'

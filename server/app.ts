@@ -31,6 +31,7 @@ import { dashboard } from './reports/dashboard.ts'
 import { storedFiles } from './settings/files.ts'
 import { messages } from './settings/messages.ts'
 import { shopSettings } from './settings/shop.ts'
+import { barcodes } from './stock/barcodes.ts'
 
 shopStarts.push((tx, shop) => openFirstAccounts(tx, shop, shopDay(new Date())))
 
@@ -66,6 +67,7 @@ export async function buildApp(database: Database, settings: Settings): Promise<
     ...dayClose,
     ...deleteCheck,
     ...dashboard,
+    ...barcodes([]),
     ...receipts(writePage),
     ...moneyExports(writePage),
     ...documentFonts,

@@ -4,6 +4,8 @@ import { OfflineBanner } from '../connection/OfflineBanner.tsx'
 import { useActiveShop, useTradeLines } from '../connection/session.ts'
 import { noteDraftPath } from '../drafts.ts'
 import { isSheetOpen } from '../kit/index.ts'
+import { GlobalScanHandler } from '../scan/index.ts'
+import { GlobalScanHandler } from '../scan/index.ts'
 import { useCpidLabel } from '../text/cpid.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomNav } from './BottomNav.tsx'
@@ -25,6 +27,8 @@ export function Shell() {
   return (
     <div dir={dir} className="flex min-h-dvh flex-col">
       <TopBar onLanguage={() => setLanguageOpen(true)} />
+      <GlobalScanHandler />
+      <GlobalScanHandler />
       <OfflineBanner />
       <div className="mx-auto flex w-full max-w-md flex-1 items-start wide:max-w-[1360px] wide:gap-6 wide:px-6">
         <SidePanel />
