@@ -5,7 +5,6 @@ import { useActiveShop, useTradeLines } from '../connection/session.ts'
 import { noteDraftPath } from '../drafts.ts'
 import { isSheetOpen } from '../kit/index.ts'
 import { GlobalScanHandler } from '../scan/index.ts'
-import { GlobalScanHandler } from '../scan/index.ts'
 import { useCpidLabel } from '../text/cpid.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomNav } from './BottomNav.tsx'
@@ -27,7 +26,6 @@ export function Shell() {
   return (
     <div dir={dir} className="flex min-h-dvh flex-col">
       <TopBar onLanguage={() => setLanguageOpen(true)} />
-      <GlobalScanHandler />
       <GlobalScanHandler />
       <OfflineBanner />
       <div className="mx-auto flex w-full max-w-md flex-1 items-start wide:max-w-[1360px] wide:gap-6 wide:px-6">
