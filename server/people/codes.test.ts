@@ -86,6 +86,10 @@ test('a forgotten password is replaced with a code, once', async () => {
     delivery: 'unknown',
   })
 
+  const guess = () => knock('/auth/login', { phone, password: 'was it this' })
+  await Promise.all(Array.from({ length: 10 }, guess))
+  expect((await guess()).code).toBe('slow_down')
+
   expect((await knock('/auth/otp/send', reset, { app })).body).toEqual({ delivery: 'sent' })
   const { otp_token } = (await knock('/auth/otp/verify', { ...reset, code: lastCode() }, { app })).body
   const changed = { phone, otp_token, password: 'naya-password' }

@@ -4,7 +4,7 @@ import { type Sql, sql, type Transaction } from '../core/database.ts'
 import { writeMessage } from '../core/messages.ts'
 import { anyone, everyone, signedIn, subject } from '../core/requests.ts'
 import { takeProof } from './codes.ts'
-import { proveUser } from './proof.ts'
+import { forgiveGuesses, proveUser } from './proof.ts'
 import { hashSecret } from './secrets.ts'
 import { endSignIns, signIn } from './sign-ins.ts'
 import { countTry } from './tries.ts'
@@ -121,6 +121,7 @@ export async function setPassword(
   await noteCredential(tx, userId, 'password', by.by === 'self' ? 'changed' : 'reset', by)
   await tx.run(sql`update password_request set done_at = now() where user_id = ${userId} and done_at is null`)
   await endSignIns(tx, { userId, but: keepSession }, 'password')
+  await forgiveGuesses(tx, userId)
 }
 
 export async function setPin(tx: Transaction, userId: string, hash: string, by: ChangedBy) {
@@ -128,6 +129,7 @@ export async function setPin(tx: Transaction, userId: string, hash: string, by: 
     select pin_hash is not null as had_pin from app_user where id = ${userId} for update`)
   await tx.run(sql`update app_user set pin_hash = ${hash} where id = ${userId}`)
   await noteCredential(tx, userId, 'pin', had_pin ? 'changed' : 'set', by)
+  await forgiveGuesses(tx, userId)
 }
 
 export const noteCredential = (

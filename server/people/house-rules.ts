@@ -27,7 +27,7 @@ export async function findHindrance(
 }
 
 /** The refusal for a staff member who is signed in while the shop's sign-in hours are over. */
-export async function isClosedFor(tx: Transaction, userId: string): Promise<Refusal | undefined> {
+export async function findHoursHindrance(tx: Transaction, userId: string): Promise<Refusal | undefined> {
   const user = await readRules(tx, userId)
   return user.role === 'owner' ? undefined : refuseOutsideHours(user)
 }

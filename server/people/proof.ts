@@ -1,4 +1,4 @@
-import { type Database, sql } from '../core/database.ts'
+import { type Database, sql, type Transaction } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
 import type { Device } from '../core/requests.ts'
 import { hashToken, matchesSecret } from './secrets.ts'
@@ -36,3 +36,9 @@ export async function proveUser(
   await database.transaction((tx) => forgive(tx, counted, guessed))
   return user.id
 }
+
+/** Whoever has a new password or PIN starts counting afresh: he must not wait for his slips with the forgotten one. */
+export const forgiveGuesses = (tx: Transaction, userId: string) =>
+  tx.run(sql`
+    delete from attempt
+    where starts_with(counted_for, 'secret of ' || (select phone from app_user where id = ${userId}))`)

@@ -3,7 +3,7 @@ import { sql, type Transaction } from '../core/database.ts'
 import type { Identify } from '../core/gate.ts'
 import { Refusal } from '../core/refusal.ts'
 import type { Visitor } from '../core/requests.ts'
-import { findHindrance, isClosedFor } from './house-rules.ts'
+import { findHindrance, findHoursHindrance } from './house-rules.ts'
 import { readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
 
@@ -53,7 +53,7 @@ export async function refresh(tx: Transaction, refreshToken: string): Promise<To
     left join business on business.id = app_user.business_id
     where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.binned_at is null`)
   if (!held) throw new Refusal('signed_out')
-  const closed = await isClosedFor(tx, held.user)
+  const closed = await findHoursHindrance(tx, held.user)
   if (closed) {
     await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'hours' where id = ${held.sign_in}`)
     return closed
