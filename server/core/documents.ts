@@ -119,19 +119,23 @@ const style = `
 * { box-sizing: border-box; margin: 0 }
 body { background: #fff; color: #111; font: 13px Inter, 'Noto Nastaliq Urdu', sans-serif; -webkit-print-color-adjust: exact }
 main { margin: 0 auto; overflow-wrap: anywhere }
-.a4 { width: 718px }
-.thermal { width: 302px; padding: 8px 10px 16px; font-size: 12px }
+.a4 { max-width: 718px }
+/* Printers of 80 mm rolls reach 72 mm of them. */
+.thermal { max-width: 272px; padding: 8px 0 16px; font-size: 12px }
 header { text-align: center; padding-bottom: 10px; border-bottom: 1px solid #111; margin-bottom: 10px }
 header img { max-height: 64px; max-width: 180px }
 h1 { font-size: 1.6em }
 h2 { font-size: 1.2em; margin-bottom: 6px }
 p { white-space: pre-line }
 table { width: 100%; border-collapse: collapse }
-th, td { min-width: 5.5em; padding: 6px; text-align: start; vertical-align: baseline; border-bottom: 1px solid #ddd }
+th, td { padding: 6px; text-align: start; vertical-align: baseline; border-bottom: 1px solid #ddd }
 th { font-weight: 600; border-bottom-color: #111 }
 :is(th, td):first-child { padding-inline-start: 0 }
 :is(th, td):last-child { padding-inline-end: 0 }
-td { white-space: pre-line }
+tr { break-inside: avoid }
+td { min-width: 5.5em; white-space: pre-line }
+/* Printing browsers align cells by their top, not by their words. */
+[lang=ur] td { line-height: 2.1 }
 td:is(.end, .code) { white-space: nowrap; font-variant-numeric: tabular-nums }
 /* Rupees stand under rupees: on the right in Urdu too, in a column no wider than they are. */
 .end { min-width: 0; width: 1%; text-align: right }
