@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import english from '../../help/en.ts'
+import roman from '../../help/roman.ts'
+import urdu from '../../help/ur.ts'
+import { hasHelp } from './helpNotes.ts'
+
+/** Every text by its path: `sale.price.body`. */
+function flatten(notes: unknown, path = ''): Map<string, string> {
+  if (typeof notes === 'string') return new Map([[path, notes]])
+  return new Map(
+    Object.entries(notes as object).flatMap(([key, value]) => {
+      const name = key.replace(/^\.\/\w+\/|\.json$/g, '')
+      return [...flatten(value, path ? `${path}.${name}` : name)]
+    }),
+  )
+}
+const texts = flatten(english)
+
+test('every note has a title, a body and an example in all three languages', () => {
+  const paths = [...texts.keys()]
+  expect([...flatten(roman).keys()]).toEqual(paths)
+  expect([...flatten(urdu).keys()]).toEqual(paths)
+  const notes = new Set(paths.map((path) => path.slice(0, path.lastIndexOf('.'))))
+  const whole = [...notes].flatMap((note) => ['title', 'body', 'example'].map((part) => `${note}.${part}`))
+  expect(paths.toSorted()).toEqual(whole.toSorted())
+  const wrong = [english, roman, urdu].flatMap((notes) =>
+    [...flatten(notes)].filter(([, text]) => !text || text !== text.trim() || /[٠-٩۰-۹]/.test(text)),
+  )
+  expect(wrong).toEqual([])
+})
+
+test('no "?" on a screen opens a note that nobody wrote', () => {
+  const screens = import.meta.glob<string>(['../../**/*.tsx', '!../../**/*.test.tsx'], {
+    query: '?raw',
+    import: 'default',
+    eager: true,
+  })
+  const missing = Object.entries(screens).flatMap(([file, code]) =>
+    [...code.matchAll(/\b(?:term|help)="([\w.]+)"/g)]
+      .map(([, term]) => term!)
+      // A topic not written yet shows no "?" at all.
+      .filter((term) => hasHelp(term) && !texts.has(`${term}.body`))
+      .map((term) => `${file}: ${term}`),
+  )
+  expect(Object.keys(screens).length).toBeGreaterThan(20)
+  expect(missing).toEqual([])
+})
