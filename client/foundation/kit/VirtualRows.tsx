@@ -1,0 +1,55 @@
+import { useWindowVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { useLocation } from 'react-router'
+import { CardList } from './ListRow.tsx'
+
+interface Props<Row> {
+  rows: Row[]
+  /** Tells the rows apart, also when their order changes. */
+  keyOf: (row: Row) => string
+  children: (row: Row) => ReactNode
+}
+
+/** A `CardList` of any length: only the rows near the screen are drawn, whatever their height. */
+export function VirtualRows<Row>({ rows, keyOf, children }: Props<Row>) {
+  const list = useRef<HTMLDivElement>(null)
+  const [top, setTop] = useState(0)
+  const visit = useLocation().key
+  const drawn = useWindowVirtualizer<HTMLDivElement>({
+    count: rows.length,
+    getItemKey: (i) => keyOf(rows[i]!),
+    // Only a first guess: each row is measured when it is drawn.
+    estimateSize: () => 72,
+    overscan: 10,
+    scrollMargin: top,
+    initialMeasurementsCache: heights.get(visit),
+  })
+
+  // Whatever stands above the list may have grown.
+  useLayoutEffect(() => setTop(list.current!.getBoundingClientRect().top + window.scrollY))
+  useLayoutEffect(() => () => void heights.set(visit, drawn.takeSnapshot()), [drawn, visit])
+
+  const items = drawn.getVirtualItems()
+  const above = (items[0]?.start ?? top) - top
+  const below = drawn.getTotalSize() + top - (items.at(-1)?.end ?? top)
+  return (
+    <CardList>
+      {/* The rows that are not drawn leave their room. The browser must not correct the scrolling for it as well. */}
+      <div ref={list} style={{ paddingTop: above, paddingBottom: below, overflowAnchor: 'none' }}>
+        {items.map(({ key, index }) => (
+          <div
+            key={key}
+            ref={drawn.measureElement}
+            data-index={index}
+            className={index ? 'border-t border-line' : ''}
+          >
+            {children(rows[index]!)}
+          </div>
+        ))}
+      </div>
+    </CardList>
+  )
+}
+
+/** What was measured on each visit to a list, so that going back to it finds the same rows at the same place. */
+const heights = new Map<string, VirtualItem[]>()
