@@ -80,14 +80,14 @@ export function FieldNote({ id, error, hint }: { id: string; error?: TextValue; 
   const { pick, cls, dir } = useUiLanguage()
   if (error) {
     return (
-      <p id={id} dir={dir} className={`mt-1.5 font-semibold text-payable ${cls('sm')}`}>
+      <p id={id} dir={dir} className={`mt-2 font-semibold text-payable ${cls('sm')}`}>
         {pick(error)}
       </p>
     )
   }
   if (!hint) return null
   return (
-    <div id={id} className="mt-1.5">
+    <div id={id} className="mt-2">
       <Text text={hint} size="sm" tone="muted" />
     </div>
   )

@@ -159,7 +159,7 @@ function countryList(language: 'ur' | 'en') {
 function CountryHint({ id, country }: { id: string; country: Country }) {
   const { ur, pick, cls, dir } = useUiLanguage()
   return (
-    <p id={id} dir={dir} data-testid="phone-country-hint" className={`mt-1.5 text-muted ${cls('sm')}`}>
+    <p id={id} dir={dir} data-testid="phone-country-hint" className={`mt-2 text-muted ${cls('sm')}`}>
       {countryName(country.iso, ur ? 'ur' : 'en')}
       {country.example && (
         <>
