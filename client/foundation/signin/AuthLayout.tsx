@@ -89,9 +89,10 @@ function MadeBy() {
       className="flex flex-wrap items-center justify-center gap-x-4 gap-y-1 px-4 py-5 text-center text-xs text-muted"
     >
       <span dir={dir}>
-        <span className={ur ? 'urdu' : ''}>{pick('auth.madeBy')}</span> <a {...website}>{company}</a>
+        <span className={ur ? 'urdu' : ''}>{pick('auth.madeBy')}</span>{' '}
+        {site ? <a {...website}>{company}</a> : company}
       </span>
-      <a {...website}>{site}</a>
+      {site && <a {...website}>{site}</a>}
       {tel && (
         <span>
           {person}{' '}
