@@ -83,8 +83,8 @@ function HelpNote({ term, language, onChoose }: NoteProps) {
   )
 }
 
-// Phone numbers and sums run left to right in an Urdu sentence too; the marks around them say so.
-const figures = /[+−]?\d[\d ,.×=+−-]*\d|[+−]\d/g
+// Phone numbers, sums and codes to dial run left to right in an Urdu sentence too; the marks around them say so.
+const figures = /\*#\d+#|[+−]?\d[\d ,.×=+−-]*\d|[+−]\d/g
 
 function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
   const { error, retry } = useHelpTexts(language)

@@ -13,7 +13,7 @@ interface Props {
 
 /** The search field above lists. */
 export function SearchBox({ value, onChange, placeholder, scan = false }: Props) {
-  const { pick, dir, ur } = useUiLanguage()
+  const { pick, cls, dir } = useUiLanguage()
   return (
     <div dir={dir} className="flex items-center gap-2">
       <div className="relative min-w-0 flex-1">
@@ -31,7 +31,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false }: Props)
           placeholder={pick(placeholder)}
           aria-label={pick(placeholder)}
           onChange={(event) => onChange(event.target.value)}
-          className={`min-h-12 w-full rounded-control border border-line bg-surface ps-12 pe-12 text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald focus:ring-2 focus:ring-emerald/25 ${ur ? 'placeholder:urdu' : ''}`}
+          className={`min-h-12 w-full rounded-control border border-line bg-surface ps-12 pe-12 text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald focus:ring-2 focus:ring-emerald/25 ${cls('lg')}`}
         />
         {value && (
           <button

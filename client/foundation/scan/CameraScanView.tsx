@@ -2,6 +2,7 @@ import { Camera } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Button } from '../kit/Button.tsx'
 import { Text } from '../kit/Text.tsx'
+import { useUiLanguage } from '../text/uiLanguage.ts'
 import { scanWithCamera } from './camera.ts'
 
 interface Props {
@@ -41,12 +42,14 @@ export function CameraScanView({ onImei, onPhoto, exclude }: Props) {
       </div>
       {failed ? (
         <Text text="scan.noCamera" tone="payable" />
+      ) : exclude ? (
+        <Text text="scan.otherImei" tone="muted" />
       ) : (
-        <Text text={exclude ? 'scan.otherImei' : 'scan.hint'} tone="muted" />
+        <ScanHint />
       )}
       <Button
         type="button"
-        variant="secondary"
+        variant={failed ? 'primary' : 'secondary'}
         full
         text="scan.usePhoto"
         icon={<Camera aria-hidden size={20} />}
@@ -54,4 +57,11 @@ export function CameraScanView({ onImei, onPhoto, exclude }: Props) {
       />
     </div>
   )
+}
+
+/** Where to point. The code to dial runs left to right in Urdu, too: nobody could dial it backwards. */
+export function ScanHint() {
+  const { ur, pick } = useUiLanguage()
+  const hint = pick('scan.hint')
+  return <Text text={{ en: ur ? hint.replace('*#06#', '\u2066$&\u2069') : hint }} tone="muted" />
 }

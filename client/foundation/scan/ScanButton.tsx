@@ -7,7 +7,7 @@ import { BottomSheet } from '../kit/BottomSheet.tsx'
 import { Button, IconCaption } from '../kit/Button.tsx'
 import { Text } from '../kit/Text.tsx'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { CameraScanView } from './CameraScanView.tsx'
+import { CameraScanView, ScanHint } from './CameraScanView.tsx'
 import { cameraAvailable } from './camera.ts'
 import { decodeImageFile } from './decode.ts'
 
@@ -71,9 +71,9 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude }: Props) {
         aria-busy={reading || undefined}
         disabled={reading}
         onClick={() => (cameraAvailable() ? setFilming(true) : takePhoto())}
-        className={`flex shrink-0 flex-col items-center justify-center rounded-control border border-line bg-surface px-1 text-emerald-deep transition active:scale-95 ${size === 'lg' ? 'min-h-14 min-w-14' : 'min-h-12 min-w-12'}`}
+        className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line bg-surface px-1 text-emerald-deep transition active:scale-95 ${size === 'lg' ? 'min-h-14 min-w-14' : 'min-h-12 min-w-12'}`}
       >
-        <ScanLine aria-hidden size={size === 'lg' ? 24 : 20} />
+        <ScanLine aria-hidden size={size === 'lg' ? 22 : 18} />
         <IconCaption k={reading ? 'scan.reading' : 'scan.button'} />
       </button>
       <input
@@ -108,7 +108,7 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude }: Props) {
       <BottomSheet open={notFound} onClose={() => setNotFound(false)} title="scan.title">
         <div className="flex flex-col gap-3">
           <Text text="scan.notFound" bold />
-          <Text text="scan.hint" tone="muted" />
+          <ScanHint />
           <Button
             type="button"
             full

@@ -78,5 +78,8 @@ async function decodeStrip(
   canvas.height = Math.round(band * scale)
   const pen = canvas.getContext('2d', { willReadFrequently: true })!
   pen.drawImage(picture, 0, top, picture.width, band, 0, 0, canvas.width, canvas.height)
-  return reader(pen.getImageData(0, 0, canvas.width, canvas.height)).catch(() => undefined)
+  const strip = pen.getImageData(0, 0, canvas.width, canvas.height)
+  // Safari counts the canvases that lie about unused, and soon gives no more: this one is let go at once.
+  canvas.width = 0
+  return reader(strip).catch(() => undefined)
 }

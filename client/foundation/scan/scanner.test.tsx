@@ -1,0 +1,161 @@
+import { act, fireEvent, render, screen } from '@testing-library/react'
+import { useState } from 'react'
+import { createMemoryRouter, RouterProvider, useLocation } from 'react-router'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { noAnswer, serve } from '../../testing/server.ts'
+import { switchLanguage } from '../text/translator.ts'
+import { GlobalScanHandler } from './GlobalScanHandler.tsx'
+import { ScanBuffer } from './scanBuffer.ts'
+import { installScanListener, subscribeScans, useBarcodeScan } from './scanner.ts'
+
+let now = 10_000
+/** Presses a key so many milliseconds after the last one. False: something held back what the key does. */
+function press(key: string, gap: number, more: KeyboardEventInit = {}, on: Element = document.body) {
+  now += gap
+  const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more })
+  Object.defineProperty(event, 'timeStamp', { value: now })
+  let goesOn = true
+  act(() => {
+    goesOn = on.dispatchEvent(event)
+  })
+  return goesOn
+}
+function scan(code: string, end = 'Enter', on?: Element) {
+  now += 1000
+  for (const key of code) press(key, 15, {}, on)
+  return press(end, 15, {}, on)
+}
+
+test.each<{ rule: string; keys: string; gap?: number; endGap?: number; end?: string; code?: string }>([
+  { rule: 'reads what a scanner sends', keys: '356938035643809', code: '356938035643809' },
+  { rule: 'also reads a code that ends with Tab', keys: 'VQ000123', end: 'Tab', code: 'VQ000123' },
+  { rule: 'takes off the mark for the kind of barcode', keys: ']C112345', code: '12345' },
+  { rule: 'is not fooled by that mark alone', keys: ']C1' },
+  { rule: 'leaves typing alone', keys: '1234', gap: 90 },
+  { rule: 'needs four characters', keys: '123' },
+  { rule: 'gives up on a burst that does not end', keys: '12345', endGap: 1600 },
+  { rule: 'folds Urdu digits', keys: '۳۵۶۹', code: '3569' },
+])('the scanner $rule', ({ keys, gap = 20, endGap = 20, end = 'Enter', code }) => {
+  const buffer = new ScanBuffer()
+  let at = 500
+  const push = (key: string, after: number) => {
+    at += after
+    return buffer.push({ key, code: '', shiftKey: false, timeStamp: at } as KeyboardEvent)
+  }
+  for (const key of keys) expect(push(key, gap)).toBeUndefined()
+  expect(push(end, endGap)).toBe(code)
+  expect(push(end, 1), 'the same code once more').toBeUndefined()
+})
+
+test('a scanner is understood on a computer that is set to Urdu', () => {
+  const buffer = new ScanBuffer()
+  const keys = [
+    { key: 'Shift', code: 'ShiftLeft', shiftKey: true },
+    { key: 'ّ', code: 'KeyV', shiftKey: true },
+    { key: 'ق', code: 'KeyQ', shiftKey: false },
+    { key: '۔', code: 'Minus', shiftKey: false },
+    { key: '۷', code: 'Digit7', shiftKey: false },
+    { key: 'Enter', code: 'Enter', shiftKey: false },
+  ]
+  const codes = keys.map((key, i) => buffer.push({ ...key, timeStamp: 100 + i } as KeyboardEvent))
+  expect(codes.at(-1)).toBe('Vq-7')
+})
+
+const got = vi.fn()
+function Screen({ name, on = true }: { name: string; on?: boolean }) {
+  const [count, setCount] = useState(0)
+  useBarcodeScan(
+    on
+      ? (code) => {
+          got(`${name} ${count}: ${code}`)
+          setCount(count + 1)
+        }
+      : undefined,
+  )
+  return <input aria-label={name} />
+}
+
+beforeAll(() => void installScanListener())
+beforeEach(() => {
+  got.mockClear()
+  act(() => switchLanguage('en'))
+})
+
+test('a code goes to the newest screen, and back to the one below when that closes', () => {
+  const page = (picker: boolean) => [
+    <Screen key="w" name="wizard" />,
+    picker && <Screen key="p" name="picker" />,
+  ]
+  const { rerender } = render(page(false))
+  scan('AAAA')
+  rerender(page(true))
+  scan('BBBB')
+  rerender(page(false))
+  scan('CCCC')
+  expect(got.mock.calls.flat()).toEqual(['wizard 0: AAAA', 'picker 0: BBBB', 'wizard 1: CCCC'])
+})
+
+test("only a scanner's own Enter is held back", () => {
+  render(<Screen name="wizard" />)
+  const field = screen.getByLabelText('wizard')
+  const seenByPage = vi.fn()
+  field.addEventListener('keydown', ({ key }) => seenByPage(key))
+
+  expect(scan('1234', 'Tab', field), 'Tab leaves the field').toBe(false)
+  expect(seenByPage.mock.calls.flat(), 'what the page sees').toEqual(['1', '2', '3', '4'])
+  for (const key of '1234') press(key, 200, {}, field)
+  expect(press('Enter', 200, {}, field), 'Enter sends the form').toBe(true)
+  for (const key of '1234') press(key, 15, {}, field)
+  expect(press('Enter', 15, { isComposing: true }, field), 'Enter picks a word').toBe(true)
+  expect(got).toHaveBeenCalledTimes(1)
+})
+
+test('codes that nobody took wait for the next sign-in', () => {
+  scan('AAAA')
+  scan('BBBB')
+  const take = vi.fn()
+  const leave = subscribeScans(take)
+  expect(take.mock.calls.flat()).toEqual(['AAAA', 'BBBB'])
+  leave()
+})
+
+const Address = () => {
+  const { pathname, search } = useLocation()
+  return <output>{pathname + search}</output>
+}
+function openApp() {
+  const element = (
+    <>
+      <GlobalScanHandler />
+      <Address />
+    </>
+  )
+  render(<RouterProvider router={createMemoryRouter([{ path: '*', element }])} />)
+}
+
+const nothing = { kind: 'none', device: null, item: null, repair: null }
+test.each([
+  { what: 'phone', answer: { kind: 'device', device: { id: 'u1' } }, page: '/stock/u1' },
+  { what: 'charger', answer: { kind: 'item', item: { sku: 'CH 1&2' } }, page: '/accessories?q=CH%201%262' },
+  { what: 'repair job', answer: { kind: 'repair', repair: { id: 'r1' } }, page: '/repairs/r1' },
+])('a scanned $what is opened', async ({ answer, page }) => {
+  const asked = serve(() => [200, { ...nothing, ...answer }])
+  openApp()
+  scan('A/1234')
+  await screen.findByText(page)
+  expect(asked[0]?.path).toMatch(/\/api\/v1\/barcodes\/lookup\?code=A%2F1234$/)
+  expect(screen.queryByTestId('scan-miss')).toBeNull()
+})
+
+test.each([
+  { why: 'the shop does not know', reply: () => [200, nothing] as [number, unknown] },
+  { why: 'could not be looked up', reply: noAnswer },
+])('a code that $why can be added', async ({ reply }) => {
+  serve(reply)
+  openApp()
+  scan('356938035643809')
+  expect((await screen.findByTestId('scan-miss')).textContent).toContain('356938035643809')
+  fireEvent.click(screen.getByText('Add it'))
+  await screen.findByText('/purchase/new?code=356938035643809')
+  expect(screen.queryByTestId('scan-miss')).toBeNull()
+})
