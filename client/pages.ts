@@ -1,3 +1,5 @@
 /** Every screen but the sign-in: one module, loaded when the first of them is opened. */
 export { HomePage } from './foundation/home/HomePage.tsx'
 export { Shell } from './foundation/shell/Shell.tsx'
+export { ExpensesPage } from './parties/money/ExpensesPage.tsx'
+export { PaymentsPage } from './parties/money/PaymentsPage.tsx'

@@ -20,7 +20,11 @@ const routeTable: RouteObject[] = [
     children: [
       {
         element: lazyPage('Shell'),
-        children: [{ path: '/', element: lazyPage('HomePage') }],
+        children: [
+          { path: '/', element: lazyPage('HomePage') },
+          { path: '/payments', element: lazyPage('PaymentsPage') },
+          { path: '/expenses', element: lazyPage('ExpensesPage') },
+        ],
       },
     ],
   },

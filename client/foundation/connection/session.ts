@@ -84,6 +84,10 @@ const findShop = ({ me, activeShopId }: Reader): ShopBrief | undefined =>
 export const activeShop = () => findShop(useSession.getState())
 export const useActiveShop = () => useSession(findShop)
 
+/** Who may correct and delete what is saved, and see what things cost. */
+export const useIsOwnerOrManager = () =>
+  useSession(({ me }) => me?.user.role === 'owner' || me?.user.role === 'manager')
+
 // Every amount on the screens is written in the way of the shop being worked in.
 const applyCurrency = (session: Reader) => setCurrencySettings(findShop(session)?.currency)
 applyCurrency(useSession.getState())

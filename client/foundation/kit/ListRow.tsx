@@ -11,6 +11,8 @@ interface Props {
   icon?: ReactNode
   /** Classes for the ground and the colour of the icon. */
   iconTone?: string
+  /** One or two small buttons of their own: under `right` on a phone, beside it where there is room. */
+  actions?: ReactNode
 }
 
 export function ListRow({
@@ -20,6 +22,7 @@ export function ListRow({
   onClick,
   icon,
   iconTone = 'bg-emerald-tint text-emerald-deep',
+  actions,
 }: Props) {
   const { dir } = useUiLanguage()
   const content = (
@@ -33,22 +36,38 @@ export function ListRow({
         <Line className="text-[15px] font-semibold text-ink">{title}</Line>
         {sub && <Line className="text-xs text-muted">{sub}</Line>}
       </span>
-      {right}
+      {actions ? (
+        <span className="flex flex-col items-end gap-1 wide:flex-row wide:items-center wide:gap-3">
+          {right}
+          <span className="h-9 w-19" />
+        </span>
+      ) : (
+        right
+      )}
       {onClick && <DirChevron className="text-muted" />}
     </>
   )
   const row = 'flex min-h-16 w-full items-center gap-3 px-4 py-2.5'
-  if (!onClick) {
-    return (
-      <div dir={dir} className={row}>
-        {content}
-      </div>
-    )
-  }
-  return (
+  const line = onClick ? (
     <button type="button" dir={dir} onClick={onClick} className={`${row} transition-colors active:bg-ground`}>
       {content}
     </button>
+  ) : (
+    <div dir={dir} className={row}>
+      {content}
+    </div>
+  )
+  if (!actions) return line
+  return (
+    <div dir={dir} className="relative">
+      {line}
+      {/* A button can't stand in a button: these lie over the room that the row keeps for them. */}
+      <div
+        className={`absolute bottom-2.5 flex h-9 items-center wide:top-0 wide:bottom-0 wide:my-auto ${onClick ? 'end-11.5' : 'end-4'}`}
+      >
+        {actions}
+      </div>
+    </div>
   )
 }
 

@@ -1,0 +1,132 @@
+import type { UseQueryResult } from '@tanstack/react-query'
+import { useState } from 'react'
+import type {
+  Expense,
+  ExpenseCategory,
+  ExpenseCorrection,
+  ExpenseRequest,
+} from '../../../contract/expenses.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  Button,
+  ErrorNote,
+  HelpButton,
+  LabelledInput,
+  LoadState,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { categoryName, ExpenseCategories } from './ExpenseCategories.tsx'
+
+export interface ExpenseFormValues {
+  category_id: string
+  amount: string
+  description: string
+}
+export const emptyForm: ExpenseFormValues = { category_id: '', amount: '', description: '' }
+export const formOf = ({ category_id, amount, description }: Expense): ExpenseFormValues => ({
+  category_id,
+  amount: String(amount),
+  description: description ?? '',
+})
+
+interface Props {
+  /** The expense being corrected; none: a new one. */
+  edited?: Expense | undefined
+  categories: UseQueryResult<ExpenseCategory[]>
+  values: ExpenseFormValues
+  onChange: (values: ExpenseFormValues) => void
+  onClose: () => void
+  /** Also when it waits on the device for the connection. */
+  onSaved: () => void
+}
+
+export function ExpenseForm({ edited, categories, values, onChange, onClose, onSaved }: Props) {
+  const { ur, pick, cls } = useUiLanguage()
+  const [categoriesOpen, setCategoriesOpen] = useState(false)
+  const add = useShopMutation<ExpenseRequest>('POST', () => '/api/v1/expenses', {
+    queue: {
+      kind: 'expense',
+      label: ({ amount }) => `${pick('more.expenses')} · ${formatMoney(amount)}`,
+    },
+  })
+  const correct = useShopMutation<ExpenseCorrection>('PUT', () => `/api/v1/expenses/${edited?.id}`)
+  // One that was removed meanwhile is no longer chosen.
+  const category = categories.data?.find(({ id }) => id === values.category_id)
+
+  const save = () => {
+    const expense: ExpenseRequest = {
+      category_id: values.category_id,
+      amount: Number(values.amount),
+      ...(values.description && { description: values.description }),
+    }
+    const { cash_account_id, date, party_id, staff_user_id, notes } = edited ?? {}
+    const saving = edited
+      ? correct.mutateAsync({ ...expense, cash_account_id, date, party_id, staff_user_id, notes })
+      : add.mutateAsync(expense)
+    // A failure stands above the button.
+    saving.then(onSaved, () => {})
+  }
+  return (
+    <BottomSheet open onClose={onClose} title={edited ? 'crud.editExpense' : 'expense.new'}>
+      <div className="space-y-4">
+        <div>
+          <div className="mb-1.5 flex items-center gap-1.5">
+            <Text text="expense.category" tone="muted" />
+            <HelpButton term="expense.category" />
+            <button
+              type="button"
+              onClick={() => setCategoriesOpen(true)}
+              className={`ms-auto min-h-11 px-2 font-semibold text-emerald-deep ${cls('sm')}`}
+            >
+              {pick('crud.categories')}
+            </button>
+          </div>
+          {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}
+          <div className="flex flex-wrap gap-1.5">
+            {categories.data?.map((choice) => (
+              <button
+                key={choice.id}
+                type="button"
+                aria-pressed={choice === category}
+                onClick={() => onChange({ ...values, category_id: choice.id })}
+                className={`min-h-11 rounded-full border px-3.5 font-semibold transition-colors ${ur ? cls('sm') : 'text-[13px]'} ${choice === category ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink'}`}
+              >
+                {categoryName(choice, ur)}
+              </button>
+            ))}
+          </div>
+        </div>
+        <AmountField
+          label="expense.amount"
+          help={<HelpButton term="common.amount" />}
+          value={values.amount}
+          onChange={(amount) => onChange({ ...values, amount })}
+        />
+        <LabelledInput
+          label="expense.description"
+          help={<HelpButton term="expense.description" />}
+          dir="auto"
+          maxLength={300}
+          value={values.description}
+          onChange={(event) => onChange({ ...values, description: event.target.value })}
+        />
+        <ErrorNote error={add.error ?? correct.error} />
+        <Button
+          type="button"
+          full
+          text="common.save"
+          loading={add.isPending || correct.isPending}
+          disabled={!category || !values.amount}
+          onClick={save}
+        />
+      </div>
+      {categoriesOpen && (
+        <ExpenseCategories categories={categories} onClose={() => setCategoriesOpen(false)} />
+      )}
+    </BottomSheet>
+  )
+}

@@ -1,0 +1,231 @@
+import { Plus, ReceiptText, Wallet } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { DayClosePreview, Expense, ExpenseCategory } from '../../../contract/expenses.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { BillActions } from '../../foundation/corrections/index.ts'
+import { ExportButtons } from '../../foundation/documents/index.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import {
+  CardList,
+  HelpButton,
+  ListRow,
+  LoadState,
+  MoneyAmount,
+  PageHeader,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { DayCloseSheet } from './DayCloseSheet.tsx'
+import { CancelExpense, ExpenseDetails } from './ExpenseDetails.tsx'
+import { ExpenseForm, type ExpenseFormValues, emptyForm, formOf } from './ExpenseForm.tsx'
+
+type Sheet =
+  { name: 'form'; edited?: Expense } | { name: 'details' | 'cancel'; expense: Expense } | { name: 'dayClose' }
+
+/** What the shop spends on other things than stock, and the count of the drawer at night. */
+export function ExpensesPage() {
+  const categories = useShopQuery<ExpenseCategory[]>(['exp-cats'], '/api/v1/expenses/categories')
+  const drawer = useShopQuery<DayClosePreview>(['day-preview'], '/api/v1/expenses/day-close/preview')
+  const [sheet, setSheet] = useState<Sheet>()
+  const [form, setForm] = useState<ExpenseFormValues>(emptyForm)
+  const [counted, setCounted] = useState('')
+
+  const edit = (edited: Expense) => {
+    setForm(formOf(edited))
+    setSheet({ name: 'form', edited })
+  }
+  const close = () => {
+    // What was typed for a new expense waits for its return. An old one left in the form would be saved twice.
+    if (sheet?.name === 'form' && sheet.edited) setForm(emptyForm)
+    setSheet(undefined)
+  }
+  return (
+    <>
+      <PageHeader
+        title="expense.title"
+        help={<HelpButton term="expense.page" />}
+        right={<ExportButtons path="/api/v1/exports/expenses" name="expenses" />}
+      />
+      <div className="space-y-4">
+        <div className="grid grid-cols-2 gap-3">
+          <BigButton
+            text="expense.new"
+            icon={<Plus aria-hidden size={26} />}
+            tone="bg-expense text-surface"
+            onClick={() => setSheet({ name: 'form' })}
+          />
+          <BigButton
+            text="expense.dayClose"
+            icon={<Wallet aria-hidden size={26} />}
+            tone="border border-line bg-surface text-ink"
+            help="expense.dayClose"
+            onClick={() => setSheet({ name: 'dayClose' })}
+          />
+        </div>
+        {drawer.data && <DrawerToday drawer={drawer.data} />}
+        <ExpenseList onOpen={(expense) => setSheet({ name: 'details', expense })} onEdit={edit} />
+      </div>
+
+      {sheet?.name === 'form' && (
+        <ExpenseForm
+          edited={sheet.edited}
+          categories={categories}
+          values={form}
+          onChange={setForm}
+          onClose={close}
+          onSaved={() => {
+            setForm({ ...emptyForm, category_id: form.category_id })
+            // The user may have closed it meanwhile, and opened another.
+            setSheet((current) => (current === sheet ? undefined : current))
+          }}
+        />
+      )}
+      {sheet?.name === 'details' && (
+        <ExpenseDetails
+          expense={sheet.expense}
+          onClose={close}
+          onEdit={() => edit(sheet.expense)}
+          onCancel={() => setSheet({ name: 'cancel', expense: sheet.expense })}
+        />
+      )}
+      {sheet?.name === 'cancel' && <CancelExpense expense={sheet.expense} onClose={close} />}
+      {sheet?.name === 'dayClose' && (
+        <DayCloseSheet drawer={drawer} counted={counted} onCount={setCounted} onClose={close} />
+      )}
+    </>
+  )
+}
+
+interface ListProps {
+  onOpen: (expense: Expense) => void
+  onEdit: (expense: Expense) => void
+}
+
+function ExpenseList({ onOpen, onEdit }: ListProps) {
+  const { data: expenses, error, refetch } = useShopQuery<Expense[]>(['expenses'], '/api/v1/expenses')
+  const mayCorrect = useIsOwnerOrManager()
+  if (!expenses) return <LoadState error={error} retry={refetch} />
+  if (!expenses.length) {
+    return (
+      <div className="flex flex-col items-center gap-2 py-12 text-muted">
+        <ReceiptText aria-hidden size={36} />
+        <Text text="expense.none" tone="muted" align="center" />
+      </div>
+    )
+  }
+  return (
+    <CardList>
+      {expenses.map((expense) => (
+        <ExpenseRow
+          key={expense.id}
+          expense={expense}
+          onOpen={() => onOpen(expense)}
+          actions={
+            mayCorrect && (
+              <BillActions
+                kind="expense"
+                id={expense.id}
+                no={expense.no}
+                canDelete
+                onEdit={() => onEdit(expense)}
+              />
+            )
+          }
+        />
+      ))}
+    </CardList>
+  )
+}
+
+function ExpenseRow({
+  expense,
+  onOpen,
+  actions,
+}: {
+  expense: Expense
+  onOpen: () => void
+  actions: ReactNode
+}) {
+  const { ur } = useUiLanguage()
+  const category = (ur && expense.category_name_ur) || expense.category_name
+  const about = [expense.description, expense.staff_name, expense.party_name].filter(Boolean)
+  const row = {
+    sub: (
+      <>
+        <span className="number">{formatDate(expense.date)}</span>
+        {about.map((text, i) => (
+          <span key={i}>
+            {' · '}
+            <bdi>{text}</bdi>
+          </span>
+        ))}
+      </>
+    ),
+    right: <MoneyAmount value={-expense.amount} />,
+  }
+  if (expense.status !== 'voided')
+    return <ListRow {...row} title={category} onClick={onOpen} actions={actions} />
+  return (
+    <div className="opacity-50">
+      <ListRow {...row} title={<s>{category}</s>} />
+    </div>
+  )
+}
+
+function DrawerToday({ drawer }: { drawer: DayClosePreview }) {
+  const { pick, cls } = useUiLanguage()
+  const figures: [TextKey, number][] = [
+    ['expense.in', drawer.cash_in],
+    ['expense.out', drawer.cash_out],
+    ['expense.expected', drawer.expected],
+  ]
+  return (
+    <dl className="grid grid-cols-2 gap-x-4 gap-y-2.5 rounded-card border border-line bg-surface px-4 py-3 shadow-card wide:grid-cols-3">
+      {figures.map(([text, amount]) => (
+        <div
+          key={text}
+          className="last:col-span-2 last:flex last:justify-between last:border-t last:border-line last:pt-2.5 wide:last:col-span-1 wide:last:block wide:last:border-0 wide:last:pt-0"
+        >
+          <dt className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
+            {pick(text)}
+            <HelpButton term={text} size="sm" />
+          </dt>
+          <dd>
+            <MoneyAmount value={amount} tone="ink" />
+          </dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+interface BigButtonProps {
+  text: TextKey
+  icon: ReactNode
+  tone: string
+  help?: string
+  onClick: () => void
+}
+
+function BigButton({ text, icon, tone, help, onClick }: BigButtonProps) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <div className="relative">
+      <button
+        type="button"
+        onClick={onClick}
+        className={`flex min-h-24 w-full flex-col items-start justify-between gap-2 rounded-card p-4 text-start font-bold transition active:scale-[0.985] ${cls('lg')} ${tone}`}
+      >
+        {icon}
+        {pick(text)}
+      </button>
+      {help && (
+        <div className="absolute end-3 top-3">
+          <HelpButton term={help} />
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,199 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import type { ReactNode } from 'react'
+import { MemoryRouter, useLocation } from 'react-router'
+import { beforeEach, expect, test } from 'vitest'
+import type { Expense, ExpenseCategory } from '../../../contract/expenses.ts'
+import type { Payment } from '../../../contract/payments.ts'
+import type { Role } from '../../../contract/people.ts'
+import { useOutbox } from '../../foundation/connection/outbox.ts'
+import { queryCache } from '../../foundation/connection/queries.ts'
+import { type Asked, noAnswer, serve, signIn } from '../../testing/server.ts'
+import { ExpensesPage } from './ExpensesPage.tsx'
+import { PaymentsPage } from './PaymentsPage.tsx'
+
+const tea: ExpenseCategory = { id: 'tea', key: 'tea', name: 'Tea', name_ur: 'چائے', is_global: true }
+const generator: ExpenseCategory = { ...tea, id: 'generator', key: 'g1', name: 'Generator', is_global: false }
+const expense: Expense = {
+  id: '1',
+  no: 'EXP-1',
+  category_id: 'tea',
+  category_key: 'tea',
+  category_name: 'Tea',
+  category_name_ur: 'چائے',
+  amount: 350.5,
+  date: '2025-05-03',
+  description: 'biscuits',
+  notes: 'for the auditor',
+  staff_user_id: null,
+  staff_name: null,
+  party_id: null,
+  party_name: null,
+  status: 'posted',
+  cash_account_id: 'drawer',
+  account_name: 'Galla',
+  user_name: 'Bilal',
+}
+
+let categories: ExpenseCategory[]
+let requests: Asked[]
+/** What the server answers to what isn't read. */
+let onWrite: (asked: Asked) => number | undefined
+
+beforeEach(() => {
+  queryCache.clear()
+  categories = [tea, generator]
+  onWrite = () => undefined
+  const answers: Record<string, () => unknown> = {
+    '/api/v1/expenses': () => [expense, { ...expense, id: '2', no: 'EXP-2', status: 'voided', amount: 900 }],
+    '/api/v1/expenses/categories': () => categories,
+    '/api/v1/expenses/day-close/preview': () => ({
+      opening: 0,
+      cash_in: 0,
+      cash_out: 0,
+      expected: 18_500,
+      closed: false,
+    }),
+    '/api/v1/payments': () => payments,
+  }
+  requests = serve((asked) => (asked.method === 'GET' ? [200, answers[asked.path]?.()] : onWrite(asked)))
+})
+const written = () => requests.filter(({ method }) => method !== 'GET')
+
+async function open(page: ReactNode, role: Role = 'owner') {
+  signIn({ role })
+  render(
+    <QueryClientProvider client={queryCache}>
+      <MemoryRouter>
+        {page}
+        <Address />
+      </MemoryRouter>
+    </QueryClientProvider>,
+  )
+  await settled()
+}
+const settled = () => waitFor(() => expect(queryCache.isFetching() + queryCache.isMutating()).toBe(0))
+const Address = () => <output>{useLocation().pathname}</output>
+const tap = async (element: HTMLElement) => {
+  await act(async () => void fireEvent.click(element))
+  await settled()
+}
+const press = (name: string | RegExp) => tap(screen.getAllByRole('button', { name }).at(-1)!)
+const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
+const type = (name: string, value: string) => fireEvent.change(field(name), { target: { value } })
+
+test('a form keeps what was typed for a new expense, and nothing of an old one whose edit was given up', async () => {
+  await open(<ExpensesPage />)
+  await press('New expense')
+  type('Amount', '75')
+  await press('Close')
+  await press('New expense')
+  expect(field('Amount').value).toBe('75')
+  await press('Close')
+
+  await tap(screen.getByTestId('bill-edit'))
+  expect([field('Amount').value, field('Details').value]).toEqual(['350.5', 'biscuits'])
+  await press('Close')
+  await press('New expense')
+  expect([field('Amount').value, field('Details').value]).toEqual(['', ''])
+  expect(screen.queryByRole('button', { pressed: true })).toBeNull()
+})
+
+test('a corrected expense goes back whole, with what has changed', async () => {
+  await open(<ExpensesPage />)
+  await tap(screen.getByTestId('bill-edit'))
+  type('Amount', '500')
+  type('Details', '')
+  await press('Save')
+  expect(written()).toMatchObject([{ method: 'PUT', path: '/api/v1/expenses/1' }])
+  expect(written()[0]!.body).toEqual({
+    category_id: 'tea',
+    amount: 500,
+    cash_account_id: 'drawer',
+    date: '2025-05-03',
+    party_id: null,
+    staff_user_id: null,
+    notes: 'for the auditor',
+  })
+  expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('without a connection an expense waits on the device, and the form is ready for the next', async () => {
+  onWrite = noAnswer
+  await open(<ExpensesPage />)
+  await press('New expense')
+  await press('Tea')
+  type('Amount', '1200')
+  await press('Save')
+  expect(useOutbox.getState().queue).toMatchObject([
+    { kind: 'expense', label: 'Expenses · Rs. 1,200', body: { category_id: 'tea', amount: 1200 } },
+  ])
+  expect(screen.queryByRole('dialog')).toBeNull()
+  await press('New expense')
+  expect(field('Amount').value).toBe('')
+  expect(screen.getByRole('button', { pressed: true }).textContent).toBe('Tea')
+})
+
+test('a category that was deleted is no longer chosen', async () => {
+  await open(<ExpensesPage />)
+  await press('New expense')
+  await press('Generator')
+  type('Amount', '10')
+  const save = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Save', hidden: true })
+  expect(save().disabled).toBe(false)
+  await press('Categories')
+  await press('Delete')
+  categories = [tea]
+  await press('Delete')
+  expect(written()).toMatchObject([{ method: 'DELETE', path: '/api/v1/expenses/categories/generator' }])
+  expect(save().disabled).toBe(true)
+})
+
+test('a salesman enters expenses and closes the day, but corrects nothing', async () => {
+  await open(<ExpensesPage />, 'salesman')
+  expect(screen.queryByTestId('bill-edit')).toBeNull()
+  // The cancelled one can't be opened.
+  expect(screen.getAllByRole('button', { name: /^Tea/ })).toHaveLength(1)
+  await press(/^Tea/)
+  expect(within(screen.getByRole('dialog')).queryByRole('button', { name: 'Edit' })).toBeNull()
+  await press('Close')
+
+  await press('Close the day')
+  type('Counted cash', '0')
+  await press('Close the day')
+  expect(written()).toMatchObject([{ path: '/api/v1/expenses/day-close', body: { counted: 0 } }])
+})
+
+const payment: Payment = {
+  id: '1',
+  no: 'PAY-1',
+  party_id: 'ali',
+  party_name: 'Ali',
+  date: '2025-05-03',
+  method: 'cash',
+  status: 'posted',
+  direction: 'out',
+  amount: 2000,
+  purpose: 'lending',
+  notes: null,
+  due_date: null,
+}
+const payments = [payment, { ...payment, id: '2', no: 'PAY-2', status: 'voided' }]
+
+test('len-den is corrected and deleted as such; what is deleted stays and has no buttons', async () => {
+  await open(<PaymentsPage />)
+  expect(screen.getByText('Deleted')).toBeTruthy()
+  await tap(screen.getByTestId('bill-edit'))
+  expect(field('Return date (optional)')).toBeTruthy()
+  await press('Close')
+  await tap(screen.getByTestId('bill-delete'))
+  expect(screen.getByTestId('delete-warning').textContent).toContain('The len-den is cancelled')
+  expect(requests.at(-1)!.path).toBe('/api/v1/delete-check/lending/1')
+})
+
+test('a salesman’s pencil leads to the person', async () => {
+  await open(<PaymentsPage />, 'salesman')
+  expect(screen.queryByTestId('bill-delete')).toBeNull()
+  await tap(screen.getByTestId('bill-edit'))
+  expect(screen.getByRole('status').textContent).toBe('/parties/ali')
+})
