@@ -5,12 +5,12 @@ export const foldDigits = (text: string) =>
 export const digitsOnly = (text: string) => foldDigits(text).replace(/[^0-9]/g, '')
 
 /** What an amount field keeps of what is typed: rupees, and paisa where there are some. */
-export const typedAmount = (text: string) =>
+export const typedAmount = (text: string, decimals = 2) =>
   foldDigits(text)
     .replace('٫', '.')
     .replace(/[a-z]+\.?|[^0-9.]/gi, '')
     .replace(/^\./, '0.')
-    .replace(/^(\d*)(\.\d{0,2})?.*$/, '$1$2')
+    .replace(new RegExp(`^(\\d*)(\\.\\d{0,${decimals}})?.*$`), '$1$2')
 
 /** A number given as one, as the server's decimal text, or not at all. */
 export type Amount = number | string | null | undefined
@@ -21,10 +21,14 @@ export const toNumber = (value: Amount) => {
 }
 
 const whole = new Intl.NumberFormat('en-US', { maximumFractionDigits: 0 })
+const exact = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 const oneDecimal = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })
 
 /** A whole number without its sign: 1,235. */
 export const formatWhole = (value: Amount) => whole.format(Math.abs(toNumber(value)))
+
+/** A number as it is, with its decimals where it has some: -1,235.5. */
+export const formatNumber = (value: Amount) => exact.format(toNumber(value))
 
 /** 1,250,000 rupees are 12.5 lakhs. */
 export const lakhs = (rupees: number) => oneDecimal.format(Math.floor(rupees / 10_000 + 0.5) / 10)

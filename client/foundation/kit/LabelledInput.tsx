@@ -59,18 +59,24 @@ export const fieldBox = (wrong: boolean) =>
 
 interface LabelProps {
   id?: string
-  htmlFor: string
+  /** None: the label names a group of buttons. */
+  htmlFor?: string
   label: TextValue
   help?: ReactNode
 }
 
 export function FieldLabel({ id, htmlFor, label, help }: LabelProps) {
   const { ur } = useUiLanguage()
+  const text = <Text text={label} tone="muted" />
   return (
     <div className={`flex min-h-7 items-center gap-1.5 ${ur ? 'mb-2' : 'mb-1'}`}>
-      <label id={id} htmlFor={htmlFor}>
-        <Text text={label} tone="muted" />
-      </label>
+      {htmlFor ? (
+        <label id={id} htmlFor={htmlFor}>
+          {text}
+        </label>
+      ) : (
+        <span id={id}>{text}</span>
+      )}
       {help}
     </div>
   )

@@ -1,0 +1,43 @@
+import { type ReactNode, useId } from 'react'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { FieldLabel } from './LabelledInput.tsx'
+
+interface Props<Value> {
+  label: TextValue
+  /** Stands after the label: a `HelpButton`. */
+  help?: ReactNode
+  options: readonly { value: Value; text: TextValue }[]
+  value: Value | undefined
+  onChange: (value: Value) => void
+}
+
+/** One of many, as pills that flow over several lines. */
+export function ChoiceChips<Value extends string | number>({
+  label,
+  help,
+  options,
+  value,
+  onChange,
+}: Props<Value>) {
+  const { ur, pick, cls } = useUiLanguage()
+  const labelId = useId()
+  return (
+    <div role="group" aria-labelledby={labelId}>
+      <FieldLabel id={labelId} label={label} help={help} />
+      <div className="flex flex-wrap gap-1.5">
+        {options.map((option) => (
+          <button
+            key={option.value}
+            type="button"
+            aria-pressed={option.value === value}
+            onClick={() => onChange(option.value)}
+            className={`min-h-11 rounded-full border px-3.5 font-semibold transition-colors ${ur ? cls('sm') : 'text-[13px]'} ${option.value === value ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink'}`}
+          >
+            {pick(option.text)}
+          </button>
+        ))}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,52 @@
+import { ChevronDown } from 'lucide-react'
+import { type ReactNode, useId } from 'react'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { FieldLabel, fieldBox, fieldText } from './LabelledInput.tsx'
+
+interface Props<Value> {
+  label: TextValue
+  /** Stands after the label: a `HelpButton`. */
+  help?: ReactNode
+  options: readonly { value: Value; text: TextValue }[]
+  value: Value | ''
+  /** An empty text: nothing is chosen any more. */
+  onChange: (value: Value | '') => void
+}
+
+/** One of a long list, chosen in the device's own way. */
+export function LabelledSelect<Value extends string>({
+  label,
+  help,
+  options,
+  value,
+  onChange,
+}: Props<Value>) {
+  const { pick } = useUiLanguage()
+  const id = useId()
+  return (
+    <div>
+      <FieldLabel htmlFor={id} label={label} help={help} />
+      <div className="relative">
+        <select
+          id={id}
+          value={value}
+          onChange={(event) => onChange(event.target.value as Value | '')}
+          className={`w-full appearance-none ps-4 pe-12 ${fieldBox(false)} ${fieldText}`}
+        >
+          <option value="">—</option>
+          {options.map((option) => (
+            <option key={option.value} value={option.value}>
+              {pick(option.text)}
+            </option>
+          ))}
+        </select>
+        <ChevronDown
+          aria-hidden
+          size={20}
+          className="pointer-events-none absolute end-4 top-1/2 -translate-y-1/2 text-muted"
+        />
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,25 @@
+import { FieldLabel, HelpButton } from '../../foundation/kit/index.ts'
+import { PaymentMethodPicker } from './PaymentMethodPicker.tsx'
+import type { PaymentDraft } from './paymentDraft.ts'
+
+interface Props {
+  value: PaymentDraft
+  onChange: (draft: PaymentDraft) => void
+  /** What is paid now of a bill on udhaar. */
+  amount: number
+}
+
+export function PartPaymentPicker({ value, onChange, amount }: Props) {
+  if (!(amount > 0)) return null
+  const isOffered = value.method !== 'udhaar' && value.method !== 'remittance'
+  return (
+    <div className="rounded-card border border-line bg-surface p-3">
+      <FieldLabel label="paym.partHow" help={<HelpButton term="pay.part" />} />
+      <PaymentMethodPicker
+        value={isOffered ? value : { ...value, method: 'cash' }}
+        onChange={onChange}
+        udhaar={false}
+      />
+    </div>
+  )
+}

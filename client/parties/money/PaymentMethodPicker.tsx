@@ -1,0 +1,265 @@
+import { Banknote, BookUser, Globe, type LucideIcon, ScrollText, Smartphone } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { currencySymbol } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  ChoiceChips,
+  HelpButton,
+  KeyValueRow,
+  LabelledInput,
+  LabelledSelect,
+  MoneyAmount,
+} from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { bankList, quickBanks, remittanceCurrencies, remittanceServices } from './paymentChoices.ts'
+import { type PaymentDraft, remittanceRupees } from './paymentDraft.ts'
+
+interface Props {
+  value: PaymentDraft
+  onChange: (draft: PaymentDraft) => void
+  /** Offers money from abroad. */
+  remittance?: boolean
+  /** Offers to leave it unpaid. */
+  udhaar?: boolean
+}
+
+/** How was it paid? The chosen method asks for what belongs to it. */
+export function PaymentMethodPicker({ value, onChange, remittance = false, udhaar = true }: Props) {
+  const offered = methods.filter(
+    ({ method }) => (method !== 'remittance' || remittance) && (method !== 'udhaar' || udhaar),
+  )
+  const details = {
+    draft: value,
+    set: (changes: Partial<PaymentDraft>) => onChange({ ...value, ...changes }),
+  }
+  return (
+    <div className="space-y-3">
+      <div className="grid grid-cols-3 gap-2">
+        {offered.map(({ method, ...tile }) => (
+          <MethodTile
+            key={method}
+            {...tile}
+            chosen={method === value.method}
+            onChoose={() => details.set({ method })}
+          />
+        ))}
+      </div>
+      {value.method === 'online' && <OnlineDetails {...details} />}
+      {value.method === 'cheque' && <ChequeDetails {...details} />}
+      {value.method === 'remittance' && <RemittanceDetails {...details} />}
+    </div>
+  )
+}
+
+interface Method {
+  method: PaymentDraft['method']
+  icon: LucideIcon
+  text: TextKey
+  help: string
+}
+const methods: Method[] = [
+  { method: 'cash', icon: Banknote, text: 'counter.cash', help: 'pay.cash' },
+  { method: 'online', icon: Smartphone, text: 'paym.online', help: 'pay.online' },
+  { method: 'cheque', icon: ScrollText, text: 'paym.cheque', help: 'cheque' },
+  { method: 'remittance', icon: Globe, text: 'paym.remittance', help: 'remittance' },
+  { method: 'udhaar', icon: BookUser, text: 'counter.udhaar', help: 'udhaar' },
+]
+
+interface TileProps extends Omit<Method, 'method'> {
+  chosen: boolean
+  onChoose: () => void
+}
+
+function MethodTile({ icon: Icon, text, help, chosen, onChoose }: TileProps) {
+  const { ur, pick, cls } = useUiLanguage()
+  return (
+    <div className="relative">
+      <button
+        type="button"
+        aria-pressed={chosen}
+        onClick={onChoose}
+        className={`flex size-full min-h-18 flex-col items-center justify-center gap-1 rounded-control border px-1 py-2 text-center font-semibold transition active:scale-[0.98] ${ur ? cls('sm') : 'text-[13px] leading-tight'} ${chosen ? 'border-emerald bg-emerald-tint text-emerald-deep ring-1 ring-emerald' : 'border-line bg-surface text-ink'}`}
+      >
+        <Icon aria-hidden size={22} />
+        {pick(text)}
+      </button>
+      <span className="absolute end-1 top-1 flex">
+        <HelpButton term={help} size="sm" />
+      </span>
+    </div>
+  )
+}
+
+interface DetailsProps {
+  draft: PaymentDraft
+  set: (changes: Partial<PaymentDraft>) => void
+}
+
+const DetailsCard = ({ children }: { children: ReactNode }) => (
+  <div className="space-y-4 rounded-card border border-line bg-ground p-3">{children}</div>
+)
+
+const OnlineDetails = ({ draft, set }: DetailsProps) => (
+  <DetailsCard>
+    <BankChooser
+      label="paym.whichBank"
+      help={<HelpButton term="pay.bank" />}
+      bank={draft.bank}
+      onChoose={(bank) => set({ bank })}
+    />
+    <LabelledInput
+      label="paym.tid"
+      help={<HelpButton term="tid" />}
+      placeholder="TID / Ref"
+      autoComplete="off"
+      maxLength={80}
+      value={draft.reference}
+      onChange={(event) => set({ reference: event.target.value })}
+    />
+  </DetailsCard>
+)
+
+const ChequeDetails = ({ draft, set }: DetailsProps) => (
+  <DetailsCard>
+    <BankChooser label="paym.chequeBank" bank={draft.bank} onChoose={(bank) => set({ bank })} />
+    <div className="grid grid-cols-2 items-end gap-2">
+      <LabelledInput
+        label="paym.chequeNo"
+        help={<HelpButton term="cheque" />}
+        inputMode="numeric"
+        autoComplete="off"
+        maxLength={30}
+        value={draft.reference}
+        onChange={(event) => set({ reference: event.target.value })}
+      />
+      <LabelledInput
+        label="paym.chequeDate"
+        help={<HelpButton term="pay.chequeDate" />}
+        type="date"
+        value={draft.chequeDate}
+        onChange={(event) => set({ chequeDate: event.target.value })}
+      />
+    </div>
+  </DetailsCard>
+)
+
+interface BankProps {
+  label: TextKey
+  help?: ReactNode
+  bank: string
+  onChoose: (bank: string) => void
+}
+
+function BankChooser({ label, help, bank, onChoose }: BankProps) {
+  return (
+    <>
+      <ChoiceChips label={label} help={help} options={quickChoices} value={bank} onChange={onChoose} />
+      <LabelledSelect
+        label="paym.otherBank"
+        options={otherBanks}
+        value={quickBanks.includes(bank) ? '' : bank}
+        onChange={onChoose}
+      />
+    </>
+  )
+}
+
+const asChoice = (name: string) => ({ value: name, text: { en: name } })
+const quickChoices = quickBanks.map(asChoice)
+const otherBanks = bankList.filter((name) => !quickBanks.includes(name)).map(asChoice)
+const services = remittanceServices.map(asChoice)
+const statuses = (['pending', 'received', 'settled'] as const).map((status) => ({
+  value: status,
+  text: `paym.st.${status}` as const,
+}))
+const currencies = remittanceCurrencies.map(({ code, country }) => ({
+  value: code,
+  text: { en: `${code} ${country.en}`, ur: `${code} ${country.ur}` },
+}))
+
+function RemittanceDetails({ draft, set }: DetailsProps) {
+  const { currency } = draft
+  const foreignLabel: TextValue = {
+    en: `Amount (${currency})`,
+    roman: `Kitne ${currency}`,
+    ur: `رقم (${currency})`,
+  }
+  const rateLabel: TextValue = {
+    en: `1 ${currency} = ${currencySymbol()}`,
+    ur: `1 ${currency} = روپے`,
+  }
+  return (
+    <DetailsCard>
+      <ChoiceChips
+        label="paym.fromWhere"
+        help={<HelpButton term="remittance" />}
+        options={currencies}
+        value={currency}
+        onChange={(code) => set({ currency: code })}
+      />
+      <div className="grid grid-cols-2 items-end gap-2">
+        <AmountField
+          label={foreignLabel}
+          help={<HelpButton term="pay.foreign" />}
+          value={draft.foreign}
+          onChange={(foreign) => set({ foreign })}
+        />
+        <AmountField
+          label={rateLabel}
+          help={<HelpButton term="pay.rate" />}
+          decimals={4}
+          value={draft.rate}
+          onChange={(rate) => set({ rate })}
+        />
+      </div>
+      <KeyValueRow
+        k="paym.inRupees"
+        help="pay.inRupees"
+        v={<MoneyAmount value={remittanceRupees(draft)} tone="ink" size="lg" />}
+      />
+      <LabelledInput
+        label="paym.sender"
+        help={<HelpButton term="pay.sender" />}
+        dir="auto"
+        autoComplete="off"
+        maxLength={120}
+        value={draft.sender}
+        onChange={(event) => set({ sender: event.target.value })}
+      />
+      <ChoiceChips
+        label="paym.service"
+        help={<HelpButton term="pay.service" />}
+        options={services}
+        value={draft.service}
+        onChange={(service) => set({ service: service === draft.service ? '' : service })}
+      />
+      <LabelledInput
+        label="paym.refOpt"
+        help={<HelpButton term="pay.mtcn" />}
+        placeholder="MTCN / Ref"
+        autoComplete="off"
+        maxLength={80}
+        value={draft.reference}
+        onChange={(event) => set({ reference: event.target.value })}
+      />
+      <div className="grid grid-cols-2 gap-2">
+        <AmountField
+          label="paym.fee"
+          help={<HelpButton term="pay.fee" />}
+          hint="paym.feeHint"
+          value={draft.fee}
+          onChange={(fee) => set({ fee })}
+        />
+        <ChoiceChips
+          label="paym.status"
+          help={<HelpButton term="pay.status" />}
+          options={statuses}
+          value={draft.status || undefined}
+          onChange={(status) => set({ status: status === draft.status ? '' : status })}
+        />
+      </div>
+    </DetailsCard>
+  )
+}

@@ -1,0 +1,72 @@
+import { Printer } from 'lucide-react'
+import { useState } from 'react'
+import type { PaymentResult } from '../../../contract/payments.ts'
+import { printDocument } from '../../foundation/documents/index.ts'
+import {
+  Alert,
+  Button,
+  ErrorNote,
+  FieldLabel,
+  HelpButton,
+  KeyValueRow,
+  MoneyAmount,
+} from '../../foundation/kit/index.ts'
+
+interface Props {
+  payment: PaymentResult
+  lending: boolean
+  onDone: (payment: PaymentResult) => void
+}
+
+/** What became of the money: the bills it paid, what stayed as an advance, and the new balance. */
+export function PaymentSaved({ payment, lending, onDone }: Props) {
+  const [printError, setPrintError] = useState<unknown>()
+  const print = () => {
+    setPrintError(undefined)
+    printDocument(`/api/v1/payments/${payment.id}/receipt?format=thermal`).catch(setPrintError)
+  }
+  return (
+    <div className="space-y-4">
+      <Alert kind="success" text="pay.saved" />
+      <div className="rounded-card border border-line bg-ground px-4 py-2">
+        <KeyValueRow k={{ en: payment.no }} v={<MoneyAmount value={payment.amount} tone="ink" size="lg" />} />
+        {payment.allocations.length > 0 && (
+          <div className="border-t border-line pt-2">
+            <FieldLabel label="pay.allocated" help={<HelpButton term="payment.allocated" size="sm" />} />
+            {payment.allocations.map((bill) => (
+              <KeyValueRow
+                key={bill.document_id}
+                k={{ en: bill.document_no }}
+                v={<MoneyAmount value={bill.amount} tone="ink" />}
+              />
+            ))}
+          </div>
+        )}
+        {payment.unallocated > 0 && !lending && (
+          <KeyValueRow
+            k="pay.unallocated"
+            help="payment.advance"
+            v={<MoneyAmount value={payment.unallocated} tone="ink" />}
+          />
+        )}
+        <div className="border-t border-line">
+          <KeyValueRow
+            k="party.balance"
+            help="payment.balance"
+            v={<MoneyAmount value={payment.party_balance_after} size="lg" />}
+          />
+        </div>
+      </div>
+      <ErrorNote error={printError} />
+      <Button
+        type="button"
+        full
+        variant="secondary"
+        text="unit.printReceipt"
+        icon={<Printer aria-hidden size={20} />}
+        onClick={print}
+      />
+      <Button type="button" full text="common.done" onClick={() => onDone(payment)} />
+    </div>
+  )
+}

@@ -1,0 +1,85 @@
+import { toPaisa, toRupees } from '../../../contract/money.ts'
+import type { PaymentDetails, PaymentMethod } from '../../../contract/payments.ts'
+import { localDate } from '../../foundation/format/index.ts'
+import { remittanceCurrencies } from './paymentChoices.ts'
+
+/** How money moves, as typed. What several methods ask for is kept when the method changes. */
+export interface PaymentDraft {
+  /** Udhaar: it does not move now. */
+  method: PaymentMethod | 'udhaar'
+  /** The bank or wallet. */
+  bank: string
+  /** The TID, the number of the cheque or the MTCN. */
+  reference: string
+  chequeDate: string
+  currency: string
+  /** The amount in that currency. */
+  foreign: string
+  /** Rupees for one of it. */
+  rate: string
+  sender: string
+  service: string
+  /** What the service kept, in rupees. It is only written down. */
+  fee: string
+  status: 'pending' | 'received' | 'settled' | ''
+}
+
+export const newPaymentDraft = (method: PaymentDraft['method'] = 'cash'): PaymentDraft => ({
+  method,
+  bank: '',
+  reference: '',
+  chequeDate: localDate(),
+  currency: 'SAR',
+  foreign: '',
+  rate: '',
+  sender: '',
+  service: '',
+  fee: '',
+  status: '',
+})
+
+export const remittanceRupees = ({ foreign, rate }: PaymentDraft) =>
+  toRupees(toPaisa(Number(foreign) * Number(rate)))
+
+export function paymentDraftComplete(draft: PaymentDraft): boolean {
+  const { method, bank, reference, foreign, rate, sender } = draft
+  if (method === 'online') return bank !== ''
+  if (method === 'cheque') return bank !== '' && reference.trim() !== ''
+  if (method === 'remittance') return Number(foreign) > 0 && Number(rate) > 0 && sender.trim() !== ''
+  return true
+}
+
+/** What a request says about the method. Cash and udhaar say nothing. */
+export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefined {
+  const { method, bank, chequeDate, currency, service, status } = draft
+  const typed = draft.reference.trim()
+  const reference = typed ? { reference: typed } : {}
+  switch (method) {
+    case 'online':
+      return { method, bank, ...reference }
+    case 'cheque':
+      return { method, bank, ...reference, ...(chequeDate && { cheque_date: chequeDate }) }
+    case 'remittance':
+      return {
+        method,
+        currency,
+        country: remittanceCurrencies.find(({ code }) => code === currency)!.country.en,
+        foreign_amount: Number(draft.foreign),
+        rate: Number(draft.rate),
+        sender_name: draft.sender.trim(),
+        ...(service && { service }),
+        ...reference,
+        ...(Number(draft.fee) > 0 && { fee: Number(draft.fee) }),
+        ...(status && { status }),
+      }
+  }
+}
+
+/** A bill on udhaar may be paid in part at once; `part` says how that part moved. */
+export const billPaymentDetails = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
+  isPartlyPaid(draft, paidNow) ? paymentDetailsOf(part) : paymentDetailsOf(draft)
+
+export const billPaymentComplete = (draft: PaymentDraft, part: PaymentDraft, paidNow: number) =>
+  paymentDraftComplete(draft) && (!isPartlyPaid(draft, paidNow) || paymentDraftComplete(part))
+
+const isPartlyPaid = ({ method }: PaymentDraft, paidNow: number) => method === 'udhaar' && paidNow > 0
