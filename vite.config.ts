@@ -7,5 +7,6 @@ export default defineConfig({
   root: 'client',
   plugins: [react(), tailwind(), textsPlugin()],
   build: { outDir: '../dist', emptyOutDir: true, target: 'es2022' },
-  server: { proxy: { '/api': 'http://localhost:4600' } },
+  // An object, not the bare address: so the server hears the browser's own address, for which its passkeys count.
+  server: { proxy: { '/api': { target: 'http://localhost:4600' } } },
 })

@@ -98,12 +98,12 @@ const actionDesigns: Record<Look['dashboardLayout'], ActionDesign> = {
   tiles: {
     list: 'grid grid-cols-3 gap-2 wide:grid-cols-4',
     job: ({ tile }) =>
-      `flex min-h-24 flex-col items-center justify-center gap-1.5 rounded-card p-2 text-center ${tile}`,
+      `flex min-h-26 flex-col items-center justify-center gap-2.5 rounded-card p-2 text-center ${tile}`,
     icon: () => '',
   },
   bold: {
     list: '-mx-4 flex gap-1 overflow-x-auto px-4 pb-2',
-    job: () => 'flex w-20 shrink-0 flex-col items-center gap-1.5 text-center',
+    job: () => 'flex w-20 shrink-0 flex-col items-center gap-2.5 text-center',
     icon: ({ tile }) => `grid size-14 place-items-center rounded-full ${tile}`,
   },
 }

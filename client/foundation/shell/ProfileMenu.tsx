@@ -1,5 +1,5 @@
 import { LogOut, Palette, Settings, Store, User } from 'lucide-react'
-import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { MeUser } from '../../../contract/people.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -149,20 +149,21 @@ export function initialsOf(name: string): string {
   return words.map((word) => [...word][0]?.toUpperCase()).join('') || '?'
 }
 
+/** Closes the menu on a press beside it and on Escape, which gives the focus back to its button. */
 function useCloseFromOutside(open: boolean, place: RefObject<HTMLElement | null>, close: () => void) {
+  const press = useEffectEvent((event: Event) => {
+    if (!place.current?.contains(event.target as Node)) close()
+  })
+  const key = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return
+    close()
+    place.current?.querySelector('button')?.focus()
+  })
   useEffect(() => {
     if (!open) return
-    const press = (event: Event) => {
-      if (!place.current?.contains(event.target as Node)) close()
-    }
-    const key = (event: KeyboardEvent) => {
-      if (event.key === 'Escape') close()
-    }
-    document.addEventListener('pointerdown', press)
-    document.addEventListener('keydown', key)
-    return () => {
-      document.removeEventListener('pointerdown', press)
-      document.removeEventListener('keydown', key)
-    }
-  })
+    const stop = new AbortController()
+    document.addEventListener('pointerdown', (event) => press(event), stop)
+    document.addEventListener('keydown', (event) => key(event), stop)
+    return () => stop.abort()
+  }, [open])
 }

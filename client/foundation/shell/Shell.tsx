@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
 import { useActiveShop, useTradeLines } from '../connection/session.ts'
@@ -48,16 +48,17 @@ export function Shell() {
 function useFunctionKeys() {
   const navigate = useNavigate()
   const jobs = jobsFor(useTradeLines())
-  useEffect(() => {
-    const press = (event: KeyboardEvent) => {
-      const job = jobs.find(({ fkey }) => fkey === event.key)
-      if (!job || isSheetOpen()) return
-      event.preventDefault()
-      navigate(job.to)
-    }
-    window.addEventListener('keydown', press)
-    return () => window.removeEventListener('keydown', press)
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    const job = jobs.find(({ fkey }) => fkey === event.key)
+    if (!job || isSheetOpen()) return
+    event.preventDefault()
+    navigate(job.to)
   })
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => press(event)
+    window.addEventListener('keydown', listen)
+    return () => window.removeEventListener('keydown', listen)
+  }, [])
 }
 
 // Lists and wizards need the room; forms and single records read better narrow.

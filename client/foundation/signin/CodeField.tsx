@@ -8,9 +8,8 @@ export function CodeField(props: { value: string; onChange: (code: string) => vo
       label="otp.code"
       inputMode="numeric"
       autoComplete="one-time-code"
-      maxLength={6}
       className="number"
-      onChange={(event) => props.onChange(event.target.value.replace(/[^0-9]/g, ''))}
+      onChange={(event) => props.onChange(event.target.value.replace(/[^0-9]/g, '').slice(0, 6))}
     />
   )
 }

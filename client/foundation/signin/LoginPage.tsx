@@ -39,19 +39,14 @@ export function LoginPage() {
   async function submit(event: FormEvent) {
     event.preventDefault()
     if (!isValidPhone(phone)) return setMessage(invalidPhone)
-    const [path, proof] = mode === 'pin' ? ['pin-login', { pin }] : ['login', { password }]
+    const path = mode === 'pin' ? 'pin-login' : 'login'
+    const proof = { phone: phoneForApi(phone), ...(mode === 'pin' ? { pin } : { password }) }
     const signedIn = await attempt(async () =>
-      enter(
-        await apiPost<SignInAnswer>(
-          `/api/v1/auth/${path}`,
-          { phone: phoneForApi(phone), ...proof },
-          { auth: false },
-        ),
-      ),
+      enter(await apiPost<SignInAnswer>(`/api/v1/auth/${path}`, proof, { auth: false })),
     )
     if (!signedIn) setPin('')
   }
-  const touch = () => attempt(async () => enter(await fingerprintLogin()), fingerprintRefused)
+  const signInByTouch = () => attempt(async () => enter(await fingerprintLogin()), fingerprintRefused)
   const changeAccount = () => {
     clearLastLogin()
     setPhone('')
@@ -69,7 +64,7 @@ export function LoginPage() {
       icon={<Fingerprint />}
       text="fp.loginWith"
       disabled={busy}
-      onClick={touch}
+      onClick={signInByTouch}
       type="button"
     />
   )
@@ -104,7 +99,7 @@ export function LoginPage() {
             />
             {problem}
             <Button type="submit" text="auth.login" full loading={busy} />
-            <div className="flex flex-wrap items-center justify-between gap-x-4">
+            <div className="flex flex-wrap items-center justify-between gap-x-2">
               <Link to="/welcome" className="flex min-h-11 items-center">
                 <Text text="landing.about" tone="emerald-deep" />
               </Link>
@@ -130,9 +125,17 @@ export function LoginPage() {
             </div>
             <PinPad pin={pin} onChange={setPin} autoFocus={lastLogin !== null} />
             {problem}
-            <Button type="submit" text="common.next" full loading={busy} disabled={pin.length < 4} />
+            <Button
+              type="submit"
+              text="common.next"
+              full
+              loading={busy}
+              disabled={pin.length < 4}
+              // The PIN field keeps the focus, for another try.
+              onMouseDown={(event) => event.preventDefault()}
+            />
             {touchButton}
-            <div className="flex flex-wrap items-center justify-between gap-x-4">
+            <div className="flex flex-wrap items-center justify-between gap-x-2">
               <TextButton text="pin.forgot" onClick={() => changeMode('password')} />
               {lastLogin && <TextButton text="pin.otherAccount" onClick={changeAccount} />}
             </div>

@@ -2,6 +2,7 @@ import type {
   PublicKeyCredentialCreationOptionsJSON,
   PublicKeyCredentialRequestOptionsJSON,
 } from '@simplewebauthn/browser'
+import { nameBrowser } from '../../../contract/browsers.ts'
 import type { SignInAnswer } from '../../../contract/people.ts'
 import { keepRecord, readRecord, removeRecord } from '../connection/device.ts'
 import { ApiError, apiPost, apiRequest } from '../connection/requests.ts'
@@ -136,24 +137,5 @@ async function browserLogin(): Promise<SignInAnswer> {
   return apiPost('/api/v1/auth/passkey/login', { credential, token }, { auth: false })
 }
 
-// In this order: Edge also names Chrome and Safari, and Chrome names Safari.
-const browsers = [
-  ['Edg/', 'Edge'],
-  ['Chrome/', 'Chrome'],
-  ['Safari/', 'Safari'],
-  ['Firefox/', 'Firefox'],
-] as const
-const systems = [
-  ['Android', 'Android'],
-  ['iPhone', 'iPhone'],
-  ['iPad', 'iPhone'],
-  ['Windows', 'Windows'],
-  ['Mac', 'Mac'],
-] as const
-
 /** What the passkey is called in the user's list of keys, such as "Chrome on Windows". */
-export function browserDeviceLabel(agent = navigator.userAgent): string {
-  const nameIn = (table: readonly (readonly [mark: string, name: string])[]) =>
-    table.find(([mark]) => agent.includes(mark))?.[1]
-  return `${nameIn(browsers) ?? 'Browser'} on ${nameIn(systems) ?? 'Device'}`
-}
+export const browserDeviceLabel = () => nameBrowser(navigator.userAgent)

@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { noAnswer, serve, signIn } from '../../testing/server.ts'
+import { disableFingerprint, enrolFingerprint, fingerprintLogin, fingerprintOn } from './fingerprint.ts'
+
+/** The Android app's own store and prompt, as its plugin offers them. */
+const phone = { key: undefined as unknown, accepts: true, failedSaves: 0 }
+const plugin = {
+  verifyIdentity: async () => {
+    if (!phone.accepts) throw new Error('User cancelled')
+  },
+  setCredentials: async ({ username, password }: { username: string; password: string }) => {
+    if (phone.failedSaves-- > 0) throw new Error('Keystore busy')
+    phone.key = { username, password }
+  },
+  getCredentials: async () => phone.key,
+  deleteCredentials: async () => {
+    if (!phone.key) throw new Error('Nothing stored')
+    phone.key = undefined
+  },
+}
+
+beforeEach(() => {
+  Object.assign(phone, { key: undefined, accepts: true, failedSaves: 0 })
+  vi.stubGlobal('Capacitor', { isNativePlatform: () => true, Plugins: { NativeBiometric: plugin } })
+  signIn()
+})
+afterEach(() => vi.unstubAllGlobals())
+
+const issueKeys = () => {
+  let issued = 0
+  return serve(({ path }) =>
+    path.endsWith('/device') ? [200, { key_id: `key${++issued}`, secret: 's' }] : [200, {}],
+  )
+}
+const asked = (requests: ReturnType<typeof serve>) =>
+  requests.map(({ method, path }) => `${method} ${path.split('/auth/')[1]}`)
+
+test('turned on it signs in by touch, turned off it is gone from the phone and from the server', async () => {
+  const requests = issueKeys()
+  phone.failedSaves = 1
+  await enrolFingerprint()
+  expect(fingerprintOn()).toBe(true)
+  await fingerprintLogin()
+  expect(requests.at(-1)).toMatchObject({ body: { key_id: 'key1', secret: 's' } })
+  expect(requests.at(-1)?.headers).not.toHaveProperty('Authorization')
+
+  await disableFingerprint()
+  expect(fingerprintOn()).toBe(false)
+  expect(phone.key).toBeUndefined()
+  expect(asked(requests)).toEqual([
+    'POST fingerprint/device',
+    'POST fingerprint/device-login',
+    'DELETE fingerprint/keys/key1',
+  ])
+})
+
+test('turned off without a connection, the server forgets the key when it is turned on again', async () => {
+  issueKeys()
+  await enrolFingerprint()
+  serve(noAnswer)
+  await disableFingerprint()
+  expect(fingerprintOn()).toBe(false)
+
+  const requests = issueKeys()
+  await enrolFingerprint()
+  expect(asked(requests)).toEqual(['DELETE fingerprint/keys/key1', 'POST fingerprint/device'])
+})
+
+test.each([
+  { step: 'prompt', trouble: { accepts: false }, says: 'prompt: User cancelled' },
+  { step: 'save', trouble: { failedSaves: 2 }, says: 'save: Keystore busy' },
+])('a phone that fails at "$step" says so and stays off', async ({ trouble, says }) => {
+  issueKeys()
+  Object.assign(phone, trouble)
+  await expect(enrolFingerprint()).rejects.toThrow(says)
+  expect(fingerprintOn()).toBe(false)
+  expect(phone.key).toBeUndefined()
+})

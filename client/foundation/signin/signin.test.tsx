@@ -1,0 +1,160 @@
+import { act, fireEvent, render, screen } from '@testing-library/react'
+import { MemoryRouter } from 'react-router'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { refusal, serve } from '../../testing/server.ts'
+import { useSession } from '../connection/session.ts'
+import { switchLanguage } from '../text/translator.ts'
+import { LoginPage } from './LoginPage.tsx'
+import { readLastLogin, saveLastLogin } from './lastLogin.ts'
+import { SignupPage } from './SignupPage.tsx'
+
+const bilal = {
+  id: 'bilal',
+  name: 'Bilal Ahmed',
+  phone: '03001234567',
+  role: 'owner',
+  has_pin: true,
+  is_superuser: false,
+} as const
+const signedIn: [number, unknown] = [
+  200,
+  {
+    tokens: { access_token: 'access', refresh_token: 'refresh' },
+    me: { user: bilal, shops: [], plan: { modules: null } },
+  },
+]
+
+beforeEach(() => act(() => switchLanguage('en')))
+afterEach(() => useSession.getState().logout())
+
+const open = (page: React.ReactNode) => render(<MemoryRouter>{page}</MemoryRouter>)
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
+const type = (label: string, value: string) =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value } })
+const phone = () => document.querySelector<HTMLInputElement>('input[type=tel]')
+const typePhone = (value: string) => fireEvent.change(phone()!, { target: { value } })
+const isSignedIn = () => useSession.getState().accessToken !== null
+
+test.each([
+  { last: 'nobody', pin: false, asks: 'Login', number: '' },
+  { last: 'a user without a PIN', user: { ...bilal, has_pin: false }, asks: 'Login', number: '3001234567' },
+  { last: 'a user with a PIN', user: bilal, asks: 'Enter your PIN', number: undefined },
+])('after $last the login asks: $asks', ({ user, asks, number }) => {
+  if (user) saveLastLogin({ user })
+  open(<LoginPage />)
+  expect(screen.getAllByText(asks).length).toBeGreaterThan(0)
+  expect(phone()?.value).toBe(number)
+  expect(screen.queryByText('Bilal Ahmed') !== null).toBe(number === undefined)
+})
+
+test('another account forgets the last one and starts with an empty number', () => {
+  saveLastLogin({ user: bilal })
+  open(<LoginPage />)
+  fireEvent.click(button('Use another account'))
+  expect(readLastLogin()).toBeNull()
+  expect(phone()?.value).toBe('')
+  fireEvent.click(button('PIN'))
+  expect(screen.queryByText('Use another account')).toBeNull()
+})
+
+test('a PIN from an Urdu keyboard counts, at most six digits of it, and a refused one is emptied', async () => {
+  saveLastLogin({ user: bilal })
+  let right = false
+  const requests = serve(({ path }) => {
+    if (path.endsWith('pin-login')) return right ? signedIn : refusal(401, 'bad_credentials')
+  })
+  open(<LoginPage />)
+  type('PIN', '۱۲x۳')
+  expect(button('Next').disabled).toBe(true)
+  type('PIN', '۱۲۳۴۵۶۷')
+  fireEvent.click(button('Next'))
+  await screen.findByText('English bad_credentials')
+  expect(requests.at(-1)?.body).toEqual({ phone: '03001234567', pin: '123456' })
+  expect(screen.getByLabelText<HTMLInputElement>('PIN').value).toBe('')
+
+  right = true
+  for (const key of ['1', '0', '⌫', '2', '3', '4']) fireEvent.click(button(key))
+  fireEvent.click(button('Next'))
+  await expect.poll(isSignedIn).toBe(true)
+  expect(requests.at(-1)?.body).toMatchObject({ pin: '1234' })
+})
+
+test('a number that can not be right never reaches the server', () => {
+  const requests = serve(() => signedIn)
+  open(<LoginPage />)
+  typePhone('4212345678')
+  type('Password', 'secret1')
+  fireEvent.click(button('Login'))
+  screen.getByText('Enter a valid mobile number (03XXXXXXXXX)')
+  expect(requests).toEqual([])
+})
+
+test('a shop that must prove its number signs up with the code it was sent', async () => {
+  const requests = serve(({ path, body }) => {
+    if (path.endsWith('otp/send')) return [200, { delivery: 'whatsapp' }]
+    if (path.endsWith('otp/verify')) return [200, { otp_token: 'proof' }]
+    return body.otp_token ? signedIn : refusal(422, 'otp_required')
+  })
+  open(<SignupPage />)
+  type('Shop name', 'Bilal Mobiles')
+  type('Your name', 'Bilal Ahmed')
+  typePhone('0300 1234567')
+  type('Password', 'secret1')
+  fireEvent.click(button('Create shop account'))
+
+  type('Code (6 digits)', await screen.findByText('Code (6 digits)').then(() => '12 34 56'))
+  fireEvent.click(button('Confirm code'))
+  await screen.findByText('Number confirmed')
+  expect(isSignedIn()).toBe(false)
+
+  fireEvent.click(button('Create shop account'))
+  await expect.poll(isSignedIn).toBe(true)
+  expect(requests.at(-1)?.body).toEqual({
+    shop_name: 'Bilal Mobiles',
+    owner_name: 'Bilal Ahmed',
+    city: null,
+    phone: '03001234567',
+    password: 'secret1',
+    locale: 'en',
+    otp_token: 'proof',
+  })
+  expect(readLastLogin()).toEqual({ phone: '03001234567', name: 'Bilal Ahmed', hasPin: true })
+})
+
+test('a forgotten password goes to the owner where no code can be sent, once an opening', async () => {
+  const requests = serve(({ path }) => [
+    200,
+    path.endsWith('otp/send') ? { delivery: 'none' } : { to: 'owner' },
+  ])
+  open(<LoginPage />)
+  typePhone('3001234567')
+  fireEvent.click(button('Forgot password?'))
+  fireEvent.click(button('Send code on WhatsApp'))
+  fireEvent.click(await screen.findByRole('button', { name: 'Send request' }))
+  await screen.findByText('Request sent to your shop owner. Ask them for the new password.')
+  expect(button('Send request').disabled).toBe(true)
+  expect(requests.map(({ path }) => path.split('/auth/')[1])).toEqual(['otp/send', 'forgot'])
+
+  fireEvent.click(button('Close'))
+  fireEvent.click(button('Forgot password?'))
+  expect(button('Send code on WhatsApp').disabled).toBe(false)
+})
+
+test('a new password from a code signs in, and leaves the remembered user as he was', async () => {
+  saveLastLogin({ user: { ...bilal, name: 'Somebody else', has_pin: false } })
+  serve(({ path }) => {
+    if (path.endsWith('otp/send')) return [200, { delivery: 'whatsapp' }]
+    return path.endsWith('otp/verify') ? [200, { otp_token: 'proof' }] : signedIn
+  })
+  open(<LoginPage />)
+  fireEvent.click(button('Forgot password?'))
+  fireEvent.click(button('Send code on WhatsApp'))
+  await screen.findByText('03001234567')
+  type('Code (6 digits)', '123456')
+  fireEvent.click(button('Confirm code'))
+  await screen.findByText('Number confirmed. Choose a new password.')
+  type('New password', 'secret2')
+  fireEvent.click(button('Set password and log in'))
+  await expect.poll(isSignedIn).toBe(true)
+  expect(readLastLogin()?.name).toBe('Somebody else')
+})
