@@ -39,7 +39,9 @@ export async function makeDocumentPdf(path: string, name: string): Promise<Docum
     const [x, y] = isReceipt ? [0, millimetres(top)] : [a4.margin, a4.margin]
     pdf.addImage(jpeg, 'JPEG', x, y, width, millimetres(height), `strip ${top}`)
   }
-  return { blob: pdf.output('blob'), name: name.endsWith('.pdf') ? name : `${name}.pdf` }
+  // Named after people and bills, who may be called what no file can be.
+  const fileName = name.replace(/\.pdf$/, '').replace(/[\\/:*?"<>|]+/g, '-')
+  return { blob: pdf.output('blob'), name: `${fileName}.pdf` }
 }
 
 /** Lays the page out at this width, off the screen, and makes a picture of it that stays sharp at any size. */

@@ -78,8 +78,9 @@ export function useDocumentShare(title: string): DocumentShare {
 /** How the last action ended: a file that waits for a tap, where it was saved, or why it failed. */
 export function ShareNowButton({ share }: { share: DocumentShare }) {
   const { ready, done, error } = share
+  if (!ready && !done && !error) return null
   return (
-    <>
+    <div ref={bringIntoView} className="space-y-3">
       {ready && (
         <Button
           type="button"
@@ -91,6 +92,9 @@ export function ShareNowButton({ share }: { share: DocumentShare }) {
       )}
       {done && <Alert kind={done === 'savedInstead' ? 'info' : 'success'} text={`docShare.${done}`} />}
       <ErrorNote error={error} />
-    </>
+    </div>
   )
 }
+
+/** It stands last in long sheets, where a small phone would not show it. */
+const bringIntoView = (box: HTMLElement | null) => box?.scrollIntoView?.({ block: 'nearest' })
