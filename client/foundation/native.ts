@@ -54,7 +54,7 @@ function plugin<Name extends keyof Plugins>(name: Name): Plugins[Name] {
 export async function saveInDocuments(file: Blob, name: string): Promise<void> {
   const data = await toBase64(file)
   await plugin('Filesystem').writeFile({
-    path: `Veltora/${name}`,
+    path: `Veltora/${fileName(name)}`,
     data,
     directory: 'DOCUMENTS',
     recursive: true,
@@ -65,7 +65,7 @@ export async function saveInDocuments(file: Blob, name: string): Promise<void> {
 export async function shareFromPhone(file: Blob, name: string, title: string): Promise<void> {
   const data = await toBase64(file)
   const { uri } = await plugin('Filesystem').writeFile({
-    path: name,
+    path: fileName(name),
     data,
     directory: 'CACHE',
     recursive: true,
@@ -88,6 +88,9 @@ export const phoneBiometrics = {
   read: (server: string) => plugin('NativeBiometric').getCredentials({ server }),
   forget: (server: string) => plugin('NativeBiometric').deleteCredentials({ server }),
 }
+
+/** Files are often called after people, and a phone takes some signs in a name for something else, such as a folder. */
+const fileName = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
 /** The plugins take bytes as Base64 text: a data address without its head. */
 const toBase64 = async (file: Blob) => (await toDataAddress(file)).replace(/^[^,]*,/, '')

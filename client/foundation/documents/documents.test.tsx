@@ -108,10 +108,15 @@ test('the Android app prints through the phone’s browser, and keeps files in D
   })
   expect(phone).toHaveBeenLastCalledWith({ url: '/api/v1/signed' })
 
-  render(<ExportButtons path="/api/v1/exports/khata" name="khata" />)
+  render(<ExportButtons path="/api/v1/exports/khata" name="khata-Ali/Omar" />)
   fireEvent.click(screen.getByRole('button', { name: 'Download' }))
   fireEvent.click(screen.getByText('CSV'))
-  const file = { path: 'Veltora/khata.csv', data: btoa('content'), directory: 'DOCUMENTS', recursive: true }
+  const file = {
+    path: 'Veltora/khata-Ali-Omar.csv',
+    data: btoa('content'),
+    directory: 'DOCUMENTS',
+    recursive: true,
+  }
   await vi.waitFor(() => expect(phone).toHaveBeenLastCalledWith(file))
   expect(await screen.findByText('Saved on the phone: Documents › Veltora')).toBeTruthy()
 
