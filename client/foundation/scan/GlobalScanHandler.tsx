@@ -2,7 +2,7 @@ import { TriangleAlert, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { BarcodeLookup } from '../../../contract/barcodes.ts'
-import { Button } from '../kit/Button.tsx'
+import { ChipButton } from '../kit/Button.tsx'
 import { Text } from '../kit/Text.tsx'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { beep } from './beep.ts'
@@ -48,25 +48,29 @@ interface NoticeProps {
 }
 
 function ScanMissNotice({ code, onAdd, onClose }: NoticeProps) {
-  const { pick, dir } = useUiLanguage()
+  const { ur, pick, dir } = useUiLanguage()
   return (
     <div
       role="alert"
       dir={dir}
       data-testid="scan-miss"
-      className="no-print fixed inset-x-3 bottom-[calc(4.75rem+env(safe-area-inset-bottom))] z-30 mx-auto flex max-w-md items-center gap-3 rounded-card border border-payable/40 bg-surface p-3 shadow-sheet wide:bottom-6"
+      className="no-print fixed inset-x-3 bottom-[calc(4.75rem+env(safe-area-inset-bottom))] z-30 mx-auto flex max-w-md items-center gap-2 rounded-card border border-payable/40 bg-surface p-3 shadow-sheet wide:bottom-6"
     >
       <TriangleAlert aria-hidden size={24} className="shrink-0 text-payable" />
       <div className="min-w-0 flex-1">
         <Text text="barcode.notFound" bold />
-        <div className="number truncate text-start text-sm text-muted">{code}</div>
+        <div className={`number truncate text-[13px] text-muted ${ur ? 'mt-1 text-end' : ''}`}>{code}</div>
       </div>
-      <Button text="barcode.addIt" size="md" type="button" onClick={onAdd} />
+      <ChipButton
+        text="barcode.addIt"
+        tone="border-transparent bg-emerald text-white shrink-0"
+        onClick={onAdd}
+      />
       <button
         type="button"
         aria-label={pick('common.close')}
         onClick={onClose}
-        className="grid size-11 shrink-0 place-items-center rounded-control text-muted"
+        className="-me-2 grid size-11 shrink-0 place-items-center rounded-control text-muted"
       >
         <X aria-hidden size={20} />
       </button>
