@@ -79,7 +79,11 @@ export type TextValue = TextKey | InlineText
 
 export const resolveText = (value: TextValue): InlineText =>
   typeof value === 'string'
-    ? { en: translator.lookup(value, 'en'), roman: translator.lookup(value, 'roman'), ur: translator.lookup(value, 'ur') }
+    ? {
+        en: translator.lookup(value, 'en'),
+        roman: translator.lookup(value, 'roman'),
+        ur: translator.lookup(value, 'ur'),
+      }
     : value
 
 /**
@@ -89,5 +93,12 @@ export const resolveText = (value: TextValue): InlineText =>
 export const keyOf = (prefix: string, value: string) => `${prefix}${value}` as TextKey
 
 /** Fills the placeholders of a text: `fill(pick('loan.days'), { n: 5 })`. */
-export const fill = (text: string, values: Record<string, string | number>) =>
-  Object.entries(values).reduce((filled, [name, value]) => filled.replaceAll(`{{${name}}}`, String(value)), text)
+export function fill(text: string, values: Record<string, string | number>): string {
+  // Among Urdu words a date or "Rs. 500" would read backwards: each value keeps a direction of its own.
+  const isUrdu = /[\u0600-\u06FF]/.test(text)
+  return Object.entries(values).reduce(
+    (filled, [name, value]) =>
+      filled.replaceAll(`{{${name}}}`, () => (isUrdu ? `\u2068${value}\u2069` : String(value))),
+    text,
+  )
+}

@@ -1,0 +1,99 @@
+import { useState } from 'react'
+import type { LendingEntry } from '../../../contract/payments.ts'
+import { newUuid } from '../../foundation/connection/requests.ts'
+import { DeleteWarning } from '../../foundation/corrections/index.ts'
+import {
+  BottomSheet,
+  Button,
+  ErrorNote,
+  HelpButton,
+  LabelledInput,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { EntryMark, LendingAmount, sideOf } from './LendingEntries.tsx'
+
+interface Props {
+  entry: LendingEntry
+  busy: boolean
+  error: unknown
+  onClose: () => void
+}
+
+/** When the money is to come back. An emptied field: no day was agreed. */
+export function LendingDateSheet({
+  entry,
+  busy,
+  error,
+  onSave,
+  onClose,
+}: Props & { onSave: (date: string) => void }) {
+  const [date, setDate] = useState(entry.due_date ?? '')
+  return (
+    <BottomSheet open onClose={onClose} title="lending.changeDate">
+      <div className="space-y-4">
+        <LabelledInput
+          label="lending.dueDate"
+          help={<HelpButton term="lending.dueDate" />}
+          type="date"
+          value={date}
+          onChange={(event) => setDate(event.target.value)}
+        />
+        <ErrorNote error={error} />
+        <Button type="button" full text="lending.saveDate" loading={busy} onClick={() => onSave(date)} />
+      </div>
+    </BottomSheet>
+  )
+}
+
+interface CancelProps extends Props {
+  /** `otherWay`: it was entered the wrong way round, and the right entry follows. */
+  onCancel: (reason: string, key: string, otherWay: boolean) => void
+}
+
+/** Takes an entry back with a reason. */
+export function CancelLending({ entry, busy, error, onCancel, onClose }: CancelProps) {
+  const [typed, setTyped] = useState('')
+  // One key per opened sheet: after a lost answer the same tap must not be told that the entry is already cancelled.
+  const [key] = useState(newUuid)
+  const reason = typed.trim()
+  const button = { type: 'button', full: true, loading: busy, disabled: reason.length < 3 } as const
+  return (
+    <BottomSheet open onClose={onClose} title="lending.cancelTitle">
+      <div className="space-y-4">
+        <div className="flex items-center gap-3 rounded-card border border-line bg-ground px-4 py-3">
+          <div className="min-w-0 flex-1">
+            <Text text={sideOf(entry)} bold />
+            <p className="text-xs text-muted">
+              <EntryMark entry={entry} />
+            </p>
+          </div>
+          <LendingAmount entry={entry} />
+        </div>
+        <DeleteWarning kind="lending" />
+        <Text text="lending.cancelHint" size="sm" tone="muted" />
+        <LabelledInput
+          label="common.reason"
+          help={<HelpButton term="lending.cancel" />}
+          dir="auto"
+          maxLength={200}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+        <ErrorNote error={error} />
+        <div className="space-y-2">
+          <Button
+            {...button}
+            text={entry.direction === 'in' ? 'lending.cancelAsGive' : 'lending.cancelAsTake'}
+            onClick={() => onCancel(reason, key, true)}
+          />
+          <Button
+            {...button}
+            variant="secondary"
+            text="lending.cancelOnly"
+            onClick={() => onCancel(reason, key, false)}
+          />
+        </div>
+      </div>
+    </BottomSheet>
+  )
+}

@@ -1,0 +1,117 @@
+import type { LendingEntry } from '../../../contract/payments.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { formatDate, formatNumber } from '../../foundation/format/index.ts'
+import { HelpButton, Text } from '../../foundation/kit/index.ts'
+import { GlossText } from '../../foundation/text/gloss.tsx'
+import { fill, type TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+interface Props {
+  entries: LendingEntry[]
+  onCorrect: (how: 'date' | 'edit' | 'cancel', entry: LendingEntry) => void
+}
+
+export const LendingEntries = ({ entries, onCorrect }: Props) => (
+  <div>
+    <div className="flex items-center gap-1.5">
+      <h3>
+        <Text text="lending.entries" size="sm" tone="muted" bold />
+      </h3>
+      <HelpButton term="lending.entries" size="sm" />
+    </div>
+    <ul className="divide-y divide-line">
+      {entries.map((entry) => (
+        <Entry key={entry.id} entry={entry} onCorrect={(how) => onCorrect(how, entry)} />
+      ))}
+    </ul>
+  </div>
+)
+
+interface EntryProps {
+  entry: LendingEntry
+  onCorrect: (how: 'date' | 'edit' | 'cancel') => void
+}
+
+function Entry({ entry, onCorrect }: EntryProps) {
+  const { pick, cls } = useUiLanguage()
+  const mayCorrect = useIsOwnerOrManager()
+  const isLive = entry.status === 'posted'
+  const isOpen = isLive && entry.open > 0
+  return (
+    <li className={`py-2.5 ${isLive ? '' : 'line-through opacity-50'}`}>
+      <div className="flex items-start gap-3">
+        <div className="min-w-0 flex-1">
+          <p className={`font-semibold ${cls('md')}`}>
+            <GlossText text={pick(sideOf(entry))} />
+            {!isLive && ` · ${pick('lending.cancelled')}`}
+          </p>
+          <p className={`break-words text-muted ${cls('sm')}`}>
+            <EntryMark entry={entry} />
+            {entry.notes && (
+              <>
+                {' · '}
+                <bdi>{entry.notes}</bdi>
+              </>
+            )}
+          </p>
+        </div>
+        <LendingAmount entry={entry} />
+      </div>
+      {(isOpen || (isLive && mayCorrect)) && (
+        <div className="-mb-2 flex flex-wrap items-center gap-x-5">
+          {isOpen && (
+            <Link
+              text={
+                entry.due_date
+                  ? { en: fill(pick('lending.dueOn'), { date: formatDate(entry.due_date) }) }
+                  : 'lending.changeDate'
+              }
+              onClick={() => onCorrect('date')}
+            />
+          )}
+          {mayCorrect && (
+            <span className="ms-auto flex gap-5">
+              <Link text="del.rowEdit" onClick={() => onCorrect('edit')} />
+              <Link text="lending.cancel" tone="text-payable" onClick={() => onCorrect('cancel')} />
+            </span>
+          )}
+        </div>
+      )}
+    </li>
+  )
+}
+
+interface LinkProps {
+  text: TextValue
+  tone?: string
+  onClick: () => void
+}
+
+function Link({ text, tone = 'text-emerald-deep', onClick }: LinkProps) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <button
+      type="button"
+      onClick={onClick}
+      className={`min-h-11 font-semibold underline underline-offset-4 ${cls('sm')} ${tone}`}
+    >
+      {pick(text)}
+    </button>
+  )
+}
+
+export const sideOf = ({ direction }: LendingEntry) => (direction === 'out' ? 'lending.give' : 'lending.take')
+
+export const EntryMark = ({ entry: { no, date } }: { entry: LendingEntry }) => (
+  <span className="number">
+    {no} · {formatDate(date)}
+  </span>
+)
+
+/** Given money left the drawer, taken money came into it. */
+export const LendingAmount = ({ entry: { direction, amount } }: { entry: LendingEntry }) => (
+  <span className={`number shrink-0 font-bold ${direction === 'out' ? 'text-payable' : 'text-emerald-deep'}`}>
+    {direction === 'out' ? '-' : '+'}
+    {formatNumber(amount)}
+  </span>
+)

@@ -1,0 +1,352 @@
+import { CalendarClock, HandCoins, Handshake, MessageCircle, Wallet } from 'lucide-react'
+import { useState } from 'react'
+import type { NotificationMessage } from '../../../contract/messages.ts'
+import type { Party } from '../../../contract/parties.ts'
+import type {
+  Direction,
+  LendingDue,
+  LendingEntry,
+  LendingSummary,
+  SettleResult,
+} from '../../../contract/payments.ts'
+import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiPatch, apiPost } from '../../foundation/connection/requests.ts'
+import { PaymentEditSheet } from '../../foundation/corrections/index.ts'
+import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
+import { Alert, BottomSheet, Button, ErrorNote, HelpButton, Text } from '../../foundation/kit/index.ts'
+import { SayLine } from '../../foundation/text/gloss.tsx'
+import { fill, type TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { ActionTile } from '../ActionTile.tsx'
+import { markSent, prepareChat } from './chat.ts'
+import { CancelLending, LendingDateSheet } from './LendingCorrections.tsx'
+import { LendingEntries } from './LendingEntries.tsx'
+import { PaymentForm } from './PaymentForm.tsx'
+
+/** Len-den: money given or taken without a bill, how much of it is open, and when it is to come back. */
+export function LendingSection({ party }: { party: Party }) {
+  const { data: summary } = useShopQuery<LendingSummary>(['party-lending', party.id], pathOf(party))
+  return summary ? <Lending party={party} summary={summary} /> : null
+}
+
+const pathOf = (party: Party) => `/api/v1/payments/lending/${party.id}`
+
+type Sheet =
+  | { name: 'money'; direction: Direction; amount?: number }
+  | { name: 'date' | 'edit' | 'cancel'; entry: LendingEntry }
+
+function Lending({ party, summary }: { party: Party; summary: LendingSummary }) {
+  const { lending, lent, borrowed, bills, settle, due, entries } = summary
+  const { pick } = useUiLanguage()
+  const [sheet, setSheet] = useState<Sheet>()
+  const [notice, setNotice] = useState<TextValue>()
+  const { run, busy, error, forget } = useWork()
+
+  const open = (next: Sheet) => {
+    forget()
+    setSheet(next)
+  }
+  const close = () => setSheet(undefined)
+
+  const adjust = () =>
+    run(async () => {
+      const { total } = await apiPost<SettleResult>(`/api/v1/payments/settle/${party.id}`, {})
+      setNotice({ en: fill(pick('lending.settled'), { amount: formatMoney(total) }) })
+    })
+  const saveDate = (entry: LendingEntry, date: string) =>
+    run(async () => {
+      await apiPatch(`/api/v1/payments/${entry.id}/due-date`, { due_date: date || null })
+      close()
+    })
+  const cancel = ({ id, direction, amount }: LendingEntry, reason: string, key: string, otherWay: boolean) =>
+    run(async () => {
+      await apiPost(`/api/v1/payments/${id}/void`, { reason }, { idempotencyKey: key })
+      setSheet(otherWay ? { name: 'money', direction: direction === 'in' ? 'out' : 'in', amount } : undefined)
+    })
+
+  return (
+    <section className="space-y-4 rounded-card border border-line bg-surface p-4 shadow-card">
+      <Heading lending={lending} />
+      {due && <DueLine due={due} />}
+      {lending > 0 && party.phone && <Reminder party={party} run={run} busy={busy} onSent={setNotice} />}
+      <div className="space-y-1">
+        <Text text="lending.hint" size="sm" tone="muted" />
+        <SayLine k="say.lending" englishOnly className="text-muted" />
+      </div>
+      {(entries.length > 0 || bills !== 0) && <Totals lent={lent} borrowed={borrowed} bills={bills} />}
+      <div className="grid gap-3 wide:grid-cols-2">
+        <ActionTile
+          tone="out"
+          icon={<HandCoins aria-hidden size={24} />}
+          title="lending.give"
+          say="say.lendOut"
+          help="lending.give"
+          onClick={() => open({ name: 'money', direction: 'out' })}
+        />
+        <ActionTile
+          tone="in"
+          icon={<Wallet aria-hidden size={24} />}
+          title="lending.take"
+          say="say.lendIn"
+          help="lending.take"
+          onClick={() => open({ name: 'money', direction: 'in' })}
+        />
+      </div>
+      {(settle.in.amount > 0 || settle.out.amount > 0) && (
+        <Adjustment settle={settle} busy={busy} onAdjust={adjust} />
+      )}
+      {notice && <Alert kind="success" text={notice} />}
+      <ErrorNote error={error} />
+      {entries.length > 0 && (
+        <LendingEntries
+          // Older ones stand in the khata history below.
+          entries={entries.slice(0, 8)}
+          onCorrect={(name, entry) => open({ name, entry })}
+        />
+      )}
+
+      {sheet?.name === 'money' && (
+        <BottomSheet open onClose={close} title={sheet.direction === 'in' ? 'lending.take' : 'lending.give'}>
+          <PaymentForm
+            party={party}
+            direction={sheet.direction}
+            lending
+            amount={sheet.amount}
+            onDone={close}
+          />
+        </BottomSheet>
+      )}
+      {sheet?.name === 'date' && (
+        <LendingDateSheet
+          entry={sheet.entry}
+          busy={busy}
+          error={error}
+          onSave={(date) => saveDate(sheet.entry, date)}
+          onClose={close}
+        />
+      )}
+      {sheet?.name === 'cancel' && (
+        <CancelLending
+          entry={sheet.entry}
+          busy={busy}
+          error={error}
+          onCancel={(...how) => cancel(sheet.entry, ...how)}
+          onClose={close}
+        />
+      )}
+      <PaymentEditSheet
+        p={sheet?.name === 'edit' ? { ...sheet.entry, purpose: 'lending' } : null}
+        onClose={close}
+      />
+    </section>
+  )
+}
+
+/** Does one thing at a time, keeps why the last one failed, and reads the shop's figures again after each. */
+function useWork() {
+  const refresh = useInvalidateShop()
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<unknown>()
+  const run = async (work: () => Promise<unknown>) => {
+    setBusy(true)
+    setError(undefined)
+    try {
+      await work()
+      await refresh()
+    } catch (failure) {
+      setError(failure)
+    } finally {
+      setBusy(false)
+    }
+  }
+  return { run, busy, error, forget: () => setError(undefined) }
+}
+
+const toneOf = (amount: number) =>
+  amount > 0 ? 'text-receivable' : amount < 0 ? 'text-payable' : 'text-muted'
+
+function Heading({ lending }: { lending: number }) {
+  return (
+    <div className="flex items-center gap-3">
+      <span className="grid size-11 shrink-0 place-items-center rounded-control bg-khata-tint text-khata">
+        <Handshake aria-hidden size={24} />
+      </span>
+      <div className="min-w-0 flex-1">
+        <div className="flex items-center gap-1.5">
+          <h2>
+            <Text text="lending.title" size="lg" bold />
+          </h2>
+          <HelpButton term="lending.title" size="sm" />
+        </div>
+        <Text
+          text={lending > 0 ? 'lending.theyOwe' : lending < 0 ? 'lending.weOwe' : 'lending.clear'}
+          size="sm"
+          tone="muted"
+        />
+      </div>
+      <span className={`number shrink-0 text-xl font-extrabold ${toneOf(lending)}`}>
+        {lending === 0 ? '0' : formatMoney(Math.abs(lending))}
+      </span>
+    </div>
+  )
+}
+
+const dueTints = {
+  late: 'bg-payable-tint text-payable',
+  today: 'bg-receivable-tint text-receivable',
+  later: 'bg-ground text-ink',
+}
+
+function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { due: LendingDue }) {
+  const { pick, cls } = useUiLanguage()
+  const date = formatDate(due_date)
+  const text = {
+    late: () =>
+      `${fill(pick('lending.dueOn'), { date })} · ${fill(pick('lending.lateBy'), { n: days_late })}`,
+    today: () => pick('lending.dueToday'),
+    later: () => fill(pick(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn'), { date }),
+  }[status]()
+  return (
+    <div className={`flex items-center gap-3 rounded-control px-4 py-2.5 ${dueTints[status]}`}>
+      <CalendarClock aria-hidden size={20} className="shrink-0" />
+      <div className="min-w-0 flex-1">
+        <p className={`font-semibold ${cls('md')}`}>{text}</p>
+        {reminded_at && (
+          <p className={`opacity-80 ${cls('sm')}`}>
+            {fill(pick('lending.lastReminded'), { date: formatDate(reminded_at) })}
+          </p>
+        )}
+      </div>
+      <HelpButton term="lending.due" size="sm" />
+    </div>
+  )
+}
+
+interface ReminderProps {
+  party: Party
+  run: (work: () => Promise<unknown>) => Promise<void>
+  busy: boolean
+  onSent: (notice: TextKey) => void
+}
+
+/** Asks for the money on WhatsApp. Where the browser opens no window for the chat, its link stands here to be tapped. */
+function Reminder({ party, run, busy, onSent }: ReminderProps) {
+  const { pick, cls } = useUiLanguage()
+  const { data: provider } = useShopQuery<{ whatsapp_api: boolean }>(
+    ['notif-provider'],
+    '/api/v1/notifications/provider',
+  )
+  const [waiting, setWaiting] = useState<NotificationMessage>()
+
+  const remind = () => {
+    const chat = provider?.whatsapp_api ? undefined : prepareChat()
+    return run(async () => {
+      const message = await apiPost<NotificationMessage>(`${pathOf(party)}/remind`, {}).catch((failure) => {
+        chat?.close()
+        throw failure
+      })
+      const isOpen = await chat?.show(message)
+      const isSent = message.status === 'sent'
+      setWaiting(isOpen || isSent ? undefined : message)
+      if (isOpen) onSent('lending.reminderOpened')
+      else if (isSent) onSent('lending.reminderSent')
+    })
+  }
+  const noteOpened = ({ id }: NotificationMessage) =>
+    run(async () => {
+      await markSent(id)
+      setWaiting(undefined)
+      onSent('lending.reminderOpened')
+    })
+
+  if (waiting?.link) {
+    return (
+      <a
+        href={waiting.link}
+        target="_blank"
+        rel="noreferrer"
+        onClick={() => noteOpened(waiting)}
+        className={`flex min-h-14 items-center justify-center gap-2 rounded-control bg-emerald px-5 font-semibold text-white ${cls('lg')}`}
+      >
+        <MessageCircle aria-hidden size={20} />
+        {pick('admin.sendWhatsapp')}
+      </a>
+    )
+  }
+  return (
+    <div className="flex items-center gap-1.5">
+      <Button
+        type="button"
+        variant="secondary"
+        full
+        text="lending.remind"
+        icon={<MessageCircle aria-hidden size={20} />}
+        loading={busy}
+        onClick={remind}
+      />
+      <HelpButton term="lending.remind" />
+    </div>
+  )
+}
+
+function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrowed' | 'bills'>) {
+  const { pick, cls } = useUiLanguage()
+  const figures: [TextKey, number, string][] = [
+    ['lending.lent', lent, 'text-ink'],
+    ['lending.borrowed', borrowed, 'text-ink'],
+    ['lending.fromBills', bills, toneOf(bills)],
+  ]
+  return (
+    <dl className="grid grid-cols-3 gap-2 rounded-control bg-ground px-3 py-2.5">
+      {figures.map(([text, amount, tone]) => (
+        <div key={text} className="min-w-0">
+          <dt className={`flex items-center gap-0.5 text-muted ${cls('sm')}`}>
+            {pick(text)}
+            <HelpButton term={text} size="sm" />
+          </dt>
+          <dd className={`number text-start font-bold ${tone}`}>{formatNumber(amount)}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+interface AdjustmentProps extends Pick<LendingSummary, 'settle'> {
+  busy: boolean
+  onAdjust: () => void
+}
+
+/** Money that is already here or there, and open bills that it could pay. */
+function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
+  const { pick, cls } = useUiLanguage()
+  const sides = [
+    { text: 'lending.settleIn', amount: settle.in.amount },
+    { text: 'lending.settleOut', amount: settle.out.amount },
+  ] as const
+  return (
+    <div className="space-y-2 rounded-control border border-khata/40 bg-khata-tint p-4">
+      <div className="flex items-center gap-1.5 text-khata">
+        <Text text="lending.settleTitle" bold tone="inherit" />
+        <HelpButton term="lending.settle" size="sm" />
+      </div>
+      <SayLine k="say.settle" englishOnly className="text-muted" />
+      {sides.map(
+        ({ text, amount }) =>
+          amount > 0 && (
+            <p key={text} className={cls('md')}>
+              {fill(pick(text), { amount: formatMoney(amount) })}
+            </p>
+          ),
+      )}
+      <Button
+        type="button"
+        variant="secondary"
+        full
+        text="lending.settle"
+        loading={busy}
+        onClick={onAdjust}
+      />
+    </div>
+  )
+}
