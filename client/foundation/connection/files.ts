@@ -18,18 +18,10 @@ export async function fileBlobUrl(path: string, shopId?: string): Promise<string
   return URL.createObjectURL(await answer.blob())
 }
 
-/** What the server read on a photograph. Dates are written DD.MM.YYYY. */
+/** What the server read on a photograph. Dates are written DD.MM.YYYY; what it could not read is null. */
 export interface PhotoReadings {
   imei: { imei1: string; imei2: string }
-  cnic: {
-    cnic: string
-    name: string
-    father_name: string
-    gender: string
-    dob: string
-    issue: string
-    expiry: string
-  }
+  cnic: Record<'cnic' | 'name' | 'father_name' | 'gender' | 'dob' | 'issue' | 'expiry', string | null>
 }
 export type PhotoReading = PhotoReadings[keyof PhotoReadings]
 

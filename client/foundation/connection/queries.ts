@@ -23,17 +23,29 @@ export function queryString(fields: object): string {
   return given.length ? `?${new URLSearchParams(given.map(([name, value]) => [name, String(value)]))}` : ''
 }
 
+interface ReadOptions {
+  staleTime?: number
+  /** For searches: the answer to the last one stays, as placeholder data, until the next has come. */
+  keepLast?: boolean
+}
+
 /** A cached read. `key` begins with a name in kebab case; with no path nothing is read. */
 export function useShopQuery<Answer>(
   key: unknown[],
   path: string | null,
-  options: { staleTime?: number } = {},
+  { keepLast = false, ...options }: ReadOptions = {},
 ): UseQueryResult<Answer> {
   const shop = useSession(shopKey)
   // The shop of the key, whichever is active when the request goes out.
   const shopId = shop === 'none' ? null : shop
   const read = async () => (await apiRequest<Answer>('GET', path!, undefined, { shopId })) ?? (null as Answer)
-  return useQuery({ queryKey: [shop, ...key], queryFn: path === null ? skipToken : read, ...options })
+  return useQuery({
+    queryKey: [shop, ...key],
+    queryFn: path === null ? skipToken : read,
+    // Never another shop's.
+    placeholderData: (last, from) => (keepLast && from?.queryKey[0] === shop ? last : undefined),
+    ...options,
+  })
 }
 
 /**

@@ -50,7 +50,7 @@ export function useCatalogueEdits() {
 }
 
 export const usePartiesQuery = (filters: PartyFilter = {}) =>
-  useShopQuery<Party[]>(['parties', filters], `/api/v1/parties${queryString(filters)}`)
+  useShopQuery<Party[]>(['parties', filters], `/api/v1/parties${queryString(filters)}`, { keepLast: true })
 export const usePartyQuery = (id?: string | null) =>
   useShopQuery<Party>(['party', id], id ? `/api/v1/parties/${id}` : null)
 export const usePartyStatementQuery = (id?: string | null) =>

@@ -12,6 +12,8 @@ const tones = {
   receivable: 'text-receivable',
   payable: 'text-payable',
   gold: 'text-gold',
+  /** The colour of whatever it stands on. */
+  inherit: '',
 }
 
 interface Props {

@@ -6,7 +6,7 @@ import { CardList } from './ListRow.tsx'
 interface Props<Row> {
   rows: Row[]
   /** Tells the rows apart, also when their order changes. */
-  keyOf: (row: Row) => string
+  keyOf: (row: Row, index: number) => string | number
   children: (row: Row) => ReactNode
 }
 
@@ -17,7 +17,7 @@ export function VirtualRows<Row>({ rows, keyOf, children }: Props<Row>) {
   const visit = useLocation().key
   const drawn = useWindowVirtualizer<HTMLDivElement>({
     count: rows.length,
-    getItemKey: (i) => keyOf(rows[i]!),
+    getItemKey: (i) => keyOf(rows[i]!, i),
     // Only a first guess: each row is measured when it is drawn.
     estimateSize: () => 72,
     overscan: 10,

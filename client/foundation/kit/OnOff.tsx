@@ -1,0 +1,40 @@
+import type { TextValue } from '../text/translator.ts'
+import { HelpButton } from './HelpButton.tsx'
+import { Text } from './Text.tsx'
+
+interface Props {
+  text: TextValue
+  hint?: TextValue
+  /** A help term. */
+  help?: string
+  value: boolean
+  onChange: (on: boolean) => void
+  /** A box to tick instead of a switch: for what only opens more of a form. */
+  box?: boolean
+}
+
+/** What is either on or off. The whole row can be tapped. */
+export function OnOff({ text, hint, help, value, onChange, box = false }: Props) {
+  return (
+    <label className="flex min-h-14 cursor-pointer items-center gap-3 rounded-control border border-line bg-surface px-4 py-2">
+      <span className="min-w-0 flex-1">
+        <span className="flex items-center gap-1.5">
+          <Text text={text} bold />
+          {help && <HelpButton term={help} size="sm" />}
+        </span>
+        {hint && <Text text={hint} size="sm" tone="muted" className="mt-0.5" />}
+      </span>
+      <input
+        type="checkbox"
+        role={box ? undefined : 'switch'}
+        checked={value}
+        onChange={({ target }) => onChange(target.checked)}
+        className={
+          box
+            ? 'size-6 shrink-0 accent-emerald'
+            : 'h-7 w-12 shrink-0 cursor-pointer appearance-none rounded-full bg-muted/40 p-0.5 transition-colors before:block before:size-6 before:rounded-full before:bg-white before:shadow-card before:transition-[margin] checked:bg-emerald checked:before:ms-5'
+        }
+      />
+    </label>
+  )
+}
