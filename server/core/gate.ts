@@ -174,6 +174,8 @@ function send(reply: FastifyReply, result: unknown) {
     if (result.name)
       reply.header('content-disposition', `attachment; filename="${plainFileName(result.name)}"`)
     reply.header('x-content-type-options', 'nosniff').type(result.type)
+    // The faces of printed pages: the same for everybody, and large.
+    if (result.type.startsWith('font/')) reply.header('cache-control', 'public, max-age=2592000')
     const printsItself =
       result.type.startsWith('text/html') && (reply.request.query as { autoprint?: string }).autoprint === '1'
     return reply.send(printsItself ? `${result.content}<script>${printStart}</script>` : result.content)

@@ -18,7 +18,6 @@ export function showPage(target: Window, page: Document): void {
   openSealed(target)
   const { document } = target
   document.replaceChild(document.importNode(page.documentElement, true), document.documentElement)
-  document.title = page.title
 }
 
 /** What stands in a window that was opened before its page arrived. */

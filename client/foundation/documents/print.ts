@@ -1,4 +1,5 @@
 import { apiBase, apiPost } from '../connection/requests.ts'
+import { stackSheet } from '../kit/sheetStack.ts'
 import { isNativeApp, openInPhoneBrowser } from '../native.ts'
 import { fetchDocumentFile, saveDocumentFile } from './files.ts'
 import { withDocumentLanguage, withQuery } from './language.ts'
@@ -32,7 +33,7 @@ export async function printDocument(path: string, prepare?: () => Promise<unknow
 async function printSoon(paper: Window) {
   // Some browsers print a page that has only just come in as an empty sheet.
   await Promise.all([pageIsReady(paper), new Promise((resolve) => setTimeout(resolve, 600))])
-  paper.print()
+  if (!paper.closed) paper.print()
 }
 
 /** The page inside the app, for browsers that open no window. */
@@ -58,14 +59,18 @@ function showPrintOverlay(page: Document) {
     button.onclick = onClick
     bar.append(button)
   }
+  const close = () => {
+    leave()
+    overlay.remove()
+  }
   addButton(urdu ? 'پرنٹ' : 'Print', 'background: #0e1613; color: #fff', () => frame.contentWindow?.print())
-  addButton(urdu ? 'بند کریں' : 'Close', 'background: #fff; color: #0e1613; border: 1px solid #ccc', () =>
-    overlay.remove(),
-  )
+  addButton(urdu ? 'بند کریں' : 'Close', 'background: #fff; color: #0e1613; border: 1px solid #ccc', close)
 
   overlay.append(bar, frame)
   document.body.append(overlay)
   showPage(frame.contentWindow!, page)
+  // It may have been asked for from a sheet, which must not answer the Escape key meanwhile.
+  const leave = stackSheet({ layer: overlay, close })
 }
 
 /** The phone's own browser fetches the document by a signed link, and prints or downloads it. */
