@@ -22,6 +22,8 @@ const routeTable: RouteObject[] = [
         element: lazyPage('Shell'),
         children: [
           { path: '/', element: lazyPage('HomePage') },
+          { path: '/parties', element: lazyPage('PartiesPage') },
+          { path: '/parties/:id', element: lazyPage('PartyDetailPage') },
           { path: '/payments', element: lazyPage('PaymentsPage') },
           { path: '/expenses', element: lazyPage('ExpensesPage') },
         ],

@@ -1,0 +1,64 @@
+import { ArrowLeft, ArrowRight } from 'lucide-react'
+import type { ComponentProps, ReactNode } from 'react'
+import { HelpButton, Text } from '../foundation/kit/index.ts'
+import { SayLine } from '../foundation/text/gloss.tsx'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../texts/index.ts'
+
+/** Money for bills is filled, money without a bill only tinted. */
+const tones = {
+  get: { tile: 'bg-emerald text-white **:data-help:text-current', mark: 'bg-white/20', say: 'opacity-85' },
+  give: { tile: 'bg-ink text-ground **:data-help:text-current', mark: 'bg-ground/20', say: 'opacity-85' },
+  in: {
+    tile: 'border border-receivable/40 bg-receivable-tint text-ink',
+    mark: 'bg-receivable text-surface',
+    say: 'text-muted',
+  },
+  out: {
+    tile: 'border border-payable/40 bg-payable-tint text-ink',
+    mark: 'bg-payable text-surface',
+    say: 'text-muted',
+  },
+}
+
+interface Props {
+  tone: keyof typeof tones
+  icon: ReactNode
+  title: TextKey
+  say: ComponentProps<typeof SayLine>['k']
+  /** A help term. */
+  help?: string
+  onClick: () => void
+  testid?: string
+}
+
+/** The large button for one way that money moves. */
+export function ActionTile({ tone, icon, title, say, help, onClick, testid }: Props) {
+  const { ur } = useUiLanguage()
+  const Arrow = ur ? ArrowLeft : ArrowRight
+  const { tile, mark, say: sayTone } = tones[tone]
+  return (
+    <div className={`relative rounded-card transition has-[>button:active]:scale-[0.985] ${tile}`}>
+      <button
+        type="button"
+        data-testid={testid}
+        onClick={onClick}
+        className="flex size-full min-h-24 items-center gap-3 rounded-card p-4 text-start"
+      >
+        <span className={`grid size-11 shrink-0 place-items-center rounded-control ${mark}`}>{icon}</span>
+        <span className="min-w-0 flex-1 space-y-1">
+          <Text text={title} size="lg" bold tone="inherit" />
+          <SayLine k={say} className={sayTone} />
+        </span>
+        <span className={`grid size-8 shrink-0 place-items-center rounded-full ${mark}`}>
+          <Arrow aria-hidden size={18} />
+        </span>
+      </button>
+      {help && (
+        <span className="absolute end-2 top-2">
+          <HelpButton term={help} size="sm" />
+        </span>
+      )}
+    </div>
+  )
+}

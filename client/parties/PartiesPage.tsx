@@ -1,0 +1,137 @@
+import { UserPlus } from 'lucide-react'
+import { memo, useState } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
+import type { Party, PartyFilter } from '../../contract/parties.ts'
+import { usePartiesQuery } from '../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
+import { useShopMutation } from '../foundation/connection/shopMutation.ts'
+import { RowActions } from '../foundation/corrections/index.ts'
+import {
+  BottomSheet,
+  EmptyNote,
+  HelpButton,
+  ListRow,
+  LoadState,
+  PageHeader,
+  PartyBalance,
+  SearchBox,
+  SegmentedChoice,
+  SquareButton,
+  VirtualRows,
+} from '../foundation/kit/index.ts'
+import { useSettledText } from '../foundation/settledText.ts'
+import type { TextKey } from '../texts/index.ts'
+import { PartyForm } from './PartyForm.tsx'
+
+const filters = {
+  all: { text: 'common.all', asks: {} },
+  customer: { text: 'party.customer', asks: { kind: 'customer' } },
+  supplier: { text: 'party.supplier', asks: { kind: 'supplier' } },
+  shop: { text: 'party.shop', asks: { kind: 'shop' } },
+  balance: { text: 'party.withBalance', asks: { with_balance: true } },
+} satisfies Record<string, { text: TextKey; asks: PartyFilter }>
+type Filter = keyof typeof filters
+
+const filterOfKind = (kind: string | null): Filter =>
+  kind === 'customer' || kind === 'supplier' || kind === 'shop' ? kind : 'all'
+
+/** Everybody the shop deals with. */
+export function PartiesPage() {
+  const [address] = useSearchParams()
+  const goTo = useNavigate()
+  const [filter, setFilter] = useState(() => filterOfKind(address.get('kind')))
+  const [search, setSearch] = useState('')
+  const [adding, setAdding] = useState(false)
+  const q = useSettledText(search)
+  const parties = usePartiesQuery({ ...filters[filter].asks, q })
+  return (
+    <>
+      <PageHeader
+        title="party.title"
+        back={false}
+        help={<HelpButton term="khata" />}
+        right={
+          <SquareButton
+            icon={<UserPlus aria-hidden size={22} />}
+            text="party.new"
+            tone="bg-emerald text-white"
+            onClick={() => setAdding(true)}
+          />
+        }
+      />
+      <div className="space-y-3">
+        <div className="flex items-center gap-1.5">
+          <div className="min-w-0 flex-1">
+            <SearchBox value={search} onChange={setSearch} placeholder="party.searchPlaceholder" />
+          </div>
+          <HelpButton term="common.search" />
+        </div>
+        <div className="flex items-center gap-1.5">
+          <div className="min-w-0 flex-1">
+            <SegmentedChoice
+              options={Object.entries(filters).map(([value, { text }]) => ({ value: value as Filter, text }))}
+              value={filter}
+              onChange={setFilter}
+            />
+          </div>
+          <HelpButton term={`party.filter.${filter}`} />
+        </div>
+        {!parties.data && <LoadState error={parties.error} retry={parties.refetch} />}
+        {parties.data?.length === 0 && (
+          <EmptyNote text={search ? 'common.nothingFound' : 'party.noParties'} />
+        )}
+        {Boolean(parties.data?.length) && <PartyRows parties={parties.data!} />}
+      </div>
+      <BottomSheet open={adding} onClose={() => setAdding(false)} title="party.new">
+        <PartyForm onDone={({ id }) => goTo(`/parties/${id}`)} />
+      </BottomSheet>
+    </>
+  )
+}
+
+function PartyRows({ parties }: { parties: Party[] }) {
+  const mayDelete = useIsOwnerOrManager()
+  const { mutateAsync: remove } = useShopMutation<string>('DELETE', (id) => `/api/v1/parties/${id}`, {
+    body: () => undefined,
+  })
+  return (
+    <VirtualRows rows={parties} keyOf={({ id }) => id}>
+      {(party) => <PartyRow party={party} onDelete={mayDelete ? remove : undefined} />}
+    </VirtualRows>
+  )
+}
+
+interface RowProps {
+  party: Party
+  onDelete: ((id: string) => Promise<unknown>) | undefined
+}
+
+// Remembered: scrolling through thousands draws each row once.
+const PartyRow = memo(({ party: { id, name, phone, balance }, onDelete }: RowProps) => {
+  const goTo = useNavigate()
+  return (
+    <div className="relative">
+      <ListRow
+        title={name}
+        sub={<span className="number flex h-9 items-center wide:h-auto">{phone}</span>}
+        right={
+          <span className="flex items-center gap-3">
+            <PartyBalance value={balance} />
+            <span className="hidden w-19 wide:block" />
+          </span>
+        }
+        onClick={() => goTo(`/parties/${id}`)}
+      />
+      {/* On a phone beside the number: under the balance they would make every row half as high again. */}
+      <div className="absolute end-37 bottom-2.5 flex items-center wide:inset-y-0 wide:end-11.5">
+        <RowActions
+          editTo={`/parties/${id}?edit=1`}
+          warn="party"
+          name={name}
+          canDelete={onDelete !== undefined}
+          onDelete={async () => onDelete?.(id)}
+        />
+      </div>
+    </div>
+  )
+})

@@ -1,0 +1,144 @@
+import { HandCoins, Pencil, Trash2, Wallet } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate, useParams, useSearchParams } from 'react-router'
+import type { Party } from '../../contract/parties.ts'
+import type { Direction } from '../../contract/payments.ts'
+import { useInvalidateShop } from '../foundation/connection/queries.ts'
+import { usePartyQuery } from '../foundation/connection/reads.ts'
+import { apiRequest } from '../foundation/connection/requests.ts'
+import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
+import { ConfirmDelete } from '../foundation/corrections/index.ts'
+import {
+  BottomSheet,
+  HelpButton,
+  KeyValueRow,
+  LoadState,
+  PageHeader,
+  SquareButton,
+} from '../foundation/kit/index.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { ActionTile } from './ActionTile.tsx'
+import { BalanceCard } from './BalanceCard.tsx'
+import { KhataHistory } from './KhataHistory.tsx'
+import { PaymentForm } from './money/PaymentForm.tsx'
+import { PartyForm } from './PartyForm.tsx'
+import { PartyLedgerExport } from './PartyLedgerExport.tsx'
+
+/** One person: how his khata stands, money both ways, and everything that is known of him. */
+export function PartyDetailPage() {
+  const { id } = useParams()
+  const { data: party, error, refetch } = usePartyQuery(id)
+  if (!party) return <LoadState error={error} retry={refetch} />
+  return (
+    <div key={party.id} className="space-y-4">
+      <PartyHeader party={party} />
+      <BalanceCard party={party} />
+      <MoneyTiles party={party} />
+      <Details party={party} />
+      <PartyLedgerExport party={party} />
+      <KhataHistory party={party} />
+    </div>
+  )
+}
+
+function PartyHeader({ party }: { party: Party }) {
+  const { ur } = useUiLanguage()
+  const [address] = useSearchParams()
+  const goTo = useNavigate()
+  const refresh = useInvalidateShop()
+  const mayDelete = useIsOwnerOrManager()
+  const [sheet, setSheet] = useState(address.get('edit') === '1' ? 'edit' : undefined)
+  const close = () => setSheet(undefined)
+
+  const remove = async () => {
+    await apiRequest('DELETE', `/api/v1/parties/${party.id}`)
+    await refresh('parties')
+    goTo('/parties', { replace: true })
+  }
+  return (
+    <>
+      <PageHeader
+        title={{ en: (ur && party.name_ur) || party.name }}
+        help={<HelpButton term="party.detail" />}
+        right={
+          <>
+            {mayDelete && (
+              <SquareButton
+                icon={<Trash2 aria-hidden size={20} />}
+                text="crud.delete"
+                tone="bg-surface text-payable"
+                onClick={() => setSheet('delete')}
+              />
+            )}
+            <SquareButton
+              icon={<Pencil aria-hidden size={20} />}
+              text="common.edit"
+              onClick={() => setSheet('edit')}
+            />
+          </>
+        }
+      />
+      <BottomSheet open={sheet === 'edit'} onClose={close} title="party.edit">
+        <PartyForm party={party} onDone={close} />
+      </BottomSheet>
+      <ConfirmDelete
+        open={sheet === 'delete'}
+        onClose={close}
+        name={party.name}
+        warn="party"
+        onConfirm={remove}
+      />
+    </>
+  )
+}
+
+/** Money for what is on the khata. Which of the open bills it pays, the server decides. */
+function MoneyTiles({ party }: { party: Party }) {
+  const [direction, setDirection] = useState<Direction>()
+  const close = () => setDirection(undefined)
+  return (
+    <div className="grid gap-3 wide:grid-cols-2">
+      <ActionTile
+        tone="get"
+        icon={<Wallet aria-hidden size={24} />}
+        title="counter.gotMoney"
+        say="say.got"
+        help="party.gotMoney"
+        onClick={() => setDirection('in')}
+      />
+      <ActionTile
+        tone="give"
+        icon={<HandCoins aria-hidden size={24} />}
+        title="counter.gaveMoney"
+        say="say.gave"
+        help="party.gaveMoney"
+        onClick={() => setDirection('out')}
+      />
+      <BottomSheet
+        open={direction !== undefined}
+        onClose={close}
+        title={direction === 'in' ? 'counter.gotMoney' : 'counter.gaveMoney'}
+      >
+        {direction && <PaymentForm party={party} direction={direction} onDone={close} />}
+      </BottomSheet>
+    </div>
+  )
+}
+
+function Details({ party: { phone, whatsapp, cnic, city, address } }: { party: Party }) {
+  return (
+    <section className="divide-y divide-line rounded-card border border-line bg-surface px-4 py-1 shadow-card">
+      <KeyValueRow k="party.phone" help="common.phone" v={<span className="number">{phone ?? '—'}</span>} />
+      {whatsapp && (
+        <KeyValueRow
+          k="party.whatsapp"
+          help="party.whatsapp"
+          v={<span className="number">{whatsapp}</span>}
+        />
+      )}
+      {cnic && <KeyValueRow k="party.cnic" help="common.cnic" v={<span className="number">{cnic}</span>} />}
+      {city && <KeyValueRow k="party.city" help="party.city" v={city} />}
+      {address && <KeyValueRow k="party.address" help="common.address" v={address} />}
+    </section>
+  )
+}

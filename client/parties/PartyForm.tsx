@@ -1,0 +1,169 @@
+import { type ChangeEvent, type FormEvent, useState } from 'react'
+import type { Party, PartyKind } from '../../contract/parties.ts'
+import { useShopQuery } from '../foundation/connection/queries.ts'
+import { useCreateParty, useUpdateParty } from '../foundation/connection/reads.ts'
+import { ApiError } from '../foundation/connection/requests.ts'
+import { digitsOnly } from '../foundation/format/index.ts'
+import {
+  Button,
+  CardList,
+  CnicField,
+  ErrorNote,
+  HelpButton,
+  LabelledInput,
+  ListRow,
+  OnOff,
+  PhoneField,
+  Text,
+} from '../foundation/kit/index.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
+import { type CnicReading, cnicNoteLine } from './cnic/parseCnicText.ts'
+import { KindChoice } from './KindChoice.tsx'
+
+interface Props {
+  /** The person to edit; none: a new one. */
+  party?: Party | undefined
+  defaultKinds?: PartyKind[]
+  /** Gets the saved person, or the one who has the same number already and was chosen instead. */
+  onDone: (party: Party) => void
+}
+
+export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props) {
+  const [fields, setFields] = useState(() => fieldsOf(party, defaultKinds))
+  const [detailed, setDetailed] = useState(hasDetails(fields))
+  const add = useCreateParty()
+  const edit = useUpdateParty()
+  const error = add.error ?? edit.error
+
+  const set = (changes: Partial<Fields>) => setFields((current) => ({ ...current, ...changes }))
+  const text = (field: 'name' | 'city' | 'address' | 'notes', maxLength: number) => ({
+    maxLength,
+    dir: 'auto',
+    value: fields[field],
+    onChange: ({ target }: ChangeEvent<HTMLInputElement>) => set({ [field]: target.value }),
+  })
+  // Reading takes a while: whatever was typed meanwhile stays.
+  const takeReading = (reading: CnicReading) =>
+    setFields((current) => ({
+      ...current,
+      name: current.name || reading.name || '',
+      cnic: reading.cnic || current.cnic,
+      notes: [current.notes, cnicNoteLine(reading)].filter(Boolean).join(' · '),
+    }))
+
+  const save = (event: FormEvent) => {
+    event.preventDefault()
+    const record = {
+      ...fields,
+      phone: fields.phone || null,
+      cnic: fields.cnic || null,
+      city: fields.city || null,
+      address: fields.address || null,
+      notes: fields.notes || null,
+    }
+    if (party) edit.mutate({ id: party.id, ...record }, { onSuccess: onDone })
+    else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess: onDone })
+  }
+
+  return (
+    <form onSubmit={save} className="space-y-4">
+      <LabelledInput
+        label="party.name"
+        help={<HelpButton term="common.name" />}
+        required
+        minLength={2}
+        autoComplete="off"
+        {...text('name', 120)}
+      />
+      <PhoneField label="party.phoneOpt" value={fields.phone} onChange={(phone) => set({ phone })} />
+      <KindChoice value={fields.kinds} onChange={(kinds) => set({ kinds })} />
+      <OnOff
+        box
+        text="party.moreDetails"
+        hint="party.moreDetailsHint"
+        help="party.moreDetails"
+        value={detailed}
+        onChange={setDetailed}
+      />
+      {detailed && (
+        <>
+          <CnicPhotoReader onRead={takeReading} />
+          <CnicField label="party.cnic" value={fields.cnic} onChange={(cnic) => set({ cnic })} />
+          <LabelledInput label="party.city" help={<HelpButton term="party.city" />} {...text('city', 80)} />
+          <LabelledInput
+            label="party.address"
+            help={<HelpButton term="common.address" />}
+            {...text('address', 300)}
+          />
+          <LabelledInput
+            label="common.notes"
+            help={<HelpButton term="common.notes" />}
+            {...text('notes', 2000)}
+          />
+          <OnOff
+            text="party.wholesale"
+            hint="party.wholesaleHint"
+            help="party.wholesale"
+            value={fields.wholesale}
+            onChange={(wholesale) => set({ wholesale })}
+          />
+        </>
+      )}
+      <ErrorNote error={error} />
+      {add.error instanceof ApiError && add.error.code === 'party_phone_exists' && (
+        <SamePhone phone={add.variables?.phone ?? ''} onChoose={onDone} />
+      )}
+      <Button
+        full
+        text="common.save"
+        loading={add.isPending || edit.isPending}
+        disabled={!fields.kinds.length}
+      />
+    </form>
+  )
+}
+
+const fieldsOf = (party: Party | undefined, defaultKinds: PartyKind[]) => ({
+  name: party?.name ?? '',
+  phone: party?.phone ?? '',
+  kinds: party?.kinds ?? defaultKinds,
+  cnic: party?.cnic ?? '',
+  city: party?.city ?? '',
+  address: party?.address ?? '',
+  notes: party?.notes ?? '',
+  wholesale: party?.wholesale ?? false,
+})
+type Fields = ReturnType<typeof fieldsOf>
+
+const hasDetails = ({ cnic, city, address, notes, wholesale }: Fields) =>
+  Boolean(cnic || city || address || notes || wholesale)
+
+/** Who has the number already: most likely the person that is being written down. */
+function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party) => void }) {
+  const { pick, cls } = useUiLanguage()
+  const digits = digitsOnly(phone).slice(-10)
+  const { data: owners } = useShopQuery<Party[]>(
+    ['parties', 'same-phone', digits],
+    digits.length < 7 ? null : `/api/v1/parties?q=${digits}`,
+  )
+  if (!owners?.length) return null
+  return (
+    <div className="space-y-2">
+      <Text text="party.alreadySaved" bold />
+      <CardList>
+        {owners.slice(0, 3).map((owner) => (
+          <ListRow
+            key={owner.id}
+            title={owner.name}
+            sub={<span className="number">{owner.phone}</span>}
+            right={
+              <span className={`font-semibold text-emerald-deep ${cls('sm')}`}>{pick('party.useThis')}</span>
+            }
+            onClick={() => onChoose(owner)}
+          />
+        ))}
+      </CardList>
+    </div>
+  )
+}

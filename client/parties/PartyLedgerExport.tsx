@@ -1,0 +1,42 @@
+import { useState } from 'react'
+import type { Party } from '../../contract/parties.ts'
+import { queryString } from '../foundation/connection/queries.ts'
+import { ExportButtons } from '../foundation/documents/index.ts'
+import { LabelledInput, Text } from '../foundation/kit/index.ts'
+
+/** The whole khata with what was dealt in, for a period or from its beginning. */
+export function PartyLedgerExport({ party }: { party: Party }) {
+  const [from, setFrom] = useState('')
+  const [to, setTo] = useState('')
+  const period = queryString({ date_from: from, date_to: to })
+  return (
+    <section className="space-y-3 rounded-card border border-line bg-surface p-4 shadow-card">
+      <div className="flex items-center justify-between gap-3">
+        <h2>
+          <Text text="ledgerRep.title" size="lg" bold />
+        </h2>
+        <ExportButtons
+          path={`/api/v1/exports/parties/${party.id}/ledger${period}`}
+          name={`ledger-${party.name}`}
+        />
+      </div>
+      <Text text="ledgerRep.hint" size="sm" tone="muted" />
+      <div className="grid grid-cols-2 gap-3">
+        <LabelledInput
+          label="ledgerRep.from"
+          type="date"
+          max={to}
+          value={from}
+          onChange={({ target }) => setFrom(target.value)}
+        />
+        <LabelledInput
+          label="ledgerRep.to"
+          type="date"
+          min={from}
+          value={to}
+          onChange={({ target }) => setTo(target.value)}
+        />
+      </div>
+    </section>
+  )
+}

@@ -1,0 +1,106 @@
+import { UserPlus } from 'lucide-react'
+import { useState } from 'react'
+import type { Party, PartyKind } from '../../contract/parties.ts'
+import { usePartiesQuery } from '../foundation/connection/reads.ts'
+import {
+  BottomSheet,
+  Button,
+  CardList,
+  ChipButton,
+  FieldLabel,
+  HelpButton,
+  ListRow,
+  PartyBalance,
+  SearchBox,
+  SquareButton,
+} from '../foundation/kit/index.ts'
+import { useSettledText } from '../foundation/settledText.ts'
+import type { TextValue } from '../foundation/text/translator.ts'
+import { PartyForm } from './PartyForm.tsx'
+
+interface Props {
+  value: Party | null | undefined
+  onChange: (party: Party | null) => void
+  /** Lists only these, and makes a new person one of them. */
+  kind?: PartyKind
+  label: TextValue
+  /** Offers a customer without a khata. */
+  allowNone?: boolean
+}
+
+/** Chooses the person that a sale, a payment or a loan is with, or writes a new one down on the spot. */
+export function PartyPicker({ value, onChange, kind, label, allowNone = false }: Props) {
+  const [search, setSearch] = useState('')
+  const [adding, setAdding] = useState(false)
+  const q = useSettledText(search)
+  const { data: parties } = usePartiesQuery({ q, ...(kind && { kind }) })
+
+  if (value) {
+    return (
+      <CardList>
+        <ListRow
+          title={value.name}
+          sub={<span className="number">{value.phone}</span>}
+          right={
+            <>
+              <PartyBalance value={value.balance} />
+              <ChipButton text="counter.change" onClick={() => onChange(null)} />
+            </>
+          }
+        />
+      </CardList>
+    )
+  }
+  return (
+    <div className="space-y-3">
+      <div>
+        <FieldLabel label={label} help={<HelpButton term="picker.party" />} />
+        <div className="flex items-center gap-2">
+          <div className="min-w-0 flex-1">
+            <SearchBox value={search} onChange={setSearch} placeholder="party.searchPlaceholder" />
+          </div>
+          <SquareButton
+            icon={<UserPlus aria-hidden size={20} />}
+            text="party.new"
+            onClick={() => setAdding(true)}
+          />
+        </div>
+      </div>
+      {allowNone && (
+        <div className="flex items-center gap-1.5">
+          <Button
+            type="button"
+            variant="secondary"
+            size="md"
+            full
+            text="sale.cashCustomer"
+            onClick={() => onChange(null)}
+          />
+          <HelpButton term="picker.walkIn" />
+        </div>
+      )}
+      {Boolean(parties?.length) && (
+        <CardList>
+          {parties!.slice(0, 8).map((party) => (
+            <ListRow
+              key={party.id}
+              title={party.name}
+              sub={<span className="number">{party.phone}</span>}
+              right={<PartyBalance value={party.balance} />}
+              onClick={() => onChange(party)}
+            />
+          ))}
+        </CardList>
+      )}
+      <BottomSheet open={adding} onClose={() => setAdding(false)} title="party.new">
+        <PartyForm
+          defaultKinds={[kind ?? 'customer']}
+          onDone={(party) => {
+            setAdding(false)
+            onChange(party)
+          }}
+        />
+      </BottomSheet>
+    </div>
+  )
+}
