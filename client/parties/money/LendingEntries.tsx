@@ -3,8 +3,9 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { GlossText } from '../../foundation/text/gloss.tsx'
-import { fill, type TextValue } from '../../foundation/text/translator.ts'
+import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { LinkButton } from './LinkButton.tsx'
 
 interface Props {
   entries: LendingEntry[]
@@ -60,7 +61,7 @@ function Entry({ entry, onCorrect }: EntryProps) {
       {(isOpen || (isLive && mayCorrect)) && (
         <div className="-mb-2 flex flex-wrap items-center gap-x-5">
           {isOpen && (
-            <Link
+            <LinkButton
               text={
                 entry.due_date
                   ? { en: fill(pick('lending.dueOn'), { date: formatDate(entry.due_date) }) }
@@ -71,32 +72,13 @@ function Entry({ entry, onCorrect }: EntryProps) {
           )}
           {mayCorrect && (
             <span className="ms-auto flex gap-5">
-              <Link text="del.rowEdit" onClick={() => onCorrect('edit')} />
-              <Link text="lending.cancel" tone="text-payable" onClick={() => onCorrect('cancel')} />
+              <LinkButton text="del.rowEdit" onClick={() => onCorrect('edit')} />
+              <LinkButton text="lending.cancel" tone="text-payable" onClick={() => onCorrect('cancel')} />
             </span>
           )}
         </div>
       )}
     </li>
-  )
-}
-
-interface LinkProps {
-  text: TextValue
-  tone?: string
-  onClick: () => void
-}
-
-function Link({ text, tone = 'text-emerald-deep', onClick }: LinkProps) {
-  const { pick, cls } = useUiLanguage()
-  return (
-    <button
-      type="button"
-      onClick={onClick}
-      className={`min-h-11 font-semibold underline underline-offset-4 ${cls('sm')} ${tone}`}
-    >
-      {pick(text)}
-    </button>
   )
 }
 

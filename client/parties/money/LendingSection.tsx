@@ -1,6 +1,5 @@
-import { CalendarClock, HandCoins, Handshake, MessageCircle, Wallet } from 'lucide-react'
+import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
 import { useState } from 'react'
-import type { NotificationMessage } from '../../../contract/messages.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type {
   Direction,
@@ -19,18 +18,19 @@ import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { ActionTile } from '../ActionTile.tsx'
-import { markSent, prepareChat } from './chat.ts'
 import { CancelLending, LendingDateSheet } from './LendingCorrections.tsx'
 import { LendingEntries } from './LendingEntries.tsx'
+import { LendingReminder } from './LendingReminder.tsx'
 import { PaymentForm } from './PaymentForm.tsx'
 
 /** Len-den: money given or taken without a bill, how much of it is open, and when it is to come back. */
 export function LendingSection({ party }: { party: Party }) {
-  const { data: summary } = useShopQuery<LendingSummary>(['party-lending', party.id], pathOf(party))
+  const { data: summary } = useShopQuery<LendingSummary>(
+    ['party-lending', party.id],
+    `/api/v1/payments/lending/${party.id}`,
+  )
   return summary ? <Lending party={party} summary={summary} /> : null
 }
-
-const pathOf = (party: Party) => `/api/v1/payments/lending/${party.id}`
 
 type Sheet =
   | { name: 'money'; direction: Direction; amount?: number }
@@ -69,7 +69,9 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
     <section className="space-y-4 rounded-card border border-line bg-surface p-4 shadow-card">
       <Heading lending={lending} />
       {due && <DueLine due={due} />}
-      {lending > 0 && party.phone && <Reminder party={party} run={run} busy={busy} onSent={setNotice} />}
+      {lending > 0 && party.phone && (
+        <LendingReminder party={party} run={run} busy={busy} onSent={setNotice} />
+      )}
       <div className="space-y-1">
         <Text text="lending.hint" size="sm" tone="muted" />
         <SayLine k="say.lending" englishOnly className="text-muted" />
@@ -219,73 +221,6 @@ function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { 
         )}
       </div>
       <HelpButton term="lending.due" size="sm" />
-    </div>
-  )
-}
-
-interface ReminderProps {
-  party: Party
-  run: (work: () => Promise<unknown>) => Promise<void>
-  busy: boolean
-  onSent: (notice: TextKey) => void
-}
-
-/** Asks for the money on WhatsApp. Where the browser opens no window for the chat, its link stands here to be tapped. */
-function Reminder({ party, run, busy, onSent }: ReminderProps) {
-  const { pick, cls } = useUiLanguage()
-  const { data: provider } = useShopQuery<{ whatsapp_api: boolean }>(
-    ['notif-provider'],
-    '/api/v1/notifications/provider',
-  )
-  const [waiting, setWaiting] = useState<NotificationMessage>()
-
-  const remind = () => {
-    const chat = provider?.whatsapp_api ? undefined : prepareChat()
-    return run(async () => {
-      const message = await apiPost<NotificationMessage>(`${pathOf(party)}/remind`, {}).catch((failure) => {
-        chat?.close()
-        throw failure
-      })
-      const isOpen = await chat?.show(message)
-      const isSent = message.status === 'sent'
-      setWaiting(isOpen || isSent ? undefined : message)
-      if (isOpen) onSent('lending.reminderOpened')
-      else if (isSent) onSent('lending.reminderSent')
-    })
-  }
-  const noteOpened = ({ id }: NotificationMessage) =>
-    run(async () => {
-      await markSent(id)
-      setWaiting(undefined)
-      onSent('lending.reminderOpened')
-    })
-
-  if (waiting?.link) {
-    return (
-      <a
-        href={waiting.link}
-        target="_blank"
-        rel="noreferrer"
-        onClick={() => noteOpened(waiting)}
-        className={`flex min-h-14 items-center justify-center gap-2 rounded-control bg-emerald px-5 font-semibold text-white ${cls('lg')}`}
-      >
-        <MessageCircle aria-hidden size={20} />
-        {pick('admin.sendWhatsapp')}
-      </a>
-    )
-  }
-  return (
-    <div className="flex items-center gap-1.5">
-      <Button
-        type="button"
-        variant="secondary"
-        full
-        text="lending.remind"
-        icon={<MessageCircle aria-hidden size={20} />}
-        loading={busy}
-        onClick={remind}
-      />
-      <HelpButton term="lending.remind" />
     </div>
   )
 }

@@ -1,0 +1,80 @@
+import { MessageCircle } from 'lucide-react'
+import { useState } from 'react'
+import type { NotificationMessage } from '../../../contract/messages.ts'
+import type { Party } from '../../../contract/parties.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import { Button, HelpButton } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { markSent, prepareChat } from './chat.ts'
+
+interface Props {
+  party: Party
+  run: (work: () => Promise<unknown>) => Promise<void>
+  busy: boolean
+  onSent: (notice: TextKey) => void
+}
+
+/** Asks for the money on WhatsApp. Where the browser opens no window for the chat, its link stands here to be tapped. */
+export function LendingReminder({ party, run, busy, onSent }: Props) {
+  const { pick, cls } = useUiLanguage()
+  const { data: provider } = useShopQuery<{ whatsapp_api: boolean }>(
+    ['notif-provider'],
+    '/api/v1/notifications/provider',
+  )
+  const [waiting, setWaiting] = useState<NotificationMessage>()
+
+  const remind = () => {
+    const chat = provider?.whatsapp_api ? undefined : prepareChat()
+    return run(async () => {
+      const message = await apiPost<NotificationMessage>(
+        `/api/v1/payments/lending/${party.id}/remind`,
+        {},
+      ).catch((failure) => {
+        chat?.close()
+        throw failure
+      })
+      const isOpen = await chat?.show(message)
+      const isSent = message.status === 'sent'
+      setWaiting(isOpen || isSent ? undefined : message)
+      if (isOpen) onSent('lending.reminderOpened')
+      else if (isSent) onSent('lending.reminderSent')
+    })
+  }
+  const noteOpened = ({ id }: NotificationMessage) =>
+    run(async () => {
+      await markSent(id)
+      setWaiting(undefined)
+      onSent('lending.reminderOpened')
+    })
+
+  if (waiting?.link) {
+    return (
+      <a
+        href={waiting.link}
+        target="_blank"
+        rel="noreferrer"
+        onClick={() => noteOpened(waiting)}
+        className={`flex min-h-14 items-center justify-center gap-2 rounded-control bg-emerald px-5 font-semibold text-white ${cls('lg')}`}
+      >
+        <MessageCircle aria-hidden size={20} />
+        {pick('admin.sendWhatsapp')}
+      </a>
+    )
+  }
+  return (
+    <div className="flex items-center gap-1.5">
+      <Button
+        type="button"
+        variant="secondary"
+        full
+        text="lending.remind"
+        icon={<MessageCircle aria-hidden size={20} />}
+        loading={busy}
+        onClick={remind}
+      />
+      <HelpButton term="lending.remind" />
+    </div>
+  )
+}

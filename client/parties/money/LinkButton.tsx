@@ -1,0 +1,22 @@
+import type { ButtonHTMLAttributes } from 'react'
+import type { TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
+  text: TextValue
+  tone?: string
+}
+
+/** A small action inside a row or form, where a button with a frame would shout. */
+export function LinkButton({ text, tone = 'text-emerald-deep', ...rest }: Props) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <button
+      type="button"
+      {...rest}
+      className={`min-h-11 text-start font-semibold underline underline-offset-4 ${cls('sm')} ${tone}`}
+    >
+      {pick(text)}
+    </button>
+  )
+}

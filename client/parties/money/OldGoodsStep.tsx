@@ -1,0 +1,318 @@
+import { Headphones, Laptop, type LucideIcon, Package, Smartphone, Tablet, Trash2, Watch } from 'lucide-react'
+import type { Brand, CatalogueRow, Model } from '../../../contract/catalogue.ts'
+import { useBrandsQuery, useModelsQuery } from '../../foundation/connection/reads.ts'
+import { useTradeLines } from '../../foundation/connection/session.ts'
+import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  Button,
+  ChoiceChips,
+  FieldLabel,
+  HelpButton,
+  LabelledInput,
+  LoadState,
+  SearchBox,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { useSettledText } from '../../foundation/settledText.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { LinkButton } from './LinkButton.tsx'
+import {
+  finishedLine,
+  type GoodsDraft,
+  type GoodsKind,
+  type GoodsLine,
+  goodsKinds,
+  goodsName,
+  hasBegun,
+  isDevice,
+  noGoods,
+  worthOf,
+} from './oldGoods.ts'
+
+const kinds: Record<GoodsKind, { text: TextKey; icon: LucideIcon }> = {
+  phone: { text: 'devcat.phone', icon: Smartphone },
+  tablet: { text: 'devcat.tablet', icon: Tablet },
+  watch: { text: 'devcat.watch', icon: Watch },
+  laptop: { text: 'devcat.laptop', icon: Laptop },
+  accessory: { text: 'old.type.accessory', icon: Headphones },
+  other: { text: 'old.type.other', icon: Package },
+}
+
+interface Props {
+  lines: GoodsLine[]
+  draft: GoodsDraft
+  onChange: (lines: GoodsLine[], draft: GoodsDraft) => void
+  onNext: () => void
+}
+
+/** What went: line by line, each with its pieces and rate. */
+export function OldGoodsStep({ lines, draft, onChange, onNext }: Props) {
+  const line = finishedLine(draft)
+  const setDraft = (next: GoodsDraft) => onChange(lines, next)
+  const addLine = () => {
+    if (line) onChange([...lines, line], noGoods)
+  }
+  const next = () => {
+    // A complete line that was not added yet would otherwise be lost.
+    addLine()
+    onNext()
+  }
+  return (
+    <div className="space-y-4">
+      <div className="flex items-center gap-1.5">
+        <Text text="old.q3" size="lg" bold />
+        <HelpButton term="old.goods" />
+      </div>
+      {lines.length > 0 && (
+        <Lines
+          lines={lines}
+          onRemove={(at) =>
+            onChange(
+              lines.filter((_, i) => i !== at),
+              draft,
+            )
+          }
+        />
+      )}
+      {draft.kind ? (
+        <LineForm key={draft.kind} kind={draft.kind} draft={draft} onChange={setDraft} onAdd={addLine} />
+      ) : (
+        <KindTiles
+          question={lines.length ? 'old.another' : 'devcat.what'}
+          onChoose={(kind) => setDraft({ ...noGoods, kind, typed: isDevice(kind) ? null : '' })}
+        />
+      )}
+      <Button
+        type="button"
+        full
+        text="common.next"
+        disabled={hasBegun(draft) ? !line : !lines.length}
+        onClick={next}
+      />
+    </div>
+  )
+}
+
+function Lines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (at: number) => void }) {
+  const { pick } = useUiLanguage()
+  return (
+    <div className="rounded-control border border-line">
+      <ul className="divide-y divide-line">
+        {lines.map((line, i) => (
+          <li key={i} className="flex items-center gap-2 py-1 ps-4 pe-1">
+            <div className="min-w-0 flex-1">
+              <p dir="auto" className="text-sm font-semibold break-words [text-align:match-parent]">
+                {line.description}
+              </p>
+              <p className="text-sm text-muted">
+                <LineSum line={line} />
+              </p>
+            </div>
+            <button
+              type="button"
+              aria-label={pick('crud.delete')}
+              onClick={() => onRemove(i)}
+              className="grid size-11 shrink-0 place-items-center text-payable"
+            >
+              <Trash2 aria-hidden size={18} />
+            </button>
+          </li>
+        ))}
+      </ul>
+      <div className="flex items-center justify-between gap-3 border-t border-line px-4 py-2.5">
+        <Text text="old.total" tone="muted" />
+        <span className="number font-bold">{formatMoney(worthOf(lines))}</span>
+      </div>
+    </div>
+  )
+}
+
+const LineSum = ({ line }: { line: GoodsLine }) => (
+  <span className="number">
+    {formatNumber(line.qty)} × {formatNumber(line.rate)} = {formatMoney(worthOf([line]))}
+  </span>
+)
+
+function KindTiles({ question, onChoose }: { question: TextKey; onChoose: (kind: GoodsKind) => void }) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <div className="space-y-3">
+      <Text text={question} bold />
+      <div className="grid grid-cols-3 gap-2">
+        {goodsKinds(useTradeLines()).map((kind) => {
+          const { text, icon: Icon } = kinds[kind]
+          return (
+            <button
+              key={kind}
+              type="button"
+              onClick={() => onChoose(kind)}
+              className={`flex min-h-20 flex-col items-center justify-center gap-1 rounded-control border border-line bg-surface px-1 py-2 text-center font-semibold transition active:scale-[0.98] ${cls('sm')}`}
+            >
+              <Icon aria-hidden size={24} className="text-khata" />
+              {pick(text)}
+            </button>
+          )
+        })}
+      </div>
+    </div>
+  )
+}
+
+interface LineFormProps {
+  kind: GoodsKind
+  draft: GoodsDraft
+  onChange: (draft: GoodsDraft) => void
+  onAdd: () => void
+}
+
+function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
+  const { pick, cls } = useUiLanguage()
+  const { text, icon: Icon } = kinds[kind]
+  const set = (changes: Partial<GoodsDraft>) => onChange({ ...draft, ...changes })
+  const name = goodsName(draft)
+  const line = finishedLine(draft)
+  return (
+    <div className="space-y-4 rounded-card border border-line p-4">
+      <div className="flex items-center gap-3">
+        <Icon aria-hidden size={24} className="shrink-0 text-khata" />
+        <Text text={text} bold className="flex-1" />
+        <LinkButton text="old.changeType" onClick={() => onChange(noGoods)} />
+      </div>
+      {draft.typed === null && isDevice(kind) ? (
+        <CataloguePick category={kind} draft={draft} set={set} />
+      ) : (
+        <div>
+          <LabelledInput
+            label="old.item"
+            dir="auto"
+            autoFocus
+            autoComplete="off"
+            maxLength={120}
+            placeholder={pick(kind === 'accessory' ? 'old.accPh' : 'old.itemPh')}
+            value={draft.typed ?? ''}
+            onChange={(event) => set({ typed: event.target.value })}
+          />
+          {isDevice(kind) && <LinkButton text="old.fromList" onClick={() => set({ typed: null })} />}
+        </div>
+      )}
+      {name && (
+        <>
+          <div className="grid grid-cols-2 gap-3">
+            <AmountField
+              label="old.qty"
+              inputMode="numeric"
+              value={draft.qty}
+              onChange={(qty) => set({ qty })}
+            />
+            <AmountField label="old.rate" value={draft.rate} onChange={(rate) => set({ rate })} />
+          </div>
+          {line && (
+            <p className={`break-words ${cls('md')}`}>
+              <bdi>{line.description}</bdi> · <LineSum line={line} />
+            </p>
+          )}
+          <Button
+            type="button"
+            variant="secondary"
+            full
+            text="old.addItem"
+            disabled={!line}
+            onClick={onAdd}
+          />
+        </>
+      )}
+    </div>
+  )
+}
+
+interface PickProps {
+  category: string
+  draft: GoodsDraft
+  set: (changes: Partial<GoodsDraft>) => void
+}
+
+/** First the brand, then its model. What is chosen stands alone, and a tap on it offers the others again. */
+function CataloguePick({ category, draft: { brand, model, search }, set }: PickProps) {
+  const brands = useBrandsQuery(category)
+  return (
+    <div className="space-y-4">
+      {!brands.data && <LoadState error={brands.error} retry={brands.refetch} />}
+      {brands.data && (
+        <ChoiceChips
+          label="stock.brand"
+          options={(brand ? [brand] : brands.data).map(chipOf)}
+          value={brand?.id}
+          onChange={(id) =>
+            set({
+              brand: brand ? undefined : brands.data.find((row) => row.id === id),
+              model: undefined,
+              search: '',
+            })
+          }
+        />
+      )}
+      {brand && (
+        <ModelPick
+          brand={brand}
+          category={category}
+          model={model}
+          search={search}
+          onSearch={(text) => set({ search: text })}
+          onPick={(picked) => set({ model: picked })}
+        />
+      )}
+      <LinkButton
+        text="old.notListed"
+        onClick={() => set({ typed: `${brand?.name ?? ''} ${search}`.trim(), model: undefined })}
+      />
+    </div>
+  )
+}
+
+const chipOf = ({ id, name, name_ur }: CatalogueRow & { name_ur?: string | null }) => ({
+  value: id,
+  text: { en: name, ur: name_ur ?? name },
+})
+
+interface ModelProps {
+  brand: Brand
+  category: string
+  model: Model | undefined
+  search: string
+  onSearch: (text: string) => void
+  onPick: (model: Model | undefined) => void
+}
+
+function ModelPick({ brand, category, model, search, onSearch, onPick }: ModelProps) {
+  const models = useModelsQuery(brand.id, useSettledText(search.trim()), category)
+  if (model) {
+    return (
+      <ChoiceChips
+        label="stock.model"
+        options={[chipOf(model)]}
+        value={model.id}
+        onChange={() => onPick(undefined)}
+      />
+    )
+  }
+  return (
+    <div className="space-y-2">
+      <FieldLabel label="stock.model" />
+      <SearchBox value={search} onChange={onSearch} placeholder="common.search" />
+      {/* A big brand has hundreds: they scroll in a place of their own, and the sheet stays short. */}
+      <div className="h-64 overflow-y-auto">
+        {models.data ? (
+          <ChoiceChips
+            options={models.data.map(chipOf)}
+            value={undefined}
+            onChange={(id) => onPick(models.data.find((row) => row.id === id))}
+          />
+        ) : (
+          <LoadState error={models.error} retry={models.refetch} />
+        )}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,272 @@
+import { type ComponentProps, type FormEvent, useState } from 'react'
+import type { OpeningBalanceRequest, Party } from '../../../contract/parties.ts'
+import { newUuid } from '../../foundation/connection/requests.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatMoney, localDate } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  Button,
+  ErrorNote,
+  HelpButton,
+  LabelledInput,
+  StepsBar,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { SayLine } from '../../foundation/text/gloss.tsx'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { sumRupees } from './billTargets.ts'
+import { OldGoodsStep } from './OldGoodsStep.tsx'
+import { type GoodsDraft, type GoodsLine, noGoods, worthOf } from './oldGoods.ts'
+
+interface Props {
+  party: Party
+  onClose: () => void
+  onSaved: () => void
+}
+
+/** Brings an old dealing onto the khata: who owes, what went or only the amount, and what is left of it. */
+export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
+  const { ur } = useUiLanguage()
+  const [step, setStep] = useState(0)
+  const [partyOwes, setPartyOwes] = useState<boolean>()
+  const [withGoods, setWithGoods] = useState<boolean>()
+  const [amount, setAmount] = useState('')
+  const [lines, setLines] = useState<GoodsLine[]>([])
+  const [draft, setDraft] = useState(noGoods)
+  const [rest, setRest] = useState(nothingMore)
+
+  const [key] = useState(newUuid)
+  const booking = useShopMutation<OpeningBalanceRequest>(
+    'POST',
+    () => `/api/v1/ledger/parties/${party.id}/opening-balance`,
+    { key: () => key },
+  )
+  const save = () => {
+    const memo = rest.notes.trim()
+    const dealing = {
+      party_owes: partyOwes!,
+      ...(memo && { memo }),
+      ...(rest.date && { as_of: rest.date }),
+    }
+    const request = withGoods
+      ? { ...dealing, items: lines, settled: Number(rest.settled) }
+      : { ...dealing, amount: Number(amount) }
+    booking.mutate(request, {
+      onSuccess() {
+        onSaved()
+        onClose()
+      },
+    })
+  }
+
+  const goTo = (next: number) => {
+    booking.reset()
+    setStep(next)
+  }
+  return (
+    <BottomSheet open onClose={onClose} title="old.add">
+      <div className="space-y-4">
+        <p dir="auto" className="text-lg font-bold [text-align:match-parent]">
+          {(ur && party.name_ur) || party.name}
+        </p>
+        <StepsBar steps={['old.step1', 'old.step2', 'old.step3', 'old.step4']} current={step} onStep={goTo} />
+        {step === 0 && (
+          <Choices
+            question="old.q1"
+            options={sides}
+            value={partyOwes}
+            onChoose={(owes) => {
+              setPartyOwes(owes)
+              goTo(1)
+            }}
+          />
+        )}
+        {step === 1 && (
+          <Choices
+            question={partyOwes ? 'old.q2They' : 'old.q2I'}
+            options={modes}
+            value={withGoods}
+            onChoose={(goods) => {
+              setWithGoods(goods)
+              goTo(2)
+            }}
+          />
+        )}
+        {step === 2 && withGoods && (
+          <OldGoodsStep
+            lines={lines}
+            draft={draft}
+            onChange={(changedLines: GoodsLine[], changedDraft: GoodsDraft) => {
+              setLines(changedLines)
+              setDraft(changedDraft)
+            }}
+            onNext={() => goTo(3)}
+          />
+        )}
+        {step === 2 && !withGoods && (
+          <AmountStep value={amount} onChange={setAmount} onNext={() => goTo(3)} />
+        )}
+        {step === 3 && (
+          <LastStep
+            partyOwes={partyOwes!}
+            goods={withGoods ? worthOf(lines) : null}
+            amount={Number(amount)}
+            value={rest}
+            onChange={setRest}
+            error={booking.error}
+            busy={booking.isPending}
+            onSave={save}
+          />
+        )}
+        {step > 0 && (
+          <Button
+            type="button"
+            variant="ghost"
+            full
+            text="common.back"
+            disabled={booking.isPending}
+            onClick={() => goTo(step - 1)}
+          />
+        )}
+      </div>
+    </BottomSheet>
+  )
+}
+
+interface Choice {
+  value: boolean
+  text: TextKey
+  about: TextKey
+  say?: ComponentProps<typeof SayLine>['k']
+}
+const sides: Choice[] = [
+  { value: true, text: 'party.partyOwes', about: 'old.theyOweD', say: 'say.oldTheyOwe' },
+  { value: false, text: 'party.iOwe', about: 'old.iOweD', say: 'say.oldIOwe' },
+]
+const modes: Choice[] = [
+  { value: true, text: 'old.withGoods', about: 'old.withGoodsD' },
+  { value: false, text: 'old.onlyAmount', about: 'old.onlyAmountD' },
+]
+
+interface ChoicesProps {
+  question: TextKey
+  options: Choice[]
+  value: boolean | undefined
+  onChoose: (value: boolean) => void
+}
+
+const Choices = ({ question, options, value, onChoose }: ChoicesProps) => (
+  <div className="space-y-3">
+    <Text text={question} size="lg" bold />
+    {options.map(({ text, about, say, ...option }) => (
+      <button
+        key={text}
+        type="button"
+        aria-pressed={option.value === value}
+        onClick={() => onChoose(option.value)}
+        className={`w-full space-y-1 rounded-card border p-4 text-start transition active:scale-[0.985] ${option.value === value ? 'border-emerald bg-emerald-tint ring-1 ring-emerald' : 'border-line bg-surface'}`}
+      >
+        <Text text={text} size="lg" bold />
+        <Text text={about} tone="muted" />
+        {say && <SayLine k={say} englishOnly className="text-muted" />}
+      </button>
+    ))}
+  </div>
+)
+
+interface AmountProps {
+  value: string
+  onChange: (amount: string) => void
+  onNext: () => void
+}
+
+const AmountStep = ({ value, onChange, onNext }: AmountProps) => (
+  <form onSubmit={submitting(onNext)} className="space-y-4">
+    <Text text="old.q3Amount" size="lg" bold />
+    <AmountField
+      label="old.amount"
+      help={<HelpButton term="old.page" />}
+      autoFocus
+      value={value}
+      onChange={onChange}
+    />
+    <Button full text="common.next" disabled={!(Number(value) > 0)} />
+  </form>
+)
+
+const submitting = (submit: () => void) => (event: FormEvent) => {
+  event.preventDefault()
+  submit()
+}
+
+const nothingMore = { settled: '', date: '', notes: '' }
+
+interface LastProps {
+  partyOwes: boolean
+  /** What the goods were worth; null when only the amount that is left was written. */
+  goods: number | null
+  amount: number
+  value: typeof nothingMore
+  onChange: (value: typeof nothingMore) => void
+  error: unknown
+  busy: boolean
+  onSave: () => void
+}
+
+function LastStep({ partyOwes, goods, amount, value, onChange, error, busy, onSave }: LastProps) {
+  const left = goods === null ? amount : sumRupees([goods, -Number(value.settled)])
+  const set = (changes: Partial<typeof nothingMore>) => onChange({ ...value, ...changes })
+  return (
+    <form onSubmit={submitting(onSave)} className="space-y-4">
+      <Text text={goods === null ? 'old.q4Amount' : partyOwes ? 'old.q4They' : 'old.q4I'} size="lg" bold />
+      {goods !== null && (
+        <AmountField
+          label={partyOwes ? 'old.settledThey' : 'old.settledI'}
+          help={<HelpButton term="old.settled" />}
+          hint="old.settledHint"
+          value={value.settled}
+          onChange={(settled) => set({ settled })}
+        />
+      )}
+      <dl className="space-y-1 rounded-control bg-ground px-4 py-3">
+        {goods !== null && <Sum text="old.total" amount={goods} />}
+        <Sum text="old.left" amount={Math.max(0, left)} tone={left > 0 ? '' : 'text-payable'} />
+      </dl>
+      {left <= 0 && <Text text="old.nothingLeft" tone="payable" />}
+      <LabelledInput
+        label="old.asOf"
+        type="date"
+        max={localDate()}
+        value={value.date}
+        onChange={(event) => set({ date: event.target.value })}
+      />
+      <LabelledInput
+        label="common.notes"
+        dir="auto"
+        autoComplete="off"
+        maxLength={200}
+        value={value.notes}
+        onChange={(event) => set({ notes: event.target.value })}
+      />
+      <ErrorNote error={error} />
+      <Button full text="common.save" loading={busy} disabled={left <= 0} />
+    </form>
+  )
+}
+
+interface SumProps {
+  text: TextKey
+  amount: number
+  tone?: string
+}
+
+const Sum = ({ text, amount, tone = '' }: SumProps) => (
+  <div className="flex items-center justify-between gap-3">
+    <dt>
+      <Text text={text} tone="muted" />
+    </dt>
+    <dd className={`number text-lg font-bold ${tone}`}>{formatMoney(amount)}</dd>
+  </div>
+)

@@ -1,0 +1,55 @@
+import type { Brand, DeviceCategory, Model } from '../../../contract/catalogue.ts'
+import { toPaisa, toRupees } from '../../../contract/money.ts'
+import type { TradeLines } from '../../foundation/connection/session.ts'
+
+/** Goods of an old dealing: so many pieces at one rate. */
+export interface GoodsLine {
+  description: string
+  qty: number
+  rate: number
+}
+
+export type GoodsKind = DeviceCategory | 'accessory' | 'other'
+
+export const goodsKinds = ({ mobiles, laptops, accessories }: TradeLines): GoodsKind[] => [
+  ...(mobiles ? (['phone', 'tablet', 'watch'] as const) : []),
+  ...(laptops ? (['laptop'] as const) : []),
+  ...(accessories ? (['accessory'] as const) : []),
+  'other',
+]
+/** Accessories and the rest are always typed. */
+export const isDevice = (kind: GoodsKind): kind is DeviceCategory => kind !== 'accessory' && kind !== 'other'
+
+/** The line being written. Its name is picked from the catalogue, or typed. */
+export interface GoodsDraft {
+  kind?: GoodsKind
+  brand?: Brand | undefined
+  model?: Model | undefined
+  search: string
+  /** Null while the name is picked. */
+  typed: string | null
+  qty: string
+  rate: string
+}
+export const noGoods: GoodsDraft = { search: '', typed: null, qty: '', rate: '' }
+
+export function goodsName({ typed, brand, model }: GoodsDraft): string {
+  if (typed !== null) return typed.trim()
+  if (!brand || !model) return ''
+  const namesBrand = model.name.toLowerCase().startsWith(brand.name.toLowerCase())
+  return namesBrand ? model.name : `${brand.name} ${model.name}`
+}
+
+export const hasBegun = (draft: GoodsDraft) =>
+  draft.kind !== undefined && Boolean(goodsName(draft) || draft.qty || draft.rate)
+
+/** The line as it stands, once it is complete. */
+export function finishedLine(draft: GoodsDraft): GoodsLine | undefined {
+  const description = goodsName(draft).slice(0, 120)
+  const qty = Math.floor(Number(draft.qty))
+  if (!description || qty < 1 || draft.rate === '') return undefined
+  return { description, qty, rate: Number(draft.rate) }
+}
+
+export const worthOf = (lines: GoodsLine[]) =>
+  toRupees(lines.reduce((sum, { qty, rate }) => sum + qty * toPaisa(rate), 0))
