@@ -53,8 +53,8 @@ function HistoryRow({ entry, onPrint }: RowProps) {
       className={`flex min-h-16 items-center gap-3 px-4 py-2.5 ${reversed ? 'line-through opacity-50' : ''}`}
     >
       <div className="min-w-0 flex-1">
-        <p dir="auto" className="text-sm font-semibold break-words [text-align:match-parent]">
-          {memo ?? type}
+        <p className="text-sm font-semibold break-words">
+          <bdi>{memo ?? type}</bdi>
         </p>
         <p className="text-xs text-muted">
           <span className="number">{formatDate(at)}</span>

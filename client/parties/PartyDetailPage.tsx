@@ -20,6 +20,8 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { ActionTile } from './ActionTile.tsx'
 import { BalanceCard } from './BalanceCard.tsx'
 import { KhataHistory } from './KhataHistory.tsx'
+import { LendingSection } from './money/LendingSection.tsx'
+import { OpeningBalancesSection } from './money/OpeningBalancesSection.tsx'
 import { PaymentForm } from './money/PaymentForm.tsx'
 import { PartyForm } from './PartyForm.tsx'
 import { PartyLedgerExport } from './PartyLedgerExport.tsx'
@@ -35,6 +37,8 @@ export function PartyDetailPage() {
       <BalanceCard party={party} />
       <MoneyTiles party={party} />
       <Details party={party} />
+      <LendingSection party={party} />
+      <OpeningBalancesSection party={party} />
       <PartyLedgerExport party={party} />
       <KhataHistory party={party} />
     </div>

@@ -130,7 +130,9 @@ interface ItemProps {
 const Item = ({ label, imei, price, children }: ItemProps) => (
   <div>
     <div className="flex items-baseline gap-3">
-      <bdi className="min-w-0 flex-1 truncate font-bold [text-align:match-parent]">{label}</bdi>
+      <span className="min-w-0 flex-1 truncate font-bold">
+        <bdi>{label}</bdi>
+      </span>
       {price != null && <span className="number font-semibold">{money(price)}</span>}
     </div>
     <div className="flex flex-wrap justify-between gap-x-3 text-muted">

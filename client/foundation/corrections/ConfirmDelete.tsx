@@ -50,9 +50,7 @@ function ConfirmSheet({
     <BottomSheet open onClose={onClose} title={title}>
       <div className="space-y-4">
         <div className="rounded-card border border-line bg-ground px-4 py-3 text-lg font-bold text-ink">
-          <div dir="auto" className="[text-align:match-parent] break-words">
-            {name}
-          </div>
+          <bdi className="break-words">{name}</bdi>
         </div>
         {warn ? <DeleteWarning kind={warn} /> : <Text text={hint} tone="muted" />}
         {asksReason && (

@@ -38,7 +38,8 @@ export function LabelledInput({
           aria-labelledby={`${own}label`}
           aria-invalid={error ? true : undefined}
           aria-describedby={error || hint ? `${own}note` : undefined}
-          className={`${fieldBox(Boolean(error))} w-full min-w-0 px-4 ${fieldText} ${className}`}
+          // Two dates stand side by side on a phone.
+          className={`${fieldBox(Boolean(error))} w-full min-w-0 ${input.type === 'date' ? 'px-3 text-[15px]!' : 'px-4'} ${fieldText} ${className}`}
         />
         {right}
       </div>
