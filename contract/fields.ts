@@ -21,8 +21,10 @@ export const optionalText = (most: number) =>
 const decimal = z.union([z.number(), z.string().regex(/^-?\d+(\.\d+)?$/).transform(Number)])
 const wholePaisa = (value: number) => Number.isInteger(Number(`${value}e2`))
 
-/** Rupees as a number or a decimal text, with at most two decimals and below ten billion. */
-export const rupees = decimal.pipe(z.number().min(0).max(9_999_999_999).refine(wholePaisa, 'twoDecimals'))
+/** Far above any amount of a shop, and far below where sums of paisa would lose exactness. */
+export const mostRupees = 9_999_999_999
+/** Rupees as a number or a decimal text, with at most two decimals. */
+export const rupees = decimal.pipe(z.number().min(0).max(mostRupees).refine(wholePaisa, 'twoDecimals'))
 export const rupeesAboveZero = rupees.pipe(z.number().positive())
 
 export const isDay = (value: string) => {

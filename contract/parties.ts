@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { EntryType } from './books.ts'
-import { dayNotAfterToday, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
+import { dayNotAfterToday, mostRupees, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
 import type { Rupees } from './money.ts'
 
 /** Everyone the shop deals with on khata, in the order in which the screens offer the kinds. */
@@ -91,10 +91,27 @@ const OldGoodsLine = z.object({
 })
 export type OldGoodsLine = z.input<typeof OldGoodsLine>
 
-const oldDealing = { party_owes: z.boolean(), memo: optionalText(200), as_of: dayNotAfterToday.nullish() }
-/** Either the amount still open, or the goods that went and what was settled of them already. */
-export const OpeningBalanceRequest = z.union([
-  z.object({ ...oldDealing, items: z.array(OldGoodsLine).min(1).max(200), settled: rupees.default(0) }),
-  z.object({ ...oldDealing, amount: rupeesAboveZero }),
-])
+/** Either the `amount` still open, or the `items` that went and what was `settled` of them already. */
+export const OpeningBalanceRequest = z
+  .object({
+    party_owes: z.boolean(),
+    amount: rupeesAboveZero.optional(),
+    items: z.array(OldGoodsLine).min(1).max(200).optional(),
+    settled: rupees.default(0),
+    memo: optionalText(200),
+    as_of: dayNotAfterToday.nullish(),
+  })
+  .superRefine(({ amount, items }, context) => {
+    if (amount === undefined && !items)
+      context.addIssue({ code: 'invalid_type', expected: 'number', input: undefined, path: ['amount'] })
+    const total = (items ?? []).reduce((sum, { qty, rate }) => sum + qty * rate, 0)
+    if (total > mostRupees)
+      context.addIssue({
+        code: 'too_big',
+        maximum: mostRupees,
+        origin: 'number',
+        input: total,
+        path: ['amount'],
+      })
+  })
 export type OpeningBalanceRequest = z.input<typeof OpeningBalanceRequest>

@@ -1,7 +1,7 @@
 import type { EntryType } from '../../contract/books.ts'
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
-import { noSql, type Sql, sql, type Transaction } from '../core/database.ts'
+import { listLong, noSql, type Sql, sql, type Transaction } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
 
 /** A person as the books know him. */
@@ -45,15 +45,20 @@ export interface KhataRow {
 }
 
 /** Everything that moved a khata, oldest first, each row with the balance after it. */
-export const listKhata = (tx: Transaction, shop: string, party: string) =>
-  tx.list<KhataRow>(sql`
+export async function listKhata(tx: Transaction, shop: string, party: string): Promise<KhataRow[]> {
+  const rows = await listLong<KhataRow>(
+    tx,
+    sql`
     select entry.id as entry_id, line.day, entry.at, entry.type, entry.document_id, entry.document_no, entry.memo,
       line.debit_paisa, line.credit_paisa, entry.reversed,
-      sum(line.debit_paisa - line.credit_paisa) over (order by line.day, line.id)::bigint as balance_paisa
+      sum(line.debit_paisa - line.credit_paisa) over (order by line.day, line.id) as balance_paisa
     from journal_line line
     join journal_entry entry on entry.shop_id = line.shop_id and entry.id = line.entry_id
     where line.shop_id = ${shop} and line.party_id = ${party}
-    order by line.day, line.id`)
+    order by line.day, line.id`,
+  )
+  return rows.map((row) => ({ ...row, at: new Date(row.at) }))
+}
 
 /** What people owe the shop and what the shop owes people, each side by itself. */
 export const sumKhatas = (tx: Transaction, shop: string) =>

@@ -106,6 +106,15 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
   }
 }
 
+/**
+ * All rows of an answer that may have thousands: the embedded database hands them over as one text in a third of the
+ * time. Moments come as texts too.
+ */
+export async function listLong<Row extends object>(tx: Transaction, query: Sql): Promise<Row[]> {
+  const { rows } = await tx.one<{ rows: Row[] | null }>(sql`select json_agg(row) as rows from (${query}) row`)
+  return rows ?? []
+}
+
 /** Deletes rows that nothing refers to. Answers false, and leaves them, when a record of any subject still does. */
 export async function removeUnused(tx: Transaction, query: Sql): Promise<boolean> {
   await tx.run(sql`savepoint removal`)

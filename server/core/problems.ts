@@ -75,7 +75,7 @@ function sayProblem(issue: Issue): [string, string] {
   }
   const known = named[issue.message]
   if (known) return known
-  if (issue.code === 'invalid_type' && issue.input == null) return ['fill this in.', 'یہ خانہ بھریں۔']
+  if ((issue.code === 'invalid_type' || issue.code === 'invalid_union') && issue.input == null) return ['fill this in.', 'یہ خانہ بھریں۔']
   if (issue.code === 'too_small') {
     const least = String(issue.minimum)
     if (issue.origin === 'string' && least === '1') return ['fill this in.', 'یہ خانہ بھریں۔']

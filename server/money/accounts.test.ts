@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { sql } from '../core/database.ts'
 import { checkBooks } from '../testing/books.ts'
-import { startShop } from '../testing/shop.ts'
+import { startShop, testApp } from '../testing/shop.ts'
 
 test('money moves between accounts and back, and an account goes only when it is empty', async () => {
   const shop = await startShop()
@@ -87,6 +88,17 @@ test('an expense is corrected in its place, and a category in use can not be del
   })
   expect((await owner.get('/ledger/accounts')).body[0].balance).toBe(-1_000.5)
   expect((await owner.post('/expenses', { category_id: rent.id, amount: 0 })).code).toBe('validation')
+
+  const { database } = await testApp()
+  const { id: own } = await database.transaction((tx) =>
+    tx.one<{ id: string }>(sql`
+      insert into expense_category (shop_id, key, name) values (${shop.id}, 'parking', 'Parking') returning id`),
+  )
+  const spent = (await owner.post('/expenses', { category_id: own, amount: 50 })).body
+  expect((await owner.patch(`/expenses/categories/${own}`, { name: 'Parking and tolls' })).status).toBe(200)
+  expect((await owner.delete(`/expenses/categories/${own}`)).code).toBe('category_in_use')
   expect((await owner.delete(`/expenses/categories/${rent.id}`)).code).toBe('built_in_category')
+  const [latest] = (await owner.get('/expenses')).body
+  expect(latest).toMatchObject({ id: spent.id, category_name: 'Parking and tolls' })
   await checkBooks(shop.id)
 })

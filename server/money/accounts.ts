@@ -23,7 +23,7 @@ export const accounts = subject((on) => {
     listAccounts(tx, sql`shop_id = ${asker.shop}`),
   )
   on.post('/ledger/accounts', { who: owner, body: CashAccountRequest, once: true }, openAccount)
-  on.patch('/ledger/accounts/:id', { who: owner, body: CashAccountChanges }, changeAccount)
+  on.patch('/ledger/accounts/:id', { who: owner, body: CashAccountChanges, once: true }, changeAccount)
   on.delete('/ledger/accounts/:id', { who: owner }, deleteAccount)
   on.get('/ledger/accounts/:id/book', { who: ownerOrManager }, readBook)
 

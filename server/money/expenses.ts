@@ -23,8 +23,8 @@ export const expenses = subject((on) => {
     listExpenses(tx, asker.shop, sql`limit ${longestList}`),
   )
   on.post('/expenses', { who: everyone, body: ExpenseRequest, once: true }, addExpense)
-  on.put('/expenses/:id', { who: ownerOrManager, body: ExpenseCorrection }, correctExpense)
-  on.post('/expenses/:id/void', { who: ownerOrManager, body: ReasonRequest }, voidExpense)
+  on.put('/expenses/:id', { who: ownerOrManager, body: ExpenseCorrection, once: true }, correctExpense)
+  on.post('/expenses/:id/void', { who: ownerOrManager, body: ReasonRequest, once: true }, voidExpense)
 
   on.get('/expenses/categories', { who: everyone }, (tx, asker) => listCategories(tx, asker.shop))
   on.patch('/expenses/categories/:id', { who: everyone, body: CategoryChanges }, renameCategory)

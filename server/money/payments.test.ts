@@ -143,6 +143,34 @@ test('len-den stands beside the debts until it is set against them', async () =>
   // Undoing the old balance gives the money back to the len-den.
   await owner.post(`/ledger/opening-balances/${documents[0]}/undo`, { reason: 'never was' })
   expect((await owner.get(`/payments/lending/${id}`)).body).toMatchObject({ lending: -5_000, bills: 0 })
+  expect((await owner.get(`/ledger/parties/${id}/opening-balances`)).body).toMatchObject([
+    { group_id: documents[0], party_owes: true, amount: 8_000, deleted: true },
+  ])
+})
+
+test('a return date holds while something is open, and only who owes is reminded', async () => {
+  const { id } = await addDebtor([])
+  const { owner } = shop
+  const lent = { party_id: id, direction: 'out', amount: 900, purpose: 'lending' }
+  const entry = (await owner.post('/payments', lent)).body
+  const due_date = addDays(today, 2)
+  expect((await owner.patch(`/payments/${entry.id}/due-date`, { due_date })).status).toBe(204)
+  const { body: message } = await owner.post(`/payments/lending/${id}/remind`, {})
+  expect(message).toMatchObject({ status: 'queued', link: expect.stringContaining('https://wa.me/92') })
+  await owner.post(`/notifications/${message.id}/mark-sent`)
+  expect((await owner.get(`/payments/lending/${id}`)).body.due).toMatchObject({
+    status: 'later',
+    due_date,
+    side: 'they_owe',
+    reminded_at: expect.any(String),
+  })
+
+  await receive(id, 900, { purpose: 'lending' })
+  expect((await owner.post(`/payments/lending/${id}/remind`, {})).code).toBe('owes_nothing')
+  expect((await owner.patch(`/payments/${entry.id}/due-date`, { due_date: null })).code).toBe(
+    'lending_closed',
+  )
+  expect((await owner.get(`/delete-check/lending/${entry.id}`)).body).toEqual({ ok: true, blockers: [] })
 })
 
 test('money that came back closes the oldest len-den first', () => {
@@ -203,6 +231,7 @@ test('what can not be is refused with a sentence, and changes nothing', async ()
     .body.id
   const tomorrow = addDays(today, 1)
   const paid = (await receive(id, 100)).body.id
+  const hoard = { party_owes: true, items: [{ description: 'Gold', qty: 1_000_000, rate: 9_000_000_000 }] }
   const refusals = [
     [await receive(id, -5), 'validation'],
     [await receive(id, 1.005), 'validation'],
@@ -219,6 +248,8 @@ test('what can not be is refused with a sentence, and changes nothing', async ()
       }),
       'validation',
     ],
+    [await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: true }), 'validation'],
+    [await owner.post(`/ledger/parties/${id}/opening-balance`, hoard), 'validation'],
     [
       await owner.post(`/ledger/parties/${stranger}/opening-balance`, { party_owes: true, amount: 5 }),
       'not_found',

@@ -10,7 +10,7 @@ import type { PaymentResult } from '../../contract/payments.ts'
 import type { ShopSettings } from '../../contract/settings.ts'
 import { findParty, type Khata } from '../books/khata.ts'
 import { note } from '../core/activity.ts'
-import { noSql, sql, type Transaction } from '../core/database.ts'
+import { listLong, noSql, sql, type Transaction } from '../core/database.ts'
 import { writeMessage } from '../core/messages.ts'
 import { moneyText } from '../core/money-text.ts'
 import { Refusal } from '../core/refusal.ts'
@@ -49,7 +49,7 @@ const readSettings = async (tx: Transaction, shop: string): Promise<Notification
 
 type Owing = Omit<ReminderRow, 'balance' | 'last_reminded_at'> & {
   balance_paisa: Paisa
-  last_reminded_at: Date | null
+  last_reminded_at: string | null
 }
 
 /** Who owes the shop, those who were quiet longest first: the morning's call list. */
@@ -60,7 +60,9 @@ async function listOwing(
   minDays: number,
   only?: string[] | null,
 ): Promise<Owing[]> {
-  const rows = await tx.list<Owing & { last_entry_on: Day | null }>(sql`
+  const rows = await listLong<Owing & { last_entry_on: Day | null }>(
+    tx,
+    sql`
     with reminded as (
       select about_id, max(sent_at) as last_reminded_at from message
       where shop_id = ${shop} and topic = 'khata_reminder' and status = 'sent' group by about_id
@@ -70,7 +72,8 @@ async function listOwing(
     where shop_id = ${shop} and balance_paisa > 0
       ${only ? sql`and id = any(${only}::uuid[])` : noSql}
       ${!only && minDays ? sql`and last_entry_on < ${addDays(today, -minDays)}` : noSql}
-    order by last_entry_on, balance_paisa desc, id`)
+    order by last_entry_on, balance_paisa desc, id`,
+  )
   return rows.map(({ last_entry_on, ...row }) => ({
     ...row,
     days_since: last_entry_on ? daysBetween(last_entry_on, today) : null,
@@ -80,7 +83,7 @@ async function listOwing(
 const toRow = ({ balance_paisa, last_reminded_at, ...row }: Owing): ReminderRow => ({
   ...row,
   balance: toRupees(balance_paisa),
-  last_reminded_at: last_reminded_at?.toISOString() ?? null,
+  last_reminded_at: last_reminded_at && new Date(last_reminded_at).toISOString(),
 })
 
 async function remindOfKhatas(

@@ -62,11 +62,11 @@ const listOldBalances = async (
   const rows = await tx.list<
     Omit<OpeningBalanceEntry, 'amount' | 'at'> & { amount_paisa: number; at: Date }
   >(sql`
-    select id as group_id, party_owes, old_balance.amount_paisa, old_balance.memo, entry.at, undone_at is not null as deleted
+    select old_balance.id as group_id, party_owes, old_balance.amount_paisa, old_balance.memo, entry.at, undone_at is not null as deleted
     from old_balance
     join journal_entry entry on entry.shop_id = old_balance.shop_id and document_id = old_balance.id and reverses_id is null
     where old_balance.shop_id = ${shop} and old_balance.party_id = ${party}
-    order by day desc, created_at desc`)
+    order by old_balance.day desc, old_balance.created_at desc`)
   return rows.map(({ amount_paisa, at, ...row }) => ({
     ...row,
     amount: toRupees(amount_paisa),
@@ -81,17 +81,15 @@ async function bookOldBalance(
   request: ReturnType<typeof OpeningBalanceRequest.parse> & { id: string },
 ) {
   const party = await lockParty(tx, asker.shop, request.id)
-  const goods = 'items' in request ? request.items : null
-  const settled = 'items' in request ? toPaisa(request.settled) : null
-  const amount =
-    'items' in request ? worthOf(request.items) - toPaisa(request.settled) : toPaisa(request.amount)
+  const { items, settled } = request
+  const amount = items ? worthOf(items) - toPaisa(settled) : toPaisa(request.amount ?? 0)
   if (amount <= 0) throw new Refusal('nothing_left')
   const day = request.as_of ?? asker.day
 
   const no = await nextNumber(tx, asker.shop, 'old_balance', 'OLD')
   const { id } = await tx.one<{ id: string }>(sql`
     insert into old_balance (shop_id, no, party_id, party_owes, amount_paisa, goods, settled_paisa, memo, day, user_id)
-    values (${asker.shop}, ${no}, ${party.id}, ${request.party_owes}, ${amount}, ${goods && JSON.stringify(goods)}, ${settled},
+    values (${asker.shop}, ${no}, ${party.id}, ${request.party_owes}, ${amount}, ${items ? JSON.stringify(items) : null}, ${items ? toPaisa(settled) : null},
       ${request.memo}, ${day}, ${asker.user.id})
     returning id`)
   const document = { id, no }

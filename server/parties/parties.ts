@@ -2,7 +2,16 @@ import { type Paisa, toRupees } from '../../contract/money.ts'
 import { type Party, PartyChanges, PartyFilter, PartyRequest } from '../../contract/parties.ts'
 import { lockParty } from '../books/khata.ts'
 import { note } from '../core/activity.ts'
-import { joinSql, noSql, rawSql, removeUnused, type Sql, sql, type Transaction } from '../core/database.ts'
+import {
+  joinSql,
+  listLong,
+  noSql,
+  rawSql,
+  removeUnused,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
 import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
 
@@ -35,7 +44,9 @@ async function listParties(
   shop: string,
   { q, kind, with_balance }: ReturnType<typeof PartyFilter.parse>,
 ) {
-  const rows = await tx.list<PartyRow>(sql`
+  const rows = await listLong<PartyRow>(
+    tx,
+    sql`
     select ${columns} from party
     where shop_id = ${shop}
       -- A deleted payment can open the khata of a person who was hidden: then he is back.
@@ -43,7 +54,8 @@ async function listParties(
       ${kind ? sql`and ${kind} = any(kinds)` : noSql}
       ${with_balance === 'true' ? sql`and balance_paisa <> 0` : noSql}
       ${q ? sql`and (${matches(q)})` : noSql}
-    order by ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`)
+    order by ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`,
+  )
   return rows.map(toParty)
 }
 
