@@ -6,7 +6,15 @@ import { textsPlugin } from './scripts/texts-plugin.ts'
 export default defineConfig({
   root: 'client',
   plugins: [react(), tailwind(), textsPlugin()],
-  build: { outDir: '../dist', emptyOutDir: true, target: 'es2022' },
+  build: {
+    outDir: '../dist',
+    emptyOutDir: true,
+    target: 'es2022',
+    // Without this the sign-in page loads everything that the kit exports, used there or not.
+    rolldownOptions: {
+      treeshake: { moduleSideEffects: [{ test: /\/client\/.*\.tsx?$/, sideEffects: false }] },
+    },
+  },
   // An object, not the bare address: so the server hears the browser's own address, for which its passkeys count.
   server: { proxy: { '/api': { target: 'http://localhost:4600' } } },
 })
