@@ -4,6 +4,9 @@ import { afterEach } from 'vitest'
 // What is loaded on first need takes more than the usual second on a busy machine.
 configure({ asyncUtilTimeout: 4000 })
 
+// The test's page has no size and nothing to scroll; it only complains.
+window.scrollTo = () => {}
+
 afterEach(() => {
   cleanup()
   localStorage.clear()

@@ -1,3 +1,4 @@
+import type { DeleteCheck } from '../../contract/corrections.ts'
 import { type Sql, sql } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
 import { everyone, subject } from '../core/requests.ts'
@@ -7,16 +8,20 @@ import { everyone, subject } from '../core/requests.ts'
  * itself checks again. Nothing is ever built on a payment or an expense, so nothing holds them.
  */
 export const deleteCheck = subject((on) => {
-  on.get('/delete-check/:kind/:id', { who: everyone }, async (tx, asker, { kind, id }) => {
-    const table = records[kind]
-    if (
-      !table ||
-      !(await tx.find(sql`select 1 as there from ${table} where shop_id = ${asker.shop} and id = ${id}`))
-    ) {
-      throw new Refusal('not_found')
-    }
-    return { ok: true, blockers: [] }
-  })
+  on.get(
+    '/delete-check/:kind/:id',
+    { who: everyone },
+    async (tx, asker, { kind, id }): Promise<DeleteCheck> => {
+      const table = records[kind]
+      if (
+        !table ||
+        !(await tx.find(sql`select 1 as there from ${table} where shop_id = ${asker.shop} and id = ${id}`))
+      ) {
+        throw new Refusal('not_found')
+      }
+      return { ok: true, blockers: [] }
+    },
+  )
 })
 
 const records: Record<string, Sql | undefined> = {

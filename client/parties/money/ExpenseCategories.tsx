@@ -16,7 +16,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-export const categoryName = ({ name, name_ur }: ExpenseCategory, ur: boolean) => (ur && name_ur) || name
+const categoryName = ({ name, name_ur }: ExpenseCategory, ur: boolean) => (ur && name_ur) || name
 
 interface Props {
   categories: UseQueryResult<ExpenseCategory[]>

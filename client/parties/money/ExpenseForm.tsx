@@ -12,6 +12,7 @@ import {
   AmountField,
   BottomSheet,
   Button,
+  ChoiceChips,
   ErrorNote,
   HelpButton,
   LabelledInput,
@@ -19,7 +20,7 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { categoryName, ExpenseCategories } from './ExpenseCategories.tsx'
+import { ExpenseCategories } from './ExpenseCategories.tsx'
 
 export interface ExpenseFormValues {
   category_id: string
@@ -45,7 +46,7 @@ interface Props {
 }
 
 export function ExpenseForm({ edited, categories, values, onChange, onClose, onSaved }: Props) {
-  const { ur, pick, cls } = useUiLanguage()
+  const { pick, cls } = useUiLanguage()
   const [categoriesOpen, setCategoriesOpen] = useState(false)
   const add = useShopMutation<ExpenseRequest>('POST', () => '/api/v1/expenses', {
     queue: {
@@ -86,19 +87,14 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
             </button>
           </div>
           {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}
-          <div className="flex flex-wrap gap-1.5">
-            {categories.data?.map((choice) => (
-              <button
-                key={choice.id}
-                type="button"
-                aria-pressed={choice === category}
-                onClick={() => onChange({ ...values, category_id: choice.id })}
-                className={`min-h-11 rounded-full border px-3.5 font-semibold transition-colors ${ur ? cls('sm') : 'text-[13px]'} ${choice === category ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink'}`}
-              >
-                {categoryName(choice, ur)}
-              </button>
-            ))}
-          </div>
+          <ChoiceChips
+            options={(categories.data ?? []).map(({ id, name, name_ur }) => ({
+              value: id,
+              text: { en: name, ur: name_ur ?? name },
+            }))}
+            value={category?.id}
+            onChange={(category_id) => onChange({ ...values, category_id })}
+          />
         </div>
         <AmountField
           label="expense.amount"

@@ -1,5 +1,5 @@
 import { Plus, ReceiptText, Wallet } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { memo, type ReactNode, useCallback, useState } from 'react'
 import type { DayClosePreview, Expense, ExpenseCategory } from '../../../contract/expenses.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
@@ -7,13 +7,13 @@ import { BillActions } from '../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
-  CardList,
   HelpButton,
   ListRow,
   LoadState,
   MoneyAmount,
   PageHeader,
   Text,
+  VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -32,10 +32,11 @@ export function ExpensesPage() {
   const [form, setForm] = useState<ExpenseFormValues>(emptyForm)
   const [counted, setCounted] = useState('')
 
-  const edit = (edited: Expense) => {
+  const open = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
+  const edit = useCallback((edited: Expense) => {
     setForm(formOf(edited))
     setSheet({ name: 'form', edited })
-  }
+  }, [])
   const close = () => {
     // What was typed for a new expense waits for its return. An old one left in the form would be saved twice.
     if (sheet?.name === 'form' && sheet.edited) setForm(emptyForm)
@@ -65,7 +66,7 @@ export function ExpensesPage() {
           />
         </div>
         {drawer.data && <DrawerToday drawer={drawer.data} />}
-        <ExpenseList onOpen={(expense) => setSheet({ name: 'details', expense })} onEdit={edit} />
+        <ExpenseList onOpen={open} onEdit={edit} />
       </div>
 
       {sheet?.name === 'form' && (
@@ -98,14 +99,13 @@ export function ExpensesPage() {
   )
 }
 
-interface ListProps {
+interface RowActions {
   onOpen: (expense: Expense) => void
   onEdit: (expense: Expense) => void
 }
 
-function ExpenseList({ onOpen, onEdit }: ListProps) {
+function ExpenseList(actions: RowActions) {
   const { data: expenses, error, refetch } = useShopQuery<Expense[]>(['expenses'], '/api/v1/expenses')
-  const mayCorrect = useIsOwnerOrManager()
   if (!expenses) return <LoadState error={error} retry={refetch} />
   if (!expenses.length) {
     return (
@@ -116,45 +116,23 @@ function ExpenseList({ onOpen, onEdit }: ListProps) {
     )
   }
   return (
-    <CardList>
-      {expenses.map((expense) => (
-        <ExpenseRow
-          key={expense.id}
-          expense={expense}
-          onOpen={() => onOpen(expense)}
-          actions={
-            mayCorrect && (
-              <BillActions
-                kind="expense"
-                id={expense.id}
-                no={expense.no}
-                canDelete
-                onEdit={() => onEdit(expense)}
-              />
-            )
-          }
-        />
-      ))}
-    </CardList>
+    <VirtualRows rows={expenses} keyOf={({ id }) => id}>
+      {(expense) => <ExpenseRow expense={expense} {...actions} />}
+    </VirtualRows>
   )
 }
 
-function ExpenseRow({
-  expense,
-  onOpen,
-  actions,
-}: {
-  expense: Expense
-  onOpen: () => void
-  actions: ReactNode
-}) {
+// Remembered: scrolling through a long list draws each row once.
+const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & RowActions) => {
   const { ur } = useUiLanguage()
+  const mayCorrect = useIsOwnerOrManager()
+  const { id, no, date, amount, status } = expense
   const category = (ur && expense.category_name_ur) || expense.category_name
   const about = [expense.description, expense.staff_name, expense.party_name].filter(Boolean)
   const row = {
     sub: (
       <>
-        <span className="number">{formatDate(expense.date)}</span>
+        <span className="number">{formatDate(date)}</span>
         {about.map((text, i) => (
           <span key={i}>
             {' · '}
@@ -163,16 +141,26 @@ function ExpenseRow({
         ))}
       </>
     ),
-    right: <MoneyAmount value={-expense.amount} />,
+    right: <MoneyAmount value={-amount} />,
   }
-  if (expense.status !== 'voided')
-    return <ListRow {...row} title={category} onClick={onOpen} actions={actions} />
+  if (status === 'voided') {
+    return (
+      <div className="opacity-50">
+        <ListRow {...row} title={<s>{category}</s>} />
+      </div>
+    )
+  }
   return (
-    <div className="opacity-50">
-      <ListRow {...row} title={<s>{category}</s>} />
-    </div>
+    <ListRow
+      {...row}
+      title={category}
+      onClick={() => onOpen(expense)}
+      actions={
+        mayCorrect && <BillActions kind="expense" id={id} no={no} canDelete onEdit={() => onEdit(expense)} />
+      }
+    />
   )
-}
+})
 
 function DrawerToday({ drawer }: { drawer: DayClosePreview }) {
   const { pick, cls } = useUiLanguage()

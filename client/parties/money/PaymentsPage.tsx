@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { memo, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Payment } from '../../../contract/payments.ts'
 import { usePaymentsQuery } from '../../foundation/connection/reads.ts'
@@ -7,13 +7,13 @@ import { BillActions, PaymentEditSheet } from '../../foundation/corrections/inde
 import { formatDate } from '../../foundation/format/index.ts'
 import {
   Badge,
-  CardList,
   EmptyNote,
   HelpButton,
   ListRow,
   LoadState,
   MoneyAmount,
   PageHeader,
+  VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -21,7 +21,6 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 /** All money received from people and paid to them outside a bill, len-den included. */
 export function PaymentsPage() {
   const { data: payments, error, refetch } = usePaymentsQuery()
-  const mayCorrect = useIsOwnerOrManager()
   const [edited, setEdited] = useState<Payment>()
   return (
     <>
@@ -29,38 +28,22 @@ export function PaymentsPage() {
       {!payments && <LoadState error={error} retry={refetch} />}
       {payments?.length === 0 && <EmptyNote text="common.nothingFound" />}
       {Boolean(payments?.length) && (
-        <CardList>
-          {payments!.map((payment) => (
-            <PaymentRow
-              key={payment.id}
-              payment={payment}
-              actions={
-                payment.status === 'voided' ? (
-                  <Badge text="sale.status.void" />
-                ) : (
-                  <BillActions
-                    kind={payment.purpose === 'lending' ? 'lending' : 'payment'}
-                    id={payment.id}
-                    no={payment.no}
-                    canDelete={mayCorrect}
-                    editTo={`/parties/${payment.party_id}`}
-                    onEdit={mayCorrect ? () => setEdited(payment) : undefined}
-                  />
-                )
-              }
-            />
-          ))}
-        </CardList>
+        <VirtualRows rows={payments!} keyOf={({ id }) => id}>
+          {(payment) => <PaymentRow payment={payment} onEdit={setEdited} />}
+        </VirtualRows>
       )}
       <PaymentEditSheet p={edited} onClose={() => setEdited(undefined)} />
     </>
   )
 }
 
-function PaymentRow({ payment, actions }: { payment: Payment; actions: ReactNode }) {
+// Remembered: scrolling through a long list draws each row once.
+const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payment: Payment) => void }) => {
   const { pick } = useUiLanguage()
   const goTo = useNavigate()
-  const { party_id, party_name, no, date, method, direction, amount } = payment
+  const mayCorrect = useIsOwnerOrManager()
+  const { id, party_id, party_name, no, date, method, status, direction, amount, purpose } = payment
+  const partyPage = `/parties/${party_id}`
   return (
     <ListRow
       title={party_name}
@@ -73,8 +56,21 @@ function PaymentRow({ payment, actions }: { payment: Payment; actions: ReactNode
         </>
       }
       right={<MoneyAmount value={direction === 'in' ? amount : -amount} />}
-      onClick={() => goTo(`/parties/${party_id}`)}
-      actions={actions}
+      onClick={() => goTo(partyPage)}
+      actions={
+        status === 'voided' ? (
+          <Badge text="sale.status.void" />
+        ) : (
+          <BillActions
+            kind={purpose === 'lending' ? 'lending' : 'payment'}
+            id={id}
+            no={no}
+            canDelete={mayCorrect}
+            editTo={partyPage}
+            onEdit={mayCorrect ? () => onEdit(payment) : undefined}
+          />
+        )
+      }
     />
   )
-}
+})
