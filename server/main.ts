@@ -1,34 +1,40 @@
+import { once } from 'node:events'
+import { createServer } from 'node:net'
 import { buildApp } from './app.ts'
 import { openDatabase } from './core/open-database.ts'
-import { readSettings, StartRefusal } from './core/settings.ts'
+import { readSettings, type Settings, StartRefusal } from './core/settings.ts'
 
 /** Starts the shop: settings, database, listen. Whatever forbids it is one clear sentence and a non-zero exit. */
 async function start() {
   const settings = readSettings(process.env)
+  await checkAddress(settings)
   const database = await openDatabase(settings)
   const server = await buildApp(database, settings)
-  try {
-    await server.listen({ port: settings.PORT, host: settings.HOST })
-  } catch (error) {
-    await database.close()
-    const { code } = error as NodeJS.ErrnoException
-    if (code === 'EADDRINUSE')
-      throw new StartRefusal(
-        `Port ${settings.PORT} is taken by another program. Stop it, or set PORT to another number.`,
-      )
-    throw error
-  }
+  await server.listen({ port: settings.PORT, host: settings.HOST })
+
   const stop = async () => {
     // Requests under way are answered first, then the database closes: nothing that was promised is lost.
     await server.close()
     await database.close()
     process.exit(0)
   }
-  process.once('SIGINT', stop)
-  process.once('SIGTERM', stop)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, stop)
 
   const { port } = server.server.address() as { port: number }
-  console.log(`Veltora is open: http://localhost:${port}`)
+  console.log(`Veltora is open: ${settings.PUBLIC_URL ?? `http://localhost:${port}`}`)
+}
+
+/** Asked before the data is opened: a start that can't end well leaves no new folder and no changed table behind. */
+async function checkAddress({ PORT, HOST }: Settings) {
+  const trial = createServer().listen(PORT, HOST)
+  await once(trial, 'listening').catch(({ code }: NodeJS.ErrnoException) => {
+    throw new StartRefusal(
+      code === 'EADDRINUSE'
+        ? `Port ${PORT} is taken, perhaps by a Veltora that already runs. Stop that program, or set PORT to another number.`
+        : `This machine does not let Veltora listen on ${HOST}, port ${PORT} (${code}). Set HOST and PORT to others.`,
+    )
+  })
+  await new Promise((closed) => trial.close(closed))
 }
 
 start().catch((error) => {

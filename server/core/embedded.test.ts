@@ -1,0 +1,48 @@
+import fs from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openEmbedded } from './embedded.ts'
+import { tidy } from './upkeep.ts'
+
+let folder: string
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'veltora-embedded-'))
+})
+afterEach(() => rm(folder, { recursive: true }))
+
+test('a commit is answered only when it is on the disk', async () => {
+  const flushes = vi.spyOn(fs, 'fdatasyncSync')
+  syncBuiltinESMExports()
+  const { pool, close } = await openEmbedded(folder)
+  await pool.query('create table sale (no int)')
+  for (let no = 1; no <= 20; no++) {
+    flushes.mockClear()
+    await pool.query('insert into sale values ($1)', [no])
+    expect(flushes).toHaveBeenCalled()
+  }
+  await close()
+  flushes.mockRestore()
+  syncBuiltinESMExports()
+})
+
+test('upkeep counts the rows for the plans and cuts off the log of changes', async () => {
+  const { pool, close } = await openEmbedded(folder)
+  await pool.query('create table sale (no int, note text)')
+  await pool.query(`insert into sale select no, repeat('x', 1000) from generate_series(1, 40000) no`)
+  const read = async () =>
+    (
+      await pool.query(
+        `select reltuples as rows, redo_lsn from pg_class, pg_control_checkpoint() where relname = 'sale'`,
+      )
+    ).rows[0]
+  const before = await read()
+  await tidy(pool)
+  const after = await read()
+  await close()
+  expect(before.rows).toBe(-1)
+  expect(after.rows).toBe(40_000)
+  expect(after.redo_lsn).not.toBe(before.redo_lsn)
+})
