@@ -31,7 +31,10 @@ import { dashboard } from './reports/dashboard.ts'
 import { storedFiles } from './settings/files.ts'
 import { messages } from './settings/messages.ts'
 import { shopSettings } from './settings/shop.ts'
+import { serveSite } from './site.ts'
 import { barcodes } from './stock/barcodes.ts'
+import { loadBuiltInCatalogue } from './stock/built-in-catalogue.ts'
+import { catalogue } from './stock/catalogue.ts'
 
 shopStarts.push((tx, shop) => openFirstAccounts(tx, shop, shopDay(new Date())))
 
@@ -44,7 +47,9 @@ export async function buildApp(database: Database, settings: Settings): Promise<
     logger: { level: 'warn' },
   })
   answerFailures(server)
+  await serveSite(server)
   await server.register(multipart)
+  await loadBuiltInCatalogue(database)
   const files = openFileStore(join(settings.DATA_DIR, 'files'))
   const writePage = openDocuments(files)
   openGate(server, database, identify, [
@@ -68,6 +73,7 @@ export async function buildApp(database: Database, settings: Settings): Promise<
     ...deleteCheck,
     ...dashboard,
     ...barcodes([]),
+    ...catalogue,
     ...receipts(writePage),
     ...moneyExports(writePage),
     ...documentFonts,
