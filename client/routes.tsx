@@ -24,6 +24,8 @@ const routeTable: RouteObject[] = [
           { path: '/', element: lazyPage('HomePage') },
           { path: '/parties', element: lazyPage('PartiesPage') },
           { path: '/parties/:id', element: lazyPage('PartyDetailPage') },
+          { path: '/khata', element: lazyPage('KhataPage') },
+          { path: '/khata/reminders', element: lazyPage('RemindersPage') },
           { path: '/payments', element: lazyPage('PaymentsPage') },
           { path: '/expenses', element: lazyPage('ExpensesPage') },
         ],

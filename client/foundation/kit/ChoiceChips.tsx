@@ -4,8 +4,8 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { FieldLabel } from './LabelledInput.tsx'
 
 interface Props<Value> {
-  label: TextValue
-  /** Stands after the label: a `HelpButton`. */
+  label?: TextValue
+  /** A `HelpButton`: after the label, or after the last choice. */
   help?: ReactNode
   options: readonly { value: Value; text: TextValue }[]
   value: Value | undefined
@@ -23,9 +23,9 @@ export function ChoiceChips<Value extends string | number>({
   const { ur, pick, cls } = useUiLanguage()
   const labelId = useId()
   return (
-    <div role="group" aria-labelledby={labelId}>
-      <FieldLabel id={labelId} label={label} help={help} />
-      <div className="flex flex-wrap gap-1.5">
+    <div role="group" aria-labelledby={label && labelId}>
+      {label && <FieldLabel id={labelId} label={label} help={help} />}
+      <div className="flex flex-wrap items-center gap-1.5">
         {options.map((option) => (
           <button
             key={option.value}
@@ -37,6 +37,7 @@ export function ChoiceChips<Value extends string | number>({
             {pick(option.text)}
           </button>
         ))}
+        {!label && help}
       </div>
     </div>
   )

@@ -149,8 +149,8 @@ export function PaymentForm({
         onChange={(event) => setNotes(event.target.value)}
       />
       <ErrorNote error={payment.error} />
-      {/* In reach of the thumb while the keyboard takes half of the screen. */}
-      <div className="sticky bottom-0">
+      {/* In reach of the thumb while the keyboard takes half of the screen. Its shadow covers the sheet's lower margin. */}
+      <div className="sticky bottom-0 bg-surface pt-2 shadow-[0_2.2rem_var(--surface)]">
         <Button
           full
           variant={isIn ? 'primary' : 'secondary'}

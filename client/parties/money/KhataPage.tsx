@@ -1,0 +1,233 @@
+import { HandCoins, MessageCircle, UserPlus, Wallet } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
+import type { Party } from '../../../contract/parties.ts'
+import type { Direction } from '../../../contract/payments.ts'
+import type { DashboardFigures } from '../../../contract/reports.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { usePartiesQuery } from '../../foundation/connection/reads.ts'
+import { ExportButtons } from '../../foundation/documents/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
+import {
+  BottomSheet,
+  EmptyNote,
+  HelpButton,
+  ListRow,
+  LoadState,
+  PageHeader,
+  SearchBox,
+  SquareButton,
+  Text,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
+import { useSettledText } from '../../foundation/settledText.ts'
+import { SayLine } from '../../foundation/text/gloss.tsx'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { PartyForm } from '../PartyForm.tsx'
+import { MoneySheet } from './MoneySheet.tsx'
+
+/** Everybody with an open balance: what the shop will get, and what it has to give. */
+export function KhataPage() {
+  const goTo = useNavigate()
+  const [side, setSide] = useSide()
+  const [search, setSearch] = useState('')
+  const q = useSettledText(search)
+  const parties = usePartiesQuery(q ? { q } : { with_balance: true })
+  const { data: totals } = useShopQuery<DashboardFigures>(['dashboard'], '/api/v1/reports/dashboard')
+  const [sheet, setSheet] = useState<Direction | 'newPerson'>()
+
+  const owing = parties.data?.filter(({ balance }) => balance > 0)
+  const owed = parties.data?.filter(({ balance }) => balance < 0)
+  // A search finds others as well.
+  const isEverybody = !search && !parties.isPlaceholderData
+  const shown = side === 'get' ? owing : side === 'give' ? owed : parties.data
+  return (
+    <>
+      <PageHeader
+        title="counter.khataTitle"
+        help={<HelpButton term="khata" />}
+        right={
+          <>
+            <ExportButtons path="/api/v1/exports/khata" name="udhaar-khata" />
+            <SquareButton
+              icon={<MessageCircle aria-hidden size={22} />}
+              text="remind.short"
+              onClick={() => goTo('/khata/reminders')}
+            />
+            <SquareButton
+              icon={<UserPlus aria-hidden size={22} />}
+              text="counter.newPerson"
+              onClick={() => setSheet('newPerson')}
+            />
+          </>
+        }
+      />
+      <div className="space-y-3 pb-24 wide:pb-0">
+        <div className="grid grid-cols-2 gap-3">
+          <SideTile
+            side="get"
+            total={totals?.receivable}
+            people={isEverybody ? owing?.length : undefined}
+            chosen={side}
+            onChoose={setSide}
+          />
+          <SideTile
+            side="give"
+            total={totals?.payable}
+            people={isEverybody ? owed?.length : undefined}
+            chosen={side}
+            onChoose={setSide}
+          />
+        </div>
+        <div className="flex items-center gap-1.5">
+          <div className="min-w-0 flex-1">
+            <SearchBox value={search} onChange={setSearch} placeholder="party.searchPlaceholder" />
+          </div>
+          <HelpButton term="common.search" />
+        </div>
+        {!shown && <LoadState error={parties.error} retry={parties.refetch} />}
+        {shown?.length === 0 && <EmptyNote text="counter.nobody" />}
+        {Boolean(shown?.length) && (
+          <VirtualRows rows={shown!} keyOf={idOf}>
+            {(party) => <KhataRow party={party} onOpen={() => goTo(`/parties/${party.id}`)} />}
+          </VirtualRows>
+        )}
+      </div>
+      <MoneyButtons onChoose={setSheet} />
+      {(sheet === 'in' || sheet === 'out') && (
+        <MoneySheet direction={sheet} onClose={() => setSheet(undefined)} />
+      )}
+      <BottomSheet open={sheet === 'newPerson'} onClose={() => setSheet(undefined)} title="counter.newPerson">
+        <PartyForm onDone={({ id }) => goTo(`/parties/${id}`)} />
+      </BottomSheet>
+    </>
+  )
+}
+
+const idOf = ({ id }: Party) => id
+
+type Side = 'get' | 'give'
+
+/** Whom the list shows. It stands in the address, so that the home screen's figures can lead to it. */
+function useSide() {
+  const [address, setAddress] = useSearchParams()
+  const f = address.get('f')
+  const side: Side | undefined = f === 'get' || f === 'give' ? f : undefined
+  return [side, (next?: Side) => setAddress(next ? { f: next } : {}, { replace: true })] as const
+}
+
+const sides = {
+  get: {
+    text: 'counter.toGet',
+    help: 'counter.glance.toGet',
+    ink: 'text-khata',
+    tile: 'bg-khata-tint',
+    edge: 'border-khata',
+  },
+  give: {
+    text: 'counter.toGive',
+    help: 'counter.glance.toGive',
+    ink: 'text-expense',
+    tile: 'bg-expense-tint',
+    edge: 'border-expense',
+  },
+} as const
+
+interface TileProps {
+  side: Side
+  total: number | undefined
+  people: number | undefined
+  chosen: Side | undefined
+  onChoose: (side?: Side) => void
+}
+
+function SideTile({ side, total, people, chosen, onChoose }: TileProps) {
+  const { pick, cls } = useUiLanguage()
+  const { text, help, ink, tile, edge } = sides[side]
+  const isChosen = side === chosen
+  return (
+    <div className={`relative ${ink}`}>
+      <button
+        type="button"
+        aria-pressed={isChosen}
+        onClick={() => onChoose(isChosen ? undefined : side)}
+        className={`flex size-full flex-col items-start rounded-card border-2 px-3.5 py-3 text-start ${tile} ${isChosen ? edge : 'border-transparent'}`}
+      >
+        <Text text={text} size="sm" tone="inherit" bold className="mb-auto pe-5" />
+        <span className="block text-2xl font-extrabold">
+          <span className="number">{total === undefined ? '…' : formatWhole(total)}</span>
+        </span>
+        {/* Its line is kept while a search hides it. */}
+        <span className={`block ${cls('sm')}`}>
+          {people === undefined ? '\u00a0' : `${people} ${pick('counter.people')}`}
+        </span>
+      </button>
+      <span className="absolute end-2 top-2 flex **:data-help:text-current">
+        <HelpButton term={help} size="sm" />
+      </span>
+    </div>
+  )
+}
+
+function KhataRow({ party: { name, phone, balance }, onOpen }: { party: Party; onOpen: () => void }) {
+  const { ur, pick } = useUiLanguage()
+  const tone = balance > 0 ? 'text-receivable' : balance < 0 ? 'text-payable' : 'text-muted'
+  const badge = balance > 0 ? 'bg-receivable-tint' : balance < 0 ? 'bg-payable-tint' : 'bg-ground'
+  return (
+    <ListRow
+      icon={
+        <span className={`grid size-10 place-items-center rounded-full text-lg font-bold ${badge} ${tone}`}>
+          {[...name][0]?.toUpperCase()}
+        </span>
+      }
+      iconTone=""
+      title={name}
+      sub={<span className="number">{phone}</span>}
+      right={
+        balance !== 0 && (
+          <span className={`flex shrink-0 flex-col items-end ${tone}`}>
+            <span className="number font-bold">{formatWhole(balance)}</span>
+            <span
+              className={`max-w-24 text-end text-xs text-balance ${ur ? 'urdu leading-[1.7]' : 'leading-tight'}`}
+            >
+              {pick(balance > 0 ? 'counter.owesMe' : 'counter.iOwe')}
+            </span>
+          </span>
+        )
+      }
+      onClick={onOpen}
+    />
+  )
+}
+
+/** In reach of the thumb, however long the list. */
+function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }) {
+  const button =
+    'rounded-control border px-2.5 py-2 text-start tracking-tight transition active:scale-[0.985]'
+  return (
+    <div className="fixed inset-x-0 bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 mx-auto grid max-w-md grid-cols-2 gap-2 bg-ground px-4 py-2 wide:sticky wide:bottom-0 wide:-mx-1 wide:max-w-none wide:px-1 wide:pb-6">
+      <button
+        type="button"
+        onClick={() => onChoose('in')}
+        className={`${button} border-transparent bg-emerald text-white`}
+      >
+        <span className="flex items-center gap-2">
+          <Wallet aria-hidden size={22} className="shrink-0" />
+          <Text text="counter.gotMoney" tone="inherit" bold />
+        </span>
+        <SayLine k="say.gotShort" className="opacity-85" />
+      </button>
+      <button
+        type="button"
+        onClick={() => onChoose('out')}
+        className={`${button} border-line bg-surface text-ink`}
+      >
+        <span className="flex items-center gap-2">
+          <HandCoins aria-hidden size={22} className="shrink-0 text-payable" />
+          <Text text="counter.gaveMoney" tone="inherit" bold />
+        </span>
+        <SayLine k="say.gaveShort" className="text-muted" />
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,228 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { type ComponentProps, useState } from 'react'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import type { Party } from '../../../contract/parties.ts'
+import type { Allocation, PaymentResult } from '../../../contract/payments.ts'
+import { useOutbox } from '../../foundation/connection/outbox.ts'
+import { queryCache } from '../../foundation/connection/queries.ts'
+import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import type { BillTarget } from './billTargets.ts'
+import { PartPaymentPicker } from './PartPaymentPicker.tsx'
+import { PaymentForm } from './PaymentForm.tsx'
+import {
+  billPaymentComplete,
+  billPaymentDetails,
+  newPaymentDraft,
+  type PaymentDraft,
+  paymentDetailsOf,
+  paymentDraftComplete,
+  remittanceRupees,
+} from './paymentDraft.ts'
+
+const draft = (changes: Partial<PaymentDraft>): PaymentDraft => ({
+  ...newPaymentDraft(),
+  chequeDate: '',
+  ...changes,
+})
+const abroad = draft({ method: 'remittance', foreign: '123.45', rate: '76.789', sender: ' Akram ' })
+
+describe('how money moved', () => {
+  test.each([
+    ['cash', draft({ bank: 'HBL' }), undefined],
+    [
+      'online, its reference only where one was typed',
+      draft({ method: 'online', bank: 'Raast', reference: '  ' }),
+      { method: 'online', bank: 'Raast' },
+    ],
+    [
+      'a cheque without a date',
+      draft({ method: 'cheque', bank: 'HBL', reference: ' 0042 ' }),
+      { method: 'cheque', bank: 'HBL', reference: '0042' },
+    ],
+    [
+      'money from abroad, with what is known of it',
+      { ...abroad, fee: '0' },
+      {
+        method: 'remittance',
+        currency: 'SAR',
+        country: 'Saudi Arabia',
+        foreign_amount: 123.45,
+        rate: 76.789,
+        sender_name: 'Akram',
+      },
+    ],
+  ])('is sent as %s', (_, value, details) => {
+    expect(paymentDraftComplete(value)).toBe(true)
+    expect(paymentDetailsOf(value)).toEqual(details)
+  })
+
+  test.each([
+    ['online without a bank', draft({ method: 'online' })],
+    ['a cheque without its number', draft({ method: 'cheque', bank: 'HBL', reference: ' ' })],
+    ['money from abroad from nobody', { ...abroad, sender: '  ' }],
+    ['money from abroad without a rate', { ...abroad, rate: '' }],
+  ])('is not complete: %s', (_, value) => expect(paymentDraftComplete(value)).toBe(false))
+
+  test('money from abroad is worth whole paisa', () => expect(remittanceRupees(abroad)).toBe(9479.6))
+
+  test('a bill on udhaar tells how its first part was paid, once there is one', () => {
+    const udhaar = draft({ method: 'udhaar' })
+    const part = draft({ method: 'online' })
+    expect([billPaymentComplete(udhaar, part, 0), billPaymentDetails(udhaar, part, 0)]).toEqual([
+      true,
+      undefined,
+    ])
+    expect(billPaymentComplete(udhaar, part, 500)).toBe(false)
+    expect(billPaymentDetails(udhaar, { ...part, bank: 'UBL' }, 500)).toEqual({
+      method: 'online',
+      bank: 'UBL',
+    })
+  })
+})
+
+const ali: Party = {
+  id: 'ali',
+  name: 'Ali',
+  name_ur: null,
+  phone: '03001234567',
+  whatsapp: null,
+  cnic: null,
+  city: null,
+  address: null,
+  notes: null,
+  kinds: ['customer'],
+  wholesale: false,
+  balance: 13_000,
+}
+const saved: PaymentResult = {
+  id: '1',
+  no: 'PAY-1',
+  amount: 5000,
+  allocations: [{ document_id: 'a', document_no: 'INV-1', amount: 4000 }],
+  unallocated: 1000,
+  party_balance_after: 8000,
+}
+const bill = (id: string, remaining: number, more: Partial<BillTarget> = {}): BillTarget => ({
+  document_type: 'invoice',
+  document_id: id,
+  document_no: `INV-${id}`,
+  remaining,
+  ...more,
+})
+
+let requests: Asked[]
+let answer: (asked: Asked) => ReturnType<Parameters<typeof serve>[0]>
+
+beforeEach(() => {
+  signIn()
+  answer = () => [200, saved]
+  requests = serve((asked) => answer(asked))
+})
+
+const show = (props: Partial<ComponentProps<typeof PaymentForm>> = {}) =>
+  render(
+    <QueryClientProvider client={queryCache}>
+      <PaymentForm party={ali} direction="in" onDone={() => {}} {...props} />
+    </QueryClientProvider>,
+  )
+const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
+const type = (name: string, value: string) => fireEvent.change(field(name), { target: { value } })
+const press = async (name: string | RegExp) => {
+  await act(async () => void fireEvent.click(screen.getByRole('button', { name })))
+  await waitFor(() => expect(queryCache.isMutating()).toBe(0))
+}
+const save = () => press(/^(Receive|Pay|Save)/)
+
+describe('a payment', () => {
+  const a = bill('a', 6000)
+  const b = bill('b', 7000)
+  test.each([
+    ['pays the bills in their order', { allocations: [a, b] }, '10000', { a: 6000, b: 4000 }],
+    ['leaves out the bills that it does not reach', { allocations: [a, b] }, '3000', { a: 3000 }],
+    [
+      'pays a bill named twice once',
+      { allocations: [bill('a', 2000), bill('a', 1500.5)] },
+      '',
+      { a: 3500.5 },
+    ],
+    ['pays no more than is left on a bill', { allocation: bill('a', 4000) }, '5000', { a: 4000 }],
+    ['pays the rest of a taxed bill to the paisa', { allocation: bill('a', 678.24) }, '', { a: 678.24 }],
+    ['is set against nothing when told so', { noAllocation: true }, '500', {}],
+    ['is left to the server without a bill', {}, '500', undefined],
+  ])('%s', async (_, props, amount, expected) => {
+    show(props)
+    if (amount) type('Amount', amount)
+    await save()
+    const { allocations } = requests[0]!.body
+    expect(
+      allocations &&
+        Object.fromEntries(allocations.map((share: Allocation) => [share.document_id, share.amount])),
+    ).toEqual(expected)
+  })
+
+  test('for some phones of a bill settles those phones', async () => {
+    show({ allocations: [bill('a', 2000, { device_id: 'x' }), bill('a', 1500, { device_id: 'y' })] })
+    expect(screen.getAllByText('INV-a')).toHaveLength(1)
+    await save()
+    expect(requests[0]!.body.allocations).toMatchObject([
+      { device_id: 'x', amount: 2000 },
+      { device_id: 'y', amount: 1500 },
+    ])
+  })
+
+  test('from abroad is taken at its worth in rupees', async () => {
+    show()
+    await press('From abroad')
+    type('Amount (SAR)', '500')
+    type('1 SAR = Rs.', '74.83')
+    expect(field('Amount').value).toBe('37415')
+  })
+
+  test('is refused without losing anything, and keeps its key until it is saved', async () => {
+    const onDone = vi.fn()
+    answer = () => (requests.length === 1 ? refusal(500, 'broken') : [200, saved])
+    show({ onDone })
+    type('Amount', '5000')
+    type('Notes', 'half')
+    await save()
+    expect(screen.getByRole('alert').textContent).toBe('English broken')
+    await save()
+    const [first, second] = requests.filter(({ method }) => method === 'POST')
+    expect(first!.headers['Idempotency-Key']).toBeTruthy()
+    expect([second!.headers, second!.body]).toEqual([first!.headers, first!.body])
+
+    expect(screen.getByText('Advance kept').parentElement!.textContent).toContain('1,000')
+    await press('Done')
+    expect(onDone).toHaveBeenCalledWith(saved)
+  })
+
+  test('waits on the device without a connection', async () => {
+    answer = noAnswer
+    show({ lending: true })
+    type('Amount', '5000')
+    await save()
+    expect(screen.getByRole('alert').textContent).toContain('Saved on this phone')
+    expect(useOutbox.getState().queue).toMatchObject([
+      {
+        kind: 'payment',
+        label: 'Took money, no bill (le liye) · Ali · Rs. 5,000',
+        body: { party_id: 'ali', direction: 'in', amount: 5000, purpose: 'lending' },
+      },
+    ])
+  })
+})
+
+function Part() {
+  const [value, onChange] = useState(draft({ method: 'udhaar' }))
+  return <PartPaymentPicker value={value} onChange={onChange} amount={500} />
+}
+
+test('a part payment is neither udhaar nor from abroad', async () => {
+  render(<Part />)
+  const tiles = () => screen.getAllByRole('button', { pressed: true }).map(({ textContent }) => textContent)
+  expect(tiles()).toEqual(['Cash'])
+  expect(screen.queryByRole('button', { name: 'Udhaar' })).toBeNull()
+  await press('Cheque')
+  expect(tiles()).toEqual(['Cheque'])
+})
