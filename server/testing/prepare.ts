@@ -7,6 +7,7 @@ import pg from 'pg'
 import type { TestProject } from 'vitest/node'
 import { openPool } from '../core/database.ts'
 import { migrate } from '../core/migrations.ts'
+import { loadBuiltInCatalogue } from '../stock/built-in-catalogue.ts'
 
 declare module 'vitest' {
   export interface ProvidedContext {
@@ -23,6 +24,7 @@ export default async function prepare(project: TestProject) {
     const database = await PGlite.create('memory://')
     const pool = openPool(new pg.Pool({ ...(createPgConfig(database) as object), max: 1 }), console.error)
     await migrate(pool)
+    await loadBuiltInCatalogue(pool)
     await pool.close()
     await writeFile(file, Buffer.from(await (await database.dumpDataDir('none')).arrayBuffer()))
     await database.close()
