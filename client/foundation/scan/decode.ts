@@ -61,8 +61,13 @@ export async function decodeImageFile(file: Blob, raw = false): Promise<string[]
 
 async function detectWithBrowser(picture: ImageBitmap): Promise<string[]> {
   if (!('BarcodeDetector' in globalThis)) return []
-  const found = await new BarcodeDetector().detect(picture).catch(() => [])
-  return found.map(({ rawValue }) => rawValue)
+  try {
+    const found = await new BarcodeDetector().detect(picture)
+    return found.map(({ rawValue }) => rawValue)
+  } catch {
+    // Some systems have a detector in name only.
+    return []
+  }
 }
 
 async function decodeStrip(
