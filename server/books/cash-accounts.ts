@@ -102,6 +102,40 @@ export const listBook = (tx: Transaction, shop: string, account: string, most: n
     left join party on party.shop_id = ${shop} and party.id = entry.party_id
     order by latest.day desc, latest.id desc`)
 
+export interface Move {
+  id: string
+  from_name: string
+  to_name: string
+  at: Date
+  posted_by_name: string
+  memo: string | null
+  amount_paisa: Paisa
+  reversed: boolean
+}
+
+/** The latest moves of money between accounts. */
+export const listMoves = (tx: Transaction, shop: string, most: number) =>
+  tx.list<Move>(sql`
+    with latest as (
+      select * from journal_entry where shop_id = ${shop} and type = 'transfer' and reverses_id is null
+      order by day desc, at desc limit ${most}
+    )
+    select latest.document_id as id, source.name as from_name, target.name as to_name, latest.at, latest.memo, latest.reversed,
+      app_user.name as posted_by_name, gone.credit_paisa as amount_paisa
+    from latest
+    join journal_line gone on gone.shop_id = latest.shop_id and gone.entry_id = latest.id and gone.credit_paisa > 0
+    join journal_line come on come.shop_id = latest.shop_id and come.entry_id = latest.id and come.debit_paisa > 0
+    join cash_account source on source.shop_id = latest.shop_id and source.id = gone.cash_account_id
+    join cash_account target on target.shop_id = latest.shop_id and target.id = come.cash_account_id
+    join app_user on app_user.id = latest.user_id
+    order by latest.day desc, latest.at desc`)
+
+/** A move between accounts, held until the transaction ends. Entries of bills, payments and expenses are none. */
+export const lockMove = (tx: Transaction, shop: string, id: string) =>
+  tx.find<{ reversed: boolean; document_no: string }>(sql`
+    select reversed, document_no from journal_entry
+    where shop_id = ${shop} and document_id = ${id} and type = 'transfer' and reverses_id is null for update`)
+
 export interface DayOfMoney {
   /** The cash drawers together, or everything that is no drawer. */
   is_drawer: boolean

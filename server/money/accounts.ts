@@ -9,7 +9,7 @@ import {
 } from '../../contract/accounts.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import { ReasonRequest } from '../../contract/payments.ts'
-import { findAccount, listBook } from '../books/cash-accounts.ts'
+import { findAccount, listBook, listMoves, lockMove } from '../books/cash-accounts.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
 import { note } from '../core/activity.ts'
 import { removeUnused, type Sql, sql, type Transaction } from '../core/database.ts'
@@ -165,22 +165,9 @@ async function listTransfers(
   asker: Asker,
   { limit }: { limit: number },
 ): Promise<AccountTransfer[]> {
-  const rows = await tx.list<Omit<AccountTransfer, 'amount' | 'at'> & { amount_paisa: Paisa; at: Date }>(sql`
-    with latest as (
-      select * from journal_entry where shop_id = ${asker.shop} and type = 'transfer' and reverses_id is null
-      order by day desc, at desc limit ${limit}
-    )
-    select latest.document_id as id, source.name as from_name, target.name as to_name, latest.at, latest.memo, latest.reversed,
-      app_user.name as posted_by_name, gone.credit_paisa as amount_paisa
-    from latest
-    join journal_line gone on gone.shop_id = latest.shop_id and gone.entry_id = latest.id and gone.credit_paisa > 0
-    join journal_line come on come.shop_id = latest.shop_id and come.entry_id = latest.id and come.debit_paisa > 0
-    join cash_account source on source.shop_id = latest.shop_id and source.id = gone.cash_account_id
-    join cash_account target on target.shop_id = latest.shop_id and target.id = come.cash_account_id
-    join app_user on app_user.id = latest.user_id
-    order by latest.day desc, latest.at desc`)
-  return rows.map(({ amount_paisa, at, ...row }) => ({
-    ...row,
+  const moves = await listMoves(tx, asker.shop, limit)
+  return moves.map(({ amount_paisa, at, ...move }) => ({
+    ...move,
     amount: toRupees(amount_paisa),
     at: at.toISOString(),
   }))
@@ -188,9 +175,7 @@ async function listTransfers(
 
 /** Undoes a move between accounts, and nothing else: bills, payments and expenses have their own ways back. */
 async function undoMove(tx: Transaction, asker: Asker, { id, reason }: { id: string; reason: string }) {
-  const move = await tx.find<{ reversed: boolean; document_no: string }>(sql`
-    select reversed, document_no from journal_entry
-    where shop_id = ${asker.shop} and document_id = ${id} and type = 'transfer' and reverses_id is null for update`)
+  const move = await lockMove(tx, asker.shop, id)
   if (!move) throw new Refusal('not_found')
   if (move.reversed) throw new Refusal('already_voided')
   await reverse(tx, asker, id, { cause: 'delete', reason })

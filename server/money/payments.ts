@@ -13,7 +13,7 @@ import { accountFor } from '../books/cash-accounts.ts'
 import { type Khata, lockParty } from '../books/khata.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
 import { note } from '../core/activity.ts'
-import { sql, type Transaction } from '../core/database.ts'
+import { listLong, sql, type Transaction } from '../core/database.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { Refusal } from '../core/refusal.ts'
 import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
@@ -53,6 +53,7 @@ export async function takePayment(
 
   const account = await accountFor(tx, asker.shop, asker.day, request.payment)
   const payment = await bookPayment(tx, asker, party, {
+    no: await nextNumber(tx, asker.shop, 'payment', 'PAY'),
     direction: request.direction,
     is_lending: isLending,
     amount_paisa: amount,
@@ -110,6 +111,7 @@ function sumByDocument(shares: Share[]): PaymentResult['allocations'] {
 }
 
 interface PaymentRecord {
+  no: string
   direction: Direction
   is_lending: boolean
   amount_paisa: Paisa
@@ -127,7 +129,7 @@ async function bookPayment(
   party: Khata,
   payment: PaymentRecord & { replaces_id?: string },
 ) {
-  const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
+  const { no } = payment
   const { id } = await tx.one<{ id: string }>(sql`
     insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, method, details, cash_account_id,
       notes, due_on, user_id, replaces_id)
@@ -166,12 +168,15 @@ async function correctPayment(
   { id, ...correction }: ReturnType<typeof PaymentCorrection.parse> & { id: string },
 ) {
   const { party, payment } = await lockPayment(tx, asker.shop, id)
+  // Numbers before money, as everywhere: two who hold them the other way round would wait for each other.
+  const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
   const before = await listAllocations(tx, asker.shop, id)
   await takeBack(tx, asker, payment, { cause: 'edit', reason: correction.reason })
 
   const amount = toPaisa(correction.amount)
   const corrected = await bookPayment(tx, asker, party, {
     ...payment,
+    no,
     amount_paisa: amount,
     day: correction.date ?? payment.day,
     notes: correction.notes,
@@ -206,7 +211,7 @@ async function voidPayment(tx: Transaction, asker: Asker, { id, reason }: { id: 
   })
 }
 
-type StoredPayment = PaymentRecord & { id: string; no: string; voided_at: Date | null }
+type StoredPayment = PaymentRecord & { id: string; voided_at: Date | null }
 
 /** A live payment, its party held: nobody else can change either until the transaction ends. */
 async function lockPayment(
@@ -243,12 +248,12 @@ async function takeBack(
 // A phone can neither load nor show more. Older ones stand in their party's khata and in the exports.
 const longestList = 1000
 
-const listPayments = async (tx: Transaction, shop: string): Promise<Payment[]> =>
-  (
-    await tx.list<PaymentRow>(sql`
+async function listPayments(tx: Transaction, shop: string): Promise<Payment[]> {
+  const latest = sql`
     ${selectPayments} where payment.shop_id = ${shop}
-    order by payment.day desc, payment.created_at desc limit ${longestList}`)
-  ).map(toPayment)
+    order by payment.day desc, payment.created_at desc limit ${longestList}`
+  return (await listLong<PaymentRow>(tx, latest)).map(toPayment)
+}
 
 const readPayment = async (tx: Transaction, shop: string, id: string): Promise<Payment> =>
   toPayment(

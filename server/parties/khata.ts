@@ -1,4 +1,5 @@
-import { toPaisa, toRupees } from '../../contract/money.ts'
+import { type Day, startOfDay } from '../../contract/days.ts'
+import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import {
   type OldGoodsLine,
   type OpeningBalanceEntry,
@@ -54,23 +55,16 @@ const toStatementEntry = (row: KhataRow): StatementEntry => ({
   reversed: row.reversed,
 })
 
-const listOldBalances = async (
-  tx: Transaction,
-  shop: string,
-  party: string,
-): Promise<OpeningBalanceEntry[]> => {
+async function listOldBalances(tx: Transaction, shop: string, party: string): Promise<OpeningBalanceEntry[]> {
   const rows = await tx.list<
-    Omit<OpeningBalanceEntry, 'amount' | 'at'> & { amount_paisa: number; at: Date }
+    Omit<OpeningBalanceEntry, 'amount' | 'at'> & { amount_paisa: Paisa; day: Day }
   >(sql`
-    select old_balance.id as group_id, party_owes, old_balance.amount_paisa, old_balance.memo, entry.at, undone_at is not null as deleted
-    from old_balance
-    join journal_entry entry on entry.shop_id = old_balance.shop_id and document_id = old_balance.id and reverses_id is null
-    where old_balance.shop_id = ${shop} and old_balance.party_id = ${party}
-    order by old_balance.day desc, old_balance.created_at desc`)
-  return rows.map(({ amount_paisa, at, ...row }) => ({
+    select id as group_id, party_owes, amount_paisa, memo, day, undone_at is not null as deleted from old_balance
+    where shop_id = ${shop} and party_id = ${party} order by day desc, created_at desc`)
+  return rows.map(({ amount_paisa, day, ...row }) => ({
     ...row,
     amount: toRupees(amount_paisa),
-    at: at.toISOString(),
+    at: startOfDay(day).toISOString(),
   }))
 }
 
