@@ -28,6 +28,7 @@ const routeTable: RouteObject[] = [
           { path: '/khata/reminders', element: lazyPage('RemindersPage') },
           { path: '/payments', element: lazyPage('PaymentsPage') },
           { path: '/expenses', element: lazyPage('ExpensesPage') },
+          { path: '/more/cash', element: lazyPage('CashAccountsPage') },
         ],
       },
     ],

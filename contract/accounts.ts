@@ -59,7 +59,9 @@ export const TransferFilter = z.object({ limit: z.coerce.number().int().min(1).m
 export interface AccountTransfer {
   id: string
   from_name: string
+  from_name_ur: string | null
   to_name: string
+  to_name_ur: string | null
   at: string
   posted_by_name: string | null
   memo: string | null

@@ -1,0 +1,99 @@
+import { Pencil, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import type { AccountBook, BookRow, CashAccount } from '../../../contract/accounts.ts'
+import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiRequest } from '../../foundation/connection/requests.ts'
+import { ConfirmDelete } from '../../foundation/corrections/index.ts'
+import { formatDate, formatNumber } from '../../foundation/format/index.ts'
+import {
+  BottomSheet,
+  Button,
+  EmptyNote,
+  HelpButton,
+  LoadState,
+  MoneyAmount,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { useAccountName } from './accountName.ts'
+
+interface Props {
+  account: CashAccount
+  /** Only the owner changes accounts. */
+  onEdit: (() => void) | undefined
+  onClose: () => void
+}
+
+/** What came into an account and went out of it, with the balance after each entry. */
+export function AccountBookSheet({ account, onEdit, onClose }: Props) {
+  const name = useAccountName()(account)
+  const refresh = useInvalidateShop()
+  const [isDeleting, setDeleting] = useState(false)
+  const book = useShopQuery<AccountBook>(['book', account.id], `/api/v1/ledger/accounts/${account.id}/book`)
+
+  const remove = async () => {
+    await apiRequest('DELETE', `/api/v1/ledger/accounts/${account.id}`)
+    await refresh()
+  }
+  if (isDeleting)
+    return <ConfirmDelete open onClose={onClose} name={name} warn="cashAccount" onConfirm={remove} />
+  return (
+    <BottomSheet open onClose={onClose} title={{ en: name }}>
+      <div className="space-y-4">
+        {onEdit && (
+          <div className="flex gap-2">
+            <Button
+              type="button"
+              variant="secondary"
+              size="md"
+              full
+              text="crud.editAccount"
+              icon={<Pencil aria-hidden size={18} />}
+              onClick={onEdit}
+            />
+            {!account.is_default && (
+              <Button
+                type="button"
+                variant="secondary"
+                size="md"
+                full
+                text="crud.delete"
+                icon={<Trash2 aria-hidden size={18} className="text-payable" />}
+                onClick={() => setDeleting(true)}
+              />
+            )}
+          </div>
+        )}
+        <div className="flex items-center gap-1.5">
+          <h3>
+            <Text text="cash.book" tone="muted" bold />
+          </h3>
+          <HelpButton term="accounts.book" size="sm" />
+        </div>
+        {!book.data && <LoadState error={book.error} retry={book.refetch} />}
+        {book.data?.rows.length === 0 && <EmptyNote text="common.nothingFound" />}
+        <ul className="divide-y divide-line">
+          {book.data?.rows.map((row, i) => (
+            <Entry key={i} row={row} />
+          ))}
+        </ul>
+      </div>
+    </BottomSheet>
+  )
+}
+
+const Entry = ({ row }: { row: BookRow }) => (
+  <li className={`flex items-center gap-3 py-2.5 ${row.reversed ? 'line-through opacity-50' : ''}`}>
+    <div className="min-w-0 flex-1">
+      <p dir="auto" className="text-sm font-semibold break-words [text-align:match-parent]">
+        {row.memo ?? '—'}
+      </p>
+      <p className="text-xs text-muted">
+        <span className="number">{formatDate(row.at)}</span>
+      </p>
+    </div>
+    <div className="shrink-0 text-end">
+      {row.in > 0 ? <MoneyAmount value={row.in} tone="ink" /> : <MoneyAmount value={-row.out} />}
+      <p className="number text-xs text-muted">= {formatNumber(row.balance)}</p>
+    </div>
+  </li>
+)

@@ -1,0 +1,134 @@
+import { type FormEvent, useState } from 'react'
+import type { CashAccount, CashAccountChanges, CashAccountRequest } from '../../../contract/accounts.ts'
+import { newUuid } from '../../foundation/connection/requests.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import {
+  AmountField,
+  BottomSheet,
+  Button,
+  ErrorNote,
+  FieldLabel,
+  HelpButton,
+  LabelledInput,
+  SegmentedChoice,
+} from '../../foundation/kit/index.ts'
+import { useAccountName } from './accountName.ts'
+
+interface NewAccount {
+  kind: CashAccountRequest['kind']
+  name: string
+  accountNo: string
+  opening: string
+}
+export const noAccount: NewAccount = { kind: 'easypaisa', name: '', accountNo: '', opening: '' }
+
+const kinds = (['cash', 'bank', 'easypaisa', 'jazzcash'] as const).map((value) => ({
+  value,
+  text: `pay.${value}` as const,
+}))
+
+interface AddProps {
+  /** What was typed waits for the next opening, until it is saved. */
+  values: NewAccount
+  onChange: (values: NewAccount) => void
+  onClose: () => void
+}
+
+export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
+  const [key] = useState(newUuid)
+  const adding = useShopMutation<CashAccountRequest>('POST', () => '/api/v1/ledger/accounts', {
+    key: () => key,
+  })
+  const set = (changes: Partial<NewAccount>) => onChange({ ...values, ...changes })
+  const name = values.name.trim()
+  const save = (event: FormEvent) => {
+    event.preventDefault()
+    adding.mutate(
+      {
+        kind: values.kind,
+        name,
+        name_ur: null,
+        account_no: values.accountNo.trim() || null,
+        opening_balance: Number(values.opening),
+      },
+      {
+        onSuccess() {
+          onChange(noAccount)
+          onClose()
+        },
+      },
+    )
+  }
+  return (
+    <BottomSheet open onClose={onClose} title="cash.new">
+      <form onSubmit={save} className="space-y-4">
+        <div>
+          <FieldLabel label="cash.kind" help={<HelpButton term="accounts.kind" />} />
+          <SegmentedChoice options={kinds} value={values.kind} onChange={(kind) => set({ kind })} />
+        </div>
+        <LabelledInput
+          label="cash.name"
+          help={<HelpButton term="accounts.name" />}
+          dir="auto"
+          autoComplete="off"
+          maxLength={80}
+          value={values.name}
+          onChange={(event) => set({ name: event.target.value })}
+        />
+        <LabelledInput
+          label="cash.accountNo"
+          help={<HelpButton term="accounts.accountNo" />}
+          autoComplete="off"
+          maxLength={60}
+          value={values.accountNo}
+          onChange={(event) => set({ accountNo: event.target.value })}
+        />
+        <AmountField
+          label="cash.opening"
+          help={<HelpButton term="accounts.opening" />}
+          value={values.opening}
+          onChange={(opening) => set({ opening })}
+        />
+        <ErrorNote error={adding.error} />
+        <Button full text="common.save" loading={adding.isPending} disabled={!name} />
+      </form>
+    </BottomSheet>
+  )
+}
+
+export function EditAccountSheet({ account, onClose }: { account: CashAccount; onClose: () => void }) {
+  const shown = useAccountName()(account)
+  const [typed, setName] = useState(shown)
+  const [opening, setOpening] = useState(String(account.opening_balance))
+  const changing = useShopMutation<CashAccountChanges>('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
+  const name = typed.trim()
+  const save = (event: FormEvent) => {
+    event.preventDefault()
+    // A name that wasn't touched stays as it is in both languages.
+    const changes = { name: name === shown ? account.name : name, opening_balance: Number(opening) }
+    changing.mutate(changes, { onSuccess: onClose })
+  }
+  return (
+    <BottomSheet open onClose={onClose} title="crud.editAccount">
+      <form onSubmit={save} className="space-y-4">
+        <LabelledInput
+          label="cash.name"
+          help={<HelpButton term="accounts.name" />}
+          dir="auto"
+          autoComplete="off"
+          maxLength={80}
+          value={typed}
+          onChange={(event) => setName(event.target.value)}
+        />
+        <AmountField
+          label="cash.opening"
+          help={<HelpButton term="accounts.opening" />}
+          value={opening}
+          onChange={setOpening}
+        />
+        <ErrorNote error={changing.error} />
+        <Button full text="common.save" loading={changing.isPending} disabled={!name} />
+      </form>
+    </BottomSheet>
+  )
+}

@@ -1,0 +1,124 @@
+import { ArrowLeftRight, Plus } from 'lucide-react'
+import { useState } from 'react'
+import type { CashAccount } from '../../../contract/accounts.ts'
+import { useCashAccountsQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
+import {
+  Button,
+  CardList,
+  HelpButton,
+  ListRow,
+  LoadState,
+  MoneyAmount,
+  PageHeader,
+  SquareButton,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { AccountBookSheet } from './AccountBookSheet.tsx'
+import { AddAccountSheet, EditAccountSheet, noAccount } from './AccountForms.tsx'
+import { useAccountName } from './accountName.ts'
+import { MoneyMoved } from './MoneyMoved.tsx'
+import { MoveMoneySheet } from './MoveMoneySheet.tsx'
+
+type Sheet = { name: 'add' | 'move' } | { name: 'book' | 'edit'; account: CashAccount }
+
+/** Where the shop's money is: drawers, banks, wallets, and what is on its way. */
+export function CashAccountsPage() {
+  const { pick } = useUiLanguage()
+  const nameOf = useAccountName()
+  const { data: accounts, error, refetch } = useCashAccountsQuery()
+  const isOwner = useSession(({ me }) => me?.user.role === 'owner')
+  const mayMove = useIsOwnerOrManager()
+  const [sheet, setSheet] = useState<Sheet>()
+  const [newAccount, setNewAccount] = useState(noAccount)
+  const close = () => setSheet(undefined)
+  return (
+    <>
+      <PageHeader
+        title="cash.title"
+        help={<HelpButton term="more.tile.cash" />}
+        right={
+          isOwner && (
+            <SquareButton
+              icon={<Plus aria-hidden size={22} />}
+              text="cash.new"
+              tone="bg-emerald text-white"
+              onClick={() => setSheet({ name: 'add' })}
+            />
+          )
+        }
+      />
+      <div className="space-y-4">
+        {!accounts && <LoadState error={error} retry={refetch} />}
+        {accounts && (
+          <CardList>
+            {accounts.map((account) => (
+              <ListRow
+                key={account.id}
+                title={nameOf(account)}
+                sub={pick(`pay.${account.kind}`)}
+                right={<MoneyAmount value={account.balance} tone="ink" />}
+                // The others have no book to open.
+                onClick={mayMove ? () => setSheet({ name: 'book', account }) : undefined}
+              />
+            ))}
+          </CardList>
+        )}
+        {accounts?.filter(isBelowZero).map((account) => (
+          <BelowZero
+            key={account.id}
+            text={fill(pick('cash.belowZero'), { name: nameOf(account) })}
+            onSet={isOwner ? () => setSheet({ name: 'edit', account }) : undefined}
+          />
+        ))}
+        {mayMove && accounts && accounts.length > 1 && (
+          <div className="flex items-center gap-1.5">
+            <Button
+              type="button"
+              variant="secondary"
+              full
+              text="cash.move"
+              icon={<ArrowLeftRight aria-hidden size={20} />}
+              onClick={() => setSheet({ name: 'move' })}
+            />
+            <HelpButton term="accounts.move" />
+          </div>
+        )}
+        {mayMove && <MoneyMoved />}
+      </div>
+
+      {sheet?.name === 'add' && (
+        <AddAccountSheet values={newAccount} onChange={setNewAccount} onClose={close} />
+      )}
+      {sheet?.name === 'move' && <MoveMoneySheet accounts={accounts ?? []} onClose={close} />}
+      {sheet?.name === 'edit' && <EditAccountSheet account={sheet.account} onClose={close} />}
+      {sheet?.name === 'book' && (
+        <AccountBookSheet
+          account={sheet.account}
+          onEdit={isOwner ? () => setSheet({ name: 'edit', account: sheet.account }) : undefined}
+          onClose={close}
+        />
+      )}
+    </>
+  )
+}
+
+/** A cheque that was paid out and not yet cashed leaves its holding account below zero: that is as it should be. */
+const isBelowZero = ({ balance, kind }: CashAccount) =>
+  balance < 0 && kind !== 'cheque' && kind !== 'remittance'
+
+function BelowZero({ text, onSet }: { text: string; onSet: (() => void) | undefined }) {
+  const { cls } = useUiLanguage()
+  return (
+    <div className="space-y-3 rounded-control border border-payable/30 bg-payable-tint px-4 py-3">
+      <div className="flex items-start gap-1.5 text-payable">
+        <p className={cls('md')}>{text}</p>
+        <HelpButton term="accounts.opening" size="sm" />
+      </div>
+      {onSet && (
+        <Button type="button" variant="secondary" size="md" full text="cash.setOpening" onClick={onSet} />
+      )}
+    </div>
+  )
+}

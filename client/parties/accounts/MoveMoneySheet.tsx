@@ -1,0 +1,84 @@
+import { type FormEvent, useState } from 'react'
+import type { CashAccount, TransferRequest } from '../../../contract/accounts.ts'
+import { newUuid } from '../../foundation/connection/requests.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import {
+  AmountField,
+  BottomSheet,
+  Button,
+  ChoiceChips,
+  ErrorNote,
+  HelpButton,
+  LabelledInput,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { useAccountName } from './accountName.ts'
+
+/** The shop's own money changes its place. */
+export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[]; onClose: () => void }) {
+  const nameOf = useAccountName()
+  const [from, setFrom] = useState(() => (accounts.find(({ is_default }) => is_default) ?? accounts[0])?.id)
+  const [to, setTo] = useState(() => accounts.find(({ id }) => id !== from)?.id)
+  const [amount, setAmount] = useState('')
+  const [note, setNote] = useState('')
+  const [key] = useState(newUuid)
+  const moving = useShopMutation<TransferRequest>('POST', () => '/api/v1/ledger/transfers', {
+    key: () => key,
+  })
+
+  const chips = accounts.map((account) => ({ value: account.id, text: { en: nameOf(account) } }))
+  const save = (event: FormEvent) => {
+    event.preventDefault()
+    moving.mutate(
+      { from_account_id: from!, to_account_id: to!, amount: Number(amount), note: note.trim() || null },
+      { onSuccess: onClose },
+    )
+  }
+  return (
+    <BottomSheet open onClose={onClose} title="cash.move">
+      <form onSubmit={save} className="space-y-4">
+        <Text text="cash.moveHint" size="sm" tone="muted" />
+        <ChoiceChips
+          label="cash.from"
+          help={<HelpButton term="accounts.from" />}
+          options={chips}
+          value={from}
+          onChange={(id) => {
+            setFrom(id)
+            if (id === to) setTo(undefined)
+          }}
+        />
+        <ChoiceChips
+          label="cash.to"
+          help={<HelpButton term="accounts.to" />}
+          options={chips.filter(({ value }) => value !== from)}
+          value={to}
+          onChange={setTo}
+        />
+        <AmountField
+          label="cash.amount"
+          help={<HelpButton term="accounts.moveAmount" />}
+          autoFocus
+          value={amount}
+          onChange={setAmount}
+        />
+        <LabelledInput
+          label="cash.note"
+          help={<HelpButton term="common.notes" />}
+          dir="auto"
+          autoComplete="off"
+          maxLength={300}
+          value={note}
+          onChange={(event) => setNote(event.target.value)}
+        />
+        <ErrorNote error={moving.error} />
+        <Button
+          full
+          text="cash.moveNow"
+          loading={moving.isPending}
+          disabled={!from || !to || !(Number(amount) > 0)}
+        />
+      </form>
+    </BottomSheet>
+  )
+}
