@@ -130,6 +130,11 @@ export const refusals = {
     en: 'This number already has an account. Log in.',
     ur: 'اس نمبر کا اکاؤنٹ پہلے سے ہے۔ لاگ اِن کریں۔',
   },
+  staff_phone_taken: {
+    status: 409,
+    en: 'Somebody already logs in with this number. Use another one.',
+    ur: 'اس نمبر سے کوئی پہلے ہی لاگ اِن کرتا ہے۔ دوسرا نمبر لکھیں۔',
+  },
   signup_closed: {
     status: 403,
     en: 'New shop accounts are made by the software provider. Contact them.',

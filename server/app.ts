@@ -27,6 +27,7 @@ import { links } from './people/links.ts'
 import { me } from './people/me.ts'
 import { identify } from './people/sign-ins.ts'
 import { signingIn } from './people/signing-in.ts'
+import { staff } from './people/staff.ts'
 import { dashboard } from './reports/dashboard.ts'
 import { storedFiles } from './settings/files.ts'
 import { messages } from './settings/messages.ts'
@@ -59,6 +60,7 @@ export async function buildApp(database: Database, settings: Settings): Promise<
     ...credentials,
     ...links,
     ...me,
+    ...staff,
     ...shopSettings(files),
     ...storedFiles(files),
     ...messages,
