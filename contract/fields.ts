@@ -8,7 +8,8 @@ import { shopDay } from './days.ts'
 const clean = (text: string) => text.replace(/[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F]/g, '').trim()
 
 /** A text of at most `most` characters; blanks around it go. */
-export const text = (most: number, least = 1) => z.string().transform(clean).pipe(z.string().min(least).max(most))
+export const text = (most: number, least = 1) =>
+  z.string().transform(clean).pipe(z.string().min(least).max(most))
 
 /** A text that may be left out: null, blank and missing all read as null. */
 export const optionalText = (most: number) =>
@@ -18,7 +19,13 @@ export const optionalText = (most: number) =>
     .transform((value) => clean(value ?? '') || null)
     .pipe(z.string().max(most).nullable())
 
-const decimal = z.union([z.number(), z.string().regex(/^-?\d+(\.\d+)?$/).transform(Number)])
+const decimal = z.union([
+  z.number(),
+  z
+    .string()
+    .regex(/^-?\d+(\.\d+)?$/)
+    .transform(Number),
+])
 const wholePaisa = (value: number) => Number.isInteger(Number(`${value}e2`))
 
 /** Far above any amount of a shop, and far below where sums of paisa would lose exactness. */
@@ -29,7 +36,9 @@ export const rupeesAboveZero = rupees.pipe(z.number().positive())
 
 export const isDay = (value: string) => {
   const time = Date.parse(`${value}T00:00:00Z`)
-  return /^\d{4}-\d\d-\d\d$/.test(value) && !Number.isNaN(time) && new Date(time).toISOString().startsWith(value)
+  return (
+    /^\d{4}-\d\d-\d\d$/.test(value) && !Number.isNaN(time) && new Date(time).toISOString().startsWith(value)
+  )
 }
 export const day = z.string().refine(isDay, 'day')
 export const dayNotAfterToday = day.refine((value) => value <= shopDay(new Date()), 'future')

@@ -105,7 +105,9 @@ export const listBook = (tx: Transaction, shop: string, account: string, most: n
 export interface Move {
   id: string
   from_name: string
+  from_name_ur: string | null
   to_name: string
+  to_name_ur: string | null
   at: Date
   posted_by_name: string
   memo: string | null
@@ -120,7 +122,8 @@ export const listMoves = (tx: Transaction, shop: string, most: number) =>
       select * from journal_entry where shop_id = ${shop} and type = 'transfer' and reverses_id is null
       order by day desc, at desc limit ${most}
     )
-    select latest.document_id as id, source.name as from_name, target.name as to_name, latest.at, latest.memo, latest.reversed,
+    select latest.document_id as id, source.name as from_name, source.name_ur as from_name_ur,
+      target.name as to_name, target.name_ur as to_name_ur, latest.at, latest.memo, latest.reversed,
       app_user.name as posted_by_name, gone.credit_paisa as amount_paisa
     from latest
     join journal_line gone on gone.shop_id = latest.shop_id and gone.entry_id = latest.id and gone.credit_paisa > 0
