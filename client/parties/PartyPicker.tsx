@@ -16,6 +16,7 @@ import {
 } from '../foundation/kit/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { PartyForm } from './PartyForm.tsx'
 
 interface Props {
@@ -32,23 +33,23 @@ interface Props {
 export function PartyPicker({ value, onChange, kind, label, allowNone = false }: Props) {
   const [search, setSearch] = useState('')
   const [adding, setAdding] = useState(false)
+  const { cls } = useUiLanguage()
   const q = useSettledText(search)
   const { data: parties } = usePartiesQuery({ q, ...(kind && { kind }) })
 
   if (value) {
     return (
-      <CardList>
-        <ListRow
-          title={value.name}
-          sub={<span className="number">{value.phone}</span>}
-          right={
-            <>
-              <PartyBalance value={value.balance} />
-              <ChipButton text="counter.change" onClick={() => onChange(null)} />
-            </>
-          }
-        />
-      </CardList>
+      <div className="rounded-card border border-line bg-surface px-4 py-2.5 shadow-card">
+        <div className="flex items-center justify-between gap-3">
+          {/* Never cut: half of a khata begins with Muhammad. */}
+          <bdi className={`min-w-0 font-semibold ${cls('lg')}`}>{value.name}</bdi>
+          <ChipButton text="counter.change" onClick={() => onChange(null)} />
+        </div>
+        <div className="flex justify-between gap-3">
+          <span className="number text-sm text-muted">{value.phone}</span>
+          <PartyBalance value={value.balance} />
+        </div>
+      </div>
     )
   }
   return (

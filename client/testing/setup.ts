@@ -6,6 +6,7 @@ configure({ asyncUtilTimeout: 4000 })
 
 // The test's page has no size and nothing to scroll; it only complains.
 window.scrollTo = () => {}
+Element.prototype.scrollIntoView = () => {}
 
 afterEach(() => {
   cleanup()

@@ -84,18 +84,26 @@ export function ChipButton({ icon, text, onClick, tone = 'border-line bg-surface
 interface SquareProps {
   icon: ReactNode
   text: TextValue
+  /** What it does in full, for those who hear the screen. */
+  label?: TextValue
   onClick: () => void
   /** Classes for ground and text. */
   tone?: string
 }
 
 /** A square with its word under the icon, as at the end of a page's header. */
-export function SquareButton({ icon, text, onClick, tone = 'bg-surface text-ink' }: SquareProps) {
+export function SquareButton({
+  icon,
+  text,
+  label = text,
+  onClick,
+  tone = 'bg-surface text-ink',
+}: SquareProps) {
   const { pick } = useUiLanguage()
   return (
     <button
       type="button"
-      aria-label={pick(text)}
+      aria-label={pick(label)}
       onClick={onClick}
       className={`flex min-h-14 min-w-14 shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line px-1.5 py-1 transition active:scale-95 ${tone}`}
     >

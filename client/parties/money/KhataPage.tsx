@@ -1,5 +1,5 @@
 import { HandCoins, MessageCircle, UserPlus, Wallet } from 'lucide-react'
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction } from '../../../contract/payments.ts'
@@ -25,6 +25,7 @@ import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyForm } from '../PartyForm.tsx'
 import { MoneySheet } from './MoneySheet.tsx'
+import { type Side, SideTile } from './SideTile.tsx'
 
 /** Everybody with an open balance: what the shop will get, and what it has to give. */
 export function KhataPage() {
@@ -52,6 +53,7 @@ export function KhataPage() {
             <SquareButton
               icon={<MessageCircle aria-hidden size={22} />}
               text="remind.short"
+              label="remind.title"
               onClick={() => goTo('/khata/reminders')}
             />
             <SquareButton
@@ -89,7 +91,7 @@ export function KhataPage() {
         {shown?.length === 0 && <EmptyNote text="counter.nobody" />}
         {Boolean(shown?.length) && (
           <VirtualRows rows={shown!} keyOf={idOf}>
-            {(party) => <KhataRow party={party} onOpen={() => goTo(`/parties/${party.id}`)} />}
+            {(party) => <KhataRow party={party} />}
           </VirtualRows>
         )}
       </div>
@@ -106,8 +108,6 @@ export function KhataPage() {
 
 const idOf = ({ id }: Party) => id
 
-type Side = 'get' | 'give'
-
 /** Whom the list shows. It stands in the address, so that the home screen's figures can lead to it. */
 function useSide() {
   const [address, setAddress] = useSearchParams()
@@ -116,61 +116,10 @@ function useSide() {
   return [side, (next?: Side) => setAddress(next ? { f: next } : {}, { replace: true })] as const
 }
 
-const sides = {
-  get: {
-    text: 'counter.toGet',
-    help: 'counter.glance.toGet',
-    ink: 'text-khata',
-    tile: 'bg-khata-tint',
-    edge: 'border-khata',
-  },
-  give: {
-    text: 'counter.toGive',
-    help: 'counter.glance.toGive',
-    ink: 'text-expense',
-    tile: 'bg-expense-tint',
-    edge: 'border-expense',
-  },
-} as const
-
-interface TileProps {
-  side: Side
-  total: number | undefined
-  people: number | undefined
-  chosen: Side | undefined
-  onChoose: (side?: Side) => void
-}
-
-function SideTile({ side, total, people, chosen, onChoose }: TileProps) {
-  const { pick, cls } = useUiLanguage()
-  const { text, help, ink, tile, edge } = sides[side]
-  const isChosen = side === chosen
-  return (
-    <div className={`relative ${ink}`}>
-      <button
-        type="button"
-        aria-pressed={isChosen}
-        onClick={() => onChoose(isChosen ? undefined : side)}
-        className={`flex size-full flex-col items-start rounded-card border-2 px-3.5 py-3 text-start ${tile} ${isChosen ? edge : 'border-transparent'}`}
-      >
-        <Text text={text} size="sm" tone="inherit" bold className="mb-auto pe-5" />
-        <span className="block text-2xl font-extrabold">
-          <span className="number">{total === undefined ? '…' : formatWhole(total)}</span>
-        </span>
-        {/* Its line is kept while a search hides it. */}
-        <span className={`block ${cls('sm')}`}>
-          {people === undefined ? '\u00a0' : `${people} ${pick('counter.people')}`}
-        </span>
-      </button>
-      <span className="absolute end-2 top-2 flex **:data-help:text-current">
-        <HelpButton term={help} size="sm" />
-      </span>
-    </div>
-  )
-}
-
-function KhataRow({ party: { name, phone, balance }, onOpen }: { party: Party; onOpen: () => void }) {
+// Remembered: scrolling through thousands draws each row once.
+const KhataRow = memo(({ party: { id, name, phone, balance } }: { party: Party }) => {
   const { ur, pick } = useUiLanguage()
+  const goTo = useNavigate()
   const tone = balance > 0 ? 'text-receivable' : balance < 0 ? 'text-payable' : 'text-muted'
   const badge = balance > 0 ? 'bg-receivable-tint' : balance < 0 ? 'bg-payable-tint' : 'bg-ground'
   return (
@@ -195,10 +144,10 @@ function KhataRow({ party: { name, phone, balance }, onOpen }: { party: Party; o
           </span>
         )
       }
-      onClick={onOpen}
+      onClick={() => goTo(`/parties/${id}`)}
     />
   )
-}
+})
 
 /** In reach of the thumb, however long the list. */
 function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }) {

@@ -150,7 +150,7 @@ export function PaymentForm({
       />
       <ErrorNote error={payment.error} />
       {/* In reach of the thumb while the keyboard takes half of the screen. Its shadow covers the sheet's lower margin. */}
-      <div className="sticky bottom-0 bg-surface pt-2 shadow-[0_2.2rem_var(--surface)]">
+      <div className="sticky bottom-0 -mx-1 bg-surface px-1 pt-2 shadow-[0_2.2rem_var(--surface)]">
         <Button
           full
           variant={isIn ? 'primary' : 'secondary'}

@@ -188,7 +188,8 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
   }
   const rateLabel: TextValue = {
     en: `1 ${currency} = ${currencySymbol()}`,
-    ur: `1 ${currency} = روپے`,
+    // Marked, or the 1 would stand behind the code.
+    ur: `\u20661 ${currency}\u2069 = روپے`,
   }
   return (
     <DetailsCard>

@@ -10,6 +10,7 @@ import {
   HelpButton,
   KeyValueRow,
   MoneyAmount,
+  PartyBalance,
 } from '../../foundation/kit/index.ts'
 
 interface Props {
@@ -53,7 +54,7 @@ export function PaymentSaved({ payment, lending, onDone }: Props) {
           <KeyValueRow
             k="party.balance"
             help="payment.balance"
-            v={<MoneyAmount value={payment.party_balance_after} size="lg" />}
+            v={<PartyBalance value={payment.party_balance_after} />}
           />
         </div>
       </div>

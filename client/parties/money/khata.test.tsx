@@ -1,0 +1,134 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import type { ReactNode } from 'react'
+import { MemoryRouter, useLocation } from 'react-router'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { NotificationMessage, ReminderRow } from '../../../contract/messages.ts'
+import type { Party } from '../../../contract/parties.ts'
+import { queryCache } from '../../foundation/connection/queries.ts'
+import { type Asked, serve, signIn } from '../../testing/server.ts'
+import { KhataPage } from './KhataPage.tsx'
+import { RemindersPage } from './RemindersPage.tsx'
+
+const party = (name: string, balance: number): Party => ({
+  id: name,
+  name,
+  name_ur: null,
+  phone: `0300 ${name}`,
+  whatsapp: null,
+  cnic: null,
+  city: null,
+  address: null,
+  notes: null,
+  kinds: ['customer'],
+  wholesale: false,
+  balance,
+})
+const people = [party('Ali', 6000), party('Bilal', -2500), party('Chand', 0)]
+const owing: ReminderRow[] = ['Ali', 'Danish'].map((name) => ({
+  party_id: name,
+  name,
+  phone: name === 'Ali' ? '03001234567' : null,
+  balance: 6000,
+  days_since: 20,
+  last_reminded_at: null,
+}))
+const message: NotificationMessage = {
+  id: 'm1',
+  channel: 'whatsapp',
+  recipient: '03001234567',
+  created_at: '2025-05-03T10:00:00Z',
+  status: 'queued',
+  body: '…',
+  error: null,
+  link: 'https://wa.me/923001234567?text=x',
+}
+
+let requests: Asked[]
+let sendsItself: boolean
+beforeEach(() => {
+  queryCache.clear()
+  signIn()
+  sendsItself = false
+  requests = serve(({ method, path }) => {
+    if (method === 'POST') return [200, [sendsItself ? { ...message, status: 'sent', link: null } : message]]
+    if (path.endsWith('dashboard')) return [200, { receivable: 6000, payable: 2500 }]
+    if (path.endsWith('provider')) return [200, { whatsapp_api: sendsItself, email: false }]
+    if (path.includes('reminders')) return [200, owing]
+    return [200, path.includes('with_balance') ? people.filter(({ balance }) => balance) : people]
+  })
+})
+
+const Address = () => <output>{useLocation().search}</output>
+async function open(page: ReactNode, address = '/') {
+  render(
+    <QueryClientProvider client={queryCache}>
+      <MemoryRouter initialEntries={[address]}>
+        {page}
+        <Address />
+      </MemoryRouter>
+    </QueryClientProvider>,
+  )
+  await settled()
+}
+const settled = () => waitFor(() => expect(queryCache.isFetching()).toBe(0))
+const press = async (name: string | RegExp) => {
+  await act(async () => void fireEvent.click(screen.getByRole('button', { name })))
+  await settled()
+}
+const names = () => people.map(({ name }) => name).filter((name) => screen.queryByText(name))
+
+test('the khata shows one side when its total is tapped, and a search finds those without a balance', async () => {
+  await open(<KhataPage />, '/khata?f=give')
+  expect(names()).toEqual(['Bilal'])
+  expect(screen.getByRole('button', { name: /Bilal/ }).textContent).toContain('2,500I have to give')
+  await press(/^I will get.*6,000.*1 people/)
+  expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali'], '?f=get'])
+  await press(/^I will get/)
+  expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali', 'Bilal'], ''])
+
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'a' } })
+  await screen.findByText('Chand')
+  expect(screen.queryByText(/people/)).toBeNull()
+})
+
+/** What the browser gives for `window.open`: a window, or none where it blocks them. */
+function browserWindow(isBlocked: boolean) {
+  const page = document.implementation.createHTMLDocument()
+  const chat = { closed: false, document: page, location: { replace: vi.fn() }, close: vi.fn() }
+  // Only in the tap itself: once the server was asked it is too late.
+  vi.stubGlobal('open', () => (isBlocked || requests.some(({ method }) => method === 'POST') ? null : chat))
+  return chat
+}
+const written = () => requests.filter(({ method }) => method === 'POST').map(({ path }) => path)
+
+test('a reminder opens its chat in the tap, and only then counts as sent', async () => {
+  const chat = browserWindow(false)
+  await open(<RemindersPage />)
+  await press('Remind Ali')
+  expect(chat.location.replace).toHaveBeenCalledWith(message.link)
+  expect(written()).toEqual(['/api/v1/notifications/reminders', '/api/v1/notifications/m1/mark-sent'])
+  expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ party_ids: ['Ali'], min_days: 0 })
+})
+
+test('where no window opens, the link is there to be tapped', async () => {
+  browserWindow(true)
+  await open(<RemindersPage />)
+  await press('Remind Ali')
+  expect(written()).toHaveLength(1)
+  const link = screen.getByRole<HTMLAnchorElement>('link', { name: 'Ali' })
+  expect(link.href).toBe(message.link)
+  await act(async () => void fireEvent.click(link))
+  expect(written()[1]).toBe('/api/v1/notifications/m1/mark-sent')
+})
+
+test('a server that sends by itself is told whom the filter means', async () => {
+  sendsItself = true
+  await open(<RemindersPage />)
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Remind Danish' }).disabled).toBe(true)
+  await press('Older than 15 days')
+  await press('Send to all (2)')
+  expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ party_ids: null, min_days: 15 })
+  expect(within(screen.getByRole('alert')).getByText('1 reminders sent.')).toBeTruthy()
+  expect(screen.queryByRole('link')).toBeNull()
+})
