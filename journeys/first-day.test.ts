@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { openPage, signIn, signOut, signUp, startServer } from './product.ts'
+
+test.each([
+  { language: 'ur', width: 390 },
+  { language: 'en', width: 1440 },
+] as const)(
+  'a new shop stands, and still does after a restart ($language, $width px)',
+  async ({ language, width }) => {
+    const first = await startServer()
+    const visit = await openPage(first, { language, width })
+    const { page } = visit
+    await signUp(visit)
+    const seesHisShop = async () => {
+      await page.getByTestId('profile-button').click()
+      await page.getByTestId('profile-menu').getByText('Hall Road Mobiles').waitFor()
+      await page.keyboard.press('Escape')
+    }
+    await seesHisShop()
+    expect(await page.locator('html').getAttribute('dir')).toBe(language === 'ur' ? 'rtl' : 'ltr')
+
+    expect(await first.stop()).toBe(0)
+    await startServer({ DATA_DIR: first.folder, PORT: new URL(first.address).port })
+    await page.reload()
+    await seesHisShop()
+
+    await signOut(visit)
+    await signIn(visit)
+    await seesHisShop()
+  },
+)

@@ -1,0 +1,157 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll } from 'vitest'
+import type { Language } from '../client/foundation/text/dictionary.ts'
+import type { TextKey } from '../client/texts/index.ts'
+
+/*
+ * The product as its users meet it: the real server process on a data folder of its own, and a real browser.
+ *
+ *   const server = await startServer()
+ *   const shop = await openPage(server, { language: 'ur', width: 390 })
+ *   await signUp(shop)
+ *   await shop.page.getByText(shop.say('home.greeting')).waitFor()
+ *
+ * Whatever a file started ends with it.
+ */
+
+export interface Server {
+  address: string
+  folder: string
+  /** What it wrote on the screen so far. */
+  said: () => string
+  /** Ends it as Ctrl-C does, or as a power cut (`SIGKILL`). Answers its exit code. */
+  stop: (signal?: NodeJS.Signals) => Promise<number | null>
+}
+
+const running = new Set<ChildProcess>()
+const folders = new Set<string>()
+let browser: Promise<Browser> | undefined
+
+afterAll(async () => {
+  await (await browser)?.close()
+  browser = undefined
+  for (const server of running) server.kill('SIGKILL')
+  await Promise.all([...folders].map((folder) => rm(folder, { recursive: true, force: true })))
+})
+
+export async function newFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'veltora-journey-'))
+  folders.add(folder)
+  return folder
+}
+
+/** Starts a server on a free port and an empty data folder, unless the settings say otherwise. */
+export async function startServer(settings: Record<string, string> = {}): Promise<Server> {
+  const DATA_DIR = settings.DATA_DIR ?? join(await newFolder(), 'data')
+  const { process, said, ended } = run({ DATA_DIR, ...settings })
+  const address = await new Promise<string>((open, fail) => {
+    const look = () => {
+      const [found] = /http:\/\/localhost:\d+/.exec(said()) ?? []
+      if (found) open(found)
+    }
+    process.stdout?.on('data', look)
+    ended.then(() => fail(new Error(`The server did not start: ${said()}`)))
+  })
+  return {
+    address,
+    folder: DATA_DIR,
+    said,
+    stop(signal = 'SIGINT') {
+      process.kill(signal)
+      return ended
+    },
+  }
+}
+
+/** A start that is expected to end by itself: what it said, and its exit code. */
+export async function startInVain(
+  settings: Record<string, string>,
+): Promise<{ said: string; code: number | null }> {
+  const { said, ended } = run(settings)
+  const code = await ended
+  return { said: said(), code }
+}
+
+function run(settings: Record<string, string>) {
+  const server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
+    env: { PATH: process.env.PATH, HOST: '127.0.0.1', PORT: '0', ...settings },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  running.add(server)
+  let text = ''
+  for (const stream of [server.stdout, server.stderr]) stream.on('data', (part) => (text += part))
+  const ended = once(server, 'close').then(([code]) => {
+    running.delete(server)
+    return code as number | null
+  })
+  return { process: server, said: () => text, ended }
+}
+
+/** A page of its own device: nothing is remembered from another one. */
+export interface Visit {
+  page: Page
+  server: Server
+  /** A text of the dictionary as this user reads it. */
+  say: (key: TextKey) => string
+}
+
+/** Opens the sign-in screen in a language. `width` 390 is a phone, 1440 a desktop. */
+export async function openPage(
+  server: Server,
+  { language = 'en', width = 1440 }: { language?: Language; width?: 390 | 1440 } = {},
+): Promise<Visit> {
+  browser ??= chromium.launch({ executablePath: findChromium() })
+  const size = { width, height: width === 390 ? 844 : 900 }
+  const device = await (await browser).newContext({ viewport: size, hasTouch: width === 390 })
+  await device.addInitScript((locale) => localStorage.setItem('locale', locale), language)
+  const page = await device.newPage()
+  await page.goto(`${server.address}/login`)
+  return { page, server, say: (key) => readText(key, language) }
+}
+
+/** `npm test` names the browser that it found or installed. */
+export const findChromium = () =>
+  [process.env.CHROMIUM, '/usr/bin/chromium', '/usr/bin/google-chrome'].find(
+    (path) => path && existsSync(path),
+  )
+
+function readText(key: TextKey, language: Language): string {
+  const [namespace, ...path] = key.split('.')
+  const file = new URL(`../client/texts/${namespace}.json`, import.meta.url)
+  const texts = path.reduce((node, step) => node[step], JSON.parse(readFileSync(file, 'utf8')))
+  return texts[['en', 'roman', 'ur'].indexOf(language)]
+}
+
+export const owner = { phone: '03004567890', password: 'bazaar 47' }
+
+/** Opens a shop through the sign-up screen, and stands in its frame. */
+export async function signUp({ page, server, say }: Visit, shopName = 'Hall Road Mobiles', account = owner) {
+  await page.goto(`${server.address}/signup`)
+  await page.getByLabel(say('auth.shopName')).fill(shopName)
+  await page.getByLabel(say('auth.ownerName')).fill('Bilal Ahmed')
+  await page.getByLabel(say('auth.city')).fill('Lahore')
+  await page.getByLabel(say('auth.phone')).fill(account.phone)
+  await page.getByLabel(say('auth.password')).fill(account.password)
+  await page.getByRole('button', { name: say('auth.signup') }).click()
+  await page.getByTestId('profile-button').waitFor()
+}
+
+export async function signIn({ page, server, say }: Visit, account = owner) {
+  await page.goto(`${server.address}/login`)
+  await page.getByLabel(say('auth.phone')).fill(account.phone)
+  await page.getByLabel(say('auth.password')).fill(account.password)
+  await page.getByRole('button', { name: say('auth.login') }).click()
+  await page.getByTestId('profile-button').waitFor()
+}
+
+export async function signOut({ page }: Visit) {
+  await page.getByTestId('profile-button').click()
+  await page.getByTestId('profile-logout').click()
+  await page.waitForURL('**/login')
+}

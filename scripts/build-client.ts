@@ -1,0 +1,59 @@
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { promisify } from 'node:util'
+import { brotliCompress, constants, gzip } from 'node:zlib'
+
+const sources = ['client', 'contract', 'scripts/texts-plugin.ts', 'vite.config.ts', 'package-lock.json']
+
+/** Builds the client into `dist/` when it has changed since the last time, every file compressed as well as can be. */
+export default async function buildClient() {
+  const now = fingerprint(sources)
+  if (now === (await readFile('dist/.built-from', 'utf8').catch(() => ''))) return
+
+  console.log('Building the screens …')
+  // Beside the one in use, which is only replaced by a whole one.
+  const draft = resolve(`.cache/dist-${process.pid}`)
+  try {
+    const order = ['build', '--outDir', draft, '--logLevel', 'error', '--bypass-lock']
+    execFileSync(process.execPath, ['node_modules/vite/bin/vite.js', ...order], { stdio: 'inherit' })
+    await Promise.all(listFiles(draft).map(compress))
+    await writeFile(join(draft, '.built-from'), now)
+    await rm('dist', { recursive: true, force: true })
+    await rename(draft, 'dist')
+  } finally {
+    await rm(draft, { recursive: true, force: true })
+  }
+}
+
+function fingerprint(paths: string[]): string {
+  const hash = createHash('sha256')
+  for (const file of paths.flatMap(listFiles)) {
+    if (!/\.test\.tsx?$/.test(file)) hash.update(`${file}\0`).update(readFileSync(file))
+  }
+  return hash.digest('hex')
+}
+
+const listFiles = (path: string): string[] =>
+  statSync(path).isDirectory()
+    ? readdirSync(path)
+        .sort()
+        .flatMap((name) => listFiles(join(path, name)))
+    : [path]
+
+/** Browsers take Brotli only from a safe address; a shop's own machine in the next room is asked for gzip. */
+async function compress(file: string) {
+  if (!/\.(html|js|css|svg|json|txt|xml|wasm)$/.test(file)) return
+  const content = await readFile(file)
+  const params = {
+    [constants.BROTLI_PARAM_SIZE_HINT]: content.length,
+    // The last tenth takes ten times as long: for the few megabytes that read ID cards that is no good bargain.
+    [constants.BROTLI_PARAM_QUALITY]: content.length > 2_000_000 ? 9 : constants.BROTLI_MAX_QUALITY,
+  }
+  await Promise.all([
+    promisify(brotliCompress)(content, { params }).then((small) => writeFile(`${file}.br`, small)),
+    promisify(gzip)(content, { level: 9 }).then((small) => writeFile(`${file}.gz`, small)),
+  ])
+}

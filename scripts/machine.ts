@@ -1,0 +1,126 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { accessSync, chownSync, constants, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import pg from 'pg'
+
+/** What the proof needs on the machine beside Node, and the Debian package that brings it. */
+const programs = {
+  chromium: { name: 'Chromium', find: () => findOnPath('chromium', 'chromium-browser', 'google-chrome') },
+  postgresql: { name: 'PostgreSQL', find: findPostgres },
+}
+
+/** Where the program is. Where it is missing it gets installed if that may be done here; otherwise the answer is why not. */
+export function bring(debianPackage: keyof typeof programs): { path: string } | { missing: string } {
+  const { name, find } = programs[debianPackage]
+  const path = find() ?? (install(debianPackage) ? find() : undefined)
+  if (path) return { path }
+  return {
+    missing: `${name} is missing on this machine: install it (on Debian as root: apt-get install ${debianPackage}).`,
+  }
+}
+
+function install(debianPackage: string): boolean {
+  if (process.getuid?.() !== 0 || !findOnPath('apt-get')) return false
+  console.log(`Installing ${debianPackage} …`)
+  const apt = (...order: string[]) =>
+    execFileSync('apt-get', ['-qq', ...order], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    })
+  try {
+    apt('update')
+    apt('install', '--yes', '--no-install-recommends', debianPackage)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function findOnPath(...names: string[]): string | undefined {
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  return names.flatMap((name) => folders.map((folder) => join(folder, name))).find(isProgram)
+}
+
+function isProgram(path: string) {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** The folder of its programs. Debian keeps them off the path, one folder a version; 15 is the oldest we run on. */
+function findPostgres(): string | undefined {
+  const home = '/usr/lib/postgresql'
+  const versions = existsSync(home) ? readdirSync(home).sort((a, b) => Number(a) - Number(b)) : []
+  const folders = [
+    ...versions.filter((version) => Number(version) >= 15).map((version) => join(home, version, 'bin')),
+  ]
+  return [...folders, ...(process.env.PATH ?? '').split(delimiter)].find((folder) =>
+    isProgram(join(folder, 'initdb')),
+  )
+}
+
+/** Runs the work beside a PostgreSQL server of its own, which leaves nothing behind. */
+export async function withPostgres(programs: string, work: (url: string) => Promise<void>) {
+  const folder = mkdtempSync(join(tmpdir(), 'veltora-postgres-'))
+  // PostgreSQL refuses to run as root. Its Debian package brings a user for it.
+  const user = process.getuid?.() === 0 ? { uid: readId('-u'), gid: readId('-g') } : {}
+  if (user.uid) chownSync(folder, user.uid, user.gid)
+  const data = join(folder, 'data')
+  const options = { ...user, cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] as const }
+  // The same order of texts as in the embedded one.
+  const form = ['--username=shop', '--auth=trust', '--encoding=UTF8', '--locale=C.UTF-8', '--no-sync']
+  execFileSync(join(programs, 'initdb'), ['-D', data, ...form], { ...options, stdio: [...options.stdio] })
+
+  const port = await findFreePort()
+  const settings = [
+    'fsync=off',
+    'max_connections=300',
+    'log_min_messages=fatal',
+    `unix_socket_directories=${folder}`,
+  ]
+  const server = spawn(
+    join(programs, 'postgres'),
+    ['-D', data, '-h', '127.0.0.1', '-p', String(port), ...settings.flatMap((setting) => ['-c', setting])],
+    { ...options, stdio: [...options.stdio] },
+  )
+  const ended = once(server, 'exit')
+  try {
+    const url = `postgres://shop@127.0.0.1:${port}/postgres`
+    await answers(url)
+    await work(url)
+  } finally {
+    server.kill('SIGINT')
+    await ended
+    rmSync(folder, { recursive: true })
+  }
+}
+
+const readId = (kind: '-u' | '-g') => Number(execFileSync('id', [kind, 'postgres']))
+
+async function answers(url: string) {
+  for (let tries = 1; ; tries++) {
+    const client = new pg.Client(url)
+    try {
+      await client.connect()
+      return await client.end()
+    } catch (error) {
+      if (tries === 100) throw error
+      await wait(100)
+    }
+  }
+}
+
+async function findFreePort(): Promise<number> {
+  const trial = createServer().listen(0, '127.0.0.1')
+  await once(trial, 'listening')
+  const { port } = trial.address() as { port: number }
+  await new Promise((closed) => trial.close(closed))
+  return port
+}

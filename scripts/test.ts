@@ -1,0 +1,21 @@
+/** `npm test`: proves the whole house, and brings what it needs for that where it may. */
+import { bring, withPostgres } from './machine.ts'
+import { checkSources, close, leaveOut, runTests } from './proof.ts'
+
+const postgres = bring('postgresql')
+const chromium = bring('chromium')
+
+await checkSources()
+await runTests('rules, server and screens', ['contract', 'server', 'client'])
+
+if ('missing' in postgres) leaveOut(`Not run on a PostgreSQL server: ${postgres.missing}`)
+else {
+  await withPostgres(postgres.path, (url) =>
+    runTests('the server on a PostgreSQL server', ['server'], { TEST_DATABASE_URL: url }),
+  )
+}
+
+if ('missing' in chromium) leaveOut(`No journeys in a browser: ${chromium.missing}`)
+else await runTests('journeys in a browser', ['journeys'], { CHROMIUM: chromium.path })
+
+close()
