@@ -1,5 +1,5 @@
 import type { EntryType, KhataMovement, MoneyReason } from '../../contract/books.ts'
-import { type Day, startOfDay } from '../../contract/days.ts'
+import { type Day, middayOf } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { sql, type Transaction } from '../core/database.ts'
 import type { Asker } from '../core/requests.ts'
@@ -55,7 +55,7 @@ export async function post(tx: Transaction, asker: Asker, entry: NewEntry, lines
   const written = lines.filter((line) => line.amount !== 0).map(toRow)
   if (!written.length) return
   const day = entry.day ?? asker.day
-  const at = day === asker.day ? asker.at : startOfDay(day)
+  const at = day === asker.day ? asker.at : middayOf(day)
   const { id } = await tx.one<{ id: string }>(sql`
     insert into journal_entry (shop_id, type, day, at, document_id, document_no, party_id, memo, user_id)
     values (${asker.shop}, ${entry.type}, ${day}, ${at}, ${entry.document.id}, ${entry.document.no ?? null},
@@ -92,7 +92,7 @@ export async function reverse(
     order by at, id for update`)
   for (const entry of entries) {
     const day = why.cause === 'edit' ? entry.day : asker.day
-    const at = day === asker.day ? asker.at : startOfDay(day)
+    const at = day === asker.day ? asker.at : middayOf(day)
     const { id } = await tx.one<{ id: string }>(sql`
       insert into journal_entry (shop_id, type, day, at, document_id, document_no, party_id, memo, user_id, reverses_id, cause, reason)
       select shop_id, ${typeWhenUndone(entry.type)}, ${day}, ${at}, document_id, document_no, party_id, memo, ${asker.user.id},

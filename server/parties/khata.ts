@@ -1,4 +1,4 @@
-import { type Day, startOfDay } from '../../contract/days.ts'
+import { type Day, middayOf } from '../../contract/days.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import {
   type OldGoodsLine,
@@ -64,7 +64,7 @@ async function listOldBalances(tx: Transaction, shop: string, party: string): Pr
   return rows.map(({ amount_paisa, day, ...row }) => ({
     ...row,
     amount: toRupees(amount_paisa),
-    at: startOfDay(day).toISOString(),
+    at: middayOf(day).toISOString(),
   }))
 }
 

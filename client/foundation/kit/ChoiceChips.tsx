@@ -34,7 +34,8 @@ export function ChoiceChips<Value extends string | number>({
             onClick={() => onChange(option.value)}
             className={`min-h-11 rounded-full border px-3.5 font-semibold transition-colors ${ur ? cls('sm') : 'text-[13px]'} ${option.value === value ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink'}`}
           >
-            {pick(option.text)}
+            {/* Of its own direction: "S24+" would read "+S24" on the Urdu screens. */}
+            <bdi>{pick(option.text)}</bdi>
           </button>
         ))}
         {!label && help}
