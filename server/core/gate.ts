@@ -176,8 +176,10 @@ function send(reply: FastifyReply, result: unknown) {
     reply.header('x-content-type-options', 'nosniff').type(result.type)
     // The faces of printed pages: the same for everybody, and large.
     if (result.type.startsWith('font/')) reply.header('cache-control', 'public, max-age=2592000')
-    const printsItself =
-      result.type.startsWith('text/html') && (reply.request.query as { autoprint?: string }).autoprint === '1'
+    const isPage = result.type.startsWith('text/html')
+    // A printed page has a policy of its own: stricter than the screens', but it may start printing.
+    if (isPage) reply.raw.removeHeader('content-security-policy')
+    const printsItself = isPage && (reply.request.query as { autoprint?: string }).autoprint === '1'
     return reply.send(printsItself ? `${result.content}<script>${printStart}</script>` : result.content)
   }
   if (result === undefined) return reply.code(204).send()
