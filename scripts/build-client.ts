@@ -18,7 +18,9 @@ export default async function buildClient() {
   const draft = resolve(`.cache/dist-${process.pid}`)
   try {
     const order = ['build', '--outDir', draft, '--logLevel', 'error', '--bypass-lock']
-    execFileSync(process.execPath, ['node_modules/vite/bin/vite.js', ...order], { stdio: 'inherit' })
+    // Tests build the same screens: their own setting would bring the slow React for developers into the shops.
+    const env = { ...process.env, NODE_ENV: 'production' }
+    execFileSync(process.execPath, ['node_modules/vite/bin/vite.js', ...order], { stdio: 'inherit', env })
     await Promise.all(listFiles(draft).map(compress))
     await writeFile(join(draft, '.built-from'), now)
     await rm('dist', { recursive: true, force: true })
