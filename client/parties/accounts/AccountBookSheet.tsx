@@ -81,19 +81,24 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   )
 }
 
-const Entry = ({ row }: { row: BookRow }) => (
-  <li className={`flex items-center gap-3 py-2.5 ${row.reversed ? 'line-through opacity-50' : ''}`}>
-    <div className="min-w-0 flex-1">
-      <p dir="auto" className="text-sm font-semibold break-words [text-align:match-parent]">
-        {row.memo ?? '—'}
-      </p>
-      <p className="text-xs text-muted">
-        <span className="number">{formatDate(row.at)}</span>
-      </p>
-    </div>
-    <div className="shrink-0 text-end">
-      {row.in > 0 ? <MoneyAmount value={row.in} tone="ink" /> : <MoneyAmount value={-row.out} />}
-      <p className="number text-xs text-muted">= {formatNumber(row.balance)}</p>
-    </div>
-  </li>
-)
+function Entry({ row }: { row: BookRow }) {
+  const crossed = row.reversed ? 'line-through' : ''
+  return (
+    <li className={`flex items-center gap-3 py-2.5 ${row.reversed ? 'opacity-50' : ''}`}>
+      <div className="min-w-0 flex-1">
+        <p className={`text-sm font-semibold break-words ${crossed}`}>
+          <bdi>{row.memo ?? '—'}</bdi>
+        </p>
+        <p className="text-xs text-muted">
+          <span className="number">{formatDate(row.at)}</span>
+        </p>
+      </div>
+      <div className="shrink-0 text-end">
+        <p className={crossed}>
+          {row.in > 0 ? <MoneyAmount value={row.in} tone="ink" /> : <MoneyAmount value={-row.out} />}
+        </p>
+        <p className="number text-xs text-muted">= {formatNumber(row.balance)}</p>
+      </div>
+    </li>
+  )
+}

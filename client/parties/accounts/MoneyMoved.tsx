@@ -59,8 +59,8 @@ function MoveRow({ move }: { move: AccountTransfer }) {
   }
   if (move.reversed) {
     return (
-      <div className="line-through opacity-50">
-        <ListRow {...row} title={names} />
+      <div className="opacity-50">
+        <ListRow {...row} title={<s>{names}</s>} right={<s>{row.right}</s>} />
       </div>
     )
   }

@@ -63,7 +63,7 @@ export function CancelLending({ entry, busy, error, onCancel, onClose }: CancelP
         <div className="flex items-center gap-3 rounded-card border border-line bg-ground px-4 py-3">
           <div className="min-w-0 flex-1">
             <Text text={sideOf(entry)} bold />
-            <p className="text-xs text-muted">
+            <p className="mt-1 text-xs text-muted">
               <EntryMark entry={entry} />
             </p>
           </div>

@@ -39,10 +39,10 @@ function Entry({ entry, onCorrect }: EntryProps) {
   const isLive = entry.status === 'posted'
   const isOpen = isLive && entry.open > 0
   return (
-    <li className={`py-2.5 ${isLive ? '' : 'line-through opacity-50'}`}>
+    <li className={`py-2.5 ${isLive ? '' : 'opacity-50'}`}>
       <div className="flex items-start gap-3">
         <div className="min-w-0 flex-1">
-          <p className={`font-semibold ${cls('md')}`}>
+          <p className={`font-semibold ${cls('md')} ${isLive ? '' : 'line-through'}`}>
             <GlossText text={pick(sideOf(entry))} />
             {!isLive && ` · ${pick('lending.cancelled')}`}
           </p>
@@ -91,9 +91,12 @@ export const EntryMark = ({ entry: { no, date } }: { entry: LendingEntry }) => (
 )
 
 /** Given money left the drawer, taken money came into it. */
-export const LendingAmount = ({ entry: { direction, amount } }: { entry: LendingEntry }) => (
-  <span className={`number shrink-0 font-bold ${direction === 'out' ? 'text-payable' : 'text-emerald-deep'}`}>
-    {direction === 'out' ? '-' : '+'}
-    {formatNumber(amount)}
-  </span>
-)
+export function LendingAmount({ entry: { direction, amount, status } }: { entry: LendingEntry }) {
+  const tone = direction === 'out' ? 'text-payable' : 'text-emerald-deep'
+  return (
+    <span className={`number shrink-0 font-bold ${tone} ${status === 'voided' ? 'line-through' : ''}`}>
+      {direction === 'out' ? '-' : '+'}
+      {formatNumber(amount)}
+    </span>
+  )
+}

@@ -4,7 +4,7 @@ import type { NotificationMessage } from '../../../contract/messages.ts'
 import type { Party } from '../../../contract/parties.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { Button, HelpButton } from '../../foundation/kit/index.ts'
+import { Alert, Button, HelpButton } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { markSent, prepareChat } from './chat.ts'
@@ -13,17 +13,17 @@ interface Props {
   party: Party
   run: (work: () => Promise<unknown>) => Promise<void>
   busy: boolean
-  onSent: (notice: TextKey) => void
 }
 
 /** Asks for the money on WhatsApp. Where the browser opens no window for the chat, its link stands here to be tapped. */
-export function LendingReminder({ party, run, busy, onSent }: Props) {
+export function LendingReminder({ party, run, busy }: Props) {
   const { pick, cls } = useUiLanguage()
   const { data: provider } = useShopQuery<{ whatsapp_api: boolean }>(
     ['notif-provider'],
     '/api/v1/notifications/provider',
   )
   const [waiting, setWaiting] = useState<NotificationMessage>()
+  const [notice, setNotice] = useState<TextKey>()
 
   const remind = () => {
     const chat = provider?.whatsapp_api ? undefined : prepareChat()
@@ -38,15 +38,14 @@ export function LendingReminder({ party, run, busy, onSent }: Props) {
       const isOpen = await chat?.show(message)
       const isSent = message.status === 'sent'
       setWaiting(isOpen || isSent ? undefined : message)
-      if (isOpen) onSent('lending.reminderOpened')
-      else if (isSent) onSent('lending.reminderSent')
+      setNotice(isOpen ? 'lending.reminderOpened' : isSent ? 'lending.reminderSent' : undefined)
     })
   }
   const noteOpened = ({ id }: NotificationMessage) =>
     run(async () => {
       await markSent(id)
       setWaiting(undefined)
-      onSent('lending.reminderOpened')
+      setNotice('lending.reminderOpened')
     })
 
   if (waiting?.link) {
@@ -64,17 +63,20 @@ export function LendingReminder({ party, run, busy, onSent }: Props) {
     )
   }
   return (
-    <div className="flex items-center gap-1.5">
-      <Button
-        type="button"
-        variant="secondary"
-        full
-        text="lending.remind"
-        icon={<MessageCircle aria-hidden size={20} />}
-        loading={busy}
-        onClick={remind}
-      />
-      <HelpButton term="lending.remind" />
+    <div className="space-y-2">
+      <div className="flex items-center gap-1.5">
+        <Button
+          type="button"
+          variant="secondary"
+          full
+          text="lending.remind"
+          icon={<MessageCircle aria-hidden size={20} />}
+          loading={busy}
+          onClick={remind}
+        />
+        <HelpButton term="lending.remind" />
+      </div>
+      {notice && <Alert kind="success" text={notice} />}
     </div>
   )
 }

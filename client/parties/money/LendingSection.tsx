@@ -69,9 +69,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
     <section className="space-y-4 rounded-card border border-line bg-surface p-4 shadow-card">
       <Heading lending={lending} />
       {due && <DueLine due={due} />}
-      {lending > 0 && party.phone && (
-        <LendingReminder party={party} run={run} busy={busy} onSent={setNotice} />
-      )}
+      {lending > 0 && party.phone && <LendingReminder party={party} run={run} busy={busy} />}
       <div className="space-y-1">
         <Text text="lending.hint" size="sm" tone="muted" />
         <SayLine k="say.lending" englishOnly className="text-muted" />
@@ -240,7 +238,9 @@ function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrow
             {pick(text)}
             <HelpButton term={text} size="sm" />
           </dt>
-          <dd className={`number text-start font-bold ${tone}`}>{formatNumber(amount)}</dd>
+          <dd className={`font-bold ${tone}`}>
+            <span className="number">{formatNumber(amount)}</span>
+          </dd>
         </div>
       ))}
     </dl>

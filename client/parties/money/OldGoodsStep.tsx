@@ -103,8 +103,8 @@ function Lines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (at: number)
         {lines.map((line, i) => (
           <li key={i} className="flex items-center gap-2 py-1 ps-4 pe-1">
             <div className="min-w-0 flex-1">
-              <p dir="auto" className="text-sm font-semibold break-words [text-align:match-parent]">
-                {line.description}
+              <p className="text-sm font-semibold break-words">
+                <bdi>{line.description}</bdi>
               </p>
               <p className="text-sm text-muted">
                 <LineSum line={line} />
@@ -130,7 +130,7 @@ function Lines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (at: number)
 }
 
 const LineSum = ({ line }: { line: GoodsLine }) => (
-  <span className="number">
+  <span className="number whitespace-nowrap">
     {formatNumber(line.qty)} × {formatNumber(line.rate)} = {formatMoney(worthOf([line]))}
   </span>
 )

@@ -1,4 +1,4 @@
-import { type ComponentProps, type FormEvent, useState } from 'react'
+import { type ComponentProps, type FormEvent, useRef, useState } from 'react'
 import type { OpeningBalanceRequest, Party } from '../../../contract/parties.ts'
 import { newUuid } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -29,6 +29,7 @@ interface Props {
 /** Brings an old dealing onto the khata: who owes, what went or only the amount, and what is left of it. */
 export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   const { ur } = useUiLanguage()
+  const top = useRef<HTMLParagraphElement>(null)
   const [step, setStep] = useState(0)
   const [partyOwes, setPartyOwes] = useState<boolean>()
   const [withGoods, setWithGoods] = useState<boolean>()
@@ -64,12 +65,14 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   const goTo = (next: number) => {
     booking.reset()
     setStep(next)
+    // The last step may have been long: the next one is read from its beginning.
+    top.current?.scrollIntoView({ block: 'nearest' })
   }
   return (
     <BottomSheet open onClose={onClose} title="old.add">
       <div className="space-y-4">
-        <p dir="auto" className="text-lg font-bold [text-align:match-parent]">
-          {(ur && party.name_ur) || party.name}
+        <p ref={top} className="text-lg font-bold">
+          <bdi>{(ur && party.name_ur) || party.name}</bdi>
         </p>
         <StepsBar steps={['old.step1', 'old.step2', 'old.step3', 'old.step4']} current={step} onStep={goTo} />
         {step === 0 && (

@@ -98,11 +98,8 @@ function Entry({ entry, onUndo }: { entry: OpeningBalanceEntry; onUndo: () => vo
           {deleted && <Badge text="del.deleted" />}
         </div>
         {memo && (
-          <p
-            dir="auto"
-            className={`text-sm break-words [text-align:match-parent] ${deleted ? 'line-through' : ''}`}
-          >
-            {memo}
+          <p className={`text-sm break-words ${deleted ? 'line-through' : ''}`}>
+            <bdi>{memo}</bdi>
           </p>
         )}
         <p className="text-xs text-muted">

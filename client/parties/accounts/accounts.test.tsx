@@ -1,0 +1,131 @@
+import { screen, within } from '@testing-library/react'
+import { beforeEach, expect, test } from 'vitest'
+import type { AccountTransfer, CashAccount } from '../../../contract/accounts.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Asked, serve } from '../../testing/server.ts'
+import { CashAccountsPage } from './CashAccountsPage.tsx'
+
+const account = (id: string, changes: Partial<CashAccount>): CashAccount => ({
+  id,
+  name: id,
+  name_ur: null,
+  kind: 'bank',
+  balance: 0,
+  opening_balance: 0,
+  is_default: false,
+  account_no: null,
+  ...changes,
+})
+const galla = account('Galla', { kind: 'cash', is_default: true, balance: 500 })
+const move: AccountTransfer = {
+  id: 'move',
+  from_name: 'Galla',
+  from_name_ur: null,
+  to_name: 'HBL',
+  to_name_ur: null,
+  at: '2026-03-03T10:00:00Z',
+  posted_by_name: 'Imran',
+  memo: null,
+  amount: 40_000,
+  reversed: false,
+}
+
+let accounts: CashAccount[]
+let requests: Asked[]
+beforeEach(() => {
+  accounts = [
+    galla,
+    account('HBL', { balance: -3000 }),
+    account('Cheques', { kind: 'cheque', balance: -3000 }),
+  ]
+  const answers: Record<string, () => unknown> = {
+    '/api/v1/ledger/accounts': () => accounts,
+    '/api/v1/ledger/transfers?limit=20': () => [move, { ...move, id: 'undone', reversed: true }],
+  }
+  requests = serve(({ method, path }) =>
+    method === 'GET' ? [200, answers[path]?.() ?? { rows: [] }] : undefined,
+  )
+})
+const written = () => requests.find(({ method }) => method !== 'GET')
+const sheet = () => within(screen.getByRole('dialog'))
+
+test.each([
+  ['owner', { add: 1, opening: 1, move: 1, undo: 1, books: 3 }],
+  ['manager', { add: 0, opening: 0, move: 1, undo: 1, books: 3 }],
+  ['salesman', { add: 0, opening: 0, move: 0, undo: 0, books: 0 }],
+] as const)('what the %s may do', async (role, may) => {
+  await openScreen(<CashAccountsPage />, role)
+  const count = (name: string | RegExp) => screen.queryAllByRole('button', { name }).length
+  expect({
+    add: count('Add account'),
+    opening: count('Set the opening balance'),
+    move: count('Move money between accounts'),
+    undo: count('Delete'),
+    books: count(/Rs\./),
+  }).toEqual(may)
+  // The bank; a cheque that was paid out and not yet cashed is as it should be.
+  expect(screen.getAllByText(/shows less than zero/)).toHaveLength(1)
+})
+
+test('money moves between two different accounts', async () => {
+  await openScreen(<CashAccountsPage />)
+  await tap(screen.getByRole('button', { name: 'Move money between accounts' }))
+  const from = within(sheet().getByRole('group', { name: 'From' }))
+  const to = within(sheet().getByRole('group', { name: 'To' }))
+  expect(to.getByRole('button', { name: 'HBL' }).ariaPressed).toBe('true')
+  await tap(from.getByRole('button', { name: 'HBL' }))
+  expect(to.queryByRole('button', { name: 'HBL' })).toBeNull()
+  type(sheet().getByLabelText('Amount'), '250.50')
+  expect(sheet().getByRole('button', { name: 'Move' })).toHaveProperty('disabled', true)
+  await tap(to.getByRole('button', { name: 'Galla' }))
+  await tap(sheet().getByRole('button', { name: 'Move' }))
+  expect(written()).toMatchObject({
+    path: '/api/v1/ledger/transfers',
+    headers: { 'Idempotency-Key': expect.any(String) },
+    body: { from_account_id: 'HBL', to_account_id: 'Galla', amount: 250.5, note: null },
+  })
+  expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('with one account there is nowhere to move money', async () => {
+  accounts = [galla]
+  await openScreen(<CashAccountsPage />)
+  expect(screen.queryByRole('button', { name: 'Move money between accounts' })).toBeNull()
+})
+
+test('a move is undone with a reason', async () => {
+  await openScreen(<CashAccountsPage />)
+  await tap(screen.getByRole('button', { name: 'Delete' }))
+  const undo = sheet().getByRole('button', { name: 'Undo this move' })
+  type(sheet().getByRole('textbox'), 'ab ')
+  expect(undo).toHaveProperty('disabled', true)
+  type(sheet().getByRole('textbox'), 'typed twice')
+  await tap(undo)
+  expect(written()).toMatchObject({
+    path: '/api/v1/ledger/groups/move/reverse',
+    body: { reason: 'typed twice' },
+  })
+})
+
+test('the owner opens an account, and each but the main drawer can be deleted', async () => {
+  await openScreen(<CashAccountsPage />)
+  await tap(screen.getByRole('button', { name: /^Galla/ }))
+  expect(sheet().getByRole('button', { name: 'Edit account' })).toBeTruthy()
+  expect(sheet().queryByRole('button', { name: 'Delete' })).toBeNull()
+  await tap(sheet().getByRole('button', { name: 'Close' }))
+  await tap(screen.getByRole('button', { name: /^HBL/ }))
+  expect(sheet().getByRole('button', { name: 'Delete' })).toBeTruthy()
+  await tap(sheet().getByRole('button', { name: 'Close' }))
+
+  await tap(screen.getByRole('button', { name: 'Add account' }))
+  type(sheet().getByLabelText('Account name'), ' JazzCash 0300 ')
+  await tap(sheet().getByRole('button', { name: 'JazzCash' }))
+  await tap(sheet().getByRole('button', { name: 'Save' }))
+  expect(written()!.body).toEqual({
+    kind: 'jazzcash',
+    name: 'JazzCash 0300',
+    name_ur: null,
+    account_no: null,
+    opening_balance: 0,
+  })
+})

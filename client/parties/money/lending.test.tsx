@@ -1,0 +1,123 @@
+import { screen, waitFor, within } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Party } from '../../../contract/parties.ts'
+import type { LendingDue, LendingEntry, LendingSummary } from '../../../contract/payments.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Asked, refusal, serve } from '../../testing/server.ts'
+import { LendingSection } from './LendingSection.tsx'
+
+const ali = { id: 'ali', name: 'Ali', phone: '03001234567', balance: 0 } as Party
+const entry = (id: string, changes: Partial<LendingEntry> = {}): LendingEntry => ({
+  id,
+  no: `PAY-${id}`,
+  date: '2026-03-03',
+  notes: null,
+  direction: 'out',
+  amount: 5000,
+  status: 'posted',
+  open: 5000,
+  due_date: null,
+  ...changes,
+})
+const nothing: LendingSummary = {
+  lending: 0,
+  lent: 0,
+  borrowed: 0,
+  bills: 0,
+  settle: { in: { amount: 0 }, out: { amount: 0 } },
+  due: null,
+  entries: [],
+}
+
+let summary: LendingSummary
+let requests: Asked[]
+let onWrite: (asked: Asked) => ReturnType<Parameters<typeof serve>[0]>
+beforeEach(() => {
+  summary = nothing
+  onWrite = () => undefined
+  requests = serve((asked) => {
+    if (asked.method !== 'GET') return onWrite(asked)
+    return [200, asked.path.includes('/lending/') ? summary : { whatsapp_api: false }]
+  })
+})
+const written = () => requests.filter(({ method }) => method !== 'GET')
+
+test('without any len-den there is only the offer to write some', async () => {
+  await openScreen(<LendingSection party={ali} />)
+  expect(screen.getByText('No len-den open')).toBeTruthy()
+  expect(screen.queryByText('From bills')).toBeNull()
+  expect(screen.queryByText('Send reminder')).toBeNull()
+  expect(screen.getByRole('button', { name: /^Gave money, no bill/ })).toBeTruthy()
+})
+
+const due: LendingDue = {
+  status: 'late',
+  due_date: '2026-03-20',
+  days_late: 3,
+  side: 'they_owe',
+  reminded_at: null,
+}
+test.each([
+  [due, 'Due back 20-03-2026 · 3 days late'],
+  [{ ...due, status: 'today' }, 'Due back today'],
+  [{ ...due, status: 'later' }, 'Due back 20-03-2026'],
+  [{ ...due, status: 'later', side: 'we_owe' }, 'We give back by 20-03-2026'],
+] as [LendingDue, string][])('the return date of %o reads "%s"', async (date, text) => {
+  summary = { ...nothing, due: date }
+  await openScreen(<LendingSection party={ali} />)
+  expect(screen.getByText(text)).toBeTruthy()
+})
+
+test.each([
+  ['owner', 7],
+  ['salesman', 0],
+] as const)('the latest eight entries are shown; the %s may correct %i of them', async (role, count) => {
+  const closed = entry('closed', { open: 0 })
+  const voided = entry('voided', { status: 'voided', open: 0 })
+  const entries = [voided, closed, ...[...'12345678'].map((id) => entry(id))]
+  summary = { ...nothing, entries }
+  await openScreen(<LendingSection party={ali} />, role)
+  expect(screen.getAllByRole('listitem')).toHaveLength(8)
+  expect(screen.getAllByRole('button', { name: 'Return date' })).toHaveLength(6)
+  expect(screen.queryAllByRole('button', { name: 'Edit' })).toHaveLength(count)
+  expect(screen.queryAllByRole('button', { name: 'Cancel' })).toHaveLength(count)
+})
+
+test('an entry made the wrong way round is cancelled, and the form for the right one opens with its amount', async () => {
+  summary = { ...nothing, entries: [entry('1', { direction: 'in' })] }
+  onWrite = () => refusal(409, 'already_voided')
+  await openScreen(<LendingSection party={ali} />)
+  await tap(screen.getByRole('button', { name: 'Cancel' }))
+  const sheet = within(screen.getByRole('dialog'))
+  const flip = sheet.getByRole('button', { name: 'Cancel and enter as Gave money' })
+  type(sheet.getByLabelText('Reason'), ' ab ')
+  expect(flip).toHaveProperty('disabled', true)
+  type(sheet.getByLabelText('Reason'), ' he gave it ')
+  await tap(flip)
+  expect(sheet.getByText('English already_voided')).toBeTruthy()
+
+  onWrite = () => undefined
+  await tap(flip)
+  const [first, second] = written()
+  expect(second).toMatchObject({ path: '/api/v1/payments/1/void', body: { reason: 'he gave it' } })
+  // Sent again from the same sheet, it counts once.
+  expect(second!.headers['Idempotency-Key']).toBe(first!.headers['Idempotency-Key'])
+  const form = within(screen.getByRole('dialog', { name: /^Gave money, no bill/ }))
+  expect(form.getByLabelText('Amount')).toHaveProperty('value', '5000')
+})
+
+test('a reminder counts as sent only when its chat opened; else its link stays to be tapped', async () => {
+  vi.stubGlobal('open', () => null)
+  summary = { ...nothing, lending: 5000, entries: [entry('1')] }
+  const link = 'https://wa.me/923001234567'
+  onWrite = ({ path }) => (path.endsWith('/remind') ? [200, { id: 'm', status: 'queued', link }] : undefined)
+  await openScreen(<LendingSection party={ali} />)
+  await tap(screen.getByRole('button', { name: 'Send reminder' }))
+  expect(written().map(({ path }) => path)).toEqual(['/api/v1/payments/lending/ali/remind'])
+
+  const chat = await screen.findByRole('link', { name: 'Send on WhatsApp' })
+  expect(chat).toHaveProperty('href', link)
+  await tap(chat)
+  await waitFor(() => expect(screen.getByText('WhatsApp opened with the reminder')).toBeTruthy())
+  expect(written().at(-1)!.path).toBe('/api/v1/notifications/m/mark-sent')
+})

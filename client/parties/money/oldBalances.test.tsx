@@ -1,0 +1,114 @@
+import { screen, within } from '@testing-library/react'
+import { beforeEach, expect, test } from 'vitest'
+import type { Brand, Model } from '../../../contract/catalogue.ts'
+import type { OpeningBalanceEntry, Party } from '../../../contract/parties.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Asked, serve } from '../../testing/server.ts'
+import { OpeningBalancesSection } from './OpeningBalancesSection.tsx'
+import { finishedLine, goodsKinds, noGoods } from './oldGoods.ts'
+
+const ali = { id: 'ali', name: 'Ali', name_ur: null } as Party
+const apple: Brand = { id: 'apple', name: 'Apple', name_ur: null, is_global: true, model_count: 1 }
+const model = (name: string): Model => ({ id: name, name, brand_id: 'apple', is_global: true })
+
+let entries: OpeningBalanceEntry[]
+let requests: Asked[]
+beforeEach(() => {
+  entries = []
+  requests = serve(({ method, path }) => {
+    if (method !== 'GET') return undefined
+    if (path.includes('/brands')) return [200, [apple]]
+    return [200, path.includes('/models') ? [model('iPhone 13')] : entries]
+  })
+})
+const button = (name: string | RegExp) => screen.getByRole('button', { name })
+const field = (name: string) => within(screen.getByRole('dialog')).getByLabelText(name)
+
+test.each([
+  ['a model after its brand', { brand: apple, model: model('iPhone 13') }, 'Apple iPhone 13'],
+  ['a model that names its brand itself', { brand: apple, model: model('APPLE Watch') }, 'APPLE Watch'],
+  ['what was typed', { brand: apple, typed: ' Charger ' }, 'Charger'],
+])('a line is called by %s, in whole pieces', (_, draft, description) => {
+  const line = { ...noGoods, ...draft, qty: '2.7', rate: '99.5' }
+  expect(finishedLine(line)).toEqual({ description, qty: 2, rate: 99.5 })
+  expect(finishedLine({ ...line, qty: '0.9' })).toBeUndefined()
+  expect(finishedLine({ ...line, rate: '' })).toBeUndefined()
+})
+
+test('a shop is offered the goods that it trades', () => {
+  const lines = { mobiles: false, laptops: false, accessories: true, devices: false }
+  expect(goodsKinds(lines)).toEqual(['accessory', 'other'])
+})
+
+test('the amount still left goes on the khata, without an empty date or note', async () => {
+  await openScreen(<OpeningBalancesSection party={ali} />)
+  await tap(button('Add old dealing'))
+  await tap(button(/^I owe them/))
+  await tap(button(/^Only the amount/))
+  expect(button('Next')).toHaveProperty('disabled', true)
+  type(field('Amount still left'), '678.24')
+  await tap(button('Next'))
+  type(field('Notes'), '   ')
+  await tap(button('Save'))
+  expect(requests.find(({ method }) => method === 'POST')).toMatchObject({
+    path: '/api/v1/ledger/parties/ali/opening-balance',
+    headers: { 'Idempotency-Key': expect.any(String) },
+    body: { party_owes: false, amount: 678.24 },
+  })
+  expect(requests.find(({ method }) => method === 'POST')!.body).not.toHaveProperty('memo')
+  expect(screen.queryByRole('dialog')).toBeNull()
+  expect(screen.getByText('Saved on the khata.')).toBeTruthy()
+})
+
+test('goods are picked by brand and model; Next takes a finished line along, and paid goods are not saved', async () => {
+  await openScreen(<OpeningBalancesSection party={ali} />)
+  await tap(button('Add old dealing'))
+  await tap(button(/^They owe me/))
+  await tap(button(/^Write what went/))
+  await tap(button('Mobile'))
+  await tap(button('Apple'))
+  await tap(button('iPhone 13'))
+  type(field('Pieces'), '2')
+  expect(button('Next')).toHaveProperty('disabled', true)
+  type(field('Rate each'), '300')
+  await tap(button('Next'))
+
+  type(field('Already received from them'), '600')
+  expect(screen.getByText(/^Nothing is left/)).toBeTruthy()
+  expect(button('Save')).toHaveProperty('disabled', true)
+  type(field('Already received from them'), '599')
+  await tap(button('Save'))
+  expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({
+    party_owes: true,
+    items: [{ description: 'Apple iPhone 13', qty: 2, rate: 300 }],
+    settled: 599,
+  })
+})
+
+test('an entry is taken back with a reason and stays in the list', async () => {
+  const live = {
+    group_id: '1',
+    party_owes: true,
+    amount: 500,
+    memo: 'paper',
+    at: '2026-03-03',
+    deleted: false,
+  }
+  entries = [live, { ...live, group_id: '2', deleted: true }]
+  await openScreen(<OpeningBalancesSection party={ali} />)
+  expect(screen.getAllByText('Deleted')).toHaveLength(1)
+  await tap(button('Delete this entry'))
+  const sheet = within(screen.getByRole('dialog'))
+  type(sheet.getByRole('textbox'), 'twice')
+  await tap(sheet.getByRole('button', { name: 'Delete this entry' }))
+  expect(requests.find(({ method }) => method === 'POST')).toMatchObject({
+    path: '/api/v1/ledger/opening-balances/1/undo',
+    body: { reason: 'twice' },
+  })
+})
+
+test('staff neither see old balances nor ask for them', async () => {
+  await openScreen(<OpeningBalancesSection party={ali} />, 'salesman')
+  expect(document.body.textContent).toBe('')
+  expect(requests).toEqual([])
+})

@@ -1,0 +1,29 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, fireEvent, render, waitFor } from '@testing-library/react'
+import type { ReactNode } from 'react'
+import { MemoryRouter } from 'react-router'
+import { expect } from 'vitest'
+import type { Role } from '../../contract/people.ts'
+import { queryCache } from '../foundation/connection/queries.ts'
+import { signIn } from './server.ts'
+
+/** Draws a screen for a signed-in user and waits until its answers are there. */
+export async function openScreen(screen: ReactNode, role: Role = 'owner') {
+  queryCache.clear()
+  signIn({ role })
+  render(
+    <QueryClientProvider client={queryCache}>
+      <MemoryRouter>{screen}</MemoryRouter>
+    </QueryClientProvider>,
+  )
+  await settled()
+}
+
+const settled = () => waitFor(() => expect(queryCache.isFetching() + queryCache.isMutating()).toBe(0))
+
+export async function tap(element: HTMLElement) {
+  await act(async () => void fireEvent.click(element))
+  await settled()
+}
+
+export const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } })
