@@ -20,13 +20,19 @@ import type { TextKey } from '../client/texts/index.ts'
  * Whatever a file started ends with it.
  */
 
-export interface Server {
-  address: string
+/** A server process, from its start on. */
+export interface Launched {
   folder: string
   /** What it wrote on the screen so far. */
   said: () => string
   /** Ends it as Ctrl-C does, or as a power cut (`SIGKILL`). Answers its exit code. */
   stop: (signal?: NodeJS.Signals) => Promise<number | null>
+  /** Its exit code, once it ends by itself. */
+  ended: Promise<number | null>
+}
+
+export interface Server extends Launched {
+  address: string
 }
 
 const running = new Set<ChildProcess>()
@@ -48,39 +54,27 @@ export async function newFolder(): Promise<string> {
 
 /** Starts a server on a free port and an empty data folder, unless the settings say otherwise. */
 export async function startServer(settings: Record<string, string> = {}): Promise<Server> {
-  const DATA_DIR = settings.DATA_DIR ?? join(await newFolder(), 'data')
-  const { process, said, ended } = run({ DATA_DIR, ...settings })
+  const server = await launch(settings)
   const address = await new Promise<string>((open, fail) => {
-    const look = () => {
-      const [found] = /http:\/\/localhost:\d+/.exec(said()) ?? []
-      if (found) open(found)
-    }
-    process.stdout?.on('data', look)
-    ended.then(() => fail(new Error(`The server did not start: ${said()}`)))
+    const looking = setInterval(() => {
+      const [found] = /http:\/\/localhost:\d+/.exec(server.said()) ?? []
+      if (!found) return
+      clearInterval(looking)
+      open(found)
+    }, 20)
+    server.ended.then(() => {
+      clearInterval(looking)
+      fail(new Error(`The server did not start: ${server.said()}`))
+    })
   })
-  return {
-    address,
-    folder: DATA_DIR,
-    said,
-    stop(signal = 'SIGINT') {
-      process.kill(signal)
-      return ended
-    },
-  }
+  return { ...server, address }
 }
 
-/** A start that is expected to end by itself: what it said, and its exit code. */
-export async function startInVain(
-  settings: Record<string, string>,
-): Promise<{ said: string; code: number | null }> {
-  const { said, ended } = run(settings)
-  const code = await ended
-  return { said: said(), code }
-}
-
-function run(settings: Record<string, string>) {
+/** The same without waiting until it is open: for starts that are cut off, or refused. */
+export async function launch(settings: Record<string, string> = {}): Promise<Launched> {
+  const folder = settings.DATA_DIR ?? join(await newFolder(), 'data')
   const server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
-    env: { PATH: process.env.PATH, HOST: '127.0.0.1', PORT: '0', ...settings },
+    env: { PATH: process.env.PATH, HOST: '127.0.0.1', PORT: '0', DATA_DIR: folder, ...settings },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   running.add(server)
@@ -90,7 +84,15 @@ function run(settings: Record<string, string>) {
     running.delete(server)
     return code as number | null
   })
-  return { process: server, said: () => text, ended }
+  return {
+    folder,
+    said: () => text,
+    ended,
+    stop(signal = 'SIGINT') {
+      server.kill(signal)
+      return ended
+    },
+  }
 }
 
 /** A page of its own device: nothing is remembered from another one. */

@@ -1,0 +1,78 @@
+import { createHash } from 'node:crypto'
+import { cp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { openEmbedded } from '../server/core/embedded.ts'
+import { launch, newFolder, type Server, startServer } from './product.ts'
+
+/*
+ * Starts that can't go on: one clear sentence, an exit code that a script understands, and nothing touched.
+ */
+
+let server: Server
+beforeAll(async () => {
+  server = await startServer()
+})
+
+async function refuse(settings: Record<string, string>, sentence: string) {
+  const start = await launch(settings)
+  expect(await start.ended).toBe(1)
+  expect(start.said()).toContain(sentence)
+  expect(start.said()).not.toMatch(/^ +at /m)
+}
+
+test('a second server on the same data refuses, and the first lives on', async () => {
+  await refuse({ DATA_DIR: server.folder }, 'Another Veltora already works with the data in')
+  expect((await fetch(server.address)).status).toBe(200)
+})
+
+test('a port in use is told before any data is made', async () => {
+  const { port } = new URL(server.address)
+  const folder = join(await newFolder(), 'data')
+  await refuse({ DATA_DIR: folder, PORT: port }, `Port ${port} is taken`)
+  await expect(stat(folder)).rejects.toThrow('ENOENT')
+})
+
+test('a folder that cannot be written', async () => {
+  // Root may write into every folder, but nobody into one that is a file.
+  const file = join(await newFolder(), 'a file')
+  await writeFile(file, 'notes')
+  await refuse({ DATA_DIR: join(file, 'data') }, "can't be written")
+  expect(await readFile(file, 'utf8')).toBe('notes')
+})
+
+test('data that this release cannot read', async () => {
+  const first = await startServer()
+  await first.stop()
+  const copy = async () => {
+    const folder = join(await newFolder(), 'data')
+    await cp(first.folder, folder, { recursive: true })
+    return folder
+  }
+  const readAll = async (folder: string) => {
+    const hash = createHash('sha256')
+    for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+      const path = join(entry.parentPath, entry.name)
+      hash.update(path).update(entry.isFile() ? await readFile(path) : '')
+    }
+    return hash.digest('hex')
+  }
+
+  const damaged = await copy()
+  await rm(join(damaged, 'database/pg_wal'), { recursive: true })
+  const newer = await copy()
+  await writeFile(join(newer, 'database/PG_VERSION'), '99\n')
+  for (const [folder, sentence] of [
+    [damaged, "can't be opened"],
+    [newer, 'was written by a newer Veltora'],
+  ] as const) {
+    const before = await readAll(folder)
+    await refuse({ DATA_DIR: folder }, sentence)
+    expect(await readAll(folder)).toBe(before)
+  }
+
+  const { pool, close } = await openEmbedded(first.folder)
+  await pool.query("insert into migration (name) values ('999_later.sql')")
+  await close()
+  await refuse({ DATA_DIR: first.folder }, 'was written by a newer Veltora')
+})
