@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect } from 'react'
+import { useLayoutEffect } from 'react'
 import { useLocation, useNavigationType } from 'react-router'
 
 /** How far each entry of the browser's history was scrolled. */
@@ -20,7 +20,8 @@ export function useScrollPlaces() {
     if (move === 'REPLACE') window.scrollTo(0, 0)
   }, [pathname])
 
-  useEffect(() => {
+  // Ended before the next screen is drawn: its shorter page must not count as scrolling on this one.
+  useLayoutEffect(() => {
     history.scrollRestoration = 'manual'
     const note = () => places.set(key, window.scrollY)
     window.addEventListener('scroll', note, { passive: true })

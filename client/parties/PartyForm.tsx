@@ -44,13 +44,16 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
     onChange: ({ target }: ChangeEvent<HTMLInputElement>) => set({ [field]: target.value }),
   })
   // Reading takes a while: whatever was typed meanwhile stays.
-  const takeReading = (reading: CnicReading) =>
+  const takeReading = (reading: CnicReading) => {
+    const line = cnicNoteLine(reading)
     setFields((current) => ({
       ...current,
       name: current.name || reading.name || '',
       cnic: reading.cnic || current.cnic,
-      notes: [current.notes, cnicNoteLine(reading)].filter(Boolean).join(' · '),
+      // A card that is read twice is noted once.
+      notes: current.notes.includes(line) ? current.notes : [current.notes, line].filter(Boolean).join(' · '),
     }))
+  }
 
   const save = (event: FormEvent) => {
     event.preventDefault()

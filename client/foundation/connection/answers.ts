@@ -1,4 +1,4 @@
-import { type DehydratedState, dehydrate, hydrate, QueryClient } from '@tanstack/react-query'
+import { type DehydratedState, dehydrate, hydrate, type Query, QueryClient } from '@tanstack/react-query'
 import { readRecord, removeRecord, savedAnswers } from './device.ts'
 import { useSession } from './session.ts'
 
@@ -38,7 +38,7 @@ export const cachePersister = {
     const user = userId()
     if (!user) return
     const answers = dehydrate(queryCache, {
-      shouldDehydrateQuery: ({ state }) => state.status === 'success',
+      shouldDehydrateQuery: (query) => query.state.status === 'success' && !isPassing(query),
       shouldDehydrateMutation: () => false,
     })
     try {
@@ -52,11 +52,14 @@ export const cachePersister = {
   },
 }
 
+/** Answers to typed searches would soon fill the device. */
+const isPassing = ({ meta }: Query) => meta?.passing === true
+
 let nextSave: ReturnType<typeof setTimeout> | undefined
 
 queryCache.getQueryCache().subscribe((event) => {
   const isNew = event.type === 'removed' || (event.type === 'updated' && event.action.type === 'success')
-  if (!isNew || nextSave) return
+  if (!isNew || isPassing(event.query) || nextSave) return
   nextSave = setTimeout(() => {
     nextSave = undefined
     cachePersister.save()

@@ -48,6 +48,23 @@ test('each shop has its own answers, shown again at once on the way back', async
   expect(requests).toHaveLength(2)
 })
 
+test('a search shows its last answer until the next has come, and leaves nothing on the device', async () => {
+  signIn({}, ['shop', 'other'])
+  serve(({ path }) => [200, path])
+  const { result, rerender } = renderHook(
+    ({ q }) => useShopQuery<string>(['people', q], q, { search: true }).data,
+    { wrapper, initialProps: { q: 'as' } },
+  )
+  await waitFor(() => expect(result.current).toBe('as'))
+  rerender({ q: 'asif' })
+  expect(result.current).toBe('as')
+  await waitFor(() => expect(result.current).toBe('asif'))
+  cachePersister.save()
+  expect(saved()).not.toContain('asif')
+  act(() => useSession.getState().setActiveShop('other'))
+  expect(result.current).toBeUndefined()
+})
+
 test('the next user finds nothing of the last one’s figures, neither on the page nor on the device', () => {
   vi.useFakeTimers()
   queryCache.setQueryData(['shop', 'profit'], 90_000)

@@ -25,15 +25,18 @@ export function queryString(fields: object): string {
 
 interface ReadOptions {
   staleTime?: number
-  /** For searches: the answer to the last one stays, as placeholder data, until the next has come. */
-  keepLast?: boolean
+  /**
+   * The answer to a typed search: until it has come, the last one stands in for it. It is soon forgotten, and not saved
+   * on the device.
+   */
+  search?: boolean
 }
 
 /** A cached read. `key` begins with a name in kebab case; with no path nothing is read. */
 export function useShopQuery<Answer>(
   key: unknown[],
   path: string | null,
-  { keepLast = false, ...options }: ReadOptions = {},
+  { search = false, ...options }: ReadOptions = {},
 ): UseQueryResult<Answer> {
   const shop = useSession(shopKey)
   // The shop of the key, whichever is active when the request goes out.
@@ -43,7 +46,8 @@ export function useShopQuery<Answer>(
     queryKey: [shop, ...key],
     queryFn: path === null ? skipToken : read,
     // Never another shop's.
-    placeholderData: (last, from) => (keepLast && from?.queryKey[0] === shop ? last : undefined),
+    placeholderData: (last, from) => (search && from?.queryKey[0] === shop ? last : undefined),
+    ...(search && { gcTime: 60_000, meta: { passing: true } }),
     ...options,
   })
 }

@@ -50,7 +50,9 @@ export function useCatalogueEdits() {
 }
 
 export const usePartiesQuery = (filters: PartyFilter = {}) =>
-  useShopQuery<Party[]>(['parties', filters], `/api/v1/parties${queryString(filters)}`, { keepLast: true })
+  useShopQuery<Party[]>(['parties', filters], `/api/v1/parties${queryString(filters)}`, {
+    search: Boolean(filters.q),
+  })
 export const usePartyQuery = (id?: string | null) =>
   useShopQuery<Party>(['party', id], id ? `/api/v1/parties/${id}` : null)
 export const usePartyStatementQuery = (id?: string | null) =>

@@ -1,5 +1,5 @@
-import { useWindowVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type Range, useWindowVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
+import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { useLocation } from 'react-router'
 import { CardList } from './ListRow.tsx'
 
@@ -15,12 +15,14 @@ export function VirtualRows<Row>({ rows, keyOf, children }: Props<Row>) {
   const list = useRef<HTMLDivElement>(null)
   const [top, setTop] = useState(0)
   const visit = useLocation().key
+  // With another function all rows would be counted anew: thousands, while a thumb scrolls.
+  const getItemKey = useCallback((i: number) => keyOf(rows[i]!, i), [rows, keyOf])
   const drawn = useWindowVirtualizer<HTMLDivElement>({
     count: rows.length,
-    getItemKey: (i) => keyOf(rows[i]!, i),
+    getItemKey,
     // Only a first guess: each row is measured when it is drawn.
     estimateSize: () => 72,
-    overscan: 10,
+    rangeExtractor: inBatches,
     scrollMargin: top,
     initialMeasurementsCache: heights.get(visit),
   })
@@ -49,6 +51,18 @@ export function VirtualRows<Row>({ rows, keyOf, children }: Props<Row>) {
       </div>
     </CardList>
   )
+}
+
+const batch = 10
+
+/**
+ * The rows in sight, and about a screen of them on either side. They come and go ten at a time: with each change the
+ * browser lays out and paints the page anew, which a cheap phone can't do for every row that scrolls by.
+ */
+function inBatches({ startIndex, endIndex, count }: Range): number[] {
+  const first = Math.max(0, Math.floor(startIndex / batch) - 1) * batch
+  const end = Math.min(count, (Math.floor(endIndex / batch) + 2) * batch)
+  return Array.from({ length: end - first }, (_, i) => first + i)
 }
 
 /** What was measured on each visit to a list, so that going back to it finds the same rows at the same place. */
