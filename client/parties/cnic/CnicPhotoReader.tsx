@@ -19,6 +19,8 @@ export function CnicPhotoReader({ onRead }: Props) {
   const [progress, setProgress] = useState<number>()
   const [note, setNote] = useState<'none' | 'expired'>()
   const isReading = progress !== undefined
+  // Held together, or Urdu would turn the sign to the other side.
+  const percent = `\u2066${Math.round((progress ?? 0) * 100)}%\u2069`
 
   const read = async (photo: File) => {
     const reading = (canAskServer && (await askServer(photo))) || (await readHere(photo, setProgress))
@@ -45,9 +47,7 @@ export function CnicPhotoReader({ onRead }: Props) {
         size="md"
         full
         icon={<IdCard aria-hidden size={22} className="shrink-0 text-emerald-deep" />}
-        text={
-          isReading ? { en: `${pick('cnicScan.reading')} ${Math.round(progress * 100)}%` } : 'cnicScan.button'
-        }
+        text={isReading ? { en: `${pick('cnicScan.reading')} ${percent}` } : 'cnicScan.button'}
         disabled={isReading}
         onClick={() => input.current!.click()}
       />
@@ -61,8 +61,9 @@ export function CnicPhotoReader({ onRead }: Props) {
         onChange={photoChosen}
       />
       {note && <Alert kind={note === 'expired' ? 'error' : 'info'} text={`cnicScan.${note}`} />}
-      {!note && !isReading && (
-        <div className="flex items-center gap-1.5">
+      {!note && (
+        // Only unseen while a card is read: the fields below keep their place.
+        <div className={`flex items-center gap-1.5 ${isReading ? 'invisible' : ''}`}>
           <Text text="cnicScan.hint" size="sm" tone="muted" />
           <HelpButton term="purchase.cnicScan" size="sm" />
         </div>
