@@ -6,8 +6,7 @@ test('the first screen comes light to a phone in the bazaar', async () => {
   await page.waitForLoadState('networkidle')
   // As sent: compressed ahead of time.
   const sizes = await page.evaluate(() =>
-    performance
-      .getEntriesByType('resource')
+    (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
       .map(({ name, encodedBodySize }) => ({ file: new URL(name).pathname, size: encodedBodySize }))
       .filter(({ file }) => /\.(js|css)$/.test(file)),
   )
