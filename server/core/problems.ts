@@ -23,6 +23,7 @@ const fields: Record<string, [string, string]> = {
   due_date: ['Return date', 'واپسی کی تاریخ'],
   email: ['Email', 'ای میل'],
   established_year: ['In business since', 'کاروبار کب سے ہے'],
+  gigabytes: ['Storage', 'اسٹوریج'],
   grades: ['Grades', 'گریڈ'],
   invoice_prefix: ['Invoice prefix', 'بل نمبر کے شروع میں'],
   kinds: ['Type', 'قسم'],
@@ -75,7 +76,8 @@ function sayProblem(issue: Issue): [string, string] {
   }
   const known = named[issue.message]
   if (known) return known
-  if ((issue.code === 'invalid_type' || issue.code === 'invalid_union') && issue.input == null) return ['fill this in.', 'یہ خانہ بھریں۔']
+  if ((issue.code === 'invalid_type' || issue.code === 'invalid_union') && issue.input == null)
+    return ['fill this in.', 'یہ خانہ بھریں۔']
   if (issue.code === 'too_small') {
     const least = String(issue.minimum)
     if (issue.origin === 'string' && least === '1') return ['fill this in.', 'یہ خانہ بھریں۔']

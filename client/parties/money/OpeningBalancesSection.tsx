@@ -102,7 +102,7 @@ function Entry({ entry, onUndo }: { entry: OpeningBalanceEntry; onUndo: () => vo
             <bdi>{memo}</bdi>
           </p>
         )}
-        <p className="text-xs text-muted">
+        <p className="mt-1 text-xs text-muted">
           <span className="number">{formatDate(at)}</span>
         </p>
       </div>
