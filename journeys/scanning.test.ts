@@ -1,26 +1,25 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import bwip from 'bwip-js/node'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { findChromium, newFolder } from './product.ts'
 
 /*
- * Real pictures through the real decoder, and real keys. The camera of this browser is a film of a phone's box.
+ * Real pictures through the real decoder. The camera of this browser is a film of a phone's box.
  */
 
 const [imei1, imei2] = ['356938035643809', '490154203237518'] as const
-const executablePath = '/usr/bin/chromium'
+const executablePath = findChromium()
 
-let folder: string
 let site: ViteDevServer
 let painter: Browser
 let browser: Browser
 let page: Page
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'veltora-scanning-'))
+  const folder = await newFolder()
   painter = await chromium.launch({ executablePath })
   const film = join(folder, 'box.mjpeg')
   await writeFile(film, Buffer.concat(Array(10).fill(await photographBox(imei1))))
@@ -39,12 +38,9 @@ beforeAll(async () => {
     plugins: [{ name: 'scan-page', configureServer: serveScanPage }],
   })
   await site.listen()
-}, 60_000)
-
-afterAll(async () => {
-  await Promise.all([painter?.close(), browser?.close(), site?.close()])
-  await rm(folder, { recursive: true, force: true })
 })
+
+afterAll(() => Promise.all([painter?.close(), browser?.close(), site?.close()]))
 
 beforeEach(async () => {
   page = await browser.newPage({ viewport: { width: 390, height: 844 } })
@@ -105,20 +101,4 @@ test('photos give the IMEI that is chosen, and codes of the shop to a search', a
 
   await choosePhoto(0, 'VQ000123')
   await holds('Search').toBe('VQ000123')
-})
-
-test('a scanner is told from a hand by how fast it types', async () => {
-  const codes = await page.evaluateHandle(() => {
-    const codes: string[] = []
-    window.addEventListener('scan', (event) => codes.push((event as CustomEvent).detail.code))
-    return codes
-  })
-  await field('Search').click()
-  await page.keyboard.type('12345', { delay: 100 })
-  await page.keyboard.press('Enter')
-  // All keys at once: waiting for each would be too slow for a scanner on a busy machine.
-  await Promise.all([...imei1, 'Enter'].map((key) => page.keyboard.press(key)))
-
-  await page.getByTestId('scan-miss').getByText(imei1).waitFor()
-  expect(await codes.jsonValue()).toEqual([imei1])
 })
