@@ -65,8 +65,9 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
       address: fields.address || null,
       notes: fields.notes || null,
     }
-    if (party) edit.mutate({ id: party.id, ...record }, { onSuccess: onDone })
-    else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess: onDone })
+    const onSuccess = (saved: Party) => onDone(saved)
+    if (party) edit.mutate({ id: party.id, ...record }, { onSuccess })
+    else add.mutate({ ...record, name_ur: null, whatsapp: null }, { onSuccess })
   }
 
   return (

@@ -1,0 +1,28 @@
+import { act, render, screen } from '@testing-library/react'
+import { MemoryRouter } from 'react-router'
+import { expect, test, vi } from 'vitest'
+import { VirtualRows } from './index.ts'
+
+test('of ten thousand rows only those near the screen are drawn, wherever it is scrolled to', async () => {
+  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(72)
+  vi.spyOn(HTMLElement.prototype, 'getBoundingClientRect').mockImplementation(
+    () => new DOMRect(0, -window.scrollY),
+  )
+  const people = Array.from({ length: 10_000 }, (_, i) => `Ali ${i}`)
+  render(
+    <MemoryRouter>
+      <VirtualRows rows={people} keyOf={(name) => name}>
+        {(name) => name}
+      </VirtualRows>
+    </MemoryRouter>,
+  )
+  expect(screen.getByText('Ali 0')).toBeTruthy()
+  expect(screen.getAllByText(/^Ali/).length).toBeLessThan(50)
+
+  await act(async () => {
+    vi.stubGlobal('scrollY', 360_000)
+    window.dispatchEvent(new Event('scroll'))
+  })
+  expect(screen.queryByText('Ali 0')).toBeNull()
+  expect(screen.getAllByText(/^Ali/).map(({ textContent }) => textContent)).toContain('Ali 5000')
+})

@@ -1,0 +1,254 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import { useState } from 'react'
+import { MemoryRouter, Route, Routes, useLocation } from 'react-router'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Party, StatementEntry } from '../../contract/parties.ts'
+import { queryCache } from '../foundation/connection/queries.ts'
+import { type Asked, refusal, serve, signIn } from '../testing/server.ts'
+import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
+import { PartiesPage } from './PartiesPage.tsx'
+import { PartyDetailPage } from './PartyDetailPage.tsx'
+import { PartyForm } from './PartyForm.tsx'
+import { PartyPicker } from './PartyPicker.tsx'
+
+const ali: Party = {
+  id: 'ali',
+  name: 'Ali',
+  name_ur: 'علی',
+  phone: '03001234567',
+  whatsapp: '03211234567',
+  cnic: null,
+  city: null,
+  address: null,
+  notes: null,
+  kinds: ['customer'],
+  wholesale: false,
+  balance: 15_000,
+}
+const entry: StatementEntry = {
+  entry_id: '1',
+  at: '2025-05-03T10:00:00Z',
+  memo: 'PAY-1',
+  document_type: 'payment',
+  document_id: 'pay1',
+  debit: 0,
+  credit: 5_000,
+  balance: 15_000,
+  reversed: false,
+}
+
+let people: Party[]
+let statement: StatementEntry[]
+let canReadPhotos: boolean
+let requests: Asked[]
+let onWrite: (asked: Asked) => [number, unknown] | undefined
+
+beforeEach(() => {
+  queryCache.clear()
+  signIn()
+  people = [ali]
+  statement = []
+  canReadPhotos = false
+  onWrite = () => undefined
+  requests = serve((asked) => {
+    if (asked.method !== 'GET') return onWrite(asked)
+    const { pathname } = new URL(asked.path, 'http://shop')
+    if (pathname === '/api/v1/parties') return [200, people]
+    if (pathname === '/api/v1/parties/ali') return [200, people[0]]
+    if (pathname.endsWith('/statement')) return [200, { rows: statement }]
+    if (pathname === '/api/v1/ai/status') return [200, { configured: canReadPhotos }]
+    return [200, null]
+  })
+})
+
+const Address = () => <output>{useLocation().pathname}</output>
+const show = (screen: React.ReactNode, at = '/') =>
+  render(
+    <QueryClientProvider client={queryCache}>
+      <MemoryRouter initialEntries={[at]}>
+        <Routes>
+          <Route path="/parties" element={<PartiesPage />} />
+          <Route path="/parties/:id" element={<PartyDetailPage />} />
+          <Route path="/" element={screen} />
+        </Routes>
+        <Address />
+      </MemoryRouter>
+    </QueryClientProvider>,
+  )
+const open = (at: string) => show(null, at)
+const tap = (name: string | RegExp) =>
+  act(async () => void fireEvent.click(screen.getAllByRole('button', { name }).at(-1)!))
+const type = (label: RegExp, value: string) =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value } })
+const asked = (method: string) => requests.filter((request) => request.method === method)
+const lists = () => asked('GET').flatMap(({ path }) => path.match(/parties(\?.*)?$/)?.[1] ?? [])
+
+test.each([
+  ['/parties', 'All', ''],
+  ['/parties?kind=shop', 'Other shop', 'kind=shop'],
+  ['/parties?kind=technician', 'All', ''],
+])('the list opened at %s starts with "%s"', async (at, chosen, query) => {
+  open(at)
+  await screen.findByText('Ali')
+  expect(screen.getByRole('button', { name: chosen }).getAttribute('aria-pressed')).toBe('true')
+  expect(lists()).toEqual(query ? [`?${query}`] : [])
+
+  await tap('With balance')
+  await waitFor(() => expect(lists().at(-1)).toBe('?with_balance=true'))
+})
+
+test('typing asks once it pauses, and the rows stay until the answer has come', async () => {
+  open('/parties')
+  await screen.findByText('Ali')
+  people = []
+  for (const text of ['K', 'Ka', 'Kam']) type(/Name, phone or CNIC/, text)
+  expect(screen.getByText('Ali')).toBeTruthy()
+  await screen.findByText('Nothing found')
+  expect(lists()).toEqual(['?q=Kam'])
+})
+
+test.each([
+  ['salesman', 0],
+  ['manager', 1],
+] as const)('a %s edits everybody and has %i delete buttons', async (role, deletes) => {
+  signIn({ role })
+  open('/parties')
+  await screen.findByText('Ali')
+  expect(screen.getAllByTestId('row-edit')).toHaveLength(1)
+  expect(screen.queryAllByTestId('row-delete')).toHaveLength(deletes)
+})
+
+test('a new person is saved with what is empty as null, and an edit leaves alone what the form does not show', async () => {
+  const onDone = vi.fn()
+  onWrite = ({ body }) => [200, { ...ali, ...body }]
+  const { unmount } = show(<PartyForm onDone={onDone} defaultKinds={['supplier']} />)
+  type(/^Name/, 'Sana')
+  await tap('Dealer')
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Save' }).disabled).toBe(true)
+  await tap('Other shop')
+  await tap('Save')
+  const empty = { phone: null, cnic: null, city: null, address: null, notes: null }
+  const sana = { ...empty, name: 'Sana', kinds: ['shop'], wholesale: false }
+  expect(asked('POST')[0]?.body).toEqual({ ...sana, name_ur: null, whatsapp: null })
+  await waitFor(() => expect(onDone).toHaveBeenCalledWith(expect.objectContaining({ name: 'Sana' })))
+  unmount()
+
+  show(<PartyForm party={ali} onDone={onDone} />)
+  type(/^Name/, 'Ali Raza')
+  await tap('Save')
+  expect(asked('PATCH')[0]?.body).toEqual({
+    ...empty,
+    name: 'Ali Raza',
+    phone: ali.phone,
+    kinds: ali.kinds,
+    wholesale: false,
+  })
+})
+
+test('a number that is already saved leads to its owner', async () => {
+  const onDone = vi.fn()
+  onWrite = () => refusal(409, 'party_phone_exists')
+  show(<PartyForm onDone={onDone} />)
+  type(/^Name/, 'Ali bhai')
+  type(/^Mobile number/, '0300 1234567')
+  await tap('Save')
+  await tap(/Use this person/)
+  expect(onDone).toHaveBeenCalledWith(ali)
+  expect(lists()).toEqual(['?q=3001234567'])
+})
+
+const choosePhoto = () =>
+  act(
+    async () =>
+      void fireEvent.change(screen.getByTestId('cnic-photo'), {
+        target: { files: [new File(['x'], 'card.jpg')] },
+      }),
+  )
+
+test('a photo of a card fills what is missing, and the notes once', async () => {
+  const card = {
+    cnic: '35202-1234567-1',
+    name: 'Ali Raza',
+    father_name: 'Akram Raza',
+    gender: 'M',
+    dob: null,
+    issue: null,
+  }
+  onWrite = () => [200, { ...card, expiry: '01.03.2020' }]
+  canReadPhotos = true
+  show(<PartyForm party={{ ...ali, notes: 'Old customer' }} onDone={() => {}} />)
+  await waitFor(() => expect(queryCache.getQueryData(['shop', 'ai-status'])).toBeTruthy())
+  await choosePhoto()
+  await choosePhoto()
+  await screen.findByText(/This CNIC has expired/)
+  const value = (label: RegExp) => screen.getByLabelText<HTMLInputElement>(label).value
+  expect(value(/^Name/)).toBe('Ali')
+  expect(value(/^CNIC/)).toBe('35202-1234567-1')
+  expect(value(/^Note/)).toBe('Old customer · S/O Akram Raza · CNIC valid till 01.03.2020 (expired)')
+})
+
+test('a card that neither server nor device can read changes nothing and says so', async () => {
+  const onRead = vi.fn()
+  canReadPhotos = true
+  onWrite = () => refusal(502, 'ai_failed')
+  show(<CnicPhotoReader onRead={onRead} />)
+  await waitFor(() => expect(queryCache.getQueryData(['shop', 'ai-status'])).toBeTruthy())
+  await choosePhoto()
+  await screen.findByText(/Could not read the card/)
+  expect(onRead).not.toHaveBeenCalled()
+})
+
+function Picker() {
+  const [party, setParty] = useState<Party | null>(null)
+  return <PartyPicker label="party.name" kind="supplier" value={party} onChange={setParty} />
+}
+
+test('the picker chooses, gives back, and starts a new person as what it looks for', async () => {
+  people = Array.from({ length: 9 }, (_, i) => ({ ...ali, id: `${i}`, name: `Ali ${i}` }))
+  show(<Picker />)
+  await screen.findByText('Ali 7')
+  expect(screen.queryByText('Ali 8')).toBeNull()
+  type(/Name, phone or CNIC/, 'Ali')
+  await tap(/Ali 2/)
+  expect(screen.queryByText('Ali 7')).toBeNull()
+  await tap('Change')
+  expect(screen.getByLabelText<HTMLInputElement>(/Name, phone or CNIC/).value).toBe('Ali')
+
+  await tap('New person')
+  const pressed = within(screen.getByRole('dialog')).getAllByRole('button', { pressed: true })
+  expect(pressed.map(({ textContent }) => textContent)).toEqual(['Dealer'])
+})
+
+test('a person’s page: his balance, and the khata with the latest entry first', async () => {
+  const sale = {
+    ...entry,
+    entry_id: '0',
+    memo: 'INV-1',
+    document_type: 'invoice' as const,
+    debit: 20_000,
+    credit: 0,
+  }
+  statement = [sale, entry]
+  open('/parties/ali')
+  await screen.findByText('PAY-1')
+  expect(screen.getByRole('heading', { level: 1 }).textContent).toBe('Ali')
+  expect(screen.getByText('Rs. 15,000')).toBeTruthy()
+  expect(screen.getAllByText(/^(PAY|INV)-1$/).map(({ textContent }) => textContent)).toEqual([
+    'PAY-1',
+    'INV-1',
+  ])
+  expect(screen.getAllByRole('button', { name: 'Print receipt' })).toHaveLength(1)
+})
+
+test('a deleted person’s page gives way to the list; a refusal stays in the sheet', async () => {
+  onWrite = () => refusal(409, 'party_balance_open')
+  open('/parties/ali')
+  await screen.findByRole('heading', { level: 1 })
+  await tap('Delete')
+  await tap('Delete')
+  expect(screen.getByRole('alert').textContent).toBe('English party_balance_open')
+  onWrite = () => undefined
+  await tap('Delete')
+  expect(screen.getByRole('status').textContent).toBe('/parties')
+})
