@@ -1,0 +1,59 @@
+/** `npm run demo`: an empty data folder becomes a shop with half a year behind it, to look around in. */
+import { readdir } from 'node:fs/promises'
+import { buildApp } from '../server/app.ts'
+import { type Database, sql } from '../server/core/database.ts'
+import { openDatabase } from '../server/core/open-database.ts'
+import { readSettings, type Settings, StartRefusal } from '../server/core/settings.ts'
+import { fillShop } from './demo/fill-shop.ts'
+
+async function start() {
+  const settings = readSettings(process.env)
+  await refuseUsedFolder(settings)
+  let database: Database | undefined
+  try {
+    const { staff, secrets } = await fillShop({
+      days: 182,
+      async openApp() {
+        database = await openDatabase(settings)
+        await refuseUsedDatabase(database)
+        // Should it end halfway, it begins anew anyway: no entry needs to wait for the disk.
+        await database.transaction((tx) => tx.script('set synchronous_commit to off'))
+        // Of the settings only the place of the data counts: a message gateway must not write to the people of the demo.
+        return buildApp(database, readSettings({ DATA_DIR: settings.DATA_DIR }))
+      },
+      async onMonth(month) {
+        console.log(`Living through ${month} …`)
+        // Plans that were made for empty tables get slow as they fill.
+        await database?.transaction((tx) => tx.script('analyze'))
+      },
+    })
+    const { owner, manager, salesmen, technician } = staff
+    const people = [owner, manager, ...salesmen, technician]
+    console.log(`
+The demo shop is ready. Open it with npm start and log in as any of them:
+
+${people.map(({ phone, role, name }) => `  ${phone}  ${name}, ${role}`).join('\n')}
+
+  Password ${secrets.password}, PIN ${secrets.pin}`)
+  } finally {
+    await database?.close()
+  }
+}
+
+async function refuseUsedFolder({ DATA_DIR }: Settings) {
+  const files = await readdir(DATA_DIR).catch(() => [])
+  if (files.length)
+    throw new StartRefusal(
+      `${DATA_DIR} holds data already, and the demo shop takes an empty folder. Nothing was changed. Set DATA_DIR to another one, here and for npm start.`,
+    )
+}
+
+async function refuseUsedDatabase(database: Database) {
+  if (await database.transaction((tx) => tx.find(sql`select 1 as used from app_user limit 1`)))
+    throw new StartRefusal('The database holds a shop already. Set DATABASE_URL to an empty one.')
+}
+
+start().catch((error) => {
+  console.error(error instanceof StartRefusal ? error.message : error)
+  process.exitCode = 1
+})

@@ -1,0 +1,100 @@
+import type { Expense, ExpenseCategory, ExpenseCorrection, ExpenseRequest } from '../../contract/expenses.ts'
+import { bringCash } from './accounts.ts'
+import type { Subject } from './days.ts'
+import { throwDice } from './luck.ts'
+import type { Colleague } from './staff.ts'
+
+/** By month, from January: in summer the air conditioner runs all day. */
+const electricity = [
+  14_200, 13_600, 16_900, 26_400, 41_800, 53_500, 61_200, 58_700, 46_300, 29_900, 17_800, 14_900,
+]
+const monthName = (month: number) => new Date(0, month - 1).toLocaleString('en', { month: 'long' })
+
+const salaries = [
+  ['Kamran Sheikh', 55_000],
+  ['Hamza Ali', 36_000],
+  ['Usman Ghani', 34_000],
+  ['Ustad Rafaqat', 42_000],
+] as const
+
+const errands = [
+  'Rickshaw Hafeez Centre tak',
+  'Bike ka petrol',
+  'Bykea, maal Township bheja',
+  'TCS Karachi',
+  'Kasur bus par maal rakhwaya',
+]
+const supplies = ['Shopper aur tape', 'Bill book', 'Glue aur tissue', 'شاپر اور رسید رول', 'Price stickers']
+const treats = {
+  hot: ['Lassi sab ke liye', 'Cold drink', 'ٹھنڈی بوتلیں'],
+  cold: ['Doodh patti aur biscuit', 'Samose', 'چائے اور پکوڑے'],
+}
+
+export const expenses: Subject = async ({ owner, manager, salesmen }) => {
+  const luck = throwDice('expenses')
+  const categories = await owner.get<ExpenseCategory[]>('/expenses/categories')
+  const idOf = Object.fromEntries(categories.map(({ key, id }) => [key, id]))
+
+  const spend = async (who: Colleague, category: string, amount: number, description: string) => {
+    if (amount > 5_000) await bringCash(manager, amount)
+    const request = { category_id: idOf[category]!, amount, description }
+    return who.post<Expense>('/expenses', request satisfies ExpenseRequest)
+  }
+  /** Typed in a hurry: found at once, and put right. */
+  const spendWrongly = async (who: Colleague) => {
+    const typed = await spend(who, 'tea', 4_500, 'Chai')
+    const { category_id, cash_account_id, date, description } = typed
+    await manager.put(`/expenses/${typed.id}`, {
+      ...{ category_id, cash_account_id, date, description },
+      amount: 450,
+    } satisfies ExpenseCorrection)
+  }
+  const spendTwice = async (who: Colleague) => {
+    await spend(who, 'transport', 600, 'Bike ka petrol')
+    const again = await spend(who, 'transport', 600, 'Bike ka petrol')
+    await manager.post(`/expenses/${again.id}/void`, { reason: 'Do dafa likha gaya' })
+  }
+
+  return (day) => {
+    const anyone = () => luck.pick([manager, ...salesmen])
+    const isHot = day.month >= 4 && day.month <= 9
+    const daily = (hour: number, ...expense: [category: string, amount: number, description: string]) =>
+      day.at(hour, () => spend(anyone(), ...expense))
+
+    daily(luck.between(11.5, 12.5), 'tea', luck.round(280, 520, 20), 'Chai')
+    if (luck.chance(0.6))
+      daily(luck.between(16, 18), 'tea', luck.round(350, 900, 50), luck.pick(treats[isHot ? 'hot' : 'cold']))
+    if (luck.chance(0.5))
+      daily(luck.between(13, 19), 'transport', luck.round(250, 900, 50), luck.pick(errands))
+    if (isHot && day.month > 4 && luck.chance(0.25))
+      daily(15, 'bills', luck.round(1_200, 2_400, 100), 'Generator ka petrol')
+    if (day.weekday === 'Mon') daily(12, 'supplies', luck.round(300, 1_500, 50), luck.pick(supplies))
+    if (day.weekday === 'Fri') {
+      daily(13, 'charity', luck.round(200, 600, 100), 'Jumme ka sadqa')
+      daily(14.5, 'tea', luck.round(1_400, 2_200, 100), 'Biryani, jumme ke baad')
+    }
+    if (day.weekday === 'Sat') {
+      const household = luck.round(12_000, 22_000, 1_000)
+      day.at(21, () => spend(owner, 'owner_drawing', household, 'Ghar ka kharcha'))
+    }
+
+    const lastMonth = day.month === 1 ? 12 : day.month - 1
+    const monthly = (
+      dayOfMonth: number,
+      ...expense: [category: string, amount: number, description: string]
+    ) => {
+      if (day.isDue(dayOfMonth)) day.at(12.6, () => spend(manager, ...expense))
+    }
+    monthly(2, 'rent', 95_000, `Dukan ka kiraya, ${monthName(day.month)}`)
+    for (const [name, salary] of salaries) monthly(4, 'salary', salary, `${name}, ${monthName(lastMonth)}`)
+    monthly(8, 'mobile', 3_850, 'PTCL internet')
+    monthly(11, 'taxes', 1_000, 'Market union')
+    monthly(14, 'bills', electricity[lastMonth - 1]!, `Bijli ka bill, ${monthName(lastMonth)}`)
+    monthly(20, 'salary', 5_000, 'Hamza Ali, advance')
+    if (day.month % 3 === 0) monthly(22, 'advertising', 8_500, 'Facebook par ishtihar')
+    if (day.month === 5 || day.month === 8) monthly(6, 'repairs', 4_500, 'AC ki service')
+
+    if (day.isDue(9)) day.at(18.2, () => spendWrongly(salesmen[0]!))
+    if (day.isDue(23)) day.at(17.4, () => spendTwice(salesmen[1]!))
+  }
+}

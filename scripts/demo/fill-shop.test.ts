@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import type { AccountBook, CashAccount } from '../../contract/accounts.ts'
+import type { Me } from '../../contract/people.ts'
+import { checkBooks } from '../../server/testing/books.ts'
+import { testApp } from '../../server/testing/shop.ts'
+import { fillShop } from './fill-shop.ts'
+
+test('some days in the demo shop leave books that agree, and a drawer that was never short', async () => {
+  const { staff } = await fillShop({ days: 5, openApp: async () => (await testApp()).app })
+  const { active_shop_id } = await staff.owner.get<Me>('/me')
+  await checkBooks(active_shop_id ?? '')
+
+  const [drawer] = await staff.owner.get<CashAccount[]>('/ledger/accounts')
+  const { rows } = await staff.owner.get<AccountBook>(`/ledger/accounts/${drawer?.id}/book`)
+  expect(rows.length).toBeGreaterThan(20)
+  expect(Math.min(...rows.map(({ balance }) => balance))).toBeGreaterThanOrEqual(0)
+})

@@ -1,0 +1,54 @@
+import type { FastifyInstance } from 'fastify'
+import { addDays, shopDay } from '../../contract/days.ts'
+import { accounts } from './accounts.ts'
+import { borrowClock } from './clock.ts'
+import { momentOf, openDays, type Subject } from './days.ts'
+import { expenses } from './expenses.ts'
+import { khatas } from './khatas.ts'
+import { lending } from './lending.ts'
+import { reminders } from './reminders.ts'
+import { newSecrets, openShop, type Secrets, type Staff } from './staff.ts'
+
+/** What the days of the demo shop are made of. A new subject gets a file of its own and a place in this list. */
+const subjects: Subject[] = [accounts, expenses, khatas, lending, reminders]
+
+export interface Wishes {
+  /** How many days the shop has behind it. */
+  days: number
+  /** Opens the whole server. The clock has gone back by then, so that its database begins in those days too. */
+  openApp: () => Promise<FastifyInstance>
+  onMonth?: (name: string) => unknown
+}
+
+/**
+ * Opens a shop and lives through its days until now, by the requests that the screens send. Apart from its password it
+ * is the same every time.
+ */
+export async function fillShop({
+  days,
+  openApp,
+  onMonth,
+}: Wishes): Promise<{ staff: Staff; secrets: Secrets }> {
+  const now = new Date()
+  const today = shopDay(now)
+  const first = addDays(today, -days)
+  const clock = borrowClock(momentOf(first, 9))
+  try {
+    const secrets = newSecrets()
+    const staff = await openShop(await openApp(), secrets)
+    const planDay = []
+    for (const getReady of subjects) planDay.push(await getReady(staff))
+    for (const { day, plans } of openDays(first, now, today)) {
+      if (day.number === 0 || day.isDue(1)) await onMonth?.(day.date.slice(0, 7))
+      for (const plan of planDay) plan(day)
+      plans.sort((a, b) => a.moment.getTime() - b.moment.getTime())
+      for (const { moment, what } of plans) {
+        clock.goTo(moment)
+        await what()
+      }
+    }
+    return { staff, secrets }
+  } finally {
+    clock.giveBack()
+  }
+}

@@ -1,0 +1,98 @@
+import { addDays, type Day } from '../../contract/days.ts'
+import type { OpeningBalanceRequest, Party } from '../../contract/parties.ts'
+import type { PaymentCorrection, PaymentRequest, PaymentResult } from '../../contract/payments.ts'
+import { bringCash } from './accounts.ts'
+import type { ShopDay, Subject } from './days.ts'
+import { throwDice } from './luck.ts'
+import { businessPages, customerPages, type Habit, type Page } from './old-register.ts'
+import { howPaid } from './payment-ways.ts'
+
+interface Khata {
+  party: Party
+  /** Still open, whoever owes it. */
+  open: number
+  instalment: number
+  habit: Habit
+  payments: number
+  /** The number of the day on which the next payment is made. */
+  nextOn: number
+}
+
+const remarks = [
+  'Baqi agle hafte',
+  'Bhai ke haath bheje',
+  'باقی جمعے کو',
+  'Dukan par aa kar diye',
+  'Baqi tankhwah par',
+]
+
+/** A page of the old register is copied when its person first turns up, and paid off from then on. */
+export const khatas: Subject = async ({ owner, manager, salesmen }) => {
+  const luck = throwDice('khatas')
+  const customers = customerPages(luck)
+  const khatas: Khata[] = []
+
+  const copy = async ({ person, balance, habit }: Page, day: ShopDay) => {
+    const { id } = await manager.post<Party>('/parties', person)
+    const beforeThisShop = addDays(day.date, -day.number - luck.round(3, 90))
+    const request: OpeningBalanceRequest = { ...balance, as_of: beforeThisShop }
+    await manager.post(`/ledger/parties/${id}/opening-balance`, request)
+    const party = await manager.get<Party>(`/parties/${id}`)
+    const open = Math.abs(party.balance)
+    const instalment = Math.max(1_000, Math.round((open * habit.share) / 500) * 500)
+    khatas.push({
+      party,
+      open,
+      instalment,
+      habit,
+      payments: 0,
+      nextOn: day.number + luck.round(1, habit.days),
+    })
+  }
+
+  const pay = async (khata: Khata, day: Day) => {
+    const { party, open, instalment } = khata
+    const direction = party.balance > 0 ? 'in' : 'out'
+    // Nobody leaves a few hundred rupees for another day.
+    const amount = open < instalment + 1_000 ? open : instalment
+    const payment = howPaid(luck, { amount, direction, day })
+    if (direction === 'out' && !payment) await bringCash(manager, amount)
+
+    const notes = luck.chance(0.12) ? luck.pick(remarks) : null
+    const who = direction === 'out' ? owner : luck.pick([manager, ...salesmen])
+    const book = (party_id: string, amount: number) =>
+      who.post<PaymentResult>('/payments', {
+        party_id,
+        direction,
+        amount,
+        payment,
+        notes,
+      } satisfies PaymentRequest)
+    if (luck.chance(0.006)) {
+      const { id } = await book(luck.pick(khatas).party.id, amount)
+      await manager.post(`/payments/${id}/void`, { reason: 'Kisi aur ke khate mein likha gaya' })
+    }
+    const slipped = luck.chance(0.006)
+    const { id } = await book(party.id, slipped ? amount * 10 : amount)
+    const correction: PaymentCorrection = { amount, notes, reason: 'Ek zero zyada lag gaya' }
+    if (slipped) await manager.put(`/payments/${id}`, correction)
+    khata.open -= amount
+    khata.payments++
+  }
+
+  return (day) => {
+    if (day.number === 0) for (const page of businessPages(luck)) day.at(10, () => copy(page, day))
+    const newcomers = day.number < 14 ? luck.round(4, 9) : luck.round(0, 2)
+    for (let n = 0; n < newcomers; n++) {
+      const page = customers.next().value
+      if (page) day.at(luck.between(11, 20), () => copy(page, day))
+    }
+    for (const khata of khatas) {
+      const { open, habit, payments, nextOn } = khata
+      if (!open || nextOn > day.number || payments === habit.stopsAfter) continue
+      // Few are on time to the day.
+      khata.nextOn = day.number + habit.days + luck.round(-2, 3)
+      day.at(luck.between(11.5, 21), () => pay(khata, day.date))
+    }
+  }
+}

@@ -1,0 +1,85 @@
+import { addDays } from '../../contract/days.ts'
+import type { NotificationMessage } from '../../contract/messages.ts'
+import type { Party, PartyKind } from '../../contract/parties.ts'
+import type { Direction, PaymentRequest, PaymentResult } from '../../contract/payments.ts'
+import { bringCash } from './accounts.ts'
+import type { ShopDay, Subject } from './days.ts'
+import { throwDice } from './luck.ts'
+
+interface Loan {
+  id: string
+  party: Party
+  /** `out`: the shop gave it. */
+  direction: Direction
+  open: number
+  endsOn: number
+}
+
+const reasons = [
+  '2 din ke liye',
+  'Maal uthana hai',
+  'Bijli ka bill dena tha',
+  'ہفتے کے اندر واپس',
+  'Committee ke paise',
+]
+
+/** Len-den with the shops around: cash that goes over for some days and comes back, mostly when it was promised. */
+export const lending: Subject = async ({ owner, manager }) => {
+  const luck = throwDice('lending')
+  const loans: Loan[] = []
+
+  const hand = async (party: Party, direction: Direction, amount: number, more: Partial<PaymentRequest>) => {
+    if (direction === 'out') await bringCash(manager, amount)
+    return owner.post<PaymentResult>('/payments', {
+      party_id: party.id,
+      purpose: 'lending',
+      direction,
+      amount,
+      ...more,
+    } satisfies PaymentRequest)
+  }
+
+  const lend = async (day: ShopDay, kind: PartyKind, direction: Direction) => {
+    const parties = await owner.get<Party[]>(`/parties?kind=${kind}`)
+    const free = parties.filter((party) => !loans.some((loan) => loan.open && loan.party.id === party.id))
+    const party = luck.pick(free)
+    const amount = luck.round(10_000, 60_000, 5_000)
+    const days = luck.round(2, 12)
+    const promise = { due_date: addDays(day.date, days), notes: luck.pick(reasons) }
+    const { id } = await hand(party, direction, amount, promise)
+    // Most keep their word. Some are late, and a few have to be asked again and again.
+    const late = direction === 'in' || luck.chance(0.7) ? 0 : luck.chance(0.65) ? luck.round(2, 12) : 400
+    loans.push({ id, party, direction, open: amount, endsOn: day.number + days + late })
+  }
+  const giveBack = async (loan: Loan) => {
+    const { party, direction, open } = loan
+    // Whoever is owed something by the other can keep it instead.
+    const owesToo = direction === 'out' ? party.kinds.includes('supplier') : party.kinds.includes('shop')
+    if (owesToo && luck.chance(0.5)) {
+      await owner.post(`/payments/settle/${party.id}`)
+      loan.open = 0
+      return
+    }
+    const amount = luck.chance(0.85) ? open : Math.round(open / 10_000) * 5_000
+    await hand(party, direction === 'in' ? 'out' : 'in', amount, {})
+    loan.open -= amount
+    loan.endsOn += 5
+  }
+  const remind = async ({ party }: Loan) => {
+    const { id } = await manager.post<NotificationMessage>(`/payments/lending/${party.id}/remind`)
+    await manager.post(`/notifications/${id}/mark-sent`)
+  }
+
+  return (day) => {
+    if (day.number > 1 && luck.chance(0.35)) {
+      const kind = luck.chance(0.8) ? 'shop' : 'supplier'
+      const direction = luck.chance(0.8) ? 'out' : 'in'
+      day.at(luck.between(12, 19), () => lend(day, kind, direction))
+    }
+    for (const loan of loans) {
+      if (loan.open && loan.endsOn <= day.number) day.at(luck.between(13, 20), () => giveBack(loan))
+      else if (loan.open && loan.endsOn > day.number + 100 && day.weekday === 'Wed')
+        day.at(12, () => remind(loan))
+    }
+  }
+}

@@ -1,0 +1,110 @@
+import type { OpeningBalanceRequest, PartyRequest } from '../../contract/parties.ts'
+import type { Luck } from './luck.ts'
+import { dealers, people, shops, technicians } from './names.ts'
+
+/** A page of the paper khata from before: whose it is, what stands open on it, and how that is paid off. */
+export interface Page {
+  person: PartyRequest
+  balance: Omit<OpeningBalanceRequest, 'as_of'>
+  habit: Habit
+}
+
+/** Every so many days somebody pays a share of the first amount. */
+export interface Habit {
+  days: number
+  share: number
+  /** After so many payments nobody sees him again, and his udhaar grows old. */
+  stopsAfter?: number
+}
+
+const customerHabits: Habit[] = [
+  { days: 7, share: 0.08 },
+  { days: 7, share: 0.15 },
+  { days: 14, share: 0.15 },
+  { days: 14, share: 0.5 },
+  { days: 30, share: 0.2 },
+  { days: 30, share: 0.34 },
+  { days: 10, share: 1 },
+  { days: 21, share: 0.15, stopsAfter: 2 },
+  { days: 30, share: 0.2, stopsAfter: 1 },
+  { days: 30, share: 0, stopsAfter: 0 },
+]
+
+type Goods = [name: string, least: number, most: number]
+const phones: Goods[] = [
+  ['Samsung Galaxy A15', 38_000, 45_000],
+  ['Samsung Galaxy A05s', 27_000, 32_000],
+  ['Samsung Galaxy S21', 78_000, 95_000],
+  ['Vivo Y17s', 30_000, 36_000],
+  ['Infinix Hot 40i', 25_000, 30_000],
+  ['Tecno Spark 20', 26_000, 31_000],
+  ['Redmi 13C', 25_000, 30_000],
+  ['Oppo A18', 31_000, 36_000],
+  ['iPhone XR', 58_000, 72_000],
+  ['iPhone 11', 82_000, 98_000],
+]
+const extras: Goods[] = [
+  ['Charger 25W', 900, 2_200],
+  ['Power bank 20,000 mAh', 3_200, 5_500],
+  ['Cover aur glass', 500, 1_200],
+  ['Airpods copy', 1_800, 3_500],
+  ['ڈیٹا کیبل', 300, 700],
+]
+const memos = [
+  'Register safha 12',
+  'Register safha 31',
+  'Purana hisaab',
+  'پرانے کھاتے سے',
+  'Lal register',
+  null,
+  null,
+]
+
+/** Customers without end. */
+export function* customerPages(luck: Luck): Generator<Page> {
+  for (const person of people(luck)) {
+    const open = luck.chance(0.35) ? { amount: luck.round(1_500, 38_000, 500) } : goodsThatWent(luck)
+    yield {
+      person,
+      balance: { party_owes: true, memo: luck.pick(memos), ...open },
+      habit: luck.pick(customerHabits),
+    }
+  }
+}
+
+/** A phone, perhaps something to go with it, and what was paid of it at once. */
+function goodsThatWent(luck: Luck): Pick<OpeningBalanceRequest, 'items' | 'settled'> {
+  const line = ([description, least, most]: Goods, qty: number) => ({
+    description,
+    qty,
+    rate: luck.round(least, most, 100),
+  })
+  const phone = line(luck.pick(phones), 1)
+  const extra = luck.chance(0.3) ? [line(luck.pick(extras), luck.round(1, 2))] : []
+  return { items: [phone, ...extra], settled: luck.round(phone.rate * 0.2, phone.rate * 0.7, 1_000) }
+}
+
+/** The shops around owe this one; it owes its dealers and the technicians outside. */
+export function businessPages(luck: Luck): Page[] {
+  const pages = (
+    persons: PartyRequest[],
+    party_owes: boolean,
+    least: number,
+    most: number,
+    habits: Habit[],
+  ) =>
+    persons.map((person) => ({
+      person,
+      balance: { party_owes, memo: luck.pick(memos), amount: luck.round(least, most, 500) },
+      habit: luck.pick(habits),
+    }))
+  const steady = [
+    { days: 7, share: 0.035 },
+    { days: 14, share: 0.05 },
+  ]
+  return [
+    ...pages(shops(luck), true, 80_000, 450_000, steady),
+    ...pages(dealers(luck), false, 150_000, 650_000, steady),
+    ...pages(technicians(luck), false, 8_000, 26_000, [{ days: 14, share: 0.1 }]),
+  ]
+}

@@ -1,0 +1,35 @@
+import type { Day } from '../../contract/days.ts'
+import type { Direction, PaymentDetails } from '../../contract/payments.ts'
+import type { Luck } from './luck.ts'
+
+/** How money moves in Hall Road: mostly as notes, then by phone. What is large goes through a bank. Nothing: cash. */
+export function howPaid(
+  luck: Luck,
+  { amount, direction, day }: { amount: number; direction: Direction; day: Day },
+): PaymentDetails | undefined {
+  const reference = String(luck.round(10_000_000, 99_999_999))
+  if (direction === 'out')
+    return luck.chance(0.6) ? { method: 'online', bank: 'Meezan Bank', reference } : undefined
+  if (luck.chance(0.02)) return fromAbroad(luck, amount, reference)
+  if (amount >= 10_000 && luck.chance(0.15))
+    return { method: 'cheque', bank: luck.pick(['HBL', 'MCB', 'Bank Alfalah']), reference, cheque_date: day }
+  if (amount >= 10_000 && luck.chance(0.3))
+    return { method: 'online', bank: luck.pick(['Meezan Bank', 'HBL', 'Raast']), reference }
+  if (luck.chance(0.25)) return { method: 'online', bank: luck.pick(['Easypaisa', 'JazzCash']), reference }
+  return undefined
+}
+
+const rate = 74.2
+
+/** A brother in Riyadh pays what is owed at home. */
+const fromAbroad = (luck: Luck, amount: number, reference: string): PaymentDetails => ({
+  method: 'remittance',
+  currency: 'SAR',
+  country: 'Saudi Arabia',
+  foreign_amount: Math.round((amount / rate) * 100) / 100,
+  rate,
+  sender_name: luck.pick(['Asghar Ali', 'Muhammad Boota', 'Riaz Ahmed']),
+  service: 'Western Union',
+  reference,
+  status: 'pending',
+})

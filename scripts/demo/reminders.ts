@@ -1,0 +1,25 @@
+import type { NotificationMessage, ReminderRow } from '../../contract/messages.ts'
+import type { Subject } from './days.ts'
+import { throwDice } from './luck.ts'
+
+/** On Mondays somebody writes to those whose khata has been quiet longest. */
+export const reminders: Subject = async ({ salesmen }) => {
+  const salesman = salesmen[0]!
+  const luck = throwDice('reminders')
+  const remind = async () => {
+    const quiet = await salesman.get<ReminderRow[]>('/notifications/reminders?min_days=30')
+    const next = quiet
+      .filter(({ phone }) => phone)
+      .sort((a, b) => ((a.last_reminded_at ?? '') < (b.last_reminded_at ?? '') ? -1 : 1))
+    for (const { party_id } of next.slice(0, 5)) {
+      const [message] = await salesman.post<NotificationMessage[]>('/notifications/reminders', {
+        party_ids: [party_id],
+      })
+      // One or the other is left for later.
+      if (message && luck.chance(0.9)) await salesman.post(`/notifications/${message.id}/mark-sent`)
+    }
+  }
+  return (day) => {
+    if (day.weekday === 'Mon') day.at(12.2, remind)
+  }
+}

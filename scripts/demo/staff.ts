@@ -1,0 +1,108 @@
+import { randomInt } from 'node:crypto'
+import type { FastifyInstance } from 'fastify'
+import type { Role, SignInAnswer, Tokens } from '../../contract/people.ts'
+import type { SettingsChanges } from '../../contract/settings-changes.ts'
+import type { SignupRequest } from '../../contract/signing-in.ts'
+import type { StaffRequest } from '../../contract/staff.ts'
+
+/** Somebody at work in the demo shop. What he does is an ordinary request, as his screen would send it. */
+export interface Colleague {
+  name: string
+  phone: string
+  role: Role
+  get: <Answer>(path: string) => Promise<Answer>
+  post: <Answer>(path: string, body?: object) => Promise<Answer>
+  put: <Answer>(path: string, body: object) => Promise<Answer>
+  patch: <Answer>(path: string, body: object) => Promise<Answer>
+}
+
+export interface Staff {
+  owner: Colleague
+  manager: Colleague
+  salesmen: Colleague[]
+  technician: Colleague
+}
+
+const settings: SettingsChanges = {
+  name_ur: 'لاہوری موبائلز',
+  tagline: 'New and used, with a guarantee',
+  tagline_ur: 'نئے اور پرانے، گارنٹی کے ساتھ',
+  address: 'Shop 14, ground floor, Hall Road',
+  province: 'punjab',
+  opening_hours: 'Mon to Sat, 11:00 to 22:00',
+  owner_name: 'Bilal Butt',
+  receipt_footer: 'Goods are changed within 3 days, with this receipt.',
+  receipt_footer_ur: 'مال تین دن کے اندر اس رسید کے ساتھ بدلا جائے گا۔',
+}
+
+const team: Omit<StaffRequest, 'password' | 'pin'>[] = [
+  { name: 'Kamran Sheikh', phone: '03912345602', role: 'manager' },
+  { name: 'Hamza Ali', phone: '03912345603', role: 'salesman' },
+  { name: 'Usman Ghani', phone: '03912345604', role: 'salesman' },
+  { name: 'Ustad Rafaqat', phone: '03912345605', role: 'technician' },
+]
+
+/** Made anew for every demo shop: a server that strangers can reach has no password that they know. */
+export const newSecrets = () => ({
+  password: `hall-road-${randomInt(100_000, 1_000_000)}`,
+  pin: String(randomInt(1000, 10_000)),
+})
+export type Secrets = ReturnType<typeof newSecrets>
+
+/** The owner opens his shop, sets it up and takes on his staff. */
+export async function openShop(app: FastifyInstance, secrets: Secrets): Promise<Staff> {
+  const { password } = secrets
+  const phone = '03912345601'
+  const signup: SignupRequest = {
+    shop_name: 'Lahori Mobiles',
+    owner_name: 'Bilal Butt',
+    city: 'Lahore',
+    locale: 'ur',
+    phone,
+    password,
+  }
+  const owner = await enter(app, '/auth/signup', signup)
+  await owner.put('/me/pin', secrets)
+  await owner.patch('/shops/current', settings)
+
+  const others: Colleague[] = []
+  for (const person of team) {
+    await owner.post('/staff', { ...person, ...secrets })
+    others.push(await enter(app, '/auth/login', { phone: person.phone, password }))
+  }
+  const [manager, hamza, usman, technician] = others as [Colleague, Colleague, Colleague, Colleague]
+  return { owner, manager, salesmen: [hamza, usman], technician }
+}
+
+// Before the server ends them, by the shop's clock.
+const tokenMinutes = 25
+
+async function enter(app: FastifyInstance, path: string, body: object): Promise<Colleague> {
+  const ask = async (method: 'GET' | 'POST' | 'PUT' | 'PATCH', url: string, sent?: object) => {
+    const answer = await app.inject({
+      method,
+      url: `/api/v1${url}`,
+      headers: { 'x-device-key': `counter of the demo shop`, ...headers },
+      ...(sent && { payload: sent }),
+    })
+    if (answer.statusCode >= 400) throw new Error(`${method} ${url} was refused: ${answer.body}`)
+    return answer.body ? answer.json() : undefined
+  }
+  const keep = ({ access_token, refresh_token }: Tokens) => {
+    headers = { authorization: `Bearer ${access_token}`, 'x-shop-id': me.active_shop_id ?? '' }
+    refreshToken = refresh_token
+    freshUntil = Date.now() + tokenMinutes * 60_000
+  }
+  let headers: Record<string, string> = {}
+  let refreshToken = ''
+  let freshUntil = 0
+
+  const { tokens, me }: SignInAnswer = await ask('POST', path, body)
+  keep(tokens)
+  const work = (method: 'GET' | 'POST' | 'PUT' | 'PATCH') => async (url: string, sent?: object) => {
+    if (Date.now() > freshUntil) keep(await ask('POST', '/auth/refresh', { refresh_token: refreshToken }))
+    return ask(method, url, sent)
+  }
+  const { name, phone, role } = me.user
+  return { name, phone, role, get: work('GET'), post: work('POST'), put: work('PUT'), patch: work('PATCH') }
+}
