@@ -3,20 +3,15 @@ import { shopDay } from './days.ts'
 
 /** Pieces that the request schemas of all subjects are made of. A message is a key of the server's problem texts. */
 
-// Control characters break receipts and spreadsheets, and PostgreSQL refuses a NUL in a text.
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
-const clean = (text: string) => text.replace(/[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F]/g, '').trim()
-
 /** A text of at most `most` characters; blanks around it go. */
-export const text = (most: number, least = 1) =>
-  z.string().transform(clean).pipe(z.string().min(least).max(most))
+export const text = (most: number, least = 1) => z.string().trim().min(least).max(most)
 
 /** A text that may be left out: null, blank and missing all read as null. */
 export const optionalText = (most: number) =>
   z
     .string()
     .nullish()
-    .transform((value) => clean(value ?? '') || null)
+    .transform((value) => value?.trim() || null)
     .pipe(z.string().max(most).nullable())
 
 const decimal = z.union([
@@ -37,7 +32,10 @@ export const rupeesAboveZero = rupees.pipe(z.number().positive())
 export const isDay = (value: string) => {
   const time = Date.parse(`${value}T00:00:00Z`)
   return (
-    /^\d{4}-\d\d-\d\d$/.test(value) && !Number.isNaN(time) && new Date(time).toISOString().startsWith(value)
+    // PostgreSQL knows no year 0.
+    /^(?!0000)\d{4}-\d\d-\d\d$/.test(value) &&
+    !Number.isNaN(time) &&
+    new Date(time).toISOString().startsWith(value)
   )
 }
 export const day = z.string().refine(isDay, 'day')
@@ -45,8 +43,11 @@ export const dayNotAfterToday = day.refine((value) => value <= shopDay(new Date(
 
 export const id = z.uuid()
 
-/** The server form of a number: `03` and nine digits, or `+`, the dialling code and the national number. */
-export const phone = z.string().regex(/^(03\d{9}|\+[1-9]\d{6,14})$/, 'phone')
+/**
+ * The server form of a number: `03` and nine digits, or `+`, the dialling code and the national number. A number signs
+ * its owner in, so each has one form: `+92` is written `0`.
+ */
+export const phone = z.string().regex(/^(03\d{9}|\+(?!92)[1-9]\d{6,14})$/, 'phone')
 export const pin = z.string().regex(/^\d{4,6}$/, 'pin')
 export const password = z.string().min(6).max(200)
 export const reason = text(2000, 3)

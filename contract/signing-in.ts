@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { optionalText, password, phone, pin, text } from './fields.ts'
+import { id, optionalText, password, phone, pin, text } from './fields.ts'
 
 /** What the sign-in screens and a user's own sign-in settings send. */
 
@@ -33,7 +33,7 @@ export const PinChange = z.object({ password: known, pin })
 export const PasswordChange = z.object({ current_password: known, new_password: password })
 
 export const DeviceKeyRequest = z.object({ name: text(80) })
-export const DeviceKeyLogin = z.object({ key_id: token, secret: token })
+export const DeviceKeyLogin = z.object({ key_id: id, secret: token })
 /** `credential` is what the browser's own ceremony gives, in its JSON form. */
 const credential = z.looseObject({ id: z.string().min(1).max(2000), response: z.looseObject({}) })
 export const PasskeyRegistration = z.object({ credential, token, name: text(80) })

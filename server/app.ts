@@ -6,7 +6,7 @@ import { openFirstAccounts } from './books/cash-accounts.ts'
 import type { Database } from './core/database.ts'
 import { documentFonts, openDocuments } from './core/documents.ts'
 import { openFileStore } from './core/files.ts'
-import { answerFailures, openGate } from './core/gate.ts'
+import { answerFailure, answerFailures, openGate } from './core/gate.ts'
 import type { Settings } from './core/settings.ts'
 import { accounts } from './money/accounts.ts'
 import { dayClose } from './money/day-close.ts'
@@ -46,6 +46,9 @@ export async function buildApp(database: Database, settings: Settings): Promise<
     trustProxy: settings.TRUST_PROXY && ((_address: string, hop: number) => hop === 0),
     bodyLimit: 2 * 1024 * 1024,
     logger: { level: 'warn' },
+    // An address that can't be read never reaches the handlers below.
+    frameworkErrors: answerFailure,
+    return503OnClosing: false,
   })
   answerFailures(server)
   await serveSite(server)

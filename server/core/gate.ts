@@ -130,13 +130,13 @@ function readVisitor(request: FastifyRequest, pass: Pass | null): Visitor {
 const isId = (text: string) => /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(text)
 
 function readContent(request: FastifyRequest, route: AnyRoute, upload: Upload | undefined): object {
-  const values = request.params as Record<string, string>
+  const values = cleanTexts(request.params) as Record<string, string>
   for (const [name, value] of Object.entries(values)) {
     if (/(^|_)id$/.test(name) && !isId(value)) throw new Refusal('not_found')
   }
   const read = (schema: AnyRoute['body'], sent: unknown) => {
     if (!schema) return {}
-    const result = schema.safeParse(sent ?? {}, { reportInput: true })
+    const result = schema.safeParse(cleanTexts(sent ?? {}), { reportInput: true })
     if (!result.success) throw refuseContent(result.error)
     return result.data as object
   }
@@ -148,6 +148,17 @@ function readContent(request: FastifyRequest, route: AnyRoute, upload: Upload | 
     ...(upload && { file: upload }),
     ...values,
   }
+}
+
+// PostgreSQL refuses a NUL and half an emoji, and other control characters break receipts and spreadsheets.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
+const unwritable = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F\p{Surrogate}]/gu
+
+function cleanTexts(sent: unknown): unknown {
+  if (typeof sent === 'string') return sent.replace(unwritable, '')
+  if (Array.isArray(sent)) return sent.map(cleanTexts)
+  if (!sent || typeof sent !== 'object') return sent
+  return Object.fromEntries(Object.entries(sent).map(([name, value]) => [name, cleanTexts(value)]))
 }
 
 async function readUpload(request: FastifyRequest, megabytes: number): Promise<Upload> {
@@ -227,24 +238,30 @@ function findOutsideRefusal({
 }
 
 /** Refusals become answers. Anything else is a fault: logged once under a number, answered without its inside. */
+export function answerFailure(
+  error: Error & { code?: string; statusCode?: number },
+  request: FastifyRequest,
+  reply: FastifyReply,
+) {
+  const refusal = error instanceof Refusal ? error : findOutsideRefusal(error)
+  if (refusal) return refuse(reply, refusal)
+  const number = randomInt(100_000, 1_000_000)
+  // Never the request's content, nor the database's detail line: they can hold a PIN or a customer's data.
+  request.log.error(
+    {
+      fault: number,
+      method: request.method,
+      path: request.routeOptions.url,
+      code: error.code,
+      stack: error.stack,
+    },
+    error.message,
+  )
+  return refuse(reply, new Refusal('fault', { number }))
+}
+
 export function answerFailures(server: FastifyInstance) {
-  server.setErrorHandler((error: Error & { code?: string; statusCode?: number }, request, reply) => {
-    const refusal = error instanceof Refusal ? error : findOutsideRefusal(error)
-    if (refusal) return refuse(reply, refusal)
-    const number = randomInt(100_000, 1_000_000)
-    // Never the request's content, nor the database's detail line: they can hold a PIN or a customer's data.
-    request.log.error(
-      {
-        fault: number,
-        method: request.method,
-        path: request.routeOptions.url,
-        code: error.code,
-        stack: error.stack,
-      },
-      error.message,
-    )
-    return refuse(reply, new Refusal('fault', { number }))
-  })
+  server.setErrorHandler(answerFailure)
   server.setNotFoundHandler({ preHandler: undefined }, (_, reply) =>
     refuse(reply, new Refusal('unknown_address')),
   )

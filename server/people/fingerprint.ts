@@ -61,7 +61,7 @@ export const fingerprint = (settings: Settings) =>
       async (tx, visitor, { key_id, secret }) => {
         const key = await tx.find<{ user_id: string }>(sql`
         update touch_key set last_used_at = now()
-        where id::text = ${key_id} and secret_hash = ${hashToken(secret)} returning user_id`)
+        where id = ${key_id} and secret_hash = ${hashToken(secret)} returning user_id`)
         if (!key) throw new Refusal('fingerprint_unknown')
         return signIn(tx, key.user_id, 'fingerprint', visitor)
       },

@@ -180,7 +180,8 @@ export type Failure = [code: string, en: string, ur: string]
 
 function refusalOf({ status, statusText }: Response, answer: unknown, failure?: Failure): ApiError {
   const refusal = (answer as { error?: RefusalBody } | undefined)?.error
-  if (refusal)
+  // A proxy on the way may have an `error` of its own.
+  if (refusal?.message_en)
     return new ApiError(status, refusal.code, refusal.message_en, refusal.message_ur, refusal.details)
   const [code, en, ur] = failure ?? ['http_error', statusText || 'Request failed', 'درخواست ناکام ہوئی']
   return new ApiError(status, code, en, ur)
