@@ -14,7 +14,10 @@ async function start() {
 
   const stop = async () => {
     // Requests under way are answered first, then the database closes: nothing that was promised is lost.
-    await server.close()
+    const answered = server.close()
+    // Browsers would hold their connections for another minute after the last answer.
+    setInterval(() => server.server.closeIdleConnections(), 100)
+    await answered
     await database.close()
     process.exit(0)
   }

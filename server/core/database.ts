@@ -49,12 +49,16 @@ function nameStatement(text: string): string | undefined {
   return name
 }
 
+const ignore = () => {}
+
 export function openPool(pool: pg.Pool, report: (error: unknown) => void): Database {
   // An idle connection that breaks (the database restarted) would otherwise end the whole process.
   pool.on('error', report)
 
   async function attempt<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result> {
     const client = await pool.connect()
+    // So would one in use. Its next statement fails and tells.
+    client.on('error', ignore)
     const later: (() => Promise<void>)[] = []
     const ask = (query: Sql) => {
       const text = query.text
@@ -85,6 +89,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
       })
       throw error
     } finally {
+      client.off('error', ignore)
       // A connection that cannot even roll back is thrown away, not handed to the next request.
       client.release(broken)
     }

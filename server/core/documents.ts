@@ -151,12 +151,9 @@ footer svg { margin-top: 12px }
 
 /** The fonts of printed pages, served by ourselves: the shop may be without internet, and nobody else learns what it prints. */
 export const documentFonts = subject((on) => {
-  on.get(
-    '/documents/fonts.css',
-    { who: anyone },
-    async () => new FileAnswer('text/css; charset=utf-8', fontFaces),
-  )
-  on.get('/documents/fonts/:name', { who: anyone }, async (_, __, { name }) => {
+  const door = { who: anyone, ownTransactions: true } as const
+  on.get('/documents/fonts.css', door, async () => new FileAnswer('text/css; charset=utf-8', fontFaces))
+  on.get('/documents/fonts/:name', door, async (_, __, { name }) => {
     const font = fonts.find((known) => known.name === name)
     if (!font) throw new Refusal('unknown_address')
     return new FileAnswer('font/woff2', await readFile(font.file))
