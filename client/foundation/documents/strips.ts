@@ -16,19 +16,22 @@ const lineGap = 4 * sharpness
 export async function* cutIntoStrips({ picture, rows }: Layout, fullHeight: number) {
   const canvas = document.createElement('canvas')
   const paper = canvas.getContext('2d', { willReadFrequently: true })!
-  const draw = (from: number, height: number, to: number) => {
-    const [x, width] = [0, picture.width]
-    const [scaledTo, scaledWidth, scaledHeight] = [to, width, height].map((length) => length * sharpness)
-    paper.drawImage(picture, x, from, width, height, x, scaledTo!, scaledWidth!, scaledHeight!)
-  }
+  const { width } = picture
+  const draw = (from: number, height: number, to: number) =>
+    paper.drawImage(picture, 0, from, width, height, 0, to * sharpness, width * sharpness, height * sharpness)
   const rowAt = (y: number) => rows.find(({ top, bottom }) => top < y && y < bottom)
+  /** The head of the table that goes on here, unless it would leave the table no room. */
+  const headAt = (y: number) => {
+    const head = rowAt(y)?.head
+    return head && head.height < fullHeight / 4 ? head : undefined
+  }
 
   let top = 0
   while (top < picture.height - 1) {
-    const head = rowAt(top)?.head
+    const head = headAt(top)
     const start = head ? head.height + 1 : 0
     const height = Math.min(picture.height - top, fullHeight - start)
-    canvas.width = picture.width * sharpness
+    canvas.width = width * sharpness
     canvas.height = Math.round((start + height) * sharpness)
     paper.fillStyle = '#fff'
     paper.fillRect(0, 0, canvas.width, canvas.height)
