@@ -8,6 +8,7 @@ import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { RowActions } from '../foundation/corrections/index.ts'
 import {
   BottomSheet,
+  DirChevron,
   EmptyNote,
   HelpButton,
   ListRow,
@@ -20,6 +21,7 @@ import {
   VirtualRows,
 } from '../foundation/kit/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../texts/index.ts'
 import { PartyForm } from './PartyForm.tsx'
 
@@ -109,27 +111,42 @@ interface RowProps {
 // Remembered: scrolling through thousands draws each row once.
 const PartyRow = memo(({ party: { id, name, phone, balance }, onDelete }: RowProps) => {
   const goTo = useNavigate()
+  const { dir } = useUiLanguage()
   return (
-    <div className="relative">
-      <ListRow
-        title={name}
-        sub={<span className="number flex h-9 items-center wide:h-auto">{phone}</span>}
-        right={
-          <span className="flex items-center gap-3">
-            <PartyBalance value={balance} />
-            <span className="hidden w-19 wide:block" />
-          </span>
-        }
+    <div className="relative transition-colors has-[>button:active]:bg-ground">
+      {/* It lies under the whole row: the row has buttons of its own, which can't stand in a button. */}
+      <button
+        type="button"
+        aria-label={name}
         onClick={() => goTo(`/parties/${id}`)}
+        className="absolute inset-0 size-full"
       />
-      {/* On a phone beside the number: under the balance they would make every row half as high again. */}
-      <div className="absolute end-37 bottom-2.5 flex items-center wide:inset-y-0 wide:end-11.5">
-        <RowActions
-          editTo={`/parties/${id}?edit=1`}
-          warn="party"
-          name={name}
-          canDelete={onDelete !== undefined}
-          onDelete={async () => onDelete?.(id)}
+      <div className="pointer-events-none relative">
+        <ListRow
+          title={name}
+          sub={
+            <span dir={dir} className="flex flex-wrap items-center gap-x-3">
+              {phone && <span className="number">{phone}</span>}
+              {/* Beside the number on a phone, where the balance is wide; beside the balance where there is room. */}
+              <span className="pointer-events-auto py-0.5 wide:absolute wide:inset-y-0 wide:end-11.5 wide:flex wide:items-center">
+                <RowActions
+                  editTo={`/parties/${id}?edit=1`}
+                  warn="party"
+                  name={name}
+                  canDelete={onDelete !== undefined}
+                  onDelete={async () => onDelete?.(id)}
+                />
+              </span>
+            </span>
+          }
+          right={
+            <>
+              <span className="wide:me-22">
+                <PartyBalance value={balance} />
+              </span>
+              <DirChevron className="text-muted" />
+            </>
+          }
         />
       </div>
     </div>

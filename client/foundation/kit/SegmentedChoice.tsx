@@ -15,14 +15,18 @@ export function SegmentedChoice<Value extends string | number | boolean>({
 }: Props<Value>) {
   const { pick, cls, dir } = useUiLanguage()
   return (
-    <div role="group" dir={dir} className="flex gap-1 rounded-control border border-line bg-surface p-1">
+    <div
+      role="group"
+      dir={dir}
+      className="flex flex-wrap gap-1 rounded-control border border-line bg-surface p-1"
+    >
       {options.map((option) => (
         <button
           key={String(option.value)}
           type="button"
           aria-pressed={option.value === value}
           onClick={() => onChange(option.value)}
-          className={`min-h-11 min-w-0 flex-1 basis-0 rounded-[calc(var(--corner)-4px)] px-2 font-semibold text-balance transition-colors ${cls('sm')} ${option.value === value ? 'bg-ink text-ground' : 'text-muted'}`}
+          className={`min-h-11 min-w-min flex-1 basis-0 rounded-[calc(var(--corner)-4px)] px-1.5 font-semibold text-balance transition-colors ${cls('sm')} ${option.value === value ? 'bg-ink text-ground' : 'text-muted'}`}
         >
           {pick(option.text)}
         </button>
