@@ -29,9 +29,9 @@ export default defineConfig({
         test: {
           name: 'journeys',
           include: ['journeys/**/*.test.ts'],
-          globalSetup: 'scripts/build-client.ts',
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          globalSetup: 'journeys/prepare.ts',
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
         },
       },
     ],

@@ -1,5 +1,6 @@
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { openPage, signIn, signOut, signUp, startServer } from './product.ts'
+import { newFolder, openPage, signIn, signOut, signUp, startServer } from './product.ts'
 
 test.each([
   { language: 'ur', width: 390 },
@@ -7,7 +8,7 @@ test.each([
 ] as const)(
   'a new shop stands, and still does after a restart ($language, $width px)',
   async ({ language, width }) => {
-    const first = await startServer()
+    const first = await startServer({ DATA_DIR: join(await newFolder(), 'data') })
     const visit = await openPage(first, { language, width })
     const { page } = visit
     await signUp(visit)

@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { cp, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { afterAll } from 'vitest'
+import { afterAll, inject } from 'vitest'
 import type { Language } from '../client/foundation/text/dictionary.ts'
 import type { TextKey } from '../client/texts/index.ts'
 
@@ -52,9 +52,11 @@ export async function newFolder(): Promise<string> {
   return folder
 }
 
-/** Starts a server on a free port and an empty data folder, unless the settings say otherwise. */
+/** Starts a server on a free port, and without any shop unless `DATA_DIR` brings some. */
 export async function startServer(settings: Record<string, string> = {}): Promise<Server> {
-  const server = await launch(settings)
+  const folder = settings.DATA_DIR ?? join(await newFolder(), 'data')
+  if (!settings.DATA_DIR) await cp(inject('emptyData'), folder, { recursive: true })
+  const server = await launch({ ...settings, DATA_DIR: folder })
   const address = await new Promise<string>((open, fail) => {
     const looking = setInterval(() => {
       const [found] = /http:\/\/localhost:\d+/.exec(server.said()) ?? []
@@ -70,7 +72,7 @@ export async function startServer(settings: Record<string, string> = {}): Promis
   return { ...server, address }
 }
 
-/** The same without waiting until it is open: for starts that are cut off, or refused. */
+/** A start, the very first one unless `DATA_DIR` says otherwise, that may be cut off or refused. */
 export async function launch(settings: Record<string, string> = {}): Promise<Launched> {
   const folder = settings.DATA_DIR ?? join(await newFolder(), 'data')
   const server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {

@@ -9,7 +9,7 @@ import { brotliCompress, constants, gzip } from 'node:zlib'
 const sources = ['client', 'contract', 'scripts/texts-plugin.ts', 'vite.config.ts', 'package-lock.json']
 
 /** Builds the client into `dist/` when it has changed since the last time, every file compressed as well as can be. */
-export default async function buildClient() {
+export async function buildClient() {
   const now = fingerprint(sources)
   if (now === (await readFile('dist/.built-from', 'utf8').catch(() => ''))) return
 

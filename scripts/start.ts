@@ -1,5 +1,5 @@
 /** `npm start`: the shop, with screens as new as its sources. */
-import buildClient from './build-client.ts'
+import { buildClient } from './build-client.ts'
 
 // Told to stop, npm ends the shell between itself and this process, and would leave the shop running on its own.
 const shell = process.ppid

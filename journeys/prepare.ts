@@ -1,0 +1,27 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestProject } from 'vitest/node'
+import { buildClient } from '../scripts/build-client.ts'
+import { buildApp } from '../server/app.ts'
+import { openDatabase } from '../server/core/open-database.ts'
+import { readSettings } from '../server/core/settings.ts'
+
+declare module 'vitest' {
+  export interface ProvidedContext {
+    /** The data folder of a server on which nobody has signed up yet. */
+    emptyData: string
+  }
+}
+
+/** Once for all journeys: the screens are built, and a first start has made the data that each server begins with. */
+export default async function prepare(project: TestProject) {
+  await buildClient()
+  const folder = await mkdtemp(join(tmpdir(), 'veltora-empty-'))
+  const settings = readSettings({ DATA_DIR: folder })
+  const database = await openDatabase(settings)
+  await (await buildApp(database, settings)).close()
+  await database.close()
+  project.provide('emptyData', folder)
+  return () => rm(folder, { recursive: true, force: true })
+}
