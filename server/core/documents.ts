@@ -74,16 +74,20 @@ const policy = [
   "form-action 'none'",
 ].join('; ')
 
-/** An Urdu page shows the Urdu text where the shop has one. */
+/** The text in the page's language, or in the only one that the shop has written. */
 const pick = (lang: DocumentLanguage, english: string | null, urdu: string | null) =>
-  (lang === 'ur' && urdu) || english
+  lang === 'ur' ? urdu || english : english || urdu
 
 /** Numbers, phones and names of accounts read from left to right on an Urdu page too. */
 export const ltr = (text: string | number | null | undefined) => text && html`<bdi dir="ltr">${text}</bdi>`
 
 function writeHeading(shop: ShopSettings, lang: DocumentLanguage, logo: string | undefined) {
   const show = shop.print_prefs
-  const taxNumbers = [shop.ntn && `NTN ${shop.ntn}`, shop.strn && `STRN ${shop.strn}`]
+  const taxNumbers = [
+    shop.ntn && `NTN ${shop.ntn}`,
+    shop.strn && `STRN ${shop.strn}`,
+    shop.fbr_pos_id && `FBR POS ${shop.fbr_pos_id}`,
+  ]
     .filter(Boolean)
     .join(' · ')
   const lines = [
@@ -96,7 +100,7 @@ function writeHeading(shop: ShopSettings, lang: DocumentLanguage, logo: string |
   return html`<header>
 ${logo && html`<img src="${logo}" alt="">`}
 <h1>${pick(lang, shop.name, shop.name_ur)}</h1>
-${lines.map((line) => line && html`<p>${line}</p>`)}
+${lines.map((line) => line && html`<p dir="auto">${line}</p>`)}
 </header>`
 }
 
@@ -110,7 +114,10 @@ function writeFoot(shop: ShopSettings, lang: DocumentLanguage, qr: string | unde
     pick(lang, shop.receipt_footer, shop.receipt_footer_ur),
     show.qr && qr && drawCode('qrcode', qr),
   ]
-  return lines.some(Boolean) && html`<footer>${lines.map((line) => line && html`<p>${line}</p>`)}</footer>`
+  return (
+    lines.some(Boolean) &&
+    html`<footer>${lines.map((line) => line && html`<p dir="auto">${line}</p>`)}</footer>`
+  )
 }
 
 // Devices cut long pages where they are white from side to side, so no line runs from top to bottom and a row keeps a

@@ -111,3 +111,20 @@ test('a new logo takes the place of the old one, and can be taken away', async (
   expect(await logo()).toBeNull()
   expect((await (await hire('manager')).delete('/shops/current/logo')).code).toBe('forbidden')
 })
+
+test('a receipt carries the texts and tax numbers that the owner filled in, in whichever language he has them', async () => {
+  const { owner } = await startShop()
+  await owner.patch('/shops/current', {
+    ntn: '1234567-8',
+    fbr_pos_id: '987654',
+    receipt_footer_ur: 'شکریہ',
+    terms: 'Seven days',
+    print_prefs: { terms: false },
+  })
+  const party = (await owner.post('/parties', { name: 'Hamza', kinds: ['customer'] })).body.id
+  const payment = (await owner.post('/payments', { party_id: party, direction: 'in', amount: 500 })).body.id
+  const { body } = await owner.get(`/payments/${payment}/receipt?lang=en`)
+  expect(body).toContain('NTN 1234567-8 · FBR POS 987654')
+  expect(body).toContain('شکریہ')
+  expect(body).not.toContain('Seven days')
+})
