@@ -58,9 +58,10 @@ export async function refresh(tx: Transaction, refreshToken: string): Promise<To
     await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'hours' where id = ${held.sign_in}`)
     return closed
   }
-  // Two tabs hold the same token: the one that comes second, or whose answer was lost, has two minutes.
+  // Two tabs may hold the same token. And when the connection breaks before the answer arrives, this token is all that
+  // the phone has: it must not be signed out once it is online again.
   await tx.run(
-    sql`update sign_in_token set expires_at = least(expires_at, now() + interval '2 minutes') where hash = ${hash}`,
+    sql`update sign_in_token set expires_at = least(expires_at, now() + interval '1 day') where hash = ${hash}`,
   )
   await tx.run(sql`delete from sign_in_token where sign_in_id = ${held.sign_in} and expires_at < now()`)
   return issueTokens(tx, held.sign_in)

@@ -111,20 +111,20 @@ test('a refresh token serves two tabs that hold it, and nobody once its sign-in 
   expect(pairs.map(({ status }) => status)).toEqual([200, 200])
   expect((await knock('/auth/refresh', tokens)).status).toBe(200)
 
-  // Two minutes later only the new ones are good.
+  // A day later only the new ones are good.
   const { database } = await testApp()
   await database.transaction((tx) =>
     tx.run(sql`
-      update sign_in_token set expires_at = expires_at - interval '121 seconds'
+      update sign_in_token set expires_at = expires_at - interval '25 hours'
       where sign_in_id = (select sign_in_id from sign_in_token order by expires_at desc limit 1)`),
   )
   expect((await knock('/auth/refresh', tokens)).code).toBe('signed_out')
   const [first, second] = pairs.map(({ body }) => body)
-  expect((await knock('/auth/refresh', first)).status).toBe(200)
+  const renewed = (await knock('/auth/refresh', first)).body
 
-  expect((await knock('/auth/logout', undefined, { token: first.access_token })).status).toBe(204)
+  expect((await knock('/auth/logout', undefined, { token: renewed.access_token })).status).toBe(204)
   expect((await knock('/auth/refresh', second)).code).toBe('signed_out')
-  expect((await knock('/me', undefined, { method: 'GET', token: second.access_token })).code).toBe(
+  expect((await knock('/me', undefined, { method: 'GET', token: renewed.access_token })).code).toBe(
     'signed_out',
   )
 })
