@@ -154,11 +154,13 @@ function readContent(request: FastifyRequest, route: AnyRoute, upload: Upload | 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
 const unwritable = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F\p{Surrogate}]/gu
 
-function cleanTexts(sent: unknown): unknown {
+function cleanTexts(sent: unknown, depth = 0): unknown {
   if (typeof sent === 'string') return sent.replace(unwritable, '')
-  if (Array.isArray(sent)) return sent.map(cleanTexts)
   if (!sent || typeof sent !== 'object') return sent
-  return Object.fromEntries(Object.entries(sent).map(([name, value]) => [name, cleanTexts(value)]))
+  // No form of ours is so deep, and far deeper ones would end in a fault.
+  if (depth > 20) throw new Refusal('unreadable')
+  if (Array.isArray(sent)) return sent.map((value) => cleanTexts(value, depth + 1))
+  return Object.fromEntries(Object.entries(sent).map(([name, value]) => [name, cleanTexts(value, depth + 1)]))
 }
 
 async function readUpload(request: FastifyRequest, megabytes: number): Promise<Upload> {
