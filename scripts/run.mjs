@@ -2,7 +2,7 @@
 //   node scripts/run.mjs scripts/start.ts
 // Plain JavaScript without packages, since it is what brings them.
 import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const [major, minor] = process.versions.node.split('.').map(Number)
@@ -26,7 +26,10 @@ function packagesFit() {
     // Optional ones are there on some machines only.
     return Object.entries(read('package-lock.json')).every(
       ([path, { version, optional, devOptional }]) =>
-        path === '' || optional || devOptional || installed[path]?.version === version,
+        path === '' ||
+        optional ||
+        devOptional ||
+        (installed[path]?.version === version && existsSync(`${path}/package.json`)),
     )
   } catch {
     return false
