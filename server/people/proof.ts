@@ -4,11 +4,18 @@ import type { Device } from '../core/requests.ts'
 import { hashToken, matchesSecret } from './secrets.ts'
 import { countTry, forgive } from './tries.ts'
 
+const patience = {
+  password: { hours: 24 },
+  // There are only 10,000 PINs of four digits: whoever guesses on for months must not get there.
+  pin: { hours: 30 * 24, longestWait: 12 * 60 },
+}
+
 /**
  * The id of the user whose password or PIN this is. Ten wrong ones, and the next must wait; the message says how long.
  *
  * A device on which this user signed in before has a count of its own: whoever guesses elsewhere at an owner's
- * password slows down his own guessing, and does not lock the owner out of his shop.
+ * password slows down his own guessing, and does not lock the owner out of his shop. And while PINs must wait, the
+ * password still lets in.
  */
 export async function proveUser(
   database: Database,
@@ -24,11 +31,10 @@ export async function proveUser(
           as knows_device
       from app_user where phone = ${phone}`),
   )
-  const guessed = user?.knows_device
-    ? `secret of ${phone} on ${hashToken(device.key ?? '')}`
-    : `secret of ${phone}`
+  const where = user?.knows_device ? hashToken(device.key ?? '') : 'other devices'
+  const guessed = `secret of ${phone}: ${kind} on ${where}`
   const counted = await countTry(database, [
-    { of: guessed, free: 10, hours: 24 },
+    { of: guessed, free: 10, ...patience[kind] },
     // One carrier's address can stand for thousands of phones.
     ...(user?.knows_device ? [] : [{ of: `secrets from ${device.address}`, free: 50, hours: 1 }]),
   ])
@@ -41,4 +47,4 @@ export async function proveUser(
 export const forgiveGuesses = (tx: Transaction, userId: string) =>
   tx.run(sql`
     delete from attempt
-    where starts_with(counted_for, 'secret of ' || (select phone from app_user where id = ${userId}))`)
+    where starts_with(counted_for, 'secret of ' || (select phone from app_user where id = ${userId}) || ':')`)

@@ -89,6 +89,15 @@ test('ten wrong passwords, even at once, make the next tries wait, but not on a 
   expect((await logIn(phone, password, { device })).status).toBe(200)
 })
 
+test('ten wrong PINs leave the password as the way in', async () => {
+  const { phone } = await signUp()
+  const guess = () => knock('/auth/pin-login', { phone, pin: '0000' }, { device: randomUUID() })
+  await Promise.all(Array.from({ length: 10 }, guess))
+  expect((await guess()).code).toBe('slow_down')
+  expect((await logIn(phone, password, { device: randomUUID() })).status).toBe(200)
+  expect((await guess()).code).toBe('slow_down')
+})
+
 test('a changed password ends every other sign-in of its user', async () => {
   const { phone, tokens } = await signUp()
   const other = (await logIn(phone)).body.tokens

@@ -4,9 +4,11 @@ import { Refusal } from '../core/refusal.ts'
 export interface Limit {
   /** What the tries are counted for: a phone number, a network address. */
   of: string
-  /** So many are free, then each waits longer: one minute, two, four, up to an hour. */
+  /** So many are free, then each waits longer: one minute, two, four, up to `longestWait`. */
   free: number
-  /** After so many hours a try is forgotten. */
+  /** In minutes; an hour unless given. */
+  longestWait?: number
+  /** After so many hours a try is forgotten: thirty days at most. */
   hours: number
 }
 
@@ -16,15 +18,13 @@ export interface Limit {
  */
 export const countTry = (database: Database, limits: Limit[]): Promise<string[]> =>
   database.transaction(async (tx) => {
-    await tx.run(sql`delete from attempt where at < now() - interval '1 day'`)
+    await tx.run(sql`delete from attempt where at < now() - interval '30 days'`)
     const counted: string[] = []
     for (const limit of limits) counted.push(await countOne(tx, limit))
     return counted
   })
 
-const longestWait = 60
-
-async function countOne(tx: Transaction, { of, free, hours }: Limit): Promise<string> {
+async function countOne(tx: Transaction, { of, free, hours, longestWait = 60 }: Limit): Promise<string> {
   await tx.run(sql`select pg_advisory_xact_lock(hashtextextended(${of}, 0))`)
   const { count, minutes_ago } = await tx.one<{ count: number; minutes_ago: number | null }>(sql`
     select count(*) as count, extract(epoch from now() - max(at)) / 60 as minutes_ago
