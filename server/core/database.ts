@@ -16,8 +16,6 @@ export interface Transaction {
   run(query: Sql): Promise<number>
   /** Runs several statements that take no values: migrations only. */
   script(text: string): Promise<void>
-  /** Work that must wait until everything is saved, such as sending a message. Its failure is logged, never answered. */
-  afterCommit(work: () => Promise<void>): void
 }
 
 export interface Database {
@@ -59,7 +57,6 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     const client = await pool.connect()
     // So would one in use. Its next statement fails and tells.
     client.on('error', ignore)
-    const later: (() => Promise<void>)[] = []
     const ask = (query: Sql) => {
       const text = query.text
       return client.query({ name: nameStatement(text), text, values: query.values })
@@ -74,14 +71,12 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
       },
       run: async (query) => (await ask(query)).rowCount ?? 0,
       script: async (text) => void (await client.query(text)),
-      afterCommit: (work) => void later.push(work),
     }
     let broken: Error | undefined
     try {
       await client.query('begin')
       const result = await work(tx)
       await client.query('commit')
-      for (const step of later) void step().catch(report)
       return result
     } catch (error) {
       await client.query('rollback').catch((failure) => {
