@@ -29,19 +29,20 @@ afterAll(async () => {
   gateway.close()
 })
 
+const shopFor = (phone: string) => ({
+  shop_name: 'Saddar Mobiles',
+  owner_name: 'Ali',
+  city: null,
+  phone,
+  password: 'purana',
+  locale: 'ur',
+})
 const lastCode = () => /\d{6}/.exec(texts.at(-1)?.text ?? '')?.[0] ?? ''
 const otherThan = (code: string) => (code === '111111' ? '222222' : '111111')
 
 test('a server that sends codes opens a shop only for a confirmed number, and a forgotten password with a new code', async () => {
   const phone = newPhone()
-  const wanted = {
-    shop_name: 'Saddar Mobiles',
-    owner_name: 'Ali',
-    city: null,
-    phone,
-    password: 'pehla-password',
-    locale: 'ur',
-  }
+  const wanted = shopFor(phone)
   const signup = { phone, purpose: 'signup', lang: 'en' }
   const ask = (path: string, body: object) => knock(path, body, { app })
 
@@ -70,15 +71,7 @@ test('a code is over after five wrong tries', async () => {
 
 test('a forgotten password is replaced with a code, once', async () => {
   const phone = newPhone()
-  const wanted = {
-    shop_name: 'Saddar Mobiles',
-    owner_name: 'Ali',
-    city: null,
-    phone,
-    password: 'purana',
-    locale: 'ur',
-  }
-  await knock('/auth/signup', wanted, { address: phone })
+  await knock('/auth/signup', shopFor(phone), { address: phone })
   // The same server without a gateway says so; an unknown number is told first.
   const reset = { phone, purpose: 'reset', lang: 'en' }
   expect((await knock('/auth/otp/send', reset)).body).toEqual({ delivery: 'none' })
