@@ -127,10 +127,14 @@ test('a new person is saved with what is empty as null, and an edit leaves alone
   await tap('Dealer')
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Save' }).disabled).toBe(true)
   await tap('Other shop')
+  // What is folded away again is saved all the same.
+  fireEvent.click(screen.getByText('More details'))
+  type(/^City/, 'Lahore')
+  fireEvent.click(screen.getByText('More details'))
   await tap('Save')
   const empty = { phone: null, cnic: null, city: null, address: null, notes: null }
   const sana = { ...empty, name: 'Sana', kinds: ['shop'], wholesale: false }
-  expect(asked('POST')[0]?.body).toEqual({ ...sana, name_ur: null, whatsapp: null })
+  expect(asked('POST')[0]?.body).toEqual({ ...sana, city: 'Lahore', name_ur: null, whatsapp: null })
   await waitFor(() => expect(onDone).toHaveBeenCalledWith(expect.objectContaining({ name: 'Sana' })))
   unmount()
 

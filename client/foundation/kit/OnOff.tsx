@@ -1,3 +1,4 @@
+import { useId } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { Text } from './Text.tsx'
@@ -15,8 +16,13 @@ interface Props {
 
 /** What is either on or off. The whole row can be tapped. */
 export function OnOff({ text, hint, help, value, onChange, box = false }: Props) {
+  const id = useId()
   return (
-    <label className="flex min-h-14 cursor-pointer items-center gap-3 rounded-control border border-line bg-surface px-4 py-2">
+    // Named, or the label would belong to the first button in it: the "?".
+    <label
+      htmlFor={id}
+      className="flex min-h-14 cursor-pointer items-center gap-3 rounded-control border border-line bg-surface px-4 py-2"
+    >
       <span className="min-w-0 flex-1">
         <span className="flex items-center gap-1.5">
           <Text text={text} bold />
@@ -25,6 +31,7 @@ export function OnOff({ text, hint, help, value, onChange, box = false }: Props)
         {hint && <Text text={hint} size="sm" tone="muted" className="mt-0.5" />}
       </span>
       <input
+        id={id}
         type="checkbox"
         role={box ? undefined : 'switch'}
         checked={value}
