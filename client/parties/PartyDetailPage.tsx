@@ -56,8 +56,8 @@ function PartyHeader({ party }: { party: Party }) {
 
   const remove = async () => {
     await apiRequest('DELETE', `/api/v1/parties/${party.id}`)
-    await refresh('parties')
     goTo('/parties', { replace: true })
+    await refresh()
   }
   return (
     <>

@@ -30,35 +30,46 @@ interface Props {
 }
 
 /** Chooses the person that a sale, a payment or a loan is with, or writes a new one down on the spot. */
-export function PartyPicker({ value, onChange, kind, label, allowNone = false }: Props) {
+export function PartyPicker({ value, ...props }: Props) {
+  // Kept here: whoever changes his mind finds his search again.
   const [search, setSearch] = useState('')
-  const [adding, setAdding] = useState(false)
+  if (value) return <ChosenParty party={value} onChange={() => props.onChange(null)} />
+  return <PartySearch {...props} search={search} onSearch={setSearch} />
+}
+
+function ChosenParty({ party, onChange }: { party: Party; onChange: () => void }) {
   const { cls } = useUiLanguage()
+  return (
+    <div className="rounded-card border border-line bg-surface px-4 py-2.5 shadow-card">
+      <div className="flex items-center justify-between gap-3">
+        {/* Never cut: half of a khata begins with Muhammad. */}
+        <bdi className={`min-w-0 font-semibold ${cls('lg')}`}>{party.name}</bdi>
+        <ChipButton text="counter.change" onClick={onChange} />
+      </div>
+      <div className="flex justify-between gap-3">
+        <span className="number text-sm text-muted">{party.phone}</span>
+        <PartyBalance value={party.balance} />
+      </div>
+    </div>
+  )
+}
+
+interface SearchProps extends Omit<Props, 'value'> {
+  search: string
+  onSearch: (text: string) => void
+}
+
+function PartySearch({ search, onSearch, onChange, kind, label, allowNone = false }: SearchProps) {
+  const [adding, setAdding] = useState(false)
   const q = useSettledText(search)
   const { data: parties } = usePartiesQuery({ q, ...(kind && { kind }) })
-
-  if (value) {
-    return (
-      <div className="rounded-card border border-line bg-surface px-4 py-2.5 shadow-card">
-        <div className="flex items-center justify-between gap-3">
-          {/* Never cut: half of a khata begins with Muhammad. */}
-          <bdi className={`min-w-0 font-semibold ${cls('lg')}`}>{value.name}</bdi>
-          <ChipButton text="counter.change" onClick={() => onChange(null)} />
-        </div>
-        <div className="flex justify-between gap-3">
-          <span className="number text-sm text-muted">{value.phone}</span>
-          <PartyBalance value={value.balance} />
-        </div>
-      </div>
-    )
-  }
   return (
     <div className="space-y-3">
       <div>
         <FieldLabel label={label} help={<HelpButton term="picker.party" />} />
         <div className="flex items-center gap-2">
           <div className="min-w-0 flex-1">
-            <SearchBox value={search} onChange={setSearch} placeholder="party.searchPlaceholder" />
+            <SearchBox value={search} onChange={onSearch} placeholder="party.searchPlaceholder" />
           </div>
           <SquareButton
             icon={<UserPlus aria-hidden size={20} />}
