@@ -5,7 +5,7 @@ import { cp, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { afterAll, inject } from 'vitest'
+import { afterAll, afterEach, expect, inject } from 'vitest'
 import type { Language } from '../client/foundation/text/dictionary.ts'
 import type { TextKey } from '../client/texts/index.ts'
 
@@ -17,7 +17,7 @@ import type { TextKey } from '../client/texts/index.ts'
  *   await signUp(shop)
  *   await shop.page.getByText(shop.say('home.greeting')).waitFor()
  *
- * Whatever a file started ends with it.
+ * Whatever a file started ends with it. An error in a page fails the test, whatever the test looks at.
  */
 
 /** A server process, from its start on. */
@@ -38,6 +38,9 @@ export interface Server extends Launched {
 const running = new Set<ChildProcess>()
 const folders = new Set<string>()
 let browser: Promise<Browser> | undefined
+const faults: string[] = []
+
+afterEach(() => expect(faults.splice(0), 'what went wrong in the pages').toEqual([]))
 
 afterAll(async () => {
   await (await browser)?.close()
@@ -115,6 +118,8 @@ export async function openPage(
   const device = await (await browser).newContext({ viewport: size, hasTouch: width === 390 })
   await device.addInitScript((locale) => localStorage.setItem('locale', locale), language)
   const page = await device.newPage()
+  page.on('pageerror', (error) => faults.push(String(error.stack)))
+  page.on('console', (line) => line.text().includes('Content Security Policy') && faults.push(line.text()))
   await page.goto(`${server.address}/login`)
   return { page, server, say: (key) => readText(key, language) }
 }
