@@ -30,19 +30,22 @@ test('a commit is answered only when it is on the disk', async () => {
 
 test('upkeep counts the rows for the plans and cuts off the log of changes', async () => {
   const { pool, close } = await openEmbedded(folder)
-  await pool.query('create table sale (no int, note text)')
-  await pool.query(`insert into sale select no, repeat('x', 1000) from generate_series(1, 40000) no`)
-  const read = async () =>
-    (
-      await pool.query(
-        `select reltuples as rows, redo_lsn from pg_class, pg_control_checkpoint() where relname = 'sale'`,
-      )
-    ).rows[0]
+  await pool.query('create table sale (no int)')
+  // Each switch leaves the rest of a log file of 16 MB empty.
+  for (let file = 0; file < 3; file++) {
+    await pool.query('insert into sale select generate_series(1, 1000)')
+    await pool.query('select pg_switch_wal()')
+  }
+  const read = async () => {
+    const { rows } = await pool.query(`
+      select reltuples as rows, redo_lsn from pg_class, pg_control_checkpoint() where relname = 'sale'`)
+    return rows[0]
+  }
   const before = await read()
   await tidy(pool)
   const after = await read()
   await close()
   expect(before.rows).toBe(-1)
-  expect(after.rows).toBe(40_000)
+  expect(after.rows).toBe(3000)
   expect(after.redo_lsn).not.toBe(before.redo_lsn)
 })
