@@ -10,12 +10,7 @@ const electricity = [
 ]
 const monthName = (month: number) => new Date(0, month - 1).toLocaleString('en', { month: 'long' })
 
-const salaries = [
-  ['Kamran Sheikh', 55_000],
-  ['Hamza Ali', 36_000],
-  ['Usman Ghani', 34_000],
-  ['Ustad Rafaqat', 42_000],
-] as const
+const salaries = { owner: 0, manager: 55_000, salesman: 35_000, technician: 42_000 }
 
 const errands = [
   'Rickshaw Hafeez Centre tak',
@@ -30,7 +25,7 @@ const treats = {
   cold: ['Doodh patti aur biscuit', 'Samose', 'چائے اور پکوڑے'],
 }
 
-export const expenses: Subject = async ({ owner, manager, salesmen }) => {
+export const expenses: Subject = async ({ owner, manager, salesmen, technician }) => {
   const luck = throwDice('expenses')
   const categories = await owner.get<ExpenseCategory[]>('/expenses/categories')
   const idOf = Object.fromEntries(categories.map(({ key, id }) => [key, id]))
@@ -86,11 +81,12 @@ export const expenses: Subject = async ({ owner, manager, salesmen }) => {
       if (day.isDue(dayOfMonth)) day.at(12.6, () => spend(manager, ...expense))
     }
     monthly(2, 'rent', 95_000, `Dukan ka kiraya, ${monthName(day.month)}`)
-    for (const [name, salary] of salaries) monthly(4, 'salary', salary, `${name}, ${monthName(lastMonth)}`)
+    for (const { name, role } of [manager, ...salesmen, technician])
+      monthly(4, 'salary', salaries[role], `${name}, ${monthName(lastMonth)}`)
     monthly(8, 'mobile', 3_850, 'PTCL internet')
     monthly(11, 'taxes', 1_000, 'Market union')
     monthly(14, 'bills', electricity[lastMonth - 1]!, `Bijli ka bill, ${monthName(lastMonth)}`)
-    monthly(20, 'salary', 5_000, 'Hamza Ali, advance')
+    monthly(20, 'salary', 5_000, `${salesmen[0]!.name}, advance`)
     if (day.month % 3 === 0) monthly(22, 'advertising', 8_500, 'Facebook par ishtihar')
     if (day.month === 5 || day.month === 8) monthly(6, 'repairs', 4_500, 'AC ki service')
 

@@ -73,10 +73,11 @@ export const khatas: Subject = async ({ owner, manager, salesmen }) => {
       await manager.post(`/payments/${id}/void`, { reason: 'Kisi aur ke khate mein likha gaya' })
     }
     const slipped = luck.chance(0.006)
-    const { id } = await book(party.id, slipped ? amount * 10 : amount)
+    const { id, unallocated } = await book(party.id, slipped ? amount * 10 : amount)
     const correction: PaymentCorrection = { amount, notes, reason: 'Ek zero zyada lag gaya' }
     if (slipped) await manager.put(`/payments/${id}`, correction)
-    khata.open -= amount
+    // Len-den that was set against the khata may have closed it earlier than he counted.
+    khata.open = unallocated && !slipped ? 0 : open - amount
     khata.payments++
   }
 

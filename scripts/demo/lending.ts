@@ -1,7 +1,7 @@
 import { addDays } from '../../contract/days.ts'
 import type { NotificationMessage } from '../../contract/messages.ts'
 import type { Party, PartyKind } from '../../contract/parties.ts'
-import type { Direction, PaymentRequest, PaymentResult } from '../../contract/payments.ts'
+import type { Direction, PaymentRequest, PaymentResult, SettleResult } from '../../contract/payments.ts'
 import { bringCash } from './accounts.ts'
 import type { ShopDay, Subject } from './days.ts'
 import { throwDice } from './luck.ts'
@@ -48,7 +48,7 @@ export const lending: Subject = async ({ owner, manager }) => {
     const promise = { due_date: addDays(day.date, days), notes: luck.pick(reasons) }
     const { id } = await hand(party, direction, amount, promise)
     // Most keep their word. Some are late, and a few have to be asked again and again.
-    const late = direction === 'in' || luck.chance(0.7) ? 0 : luck.chance(0.65) ? luck.round(2, 12) : 400
+    const late = direction === 'in' || luck.chance(0.7) ? 0 : luck.chance(0.75) ? luck.round(2, 12) : 400
     loans.push({ id, party, direction, open: amount, endsOn: day.number + days + late })
   }
   const giveBack = async (loan: Loan) => {
@@ -56,8 +56,8 @@ export const lending: Subject = async ({ owner, manager }) => {
     // Whoever is owed something by the other can keep it instead.
     const owesToo = direction === 'out' ? party.kinds.includes('supplier') : party.kinds.includes('shop')
     if (owesToo && luck.chance(0.5)) {
-      await owner.post(`/payments/settle/${party.id}`)
-      loan.open = 0
+      const { total } = await owner.post<SettleResult>(`/payments/settle/${party.id}`)
+      loan.open = Math.max(0, open - total)
       return
     }
     const amount = luck.chance(0.85) ? open : Math.round(open / 10_000) * 5_000

@@ -104,7 +104,7 @@ export function businessPages(luck: Luck): Page[] {
   ]
   return [
     ...pages(shops(luck), true, 80_000, 450_000, steady),
-    ...pages(dealers(luck), false, 150_000, 650_000, steady),
+    ...pages(dealers(luck), false, 150_000, 640_000, steady),
     ...pages(technicians(luck), false, 8_000, 26_000, [{ days: 14, share: 0.1 }]),
   ]
 }

@@ -11,9 +11,9 @@ export function howPaid(
   if (direction === 'out')
     return luck.chance(0.6) ? { method: 'online', bank: 'Meezan Bank', reference } : undefined
   if (luck.chance(0.02)) return fromAbroad(luck, amount, reference)
-  if (amount >= 10_000 && luck.chance(0.15))
+  if (amount >= 8_000 && luck.chance(0.2))
     return { method: 'cheque', bank: luck.pick(['HBL', 'MCB', 'Bank Alfalah']), reference, cheque_date: day }
-  if (amount >= 10_000 && luck.chance(0.3))
+  if (amount >= 8_000 && luck.chance(0.3))
     return { method: 'online', bank: luck.pick(['Meezan Bank', 'HBL', 'Raast']), reference }
   if (luck.chance(0.25)) return { method: 'online', bank: luck.pick(['Easypaisa', 'JazzCash']), reference }
   return undefined
