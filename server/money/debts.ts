@@ -44,12 +44,28 @@ export const listOpenDebts = (tx: Transaction, shop: string, party: string, dire
     where shop_id = ${shop} and party_id = ${party} and direction = ${direction} and settled_paisa < amount_paisa
     order by document_type = 'opening_balance' desc, day, created_at, document_id`)
 
+/**
+ * What a khata holds beside its documents. Above 0 it is the shop's money that lies with the party (len-den given, an
+ * advance), below 0 the party's that lies with the shop.
+ */
+export async function sumFreeMoney(tx: Transaction, shop: string, party: string): Promise<Paisa> {
+  const { free_paisa } = await tx.one<{ free_paisa: Paisa }>(sql`
+    select (balance_paisa - coalesce((
+      select sum(case direction when 'in' then 1 else -1 end * (amount_paisa - settled_paisa)) from debt
+      where debt.shop_id = party.shop_id and debt.party_id = party.id and settled_paisa < amount_paisa
+    ), 0))::bigint as free_paisa
+    from party where shop_id = ${shop} and id = ${party}`)
+  return free_paisa
+}
+
 /** Money set against one document, or against one phone of it. */
 export interface Share {
   document_id: string
   document_no: string
   device_id?: string | null
   amount_paisa: Paisa
+  /** Free money, set against it later by adjusting: not when the money moved. */
+  adjusted?: boolean
 }
 
 export function payOldestFirst(amount: Paisa, debts: Debt[]): Share[] {
@@ -79,30 +95,21 @@ export function payAsAsked(amount: Paisa, asked: Omit<Share, 'document_no'>[], d
   return shares
 }
 
-/** Saves what a payment pays. `adjusted`: free money that was set against the documents later. */
-export async function allocate(
-  tx: Transaction,
-  shop: string,
-  payment: string,
-  shares: Share[],
-  adjusted: boolean,
-) {
+/** Saves what a payment pays. */
+export async function allocate(tx: Transaction, shop: string, payment: string, shares: Share[]) {
   for (const share of shares) {
     await tx.run(sql`
       insert into allocation (shop_id, payment_id, document_id, device_id, amount_paisa, adjusted)
-      values (${shop}, ${payment}, ${share.document_id}, ${share.device_id ?? null}, ${share.amount_paisa}, ${adjusted})`)
+      values (${shop}, ${payment}, ${share.document_id}, ${share.device_id ?? null}, ${share.amount_paisa},
+        ${share.adjusted ?? false})`)
     await tx.run(sql`
       update debt set settled_paisa = settled_paisa + ${share.amount_paisa}
       where shop_id = ${shop} and document_id = ${share.document_id}`)
   }
 }
 
-export interface Allocated extends Share {
-  adjusted: boolean
-}
-
 export const listAllocations = (tx: Transaction, shop: string, payment: string) =>
-  tx.list<Allocated>(sql`
+  tx.list<Share>(sql`
     select document_id, document_no, device_id, allocation.amount_paisa, adjusted
     from allocation join debt using (shop_id, document_id)
     where shop_id = ${shop} and payment_id = ${payment}

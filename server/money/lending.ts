@@ -14,9 +14,9 @@ import { sql, type Transaction } from '../core/database.ts'
 import { lastSent } from '../core/messages.ts'
 import { Refusal } from '../core/refusal.ts'
 import { type Asker, everyone, subject } from '../core/requests.ts'
-import { allocate, listOpenDebts, payOldestFirst } from './debts.ts'
+import { allocate, listOpenDebts, payOldestFirst, sumFreeMoney } from './debts.ts'
 
-/** Len-den: money given or taken without a bill. A loan that comes back is an entry the other way. */
+/** Len-den: money given or taken without a bill. A loan comes back as an entry the other way, or as a plain payment. */
 export const lending = subject((on) => {
   on.get('/payments/lending/:party_id', { who: everyone }, (tx, asker, { party_id }) =>
     readLending(tx, asker, party_id),
@@ -32,31 +32,43 @@ interface Entry {
   free_paisa: Paisa
 }
 
-/** What of each entry is still open: money that went one way and came back cancels out, the oldest first. */
-export function openParts(oldestFirst: Entry[]): Map<string, Paisa> {
+const notAllocated = sql`amount_paisa - coalesce((
+  select sum(allocation.amount_paisa) from allocation
+  where allocation.shop_id = payment.shop_id and payment_id = payment.id
+), 0)::bigint`
+
+/**
+ * What of each entry is still open: money that went one way and came back cancels out, the oldest first. A loan also
+ * comes back as a plain payment, so never more is open than the khata holds as free money.
+ */
+export function openParts(oldestFirst: Entry[], freeMoney: Paisa): Map<string, Paisa> {
   const total = (direction: Direction) =>
     oldestFirst.reduce((sum, entry) => sum + (entry.direction === direction ? entry.free_paisa : 0), 0)
-  const back = Math.min(total('in'), total('out'))
-  const left = { in: back, out: back }
+  const [given, taken] = [total('out'), total('in')]
+  const back = {
+    out: given - Math.max(0, Math.min(given - taken, freeMoney)),
+    in: taken - Math.max(0, Math.min(taken - given, -freeMoney)),
+  }
   return new Map(
     oldestFirst.map((entry) => {
-      const cancelled = Math.min(left[entry.direction], entry.free_paisa)
-      left[entry.direction] -= cancelled
+      const cancelled = Math.min(back[entry.direction], entry.free_paisa)
+      back[entry.direction] -= cancelled
       return [entry.id, entry.free_paisa - cancelled]
     }),
   )
 }
 
-/** Stores what is open after any change of a party's len-den, so that due lists and the home screen need not work it out. */
+/**
+ * Stores what is open, so that due lists and the home screen need not work it out. Called last, once the khata and its
+ * debts have moved, by everything that changes a party's free money.
+ */
 export async function recountLending(tx: Transaction, shop: string, party: string) {
   const entries = await tx.list<Entry & { open_paisa: Paisa }>(sql`
-    select id, direction, open_paisa, amount_paisa - coalesce((
-      select sum(allocation.amount_paisa) from allocation
-      where allocation.shop_id = payment.shop_id and payment_id = payment.id
-    ), 0)::bigint as free_paisa
-    from payment where shop_id = ${shop} and party_id = ${party} and is_lending and voided_at is null
+    select id, direction, open_paisa, ${notAllocated} as free_paisa from payment
+    where shop_id = ${shop} and party_id = ${party} and is_lending and voided_at is null
     order by day, created_at, id`)
-  const open = openParts(entries)
+  if (!entries.length) return
+  const open = openParts(entries, await sumFreeMoney(tx, shop, party))
   for (const entry of entries) {
     const paisa = open.get(entry.id) ?? 0
     if (paisa !== entry.open_paisa) {
@@ -81,14 +93,15 @@ async function readLending(tx: Transaction, asker: Asker, party: string): Promis
     )
   const open = total('out', 'open_paisa') - total('in', 'open_paisa')
   const due = findDue(rows, asker.day)
+  const settling = await matchFreeMoney(tx, asker.shop, party)
   return {
     lending: toRupees(open),
     lent: toRupees(total('out', 'amount_paisa')),
     borrowed: toRupees(total('in', 'amount_paisa')),
     bills: toRupees(balance - open),
     settle: {
-      in: { amount: toRupees((await matchFreeMoney(tx, asker.shop, party, 'in')).total) },
-      out: { amount: toRupees((await matchFreeMoney(tx, asker.shop, party, 'out')).total) },
+      in: { amount: toRupees(settling.in.total) },
+      out: { amount: toRupees(settling.out.total) },
     },
     due: due && { ...due, reminded_at: await lastSent(tx, asker.shop, 'lending_reminder', party) },
     entries: rows.map(({ amount_paisa, open_paisa, ...entry }) => ({
@@ -125,40 +138,56 @@ async function settle(
   { party_id }: { party_id: string },
 ): Promise<SettleResult> {
   const party = await lockParty(tx, asker.shop, party_id)
-  let total = 0
-  for (const direction of ['in', 'out'] as const) {
-    const matched = await matchFreeMoney(tx, asker.shop, party.id, direction)
-    for (const { payment, shares } of matched.payments) await allocate(tx, asker.shop, payment, shares, true)
-    total += matched.total
-  }
+  const settling = await matchFreeMoney(tx, asker.shop, party.id)
+  for (const { payment, shares } of [...settling.in.payments, ...settling.out.payments])
+    await allocate(tx, asker.shop, payment, shares)
+  const total = settling.in.total + settling.out.total
   await recountLending(tx, asker.shop, party.id)
   await note(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amountPaisa: total })
   return { total: toRupees(total) }
 }
 
-/** Which free money could pay which open debts: the oldest money pays the oldest debt. */
-async function matchFreeMoney(tx: Transaction, shop: string, party: string, direction: Direction) {
+/** Which free money can pay which open debts: the oldest money pays the oldest debt. */
+async function matchFreeMoney(tx: Transaction, shop: string, party: string) {
+  const free = await sumFreeMoney(tx, shop, party)
+  const received = await readSide(tx, shop, party, 'in')
+  const paid = await readSide(tx, shop, party, 'out')
+  // Money that went back the other way pays no bill, unless it pays one on that side.
+  return {
+    in: match(received, paid.payable + Math.max(0, -free)),
+    out: match(paid, received.payable + Math.max(0, free)),
+  }
+}
+
+type Side = Awaited<ReturnType<typeof readSide>>
+
+async function readSide(tx: Transaction, shop: string, party: string, direction: Direction) {
   const debts = await listOpenDebts(tx, shop, party, direction)
-  if (!debts.length) return { total: 0, payments: [] }
-  const free = await tx.list<{ id: string; free_paisa: Paisa }>(sql`
+  const money = debts.length ? await listFreeMoney(tx, shop, party, direction) : []
+  const payable = Math.min(
+    money.reduce((sum, { free_paisa }) => sum + free_paisa, 0),
+    debts.reduce((sum, { open_paisa }) => sum + open_paisa, 0),
+  )
+  return { debts, money, payable }
+}
+
+const listFreeMoney = (tx: Transaction, shop: string, party: string, direction: Direction) =>
+  tx.list<{ id: string; free_paisa: Paisa }>(sql`
     select id, free_paisa from payment
-    cross join lateral (
-      select case when is_lending then open_paisa else amount_paisa - coalesce((
-        select sum(allocation.amount_paisa) from allocation
-        where allocation.shop_id = payment.shop_id and payment_id = payment.id
-      ), 0)::bigint end as free_paisa
-    ) free
+    cross join lateral (select ${notAllocated} as free_paisa) free
     where shop_id = ${shop} and party_id = ${party} and direction = ${direction} and voided_at is null and free_paisa > 0
     order by day, created_at, id`)
+
+function match({ debts, money }: Side, most: Paisa) {
   let total = 0
-  const payments = free.flatMap(({ id, free_paisa }) => {
-    const shares = payOldestFirst(free_paisa, debts)
+  const payments = money.flatMap(({ id, free_paisa }) => {
+    const shares = payOldestFirst(Math.min(free_paisa, most - total), debts)
     for (const share of shares) {
       const debt = debts.find((known) => known.document_id === share.document_id)
       if (debt) debt.open_paisa -= share.amount_paisa
       total += share.amount_paisa
     }
-    return shares.length ? [{ payment: id, shares }] : []
+    return [{ payment: id, shares: shares.map((share) => ({ ...share, adjusted: true })) }]
   })
   return { total, payments }
 }

@@ -148,6 +148,53 @@ test('len-den stands beside the debts until it is set against them', async () =>
   ])
 })
 
+test('a loan is back however its money was entered', async () => {
+  const { id } = await addDebtor([])
+  const { owner } = shop
+  // The shop owes him for goods, and lent him 3,000 on top.
+  await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: false, amount: 4_000 })
+  const lent = {
+    party_id: id,
+    direction: 'out',
+    amount: 3_000,
+    purpose: 'lending',
+    due_date: addDays(today, -3),
+  }
+  await owner.post('/payments', lent)
+  const late = (await owner.get('/reports/dashboard')).body.lending_late
+
+  const back = (await receive(id, 3_500)).body
+  expect(back).toMatchObject({ allocations: [], unallocated: 500, party_balance_after: -4_500 })
+  expect((await owner.get(`/payments/lending/${id}`)).body).toMatchObject({
+    lending: 0,
+    bills: -4_500,
+    due: null,
+  })
+  expect((await owner.get('/reports/dashboard')).body.lending_late).toBe(late - 1)
+
+  await owner.post(`/payments/${back.id}/void`, { reason: 'somebody else paid' })
+  expect((await owner.get(`/payments/lending/${id}`)).body).toMatchObject({
+    lending: 3_000,
+    due: { days_late: 3 },
+  })
+  await checkBooks(shop.id)
+})
+
+test('an advance that was given back pays no later bill', async () => {
+  const { id } = await addDebtor([])
+  const { owner } = shop
+  await receive(id, 5_000)
+  await owner.post('/payments', { party_id: id, direction: 'out', amount: 4_000 })
+  await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: true, amount: 8_000 })
+  expect((await owner.get(`/payments/lending/${id}`)).body.settle).toEqual({
+    in: { amount: 1_000 },
+    out: { amount: 0 },
+  })
+  expect((await owner.post(`/payments/settle/${id}`, {})).body.total).toBe(1_000)
+  expect((await owner.post(`/payments/settle/${id}`, {})).body.total).toBe(0)
+  await checkBooks(shop.id)
+})
+
 test('a return date holds while something is open, and only who owes is reminded', async () => {
   const { id } = await addDebtor([])
   const { owner } = shop
@@ -179,7 +226,7 @@ test('money that came back closes the oldest len-den first', () => {
     { id: 'b', direction: 'out', free_paisa: 300 },
     { id: 'c', direction: 'in', free_paisa: 600 },
   ] as const
-  expect(openParts([...entries])).toEqual(
+  expect(openParts([...entries], 200)).toEqual(
     new Map([
       ['a', 0],
       ['b', 200],

@@ -25,6 +25,7 @@ import {
   payOldestFirst,
   release,
   type Share,
+  sumFreeMoney,
 } from './debts.ts'
 import { recountLending } from './lending.ts'
 import { thankForPayment } from './reminders.ts'
@@ -48,6 +49,7 @@ export async function takePayment(
   const isLending = request.purpose === 'lending'
 
   const debts = await listOpenDebts(tx, asker.shop, party.id, request.direction)
+  const freeBefore = await sumFreeMoney(tx, asker.shop, party.id)
   const asked = request.allocations?.map((wish) => ({ ...wish, amount_paisa: toPaisa(wish.amount) }))
   const shares = isLending ? [] : asked ? payAsAsked(amount, asked, debts) : payOldestFirst(amount, debts)
 
@@ -63,8 +65,8 @@ export async function takePayment(
     notes: request.notes,
     due_on: isLending ? (request.due_date ?? null) : null,
   })
-  await allocate(tx, asker.shop, payment.id, shares, false)
-  if (isLending) await recountLending(tx, asker.shop, party.id)
+  await allocate(tx, asker.shop, payment.id, shares)
+  await recountLending(tx, asker.shop, party.id)
   await note(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amountPaisa: amount })
 
   const result = {
@@ -72,7 +74,7 @@ export async function takePayment(
     no: payment.no,
     amount: toRupees(amount),
     allocations: sumByDocument(shares),
-    unallocated: toRupees(isLending ? 0 : keptAsAdvance(request.direction, amount, party, debts, shares)),
+    unallocated: toRupees(isLending ? 0 : keptAsAdvance(request.direction, amount - sum(shares), freeBefore)),
     party_balance_after: toRupees(party.balance_paisa + (request.direction === 'out' ? amount : -amount)),
   }
   if (request.direction === 'in') await thankForPayment(tx, asker.shop, party, result)
@@ -81,18 +83,9 @@ export async function takePayment(
 
 const sum = (rows: { amount_paisa: Paisa }[]) => rows.reduce((total, row) => total + row.amount_paisa, 0)
 
-/** What neither paid a document nor the rest of the khata, such as a repair or len-den. */
-function keptAsAdvance(
-  direction: Direction,
-  amount: Paisa,
-  party: Khata,
-  debts: { open_paisa: Paisa }[],
-  shares: Share[],
-): Paisa {
-  const owed = direction === 'in' ? party.balance_paisa : -party.balance_paisa
-  const beyondDocuments = owed - debts.reduce((total, debt) => total + debt.open_paisa, 0)
-  return Math.max(0, amount - sum(shares) - Math.max(0, beyondDocuments))
-}
+/** What is left after the documents is no advance as far as it brings back money that went the other way. */
+const keptAsAdvance = (direction: Direction, left: Paisa, freeBefore: Paisa) =>
+  Math.max(0, left - Math.max(0, direction === 'in' ? freeBefore : -freeBefore))
 
 function sumByDocument(shares: Share[]): PaymentResult['allocations'] {
   const documents = new Map<string, Share>()
@@ -186,15 +179,8 @@ async function correctPayment(
   // First each document's share of before, then what a raised amount still pays of them.
   const wishes = [...before, ...before.map((share) => ({ ...share, amount_paisa: amount }))]
   const debts = await listOpenDebts(tx, asker.shop, party.id, payment.direction)
-  const shares = payAsAsked(amount, wishes, debts)
-  await allocate(
-    tx,
-    asker.shop,
-    corrected.id,
-    shares,
-    before.some((share) => share.adjusted),
-  )
-  if (payment.is_lending) await recountLending(tx, asker.shop, party.id)
+  await allocate(tx, asker.shop, corrected.id, payAsAsked(amount, wishes, debts))
+  await recountLending(tx, asker.shop, party.id)
   await note(tx, asker, { action: 'update', entity: 'payment', ref: corrected.no, amountPaisa: amount })
   return readPayment(tx, asker.shop, corrected.id)
 }
@@ -202,7 +188,7 @@ async function correctPayment(
 async function voidPayment(tx: Transaction, asker: Asker, { id, reason }: { id: string; reason: string }) {
   const { party, payment } = await lockPayment(tx, asker.shop, id)
   await takeBack(tx, asker, payment, { cause: 'delete', reason })
-  if (payment.is_lending) await recountLending(tx, asker.shop, party.id)
+  await recountLending(tx, asker.shop, party.id)
   await note(tx, asker, {
     action: 'void',
     entity: 'payment',

@@ -12,7 +12,7 @@ import { Refusal } from '../core/refusal.ts'
 import { everyone, subject } from '../core/requests.ts'
 import { dayText } from '../core/sheets.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { type Allocated, listAllocations } from './debts.ts'
+import { listAllocations, type Share } from './debts.ts'
 
 /** The paper that a payment or len-den entry is given with. */
 export const receipts = (writePage: WritePage) =>
@@ -54,7 +54,7 @@ interface Paid {
   party_phone: string | null
   /** The khata right after this payment. */
   balance_paisa: Paisa
-  shares: Allocated[]
+  shares: Share[]
 }
 
 async function readPaid(tx: Transaction, shop: string, id: string): Promise<Paid> {

@@ -121,10 +121,10 @@ async function undoOldBalance(tx: Transaction, asker: Asker, { id, reason }: { i
     update old_balance set undone_at = now(), undone_by = ${asker.user.id}, undo_reason = ${reason}
     where shop_id = ${asker.shop} and id = ${id} and undone_at is null returning amount_paisa`)
   if (!undone) throw new Refusal('already_voided')
+  await reverse(tx, asker, id, { cause: 'delete', reason })
   // Money that had paid it is free again, len-den among it.
   await closeDebt(tx, asker.shop, id)
   await recountLending(tx, asker.shop, party.id)
-  await reverse(tx, asker, id, { cause: 'delete', reason })
   await note(tx, asker, {
     action: 'reverse',
     entity: 'ledger_group',

@@ -23,7 +23,8 @@ export async function checkBooks(shop: string) {
       left join allocation using (shop_id, document_id)
       where debt.shop_id = ${shop} group by debt.shop_id, document_id
       having settled_paisa <> coalesce(sum(allocation.amount_paisa), 0)`)
-    // Free money is what a live payment was not set against. Open len-den is what of it neither came back nor was adjusted.
+    // Free money is what a live payment was not set against. Open len-den is what of it neither was adjusted nor came back,
+    // as len-den or as a plain payment.
     const parts = await tx.list(sql`
       with free as (
         select party_id, is_lending, open_paisa, case direction when 'out' then 1 else -1 end as side,
@@ -41,8 +42,15 @@ export async function checkBooks(shop: string) {
         ), 0)
         or exists (select 1 from free where party_id = party.id and paisa < 0)
         or exists (
-          select 1 from free where party_id = party.id and is_lending
-          having sum(side * paisa) <> sum(side * open_paisa) or (max(side * open_paisa) > 0 and min(side * open_paisa) < 0)
+          select 1 from (
+            select sum(side * paisa) as everything, coalesce(sum(side * paisa) filter (where is_lending), 0) as lent,
+              sum(side * open_paisa) as open, max(side * open_paisa) as given, min(side * open_paisa) as taken
+            from free where party_id = party.id
+          ) sums
+          where (given > 0 and taken < 0) or open <> case
+            when lent > 0 then greatest(0, least(lent, everything))
+            else least(0, greatest(lent, everything))
+          end
         )
       )`)
     expect({ unbalanced, accounts, khatas, debts, parts }).toEqual({
