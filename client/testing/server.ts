@@ -1,5 +1,6 @@
 import { vi } from 'vitest'
 import type { Me } from '../../contract/people.ts'
+import { useOutbox } from '../foundation/connection/queue.ts'
 import { useSession } from '../foundation/connection/session.ts'
 
 export interface Asked {
@@ -15,6 +16,7 @@ type Reply = number | [status: number, body: unknown] | undefined
 /** Stands in for the server: gives each request its answer and keeps what was asked. `noAnswer` cuts the connection. */
 export function serve(reply: (asked: Asked) => Reply | Promise<Reply>): Asked[] {
   const requests: Asked[] = []
+  useOutbox.getState().setOnline(true)
   vi.stubGlobal('fetch', async (url: string, { method = 'GET', headers, body }: RequestInit = {}) => {
     const asked = {
       method,

@@ -1,12 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { Check, Send, WifiOff } from 'lucide-react'
 import { useEffect, useReducer, useState } from 'react'
+import { ConfirmDelete } from '../corrections/ConfirmDelete.tsx'
 import { formatDateTime } from '../format/dates.ts'
 import { BottomSheet, Button, EmptyNote, Text } from '../kit/index.ts'
 import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { flushOutbox, isOurs, type OutboxItem, retryOutboxItem, useOutbox } from './outbox.ts'
-import { apiGet } from './requests.ts'
+import { apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 const tones = {
@@ -108,45 +109,30 @@ function WaitingCard({ item }: { item: OutboxItem }) {
           {item.error}
         </p>
       )}
-      {asking ? (
-        <div role="alertdialog" aria-label={item.label} className="mt-3">
-          <Text text="offline.deleteAsk" bold />
-          <div className="mt-2 flex gap-2">
-            <Button
-              type="button"
-              size="sm"
-              variant="danger"
-              text="crud.delete"
-              onClick={() => remove(item.id)}
-            />
-            <Button
-              type="button"
-              size="sm"
-              variant="secondary"
-              text="common.cancel"
-              onClick={() => setAsking(false)}
-            />
-          </div>
-        </div>
-      ) : (
-        <div className="mt-3 flex gap-2">
-          {item.error !== null && (
-            <Button
-              type="button"
-              size="sm"
-              text="offline.retry"
-              onClick={() => retryOutboxItem(item.id, cache)}
-            />
-          )}
+      <div className="mt-3 flex gap-2">
+        {item.error !== null && (
           <Button
             type="button"
             size="sm"
-            variant="secondary"
-            text="crud.delete"
-            onClick={() => setAsking(true)}
+            text="offline.retry"
+            onClick={() => retryOutboxItem(item.id, cache)}
           />
-        </div>
-      )}
+        )}
+        <Button
+          type="button"
+          size="sm"
+          variant="secondary"
+          text="crud.delete"
+          onClick={() => setAsking(true)}
+        />
+      </div>
+      <ConfirmDelete
+        open={asking}
+        onClose={() => setAsking(false)}
+        name={item.label}
+        hint="offline.deleteAsk"
+        onConfirm={async () => remove(item.id)}
+      />
     </li>
   )
 }
@@ -175,12 +161,11 @@ function useSending() {
   const cache = useQueryClient()
   const online = useOutbox((outbox) => outbox.online)
   useEffect(() => {
-    if (online) void flushOutbox(cache)
-    const timer = setInterval(() => {
-      void flushOutbox(cache)
-      // Only an answer says that the connection is back. Where nothing waits to be sent, something else has to ask.
-      if (!online) apiGet('/api/v1/me').catch(() => {})
-    }, 30_000)
+    // Only an answer says that the connection is back, so something has to ask.
+    const ask = () => apiRequest('GET', '/api/v1/me', undefined, { patience: 10_000 }).catch(() => {})
+    const work = online ? () => flushOutbox(cache) : ask
+    void work()
+    const timer = setInterval(work, online ? 30_000 : 10_000)
     return () => clearInterval(timer)
   }, [cache, online])
 }

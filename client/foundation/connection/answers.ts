@@ -1,5 +1,13 @@
-import { type DehydratedState, dehydrate, hydrate, type Query, QueryClient } from '@tanstack/react-query'
+import {
+  type DehydratedState,
+  dehydrate,
+  hydrate,
+  onlineManager,
+  type Query,
+  QueryClient,
+} from '@tanstack/react-query'
 import { readRecord, removeRecord, savedAnswers } from './device.ts'
+import { useOutbox } from './queue.ts'
 import { useSession } from './session.ts'
 
 const day = 24 * 60 * 60_000
@@ -11,6 +19,13 @@ export const queryCache = new QueryClient({
     // A write is always tried; without a connection it fails at once and can wait in the outbox.
     mutations: { networkMode: 'always' },
   },
+})
+
+// Reads wait while the shop server can't be reached. The browser's own word is not enough: when the shop's router dies,
+// a server on this very machine still answers.
+onlineManager.setEventListener((follow) => {
+  follow(useOutbox.getState().online)
+  return useOutbox.subscribe(({ online }) => follow(online))
 })
 
 interface Saved {

@@ -24,9 +24,9 @@ interface Sale {
 }
 const queue = { kind: 'sale' as const, label: ({ total }: Sale) => `Sell · Rs. ${total}` }
 
-/** A sale form; `save` presses its button. */
-function openForm() {
-  const { result } = renderHook(() => useShopMutation<Sale>('POST', () => '/api/v1/sales', { queue }), {
+/** A form, of a sale unless told otherwise; `save` presses its button. */
+function openForm(options: { queue?: typeof queue } = { queue }) {
+  const { result } = renderHook(() => useShopMutation<Sale>('POST', () => '/api/v1/sales', options), {
     wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
   })
   return { save: async (sale: Sale) => act(() => result.current.mutateAsync(sale)) }
@@ -59,15 +59,21 @@ test('what the owner approved with his PIN does not wait: the PIN stays off the 
   expect(JSON.stringify(localStorage)).not.toContain('9876')
 })
 
-test('pressing Save again after a lost answer sends the same key, unless the content has changed', async () => {
-  const answers = [502, 502, refusal(409, 'in_progress'), [200, {}], [200, {}]] as const
-  const requests = serve(() => answers[requests.length - 1] as 502)
-  const { save } = openForm()
-  for (const total of [500, 600, 500, 500, 500]) await save({ total }).catch(() => {})
-  const [first, changed, again, saved, next] = requests.map(({ headers }) => headers['Idempotency-Key'])
-  expect([again, saved]).toEqual([first, first])
-  expect(new Set([first, changed, next]).size).toBe(3)
-})
+test.each([
+  { write: 'a sale', options: { queue } },
+  { write: 'money moved', options: {} },
+])(
+  '$write whose answer was lost keeps its key for the next press, unless its content changes',
+  async ({ options }) => {
+    const answers = [502, 502, refusal(409, 'in_progress'), [200, {}], [200, {}]] as const
+    const requests = serve(() => answers[requests.length - 1] as 502)
+    const { save } = openForm(options)
+    for (const total of [500, 600, 500, 500, 500]) await save({ total }).catch(() => {})
+    const [first, changed, again, saved, next] = requests.map(({ headers }) => headers['Idempotency-Key'])
+    expect([again, saved]).toEqual([first, first])
+    expect(new Set([first, changed, next]).size).toBe(3)
+  },
+)
 
 test.each([
   { device: 'full of saved answers', fullWithout: false, saved: true },
@@ -150,11 +156,16 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   expect(onDevice().map(({ id }) => id)).toEqual(['a', 'b'])
   expect(outbox().queue).toEqual(onDevice())
 
+  // The other tab is sending: this one waits, sends what is left, and reads its lists again for both.
   const requests = serve(() => [200, {}])
+  cache.setQueryData(['shop', 'sales'], [])
   localStorage.setItem('veltora.sending', String(Date.now() + 10_000))
-  await flushOutbox(cache)
+  const flush = flushOutbox(cache)
+  otherTab(['b'])
+  hear()
   expect(requests).toEqual([])
-  localStorage.setItem('veltora.sending', String(Date.now() - 1))
-  await flushOutbox(cache)
-  expect(requests).toHaveLength(2)
+  localStorage.removeItem('veltora.sending')
+  await flush
+  expect(requests.map(({ path }) => path)).toHaveLength(1)
+  expect(cache.getQueryState(['shop', 'sales'])?.isInvalidated).toBe(true)
 })

@@ -1,13 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { keepRecord, readRecord, removeRecord } from './device.ts'
 import { type OutboxItem, useOutbox } from './queue.ts'
-import { ApiError, apiRequest } from './requests.ts'
+import { ApiError, apiRequest, patience } from './requests.ts'
 import { useSession } from './session.ts'
 
 export { type OutboxItem, type OutboxKind, useOutbox } from './queue.ts'
-
-/** How long a write that can wait here is given before its connection counts as lost. */
-export const patience = 30_000
 
 /** Sends what waits, in its order. Afterwards every answer in the cache is read again. */
 export async function flushOutbox(cache: QueryClient): Promise<void> {
@@ -16,8 +13,10 @@ export async function flushOutbox(cache: QueryClient): Promise<void> {
   if (sending || !ids.length) return
   setSending(true)
   try {
-    const hasSent = await asOnlyTab(() => sendAll(ids))
-    if (hasSent) void cache.invalidateQueries()
+    await asOnlyTab(() => sendAll(ids))
+    const { queue: left } = useOutbox.getState()
+    // Also what another tab has sent: the lists in this one don't know it yet.
+    if (ids.some((id) => !left.some((item) => item.id === id))) void cache.invalidateQueries()
   } finally {
     setSending(false)
   }
@@ -35,9 +34,8 @@ export function isOurs({ shopId }: OutboxItem): boolean {
 }
 const canGo = (item: OutboxItem) => item.error === null && isOurs(item)
 
-async function sendAll(ids: string[]): Promise<boolean> {
+async function sendAll(ids: string[]) {
   const { remove, setError } = useOutbox.getState()
-  let hasSent = false
   for (const id of ids) {
     // Read anew each time: the user may have deleted it, or signed out, while the ones before it went.
     const item = useOutbox.getState().queue.find((waiting) => waiting.id === id)
@@ -50,13 +48,11 @@ async function sendAll(ids: string[]): Promise<boolean> {
         patience,
       })
       remove(id)
-      hasSent = true
     } catch (error) {
       if (isUndecided(error)) break
       setError(id, error instanceof ApiError ? error.messageEn : String(error))
     }
   }
-  return hasSent
 }
 
 /** The server has not judged the write itself: no answer, an ended sign-in, too many at once, a server in trouble. */
@@ -64,20 +60,19 @@ const isUndecided = (error: unknown) =>
   error instanceof ApiError &&
   ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
 
-/** Runs the work unless another open tab is at it. */
-async function asOnlyTab(work: () => Promise<boolean>): Promise<boolean> {
+/** Runs the work once no other open tab is at it. */
+async function asOnlyTab(work: () => Promise<void>) {
   const name = 'veltora.sending'
-  if (navigator.locks)
-    return navigator.locks.request(name, { ifAvailable: true }, (lock) => lock !== null && work())
+  if (navigator.locks) return navigator.locks.request(name, work)
 
   // Pages that come without HTTPS have no locks. A mark with a time does nearly as well: should two tabs send after
   // all, the keys keep every write single.
-  if (Number(readRecord(name)) > Date.now()) return false
+  while (Number(readRecord(name)) > Date.now()) await new Promise((later) => setTimeout(later, 500))
   const mark = () => keepRecord(name, Date.now() + 15_000)
   mark()
   const renewal = setInterval(mark, 5_000)
   try {
-    return await work()
+    await work()
   } finally {
     clearInterval(renewal)
     removeRecord(name)

@@ -2,6 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { serve, signIn } from '../../testing/server.ts'
+import { OfflineBanner } from './OfflineBanner.tsx'
 import { cachePersister, queryCache, queryString, useInvalidateShop, useShopQuery } from './queries.ts'
 import { useSession } from './session.ts'
 
@@ -94,6 +95,25 @@ test.each([
   expect(queryCache.getQueryData(['shop', 'profit'])).toBe(shown)
   // Shown at once, but read again by the first screen that uses it.
   if (shown) expect(queryCache.getQueryState(['shop', 'profit'])?.isInvalidated).toBe(true)
+})
+
+test('lists load whatever the browser says about the internet, as long as the shop server answers', async () => {
+  serve(({ path }) => [200, path])
+  const { result, rerender } = renderHook(({ path }) => useShopQuery<string>(['stock'], path).data, {
+    wrapper: ({ children }) =>
+      wrapper({
+        children: (
+          <>
+            <OfflineBanner />
+            {children}
+          </>
+        ),
+      }),
+    initialProps: { path: null as string | null },
+  })
+  act(() => void window.dispatchEvent(new Event('offline')))
+  rerender({ path: '/stock' })
+  await waitFor(() => expect(result.current).toBe('/stock'))
 })
 
 test('an address carries only the filters that are set', () => {

@@ -24,6 +24,9 @@ export class ApiError extends Error {
   }
 }
 
+/** How long a request is given before its connection counts as lost, where something must go on without it. */
+export const patience = 30_000
+
 export interface RequestOptions {
   /** False: asked as nobody, without tokens and shop. */
   auth?: boolean
@@ -148,7 +151,8 @@ async function buyTokens(): Promise<boolean> {
   if (hasChanged(before)) return isSameUser(before)
 
   const body = { refresh_token: before.refreshToken }
-  const answer = await rawRequest<Tokens>('POST', '/api/v1/auth/refresh', body, false).catch(
+  // All requests wait for this one: on a dead connection a sale would hang with it.
+  const answer = await rawRequest<Tokens>('POST', '/api/v1/auth/refresh', body, false, { patience }).catch(
     (error: Error) => error,
   )
 

@@ -28,7 +28,9 @@ export const useSession = create<Session>()((set, get) => {
   const change = (changes: Partial<Kept>) => {
     const { accessToken, refreshToken, me, activeShopId } = get()
     // Another tab may have changed the other fields meanwhile: they stay as the device has them.
-    keepRecord(place, { accessToken, refreshToken, me, activeShopId, ...readRecord<Kept>(place), ...changes })
+    const record = { accessToken, refreshToken, me, activeShopId, ...readRecord<Kept>(place), ...changes }
+    // On a full device the old record would stay, and pass for another tab that signed this user out.
+    if (!keepRecord(place, record)) removeRecord(place)
     set(changes)
   }
   return {

@@ -1,9 +1,8 @@
 import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import { useRef } from 'react'
-import { patience } from './outbox.ts'
 import { type QueuedWrite, useInvalidateShop } from './queries.ts'
 import { type OutboxItem, type OutboxKind, useOutbox } from './queue.ts'
-import { ApiError, apiRequest, newUuid } from './requests.ts'
+import { ApiError, apiRequest, newUuid, patience } from './requests.ts'
 import { useSession } from './session.ts'
 
 interface Options<Variables> {
@@ -53,15 +52,15 @@ export function useShopMutation<Variables, Answer>(
       const url = path(variables)
       const body = options.body ? options.body(variables) : variables
       const content = JSON.stringify([shopId, url, body])
-      const key = options.key?.() ?? (queue && (openKeys.current.get(content) ?? newUuid()))
-      if (key) openKeys.current.set(content, key)
+      const key = options.key?.() ?? openKeys.current.get(content) ?? newUuid()
+      openKeys.current.set(content, key)
 
       const answer = await apiRequest<Answer>(method, url, body, {
         shopId,
-        ...(key && { idempotencyKey: key }),
+        idempotencyKey: key,
         ...(queue && { patience }),
       }).catch((error) => {
-        if (!queue || !key || !mayWait(error, body)) throw error
+        if (!queue || !mayWait(error, body)) throw error
         const label = queue.label(variables)
         return keepForLater({
           id: key,
@@ -73,7 +72,7 @@ export function useShopMutation<Variables, Answer>(
           label,
         })
       })
-      openKeys.current.delete(content)
+      openKeys.current.clear()
       return answer
     },
     // Without a connection there is nothing to wait for: the answers are read when it returns.
