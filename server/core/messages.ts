@@ -1,5 +1,6 @@
+import { randomUUID } from 'node:crypto'
 import type { NotificationMessage } from '../../contract/messages.ts'
-import { sql, type Transaction } from './database.ts'
+import { listLong, sql, type Transaction } from './database.ts'
 
 export interface NewMessage {
   /** What it is about, and which record: a reminder of a party's khata, the receipt of a payment. */
@@ -13,31 +14,41 @@ export interface NewMessage {
 }
 
 /**
- * Writes a WhatsApp message into the shop's list, from where it is sent by hand through its link. One that still
+ * Writes WhatsApp messages into the shop's list, from where they are sent by hand through their links. One that still
  * waits there about the same thing, written today, is rewritten instead of joined by a copy.
  */
-export async function writeMessage(
+export async function writeMessages(
   tx: Transaction,
   shop: string,
-  message: NewMessage,
-): Promise<NotificationMessage> {
-  const waiting = await tx.find<MessageRow>(sql`
-    update message set body = ${message.body}, recipient = ${message.recipient}
-    where shop_id = ${shop} and id = (
-      select id from message
-      where shop_id = ${shop} and topic = ${message.topic} and about_id = ${message.about} and status = 'queued'
-        and created_at > now() - interval '1 day'
-      order by created_at desc limit 1
-    )
+  messages: NewMessage[],
+): Promise<NotificationMessage[]> {
+  const waiting = await listLong<{ id: string; topic: string; about_id: string }>(
+    tx,
+    sql`
+    select id, topic, about_id from message
+    where shop_id = ${shop} and topic = any(${messages.map(({ topic }) => topic)})
+      and about_id = any(${messages.map(({ about }) => about)}::uuid[])
+      and status = 'queued' and created_at > now() - interval '1 day'
+    order by created_at`,
+  )
+  const known = new Map(waiting.map(({ id, topic, about_id }) => [`${topic} ${about_id}`, id]))
+  const written = messages.map((message) => ({
+    ...message,
+    id: known.get(`${message.topic} ${message.about}`) ?? randomUUID(),
+  }))
+  // All in one statement: a shop may remind thousands at a tap, and its other tills wait meanwhile.
+  const rows = await tx.list<MessageRow>(sql`
+    insert into message (shop_id, id, channel, topic, about_id, recipient, body, for_owner)
+    select ${shop}, id, 'whatsapp', topic, about, recipient, body, coalesce("forOwner", false)
+    from jsonb_to_recordset(${JSON.stringify(written)}::jsonb)
+      as new (id uuid, topic text, about uuid, recipient text, body text, "forOwner" boolean)
+    on conflict (shop_id, id) do update set recipient = excluded.recipient, body = excluded.body
     returning id, channel, recipient, created_at, status, body, error`)
-  const row =
-    waiting ??
-    (await tx.one<MessageRow>(sql`
-      insert into message (shop_id, channel, topic, about_id, recipient, body, for_owner)
-      values (${shop}, 'whatsapp', ${message.topic}, ${message.about}, ${message.recipient}, ${message.body}, ${message.forOwner ?? false})
-      returning id, channel, recipient, created_at, status, body, error`))
-  return toMessage(row)
+  return rows.map(toMessage)
 }
+
+export const writeMessage = async (tx: Transaction, shop: string, message: NewMessage) =>
+  (await writeMessages(tx, shop, [message]))[0]!
 
 /** When a message of a topic about this record last went out. */
 export async function lastSent(

@@ -11,7 +11,7 @@ import type { ShopSettings } from '../../contract/settings.ts'
 import { findParty, type Khata } from '../books/khata.ts'
 import { note } from '../core/activity.ts'
 import { listLong, noSql, sql, type Transaction } from '../core/database.ts'
-import { writeMessage } from '../core/messages.ts'
+import { writeMessage, writeMessages } from '../core/messages.ts'
 import { moneyText } from '../core/money-text.ts'
 import { Refusal } from '../core/refusal.ts'
 import { type Asker, everyone, owner, subject } from '../core/requests.ts'
@@ -95,20 +95,20 @@ async function remindOfKhatas(
   if (party_ids?.length === 1)
     await refuseHopeless(tx, asker.shop, party_ids[0]!, owing[0]?.balance_paisa ?? 0)
   const { words, money } = await readVoice(tx, asker.shop)
-  const messages = []
-  for (const { party_id, name, phone, balance_paisa } of owing) {
-    if (!phone) continue
-    const body = words.khata(name, money(balance_paisa))
-    messages.push(
-      await writeMessage(tx, asker.shop, {
-        topic: 'khata_reminder',
-        about: party_id,
-        recipient: phone,
-        body,
-      }),
-    )
-  }
-  return messages
+  return writeMessages(
+    tx,
+    asker.shop,
+    owing.flatMap(({ party_id, name, phone, balance_paisa }) =>
+      phone
+        ? {
+            topic: 'khata_reminder',
+            about: party_id,
+            recipient: phone,
+            body: words.khata(name, money(balance_paisa)),
+          }
+        : [],
+    ),
+  )
 }
 
 async function remindOfLending(tx: Transaction, asker: Asker, { party_id }: { party_id: string }) {
