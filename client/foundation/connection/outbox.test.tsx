@@ -25,7 +25,7 @@ interface Sale {
 const queue = { kind: 'sale' as const, label: ({ total }: Sale) => `Sell · Rs. ${total}` }
 
 /** A form, of a sale unless told otherwise; `save` presses its button. */
-function openForm(options: { queue?: typeof queue } = { queue }) {
+function openForm(options: object = { queue }) {
   const { result } = renderHook(() => useShopMutation<Sale>('POST', () => '/api/v1/sales', options), {
     wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
   })
