@@ -225,26 +225,18 @@ const databaseRefusals: Record<string, RefusalCode> = {
   '23505': 'conflict',
 }
 
+type Failure = Error & { code?: string; statusCode?: number }
+
 /** What fails before a rule is reached (the server's own reading of the request) or below it. */
-function findOutsideRefusal({
-  code,
-  statusCode = 500,
-}: {
-  code?: string
-  statusCode?: number
-}): Refusal | undefined {
-  const known = databaseRefusals[code ?? '']
+function findOutsideRefusal({ code = '', statusCode = 500 }: Failure): Refusal | undefined {
+  const known = databaseRefusals[code]
   if (known) return new Refusal(known)
   if (statusCode >= 400 && statusCode < 500)
     return new Refusal(statusCode === 413 ? 'too_large' : 'unreadable')
 }
 
 /** Refusals become answers. Anything else is a fault: logged once under a number, answered without its inside. */
-export function answerFailure(
-  error: Error & { code?: string; statusCode?: number },
-  request: FastifyRequest,
-  reply: FastifyReply,
-) {
+export function answerFailure(error: Failure, request: FastifyRequest, reply: FastifyReply) {
   const refusal = error instanceof Refusal ? error : findOutsideRefusal(error)
   if (refusal) return refuse(reply, refusal)
   const number = randomInt(100_000, 1_000_000)
@@ -264,7 +256,5 @@ export function answerFailure(
 
 export function answerFailures(server: FastifyInstance) {
   server.setErrorHandler(answerFailure)
-  server.setNotFoundHandler({ preHandler: undefined }, (_, reply) =>
-    refuse(reply, new Refusal('unknown_address')),
-  )
+  server.setNotFoundHandler((_, reply) => refuse(reply, new Refusal('unknown_address')))
 }
