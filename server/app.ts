@@ -3,6 +3,7 @@ import multipart from '@fastify/multipart'
 import Fastify, { type FastifyInstance } from 'fastify'
 import { shopDay } from '../contract/days.ts'
 import { openFirstAccounts } from './books/cash-accounts.ts'
+import { packAnswers } from './core/compression.ts'
 import type { Database } from './core/database.ts'
 import { documentFonts, openDocuments } from './core/documents.ts'
 import { openFileStore } from './core/files.ts'
@@ -51,6 +52,7 @@ export async function buildApp(database: Database, settings: Settings): Promise<
     return503OnClosing: false,
   })
   answerFailures(server)
+  packAnswers(server)
   await serveSite(server)
   await server.register(multipart)
   await loadBuiltInCatalogue(database)

@@ -115,6 +115,14 @@ export async function listLong<Row extends object>(tx: Transaction, query: Sql):
   return rows ?? []
 }
 
+/** The same rows as the text that a `JsonAnswer` sends: reading and writing them again would double the time. */
+export async function listText(tx: Transaction, query: Sql): Promise<string> {
+  const { rows } = await tx.one<{ rows: string | null }>(
+    sql`select json_agg(row)::text as rows from (${query}) row`,
+  )
+  return rows ?? '[]'
+}
+
 /** Deletes rows that nothing refers to. Answers false, and leaves them, when a record of any subject still does. */
 export async function removeUnused(tx: Transaction, query: Sql): Promise<boolean> {
   await tx.run(sql`savepoint removal`)

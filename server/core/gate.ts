@@ -13,6 +13,7 @@ import {
   type Asker,
   type Entry,
   FileAnswer,
+  JsonAnswer,
   type SignedIn,
   type Upload,
   type Visitor,
@@ -196,7 +197,8 @@ function send(reply: FastifyReply, result: unknown) {
     return reply.send(printsItself ? `${result.content}<script>${printStart}</script>` : result.content)
   }
   if (result === undefined) return reply.code(204).send()
-  return reply.type('application/json; charset=utf-8').send(JSON.stringify(result))
+  const text = result instanceof JsonAnswer ? result.text : JSON.stringify(result)
+  return reply.type('application/json; charset=utf-8').send(text)
 }
 
 /** A name that fits into a header and any file system: people's names end up in file names. */

@@ -73,6 +73,15 @@ export class FileAnswer {
   }
 }
 
+/** An answer that the database has written: a list of thousands. Its columns are the fields of the contract. */
+export class JsonAnswer {
+  readonly text: string
+
+  constructor(text: string) {
+    this.text = text
+  }
+}
+
 export interface Route<A extends Visitor, Query extends z.ZodType, Body extends z.ZodType> {
   who: Who<A>
   query?: Query

@@ -1,10 +1,9 @@
-import { type Paisa, toRupees } from '../../contract/money.ts'
 import { type Party, PartyChanges, PartyFilter, PartyRequest } from '../../contract/parties.ts'
 import { lockParty } from '../books/khata.ts'
 import { note } from '../core/activity.ts'
 import {
   joinSql,
-  listLong,
+  listText,
   noSql,
   rawSql,
   removeUnused,
@@ -13,7 +12,7 @@ import {
   type Transaction,
 } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
-import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
+import { type Asker, everyone, JsonAnswer, ownerOrManager, subject } from '../core/requests.ts'
 
 export const parties = subject((on) => {
   on.get('/parties', { who: everyone, query: PartyFilter }, (tx, asker, filter) =>
@@ -30,13 +29,9 @@ export const parties = subject((on) => {
   on.delete('/parties/:id', { who: ownerOrManager }, deleteParty)
 })
 
-type PartyRow = Omit<Party, 'balance'> & { balance_paisa: Paisa }
-
-const columns = sql`id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, balance_paisa`
-const toParty = ({ balance_paisa, ...party }: PartyRow): Party => ({
-  ...party,
-  balance: toRupees(balance_paisa),
-})
+// A `Party` as the contract has it.
+const columns = sql`
+  id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, balance_paisa / 100::float8 as balance`
 
 /** Everybody who fits, the latest dealing first; of those with an open khata the largest balance first. */
 async function listParties(
@@ -44,9 +39,7 @@ async function listParties(
   shop: string,
   { q, kind, with_balance }: ReturnType<typeof PartyFilter.parse>,
 ) {
-  const rows = await listLong<PartyRow>(
-    tx,
-    sql`
+  const found = sql`
     select ${columns} from party
     where shop_id = ${shop}
       -- A deleted payment can open the khata of a person who was hidden: then he is back.
@@ -54,9 +47,8 @@ async function listParties(
       ${kind ? sql`and ${kind} = any(kinds)` : noSql}
       ${with_balance === 'true' ? sql`and balance_paisa <> 0` : noSql}
       ${q ? sql`and (${matches(q)})` : noSql}
-    order by ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`,
-  )
-  return rows.map(toParty)
+    order by ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`
+  return new JsonAnswer(await listText(tx, found))
 }
 
 /** A typed number is compared by its digits, however it was written; everything else is looked for in the names. */
@@ -70,9 +62,9 @@ function matches(q: string): Sql {
 }
 
 async function readParty(tx: Transaction, which: Sql): Promise<Party> {
-  const row = await tx.find<PartyRow>(sql`select ${columns} from party where ${which}`)
-  if (!row) throw new Refusal('not_found')
-  return toParty(row)
+  const party = await tx.find<Party>(sql`select ${columns} from party where ${which}`)
+  if (!party) throw new Refusal('not_found')
+  return party
 }
 
 async function addParty(tx: Transaction, asker: Asker, party: ReturnType<typeof PartyRequest.parse>) {
