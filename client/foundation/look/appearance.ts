@@ -59,7 +59,8 @@ const watchDevice = (listener: () => void) => {
   return () => darkDevice?.removeEventListener('change', listener)
 }
 
-const isDark = (theme: Look['theme']) => theme === 'dark' || (theme === 'system' && Boolean(darkDevice?.matches))
+const isDark = (theme: Look['theme']) =>
+  theme === 'dark' || (theme === 'system' && Boolean(darkDevice?.matches))
 
 /** Whether the screen is dark right now, by choice or because the device is. */
 export function useIsDark(): boolean {
@@ -72,7 +73,14 @@ export function applyAppearance() {
   const apply = () => {
     const { theme, palette, accent, text, corners, font } = useAppearance.getState()
     const page = document.documentElement
-    Object.assign(page.dataset, { theme: isDark(theme) ? 'dark' : 'light', palette, accent, text, corners, font })
+    Object.assign(page.dataset, {
+      theme: isDark(theme) ? 'dark' : 'light',
+      palette,
+      accent,
+      text,
+      corners,
+      font,
+    })
   }
   apply()
   useAppearance.subscribe(apply)

@@ -5,7 +5,9 @@ export type Texts = Record<Language, string>
 
 /** Every text by its path. The pack is made by scripts/texts-plugin.ts. */
 export function unpackTexts(pack: string): Map<string, Texts> {
-  const [keys = [], english = [], roman = [], urdu = []] = pack.split('\f').map((column) => column.split('\n'))
+  const [keys = [], english = [], roman = [], urdu = []] = pack
+    .split('\f')
+    .map((column) => column.split('\n'))
   const texts = new Map<string, Texts>()
   const path: string[] = []
   let row = 0

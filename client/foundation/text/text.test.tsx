@@ -8,17 +8,21 @@ test('every text is there in three languages, and asks for the same values in ea
   const holes = (text: string) => [...text.matchAll(/\{\{\w+\}\}/g)].map(String).sort().join()
   const wrong = [...dictionary].filter(([, { en, roman, ur }]) => {
     const texts = [en, roman, ur]
-    return texts.some((text) => !text.trim() || text !== text.trim() || holes(text) !== holes(en)) || /[٠-٩۰-۹]/.test(ur)
+    return (
+      texts.some((text) => !text.trim() || text !== text.trim() || holes(text) !== holes(en)) ||
+      /[٠-٩۰-۹]/.test(ur)
+    )
   })
   expect(wrong).toEqual([])
   expect(dictionary.size).toBeGreaterThan(4300)
 })
 
+function Sample() {
+  const { pick, dir } = useUiLanguage()
+  return [pick('common.save'), pick({ en: 'Bill 7', ur: 'بل 7' }), pick({ ur: 'صرف اردو' }), dir].join(' | ')
+}
+
 test('a screen shows the chosen language, and the other one where a text is missing', () => {
-  const Sample = () => {
-    const { pick, dir } = useUiLanguage()
-    return [pick('common.save'), pick({ en: 'Bill 7', ur: 'بل 7' }), pick({ ur: 'صرف اردو' }), dir].join(' | ')
-  }
   const { container } = render(<Sample />)
   const shows = (language: 'en' | 'roman' | 'ur') => {
     act(() => switchLanguage(language))
