@@ -32,8 +32,8 @@ export const rupeesAboveZero = rupees.pipe(z.number().positive())
 export const isDay = (value: string) => {
   const time = Date.parse(`${value}T00:00:00Z`)
   return (
-    // PostgreSQL knows no year 0.
-    /^(?!0000)\d{4}-\d\d-\d\d$/.test(value) &&
+    // A year typed as 26 arrives as 0026.
+    /^[1-9]\d{3}-\d\d-\d\d$/.test(value) &&
     !Number.isNaN(time) &&
     new Date(time).toISOString().startsWith(value)
   )

@@ -295,6 +295,14 @@ test('what can not be is refused with a sentence, and changes nothing', async ()
       }),
       'validation',
     ],
+    [
+      await owner.post(`/ledger/parties/${id}/opening-balance`, {
+        party_owes: true,
+        amount: 5,
+        as_of: '0026-03-01',
+      }),
+      'validation',
+    ],
     [await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: true }), 'validation'],
     [await owner.post(`/ledger/parties/${id}/opening-balance`, hoard), 'validation'],
     [
