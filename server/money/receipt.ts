@@ -25,7 +25,8 @@ export const receipts = (writePage: WritePage) =>
           payment: await readPaid(tx, asker.shop, id),
           settings: await readShopSettings(tx, asker.shop),
         }))
-        const title = words[lang][payment.is_lending ? 'lending' : payment.direction]
+        const lent = payment.direction === 'out' ? 'lent' : 'borrowed'
+        const title = words[lang][payment.is_lending ? lent : payment.direction]
         const body = writeReceipt(payment, title, lang, settings)
         return writePage(asker.shop, settings, {
           title: `${title} ${payment.no}`,
@@ -104,14 +105,19 @@ ${
   html`<table><thead><tr><th>${say.paid}</th><th></th></tr></thead><tbody>
 ${payment.shares.map((share) => html`<tr><td>${ltr(share.document_no)}</td><td class="end">${money(share.amount_paisa)}</td></tr>\n`)}</tbody></table>`
 }
-<dl><dt>${balance > 0 ? say.theyOwe : balance < 0 ? say.weOwe : say.clear}</dt><dd><b>${money(Math.abs(balance))}</b></dd></dl>`
+${
+  // Of a deleted payment it would claim a khata that is not so.
+  !payment.voided_at &&
+  html`<dl><dt>${balance > 0 ? say.theyOwe : balance < 0 ? say.weOwe : say.clear}</dt><dd><b>${money(Math.abs(balance))}</b></dd></dl>`
+}`
 }
 
 const words = {
   en: {
     in: 'Money received',
     out: 'Money paid',
-    lending: 'Len-den',
+    lent: 'Len-den: money given',
+    borrowed: 'Len-den: money taken',
     deleted: 'DELETED',
     no: 'No.',
     date: 'Date',
@@ -134,7 +140,8 @@ const words = {
   ur: {
     in: 'رقم وصول ہوئی',
     out: 'رقم ادا کی',
-    lending: 'لین دین',
+    lent: 'لین دین: رقم دی',
+    borrowed: 'لین دین: رقم لی',
     deleted: 'ڈیلیٹ شدہ',
     no: 'نمبر',
     date: 'تاریخ',
