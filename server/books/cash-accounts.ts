@@ -1,7 +1,7 @@
 import type { CashAccountKind } from '../../contract/accounts.ts'
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
-import { sql, type Transaction } from '../core/database.ts'
+import { listLong, sql, type Transaction } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
 
 export interface MoneyPlace {
@@ -85,8 +85,15 @@ export interface BookLine {
 }
 
 /** An account's latest entries, newest first. The running balance is counted back from today's. */
-export const listBook = (tx: Transaction, shop: string, account: string, most: number) =>
-  tx.list<BookLine>(sql`
+export async function listBook(
+  tx: Transaction,
+  shop: string,
+  account: string,
+  most: number,
+): Promise<BookLine[]> {
+  const lines = await listLong<BookLine>(
+    tx,
+    sql`
     with latest as (
       select entry_id, day, id, debit_paisa, credit_paisa from journal_line
       where shop_id = ${shop} and cash_account_id = ${account}
@@ -100,7 +107,10 @@ export const listBook = (tx: Transaction, shop: string, account: string, most: n
     join cash_account on cash_account.shop_id = ${shop} and cash_account.id = ${account}
     join journal_entry entry on entry.shop_id = ${shop} and entry.id = latest.entry_id
     left join party on party.shop_id = ${shop} and party.id = entry.party_id
-    order by latest.day desc, latest.id desc`)
+    order by latest.day desc, latest.id desc`,
+  )
+  return lines.map((line) => ({ ...line, at: new Date(line.at) }))
+}
 
 export interface Move {
   id: string

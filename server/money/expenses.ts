@@ -12,7 +12,7 @@ import { accountFor, findAccount } from '../books/cash-accounts.ts'
 import { findParty } from '../books/khata.ts'
 import { type Account, credit, debit, post, reverse } from '../books/ledger.ts'
 import { note } from '../core/activity.ts'
-import { noSql, removeUnused, type Sql, sql, type Transaction } from '../core/database.ts'
+import { listLong, noSql, removeUnused, type Sql, sql, type Transaction } from '../core/database.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { Refusal } from '../core/refusal.ts'
 import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
@@ -162,7 +162,9 @@ export async function listExpenses(
   limit: Sql,
   which: Sql = noSql,
 ): Promise<Expense[]> {
-  const rows = await tx.list<ExpenseRow>(sql`
+  const rows = await listLong<ExpenseRow>(
+    tx,
+    sql`
     select expense.id, no, category_id, category.key as category_key, category.name as category_name,
       category.name_ur as category_name_ur, amount_paisa, day as date,
       description, expense.notes, staff_user_id, staff.name as staff_name, party_id, party.name as party_name, cash_account_id,
@@ -175,7 +177,8 @@ export async function listExpenses(
     left join app_user staff on staff.id = staff_user_id
     left join party on party.shop_id = expense.shop_id and party.id = party_id
     where expense.shop_id = ${shop} ${which}
-    order by day desc, expense.created_at desc ${limit}`)
+    order by day desc, expense.created_at desc ${limit}`,
+  )
   return rows.map(({ amount_paisa, ...expense }) => ({ ...expense, amount: toRupees(amount_paisa) }))
 }
 

@@ -4,7 +4,7 @@ import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import type { OldGoodsLine } from '../../contract/parties.ts'
 import { findParty, type KhataRow, listKhata } from '../books/khata.ts'
 import { entryWords } from '../books/words.ts'
-import { noSql, sql, type Transaction } from '../core/database.ts'
+import { listLong, noSql, sql, type Transaction } from '../core/database.ts'
 import type { WritePage } from '../core/documents.ts'
 import { type Asker, everyone, subject } from '../core/requests.ts'
 import { type Column, dayText, exporter, type Sheet } from '../core/sheets.ts'
@@ -38,14 +38,17 @@ async function writeKhatas(
   asker: Asker,
   { lang }: { lang: DocumentLanguage },
 ): Promise<Sheet> {
-  const people = await tx.list<{
+  const people = await listLong<{
     name: string
     phone: string | null
     balance_paisa: Paisa
     last_entry_on: Day | null
-  }>(sql`
+  }>(
+    tx,
+    sql`
     select name, phone, balance_paisa, last_entry_on from party
-    where shop_id = ${asker.shop} and balance_paisa <> 0 order by balance_paisa desc, name`)
+    where shop_id = ${asker.shop} and balance_paisa <> 0 order by balance_paisa desc, name`,
+  )
   const sumOf = (side: 1 | -1) =>
     people.reduce((sum, { balance_paisa }) => sum + Math.max(0, side * balance_paisa), 0)
   return {
