@@ -12,7 +12,7 @@ export const deleteCheck = subject((on) => {
     '/delete-check/:kind/:id',
     { who: everyone },
     async (tx, asker, { kind, id }): Promise<DeleteCheck> => {
-      const table = records[kind]
+      const table = records.get(kind)
       if (
         !table ||
         !(await tx.find(sql`select 1 as there from ${table} where shop_id = ${asker.shop} and id = ${id}`))
@@ -24,8 +24,8 @@ export const deleteCheck = subject((on) => {
   )
 })
 
-const records: Record<string, Sql | undefined> = {
-  payment: sql`payment`,
-  lending: sql`payment`,
-  expense: sql`expense`,
-}
+const records = new Map<string, Sql>([
+  ['payment', sql`payment`],
+  ['lending', sql`payment`],
+  ['expense', sql`expense`],
+])
