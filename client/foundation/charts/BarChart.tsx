@@ -102,7 +102,7 @@ function BarCaption({ data, selected }: { data: Bar[]; selected?: Bar }) {
       className={`flex justify-between gap-3 text-xs text-muted ${ur ? 'urdu h-7 leading-7' : 'h-6 leading-6'}`}
     >
       {/* Each label is kept together by itself: two Urdu ones in a row would change places. */}
-      <span className="w-0 flex-1 truncate">
+      <span className="w-0 flex-1 one-line">
         {selected ? (
           <bdi>{selected.label}</bdi>
         ) : (
@@ -110,7 +110,7 @@ function BarCaption({ data, selected }: { data: Bar[]; selected?: Bar }) {
         )}
       </span>
       {selected && (
-        <span className="truncate font-semibold text-ink">
+        <span className="min-w-0 one-line font-semibold text-ink">
           <span className="number">{inFull(selected.value)}</span>
           {selected.hint && (
             <>

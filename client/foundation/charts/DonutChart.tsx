@@ -128,8 +128,10 @@ export function DonutChart<Item extends Slice>({
               className={`flex min-h-9 w-full items-center gap-2 text-xs ${selected === i ? 'text-ink' : 'text-muted'}`}
             >
               <span className="size-2.5 shrink-0 rounded-full" style={{ background: chartColours[i] }} />
-              <span className={`flex min-w-0 flex-1 items-baseline gap-2 ${ur ? 'urdu leading-[1.9]' : ''}`}>
-                <span dir="auto" className="w-0 flex-1 truncate text-left">
+              <span
+                className={`flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2 ${ur ? 'urdu leading-[1.9]' : ''}`}
+              >
+                <span dir="auto" className="min-w-0 grow basis-14 one-line text-left">
                   {slice.label}
                 </span>
                 <span className="number shrink-0 font-semibold text-ink">

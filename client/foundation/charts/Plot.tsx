@@ -109,7 +109,7 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
           <span
             key={index}
             dir="auto"
-            className={`absolute w-max -translate-x-1/2 truncate text-[10px] text-muted ${ur ? 'urdu leading-6' : 'leading-4'}`}
+            className={`absolute w-max -translate-x-1/2 one-line text-[10px] text-muted ${ur ? 'urdu leading-6' : 'leading-4'}`}
             // Left, not start: an Urdu label begins at the right, the plot never does.
             style={{ left: `${centre}%`, maxWidth: `calc(${room}% - 4px)` }}
           >

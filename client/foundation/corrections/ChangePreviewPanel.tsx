@@ -130,7 +130,7 @@ interface ItemProps {
 const Item = ({ label, imei, price, children }: ItemProps) => (
   <div>
     <div className="flex items-baseline gap-3">
-      <span className="min-w-0 flex-1 truncate font-bold">
+      <span className="min-w-0 flex-1 one-line font-bold">
         <bdi>{label}</bdi>
       </span>
       {price != null && <span className="number font-semibold">{money(price)}</span>}

@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router'
 import type { BillKind, DeleteBlocker, DeleteCheck } from '../../../contract/corrections.ts'
 import { formatWhole, toNumber, withCurrency } from '../format/index.ts'
 import { DirChevron, Text } from '../kit/index.ts'
-import { currentTranslator, keyOf, translator } from '../text/translator.ts'
+import { currentTranslator, fill, keyOf, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFreshAnswer } from './freshAnswer.ts'
 
@@ -69,11 +69,12 @@ export function blockerText({ code, phone, who, ref, amount }: DeleteBlocker): s
   // A newer server may know obstacles that this release has no words for.
   const key = keyOf('delchk.c.', code)
   const text = currentTranslator()(translator.has(key) ? key : 'delchk.c.not_in_shop')
-  return text
-    .replace('{{phone}}', () => phone || '—')
-    .replace('{{who}}', () => who || '—')
-    .replace('{{ref}}', () => ref || '—')
-    .replace('{{amount}}', () => (amount == null ? '—' : signedMoney(toNumber(amount))))
+  return fill(text, {
+    phone: phone || '—',
+    who: who || '—',
+    ref: ref || '—',
+    amount: amount == null ? '—' : signedMoney(toNumber(amount)),
+  })
 }
 
 const signedMoney = (amount: number) => withCurrency(`${amount < 0 ? '-' : ''}${formatWhole(amount)}`)

@@ -103,7 +103,8 @@ const actionDesigns: Record<Look['dashboardLayout'], ActionDesign> = {
   },
   bold: {
     list: '-mx-4 flex gap-1 overflow-x-auto px-4 pb-2',
-    job: () => 'flex w-20 shrink-0 flex-col items-center gap-2.5 text-center',
+    // On every phone half a job is seen at the edge: there are more.
+    job: () => 'flex w-[min(20vw,5rem)] shrink-0 flex-col items-center gap-2.5 text-center',
     icon: ({ tile }) => `grid size-14 place-items-center rounded-full ${tile}`,
   },
 }

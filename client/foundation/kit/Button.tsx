@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
-import type { ButtonHTMLAttributes, ReactNode } from 'react'
+import { type ButtonHTMLAttributes, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
 import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
@@ -35,9 +35,11 @@ export function Button({
   ...rest
 }: ButtonProps) {
   const { ur, pick, cls, dir } = useUiLanguage()
+  const place = useKeptFocus(loading)
   const label = pick(text)
   return (
     <button
+      ref={place}
       {...rest}
       disabled={disabled || loading}
       aria-busy={loading || undefined}
@@ -55,6 +57,17 @@ export function Button({
       </span>
     </button>
   )
+}
+
+/** A button that can't be pressed loses the keyboard's focus: it gets it back for the next try. */
+function useKeptFocus(loading: boolean) {
+  const button = useRef<HTMLButtonElement>(null)
+  const hadFocus = useRef(false)
+  useLayoutEffect(() => {
+    if (loading) hadFocus.current = document.activeElement === button.current
+    else if (hadFocus.current && document.activeElement === document.body) button.current?.focus()
+  }, [loading])
+  return button
 }
 
 interface ChipProps {

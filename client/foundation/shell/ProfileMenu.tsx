@@ -16,7 +16,7 @@ export function ProfileMenu() {
   const user = useSession((session) => session.me?.user)
   const [open, setOpen] = useState(false)
   const place = useRef<HTMLDivElement>(null)
-  useCloseFromOutside(open, place, () => setOpen(false))
+  useMenu(open, place, () => setOpen(false))
 
   if (!user) return null
   return (
@@ -52,7 +52,7 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
     <div
       role="menu"
       data-testid="profile-menu"
-      className="absolute end-0 top-full z-30 mt-1 w-72 rounded-card border border-line bg-surface p-2 shadow-2xl"
+      className="absolute end-0 top-full z-30 mt-1 w-72 max-w-[calc(100vw-1.5rem)] rounded-card border border-line bg-surface p-2 shadow-2xl"
     >
       <div className="flex items-center gap-3 px-3 py-2">
         <Initials user={user} className="size-12 text-lg" />
@@ -149,21 +149,31 @@ export function initialsOf(name: string): string {
   return words.map((word) => [...word][0]?.toUpperCase()).join('') || '?'
 }
 
-/** Closes the menu on a press beside it and on Escape, which gives the focus back to its button. */
-function useCloseFromOutside(open: boolean, place: RefObject<HTMLElement | null>, close: () => void) {
+/** The arrow keys walk through the open menu. Escape, Tab and a press beside it close it. */
+function useMenu(open: boolean, place: RefObject<HTMLElement | null>, close: () => void) {
   const press = useEffectEvent((event: Event) => {
     if (!place.current?.contains(event.target as Node)) close()
   })
   const key = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Escape') return
-    close()
-    place.current?.querySelector('button')?.focus()
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (step) {
+      event.preventDefault()
+      const entries = entriesOf(place).filter((entry) => entry.offsetParent)
+      entries.at((entries.indexOf(document.activeElement as HTMLElement) + step) % entries.length)?.focus()
+    }
+    if (event.key === 'Escape' || event.key === 'Tab') close()
+    if (event.key === 'Escape') place.current?.querySelector('button')?.focus()
   })
   useEffect(() => {
     if (!open) return
+    entriesOf(place)[0]?.focus()
     const stop = new AbortController()
     document.addEventListener('pointerdown', (event) => press(event), stop)
     document.addEventListener('keydown', (event) => key(event), stop)
     return () => stop.abort()
-  }, [open])
+  }, [open, place])
 }
+
+const entriesOf = (place: RefObject<HTMLElement | null>) => [
+  ...(place.current?.querySelectorAll<HTMLElement>('[role=menuitem]') ?? []),
+]

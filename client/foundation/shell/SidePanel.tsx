@@ -22,7 +22,7 @@ export function SidePanel() {
       aria-label={pick('nav.home')}
       data-testid="side-panel"
       data-layout={layout}
-      className="no-print sticky top-20 hidden max-h-[calc(100dvh-5rem)] w-[252px] shrink-0 overflow-y-auto py-3 wide:block"
+      className="no-print sticky top-20 hidden max-h-[calc(100dvh-5rem)] w-63 shrink-0 overflow-y-auto py-3 wide:block"
     >
       <div className={`flex flex-col font-semibold ${ur ? 'urdu' : 'text-sm'} ${design.panel}`}>
         <NavLink to="/" end data-testid="side-home" className={design.home}>

@@ -10,10 +10,10 @@ import { useThemeSwitch } from './themeSwitch.ts'
 /** The shop's name, and what is wanted from anywhere. Very narrow phones get two rows. */
 export function TopBar({ onLanguage }: { onLanguage: () => void }) {
   return (
-    <header className="no-print sticky top-0 z-20 border-b border-line bg-surface">
+    <header className="no-print @container sticky top-0 z-20 border-b border-line bg-surface">
       <div className="mx-auto flex max-w-md flex-wrap items-center gap-x-1 px-3 py-1 wide:h-20 wide:max-w-[1360px] wide:px-6">
         <ShopName />
-        <div className="grid w-full grid-cols-4 bar:flex bar:w-auto">
+        <div className="grid w-full grid-cols-4 @bar:flex @bar:w-auto">
           <LanguageButton onClick={onLanguage} />
           <ThemeButton />
           <Link to="/more/notifications" className={barItem}>
@@ -36,7 +36,7 @@ function ShopName() {
   const shop = useActiveShop()
   const name = ur ? shop?.name_ur || shop?.name || 'ویلٹورا' : shop?.name || 'Veltora'
   return (
-    <Link to="/" className="w-full min-w-0 py-1 bar:w-auto bar:flex-1">
+    <Link to="/" className="w-full min-w-0 py-1 @bar:w-auto @bar:flex-1">
       <span
         className={`line-clamp-2 font-extrabold break-words ${
           ur ? 'urdu pb-[0.2em] leading-[2] wide:text-xl' : 'text-lg leading-tight wide:text-xl'

@@ -30,7 +30,9 @@ export function AuthLayout({ title, children }: { title: TextKey; children: Reac
 
       <div className="mx-auto -mt-11 w-full max-w-md flex-1 px-3 wide:-mt-24">
         <section className="relative rounded-sheet border border-line bg-surface px-4 py-4 shadow-card wide:p-6">
-          <Text text={title} size="xl" bold />
+          <h2>
+            <Text text={title} size="xl" bold />
+          </h2>
           <div className="mt-3">{children}</div>
         </section>
         <Contact />
@@ -53,7 +55,8 @@ function LanguageSwitch() {
           aria-pressed={language === current}
           onClick={() => switchLanguage(language)}
           className={`h-11 min-w-11 rounded-full px-3.5 text-sm font-semibold transition-colors ${
-            language === 'ur' ? 'urdu' : ''
+            // Its own face weighs as much as the rest of the page: nobody loads it for this one word.
+            language === 'ur' && current === 'ur' ? 'urdu' : ''
           } ${language === current ? 'bg-white text-emerald' : 'bg-white/15 text-white hover:bg-white/25'}`}
         >
           {shortNames[language]}
