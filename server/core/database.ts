@@ -34,8 +34,13 @@ setTypeParser(builtins.INT8, (text) => {
 })
 setTypeParser(builtins.NUMERIC, Number)
 
-// Two tills that met at the same row, or a distributed engine that asks for another try.
-const worthRepeating = new Set(['40001', '40P01'])
+const worthRepeating = new Set([
+  // Two tills that met at the same row, or a distributed engine that asks for another try.
+  '40001',
+  '40P01',
+  // A record was removed between being found and being used: the next try does not find it.
+  '23503',
+])
 
 // Named statements are planned once a connection. The number of texts is bounded: filters can make many of them.
 const statementNames = new Map<string, string>()

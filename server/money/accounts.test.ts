@@ -52,6 +52,26 @@ test('money moves between accounts and back, and an account goes only when it is
   await checkBooks(shop.id)
 })
 
+test('money moves into an account, or the account is deleted: never both', async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  const manager = await shop.hire('manager')
+  const [galla] = (await owner.get('/ledger/accounts')).body
+  for (let round = 0; round < 5; round++) {
+    const { id } = (await owner.post('/ledger/accounts', { kind: 'bank', name: 'HBL' })).body
+    const move = { from_account_id: galla.id, to_account_id: id, amount: 100 }
+    const [moved, deleted] = await Promise.all([
+      manager.post('/ledger/transfers', move),
+      owner.delete(`/ledger/accounts/${id}`),
+    ])
+    expect([
+      ['moved', 'account_holds_money'],
+      ['not_found', 'deleted'],
+    ]).toContainEqual([moved.code ?? 'moved', deleted.code ?? 'deleted'])
+  }
+  await checkBooks(shop.id)
+})
+
 test('only moves are undone as moves, and each role does only what is its own', async () => {
   const { owner, hire } = await startShop()
   const [galla] = (await owner.get('/ledger/accounts')).body
