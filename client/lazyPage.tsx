@@ -1,4 +1,5 @@
 import { Component, type ComponentType, lazy, type ReactNode } from 'react'
+import { removeRecord, savedAnswers } from './foundation/connection/device.ts'
 import { LoadState } from './foundation/kit/index.ts'
 
 type Pages = typeof import('./pages.ts')
@@ -29,10 +30,16 @@ class ScreenBoundary extends Component<{ children: ReactNode }, { error: unknown
     if (this.state.error === null) return this.props.children
     return (
       <div className="mx-auto max-w-md p-4">
-        <LoadState error={this.state.error} retry={() => location.reload()} />
+        <LoadState error={this.state.error} retry={startAnew} />
       </div>
     )
   }
+}
+
+function startAnew() {
+  // A saved answer from before an update may be what can't be drawn: it would come back with every reload.
+  removeRecord(savedAnswers)
+  location.reload()
 }
 
 export function PageSpinner() {
