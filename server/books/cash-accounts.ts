@@ -22,7 +22,8 @@ type Paid =
  */
 export async function accountFor(tx: Transaction, shop: string, today: Day, paid: Paid): Promise<MoneyPlace> {
   const kind = kindOf(paid)
-  const bank = paid?.method === 'online' ? paid.bank.toLowerCase() : ''
+  // A shop calls its account Meezan, or Alfalah 0123: without the "Bank" of the full name.
+  const bank = paid?.method === 'online' ? paid.bank.toLowerCase().replace(/ ?\bbank\b ?/, '') : ''
   const find = () =>
     tx.find<MoneyPlace>(sql`
       select id, kind, name, name_ur from cash_account

@@ -238,7 +238,7 @@ test('money that came back closes the oldest len-den first', () => {
 test.each([
   { method: undefined, kind: 'cash', name: 'Cash (galla)' },
   { method: { method: 'online', bank: 'JazzCash' }, kind: 'jazzcash', name: 'JazzCash' },
-  { method: { method: 'online', bank: 'Meezan Bank' }, kind: 'bank', name: 'Meezan Bank 0123' },
+  { method: { method: 'online', bank: 'Meezan Bank' }, kind: 'bank', name: 'Meezan 0123' },
   { method: { method: 'online', bank: 'HBL' }, kind: 'bank', name: 'Bank' },
   {
     method: { method: 'cheque', bank: 'HBL', reference: '0012' },
@@ -247,7 +247,7 @@ test.each([
   },
 ])('money by $method.method $method.bank goes into the account $name', async ({ method, kind, name }) => {
   const { owner } = await startShop()
-  await owner.post('/ledger/accounts', { kind: 'bank', name: 'Meezan Bank 0123' })
+  await owner.post('/ledger/accounts', { kind: 'bank', name: 'Meezan 0123' })
   const party = (await owner.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
   await owner.post('/payments', { party_id: party, direction: 'in', amount: 700, payment: method })
   const accounts = (await owner.get('/ledger/accounts')).body
