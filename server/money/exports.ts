@@ -84,10 +84,13 @@ const khataColumns = [
   column('money', 'Balance', 'بقایا'),
 ]
 
+const undone = { en: 'undone', ur: 'منسوخ' }
+
 const writeRow = (row: KhataRow, lang: DocumentLanguage, memo = row.memo) => ({
   cells: [
     row.day,
-    entryWords[row.type][lang],
+    // Said in words too: plain text strikes nothing through.
+    entryWords[row.type][lang] + (row.reversed && !row.type.endsWith('_void') ? ` (${undone[lang]})` : ''),
     row.document_no,
     memo,
     row.debit_paisa || null,
