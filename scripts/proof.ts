@@ -35,7 +35,6 @@ export async function runTests(name: string, projects: string[], settings: Recor
     total.passed += counts.numPassedTests
     // A file that can't even be read has no failed test, but is no success either.
     total.failed += Math.max(counts.numFailedTests, passed ? 0 : 1)
-    total.skipped += counts.numPendingTests
   } catch {
     total.failed++
   }

@@ -21,7 +21,13 @@ async function start() {
     await database.close()
     process.exit(0)
   }
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, stop)
+  let stopping: Promise<void> | undefined
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    // One stop may bring several of them: the terminal's, and that of a script which sees the shell go.
+    process.once(signal, () => {
+      stopping ??= stop()
+    })
+  }
 
   const { port } = server.server.address() as { port: number }
   console.log(`Veltora is open: ${settings.PUBLIC_URL ?? `http://localhost:${port}`}`)
