@@ -50,6 +50,11 @@ export async function writeMessages(
 export const writeMessage = async (tx: Transaction, shop: string, message: NewMessage) =>
   (await writeMessages(tx, shop, [message]))[0]!
 
+/** Takes back what waits to be sent about a record: it is no longer so. */
+export const dropMessages = (tx: Transaction, shop: string, topic: string, about: string) =>
+  tx.run(sql`
+    delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status = 'queued'`)
+
 /** When a message of a topic about this record last went out. */
 export async function lastSent(
   tx: Transaction,

@@ -265,10 +265,21 @@ test('the customer gets a message with his new balance when the owner wants that
     language: 'en',
   })
   const { id } = await addDebtor()
-  await receive(id, 1_000)
+  const payment = (await receive(id, 1_000)).body
   const [message] = (await owner.get('/notifications')).body
   expect(message.body).toContain('Rs. 12,000')
   expect(decodeURIComponent(message.link)).toContain(message.body)
+
+  // What waits to be sent follows the books: it must not prove money that never came.
+  const change = { amount: 500, notes: '', reason: 'miscounted' }
+  const corrected = (await owner.put(`/payments/${payment.id}`, change)).body
+  const listReceipts = async () =>
+    (await owner.get('/notifications')).body
+      .map((known: { body: string }) => known.body)
+      .filter((body: string) => body.includes('has received'))
+  expect(await listReceipts()).toEqual([expect.stringContaining('Rs. 12,500')])
+  await owner.post(`/payments/${corrected.id}/void`, { reason: 'never paid' })
+  expect(await listReceipts()).toEqual([])
 })
 
 test('what can not be is refused with a sentence, and changes nothing', async () => {

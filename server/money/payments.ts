@@ -28,7 +28,7 @@ import {
   sumFreeMoney,
 } from './debts.ts'
 import { recountLending } from './lending.ts'
-import { thankForPayment } from './reminders.ts'
+import { dropThanks, thankForPayment } from './reminders.ts'
 
 export const payments = subject((on) => {
   on.get('/payments', { who: everyone }, (tx, asker) => listPayments(tx, asker.shop))
@@ -68,8 +68,9 @@ export async function takePayment(
   await allocate(tx, asker.shop, payment.id, shares)
   await recountLending(tx, asker.shop, party.id)
   await note(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amountPaisa: amount })
+  if (request.direction === 'in') await thankForPayment(tx, asker.shop, party.id, payment)
 
-  const result = {
+  return {
     id: payment.id,
     no: payment.no,
     amount: toRupees(amount),
@@ -77,8 +78,6 @@ export async function takePayment(
     unallocated: toRupees(isLending ? 0 : keptAsAdvance(request.direction, amount - sum(shares), freeBefore)),
     party_balance_after: toRupees(party.balance_paisa + (request.direction === 'out' ? amount : -amount)),
   }
-  if (request.direction === 'in') await thankForPayment(tx, asker.shop, party, result)
-  return result
 }
 
 const sum = (rows: { amount_paisa: Paisa }[]) => rows.reduce((total, row) => total + row.amount_paisa, 0)
@@ -151,7 +150,7 @@ async function bookPayment(
           credit({ cash, reason: is_lending ? 'lent' : 'paid_to_people' }, amount),
         ],
   )
-  return { id, no }
+  return { id, no, amount_paisa: amount }
 }
 
 /** The old entry is deleted and a corrected one takes its place, for the same documents up to the new amount. */
@@ -182,6 +181,7 @@ async function correctPayment(
   await allocate(tx, asker.shop, corrected.id, payAsAsked(amount, wishes, debts))
   await recountLending(tx, asker.shop, party.id)
   await note(tx, asker, { action: 'update', entity: 'payment', ref: corrected.no, amountPaisa: amount })
+  if (payment.direction === 'in') await thankForPayment(tx, asker.shop, party.id, corrected)
   return readPayment(tx, asker.shop, corrected.id)
 }
 
@@ -224,6 +224,7 @@ async function takeBack(
   payment: StoredPayment,
   why: { cause: 'delete' | 'edit'; reason: string },
 ) {
+  await dropThanks(tx, asker.shop, payment.id)
   await release(tx, asker.shop, payment.id)
   await reverse(tx, asker, payment.id, why)
   await tx.run(sql`

@@ -5,13 +5,12 @@ import {
   ReminderRequest,
   type ReminderRow,
 } from '../../contract/messages.ts'
-import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
-import type { PaymentResult } from '../../contract/payments.ts'
+import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { ShopSettings } from '../../contract/settings.ts'
-import { findParty, type Khata } from '../books/khata.ts'
+import { findParty } from '../books/khata.ts'
 import { note } from '../core/activity.ts'
 import { listLong, noSql, sql, type Transaction } from '../core/database.ts'
-import { writeMessage, writeMessages } from '../core/messages.ts'
+import { dropMessages, writeMessage, writeMessages } from '../core/messages.ts'
 import { moneyText } from '../core/money-text.ts'
 import { Refusal } from '../core/refusal.ts'
 import { type Asker, everyone, owner, subject } from '../core/requests.ts'
@@ -126,21 +125,26 @@ async function refuseHopeless(tx: Transaction, shop: string, id: string, owed: P
   return { name: party.name, phone: party.phone }
 }
 
-/** Writes the customer a receipt with the new balance, when the owner wants that. */
+/** Writes the customer a receipt with his new balance, when the owner wants that. */
 export async function thankForPayment(
   tx: Transaction,
   shop: string,
-  party: Khata,
-  payment: Pick<PaymentResult, 'id' | 'no' | 'amount' | 'party_balance_after'>,
+  party: string,
+  payment: { id: string; no: string; amount_paisa: Paisa },
 ) {
-  if (!party.phone || !(await readSettings(tx, shop)).customer_on_payment_whatsapp) return
+  if (!(await readSettings(tx, shop)).customer_on_payment_whatsapp) return
+  const { name, phone, balance_paisa: balance } = await findParty(tx, shop, party)
+  if (!phone) return
   const { words, money } = await readVoice(tx, shop)
-  const balance = toPaisa(payment.party_balance_after)
   const khata =
     balance > 0 ? words.owes(money(balance)) : balance < 0 ? words.advance(money(-balance)) : words.clear
-  const body = words.received(party.name, money(toPaisa(payment.amount)), payment.no, khata)
-  await writeMessage(tx, shop, { topic: 'payment_receipt', about: payment.id, recipient: party.phone, body })
+  const body = words.received(name, money(payment.amount_paisa), payment.no, khata)
+  await writeMessage(tx, shop, { topic: 'payment_receipt', about: payment.id, recipient: phone, body })
 }
+
+/** The receipt of a deleted payment is never sent: it would prove money that did not come. */
+export const dropThanks = (tx: Transaction, shop: string, payment: string) =>
+  dropMessages(tx, shop, 'payment_receipt', payment)
 
 async function readVoice(tx: Transaction, shop: string) {
   const settings = await readShopSettings(tx, shop)
