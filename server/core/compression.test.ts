@@ -15,6 +15,7 @@ test.each([
   const { app } = await testApp()
   const answer = await app.inject({
     url: '/api/v1/parties',
+    remoteAddress: '192.168.1.20',
     headers: {
       authorization: `Bearer ${owner.token}`,
       'x-shop-id': id,

@@ -15,8 +15,9 @@ const worthPacking = 10_000
 
 /** Sends long lists and pages packed: ten thousand people reach a phone as a sixth of their size. */
 export function packAnswers(server: FastifyInstance) {
-  server.addHook('onSend', async ({ headers }, reply, answer) => {
-    if (typeof answer !== 'string' || answer.length < worthPacking) return answer
+  server.addHook('onSend', async ({ headers, ip }, reply, answer) => {
+    // A browser on this same machine gets it sooner as it is.
+    if (typeof answer !== 'string' || answer.length < worthPacking || isLocal(ip)) return answer
     const accepted = String(headers['accept-encoding'] ?? '').split(/[\s,;]+/)
     const way = Object.keys(packers).find((known) => accepted.includes(known))
     if (!way) return answer
@@ -24,3 +25,5 @@ export function packAnswers(server: FastifyInstance) {
     return packers[way]?.(answer)
   })
 }
+
+const isLocal = (ip: string) => ip === '::1' || /^(::ffff:)?127\./.test(ip)
