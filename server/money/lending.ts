@@ -149,9 +149,9 @@ async function settle(
 
 /** Which free money can pay which open debts: the oldest money pays the oldest debt. */
 async function matchFreeMoney(tx: Transaction, shop: string, party: string) {
-  const free = await sumFreeMoney(tx, shop, party)
   const received = await readSide(tx, shop, party, 'in')
   const paid = await readSide(tx, shop, party, 'out')
+  const free = received.payable || paid.payable ? await sumFreeMoney(tx, shop, party) : 0
   // Money that went back the other way pays no bill, unless it pays one on that side.
   return {
     in: match(received, paid.payable + Math.max(0, -free)),

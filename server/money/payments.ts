@@ -49,7 +49,6 @@ export async function takePayment(
   const isLending = request.purpose === 'lending'
 
   const debts = await listOpenDebts(tx, asker.shop, party.id, request.direction)
-  const freeBefore = await sumFreeMoney(tx, asker.shop, party.id)
   const asked = request.allocations?.map((wish) => ({ ...wish, amount_paisa: toPaisa(wish.amount) }))
   const shares = isLending ? [] : asked ? payAsAsked(amount, asked, debts) : payOldestFirst(amount, debts)
 
@@ -70,21 +69,23 @@ export async function takePayment(
   await note(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amountPaisa: amount })
   if (request.direction === 'in') await thankForPayment(tx, asker.shop, party.id, payment)
 
+  const left = isLending ? 0 : shares.reduce((rest, share) => rest - share.amount_paisa, amount)
   return {
     id: payment.id,
     no: payment.no,
     amount: toRupees(amount),
     allocations: sumByDocument(shares),
-    unallocated: toRupees(isLending ? 0 : keptAsAdvance(request.direction, amount - sum(shares), freeBefore)),
+    unallocated: toRupees(await sumAdvance(tx, asker.shop, party.id, request.direction, left)),
     party_balance_after: toRupees(party.balance_paisa + (request.direction === 'out' ? amount : -amount)),
   }
 }
 
-const sum = (rows: { amount_paisa: Paisa }[]) => rows.reduce((total, row) => total + row.amount_paisa, 0)
-
-/** What is left after the documents is no advance as far as it brings back money that went the other way. */
-const keptAsAdvance = (direction: Direction, left: Paisa, freeBefore: Paisa) =>
-  Math.max(0, left - Math.max(0, direction === 'in' ? freeBefore : -freeBefore))
+/** What the documents left of a payment is no advance as far as it brought back money that went the other way. */
+async function sumAdvance(tx: Transaction, shop: string, party: string, direction: Direction, left: Paisa) {
+  if (left === 0) return 0
+  const free = await sumFreeMoney(tx, shop, party)
+  return Math.min(left, Math.max(0, direction === 'in' ? -free : free))
+}
 
 function sumByDocument(shares: Share[]): PaymentResult['allocations'] {
   const documents = new Map<string, Share>()
