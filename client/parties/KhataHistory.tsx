@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { Party, StatementEntry } from '../../contract/parties.ts'
 import { usePartyStatementQuery } from '../foundation/connection/reads.ts'
 import { ExportButtons, printDocument } from '../foundation/documents/index.ts'
-import { formatDate } from '../foundation/format/index.ts'
+import { formatDate, formatNumber } from '../foundation/format/index.ts'
 import { EmptyNote, ErrorNote, MoneyAmount, Section, VirtualRows } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
@@ -36,8 +36,6 @@ export function KhataHistory({ party }: { party: Party }) {
     </Section>
   )
 }
-
-const grouped = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 
 interface RowProps {
   entry: StatementEntry
@@ -73,7 +71,7 @@ function HistoryRow({ entry, onPrint }: RowProps) {
       )}
       <div className="shrink-0 text-end">
         {debit > 0 ? <MoneyAmount value={debit} tone="ink" /> : <MoneyAmount value={-credit} />}
-        <p className="number text-xs text-muted">= {grouped.format(balance)}</p>
+        <p className="number text-xs text-muted">= {formatNumber(balance)}</p>
       </div>
     </div>
   )

@@ -123,6 +123,7 @@ const PartyRow = memo(({ party: { id, name, phone, balance }, onDelete }: RowPro
       />
       <div className="pointer-events-none relative">
         <ListRow
+          whole
           title={name}
           sub={
             <span dir={dir} className="flex flex-wrap items-center gap-x-3">

@@ -159,6 +159,7 @@ function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party
         {owners.slice(0, 3).map((owner) => (
           <ListRow
             key={owner.id}
+            whole
             title={owner.name}
             sub={<span className="number">{owner.phone}</span>}
             right={

@@ -96,6 +96,7 @@ function PartySearch({ search, onSearch, onChange, kind, label, allowNone = fals
           {parties!.slice(0, 8).map((party) => (
             <ListRow
               key={party.id}
+              whole
               title={party.name}
               sub={<span className="number">{party.phone}</span>}
               right={<PartyBalance value={party.balance} />}

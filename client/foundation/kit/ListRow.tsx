@@ -13,6 +13,8 @@ interface Props {
   iconTone?: string
   /** One or two small buttons of their own: under `right` on a phone, beside it where there is room. */
   actions?: ReactNode
+  /** Title and sub take the lines they need, where they are otherwise cut to one: names of people are read to their end. */
+  whole?: boolean
 }
 
 export function ListRow({
@@ -23,6 +25,7 @@ export function ListRow({
   icon,
   iconTone = 'bg-emerald-tint text-emerald-deep',
   actions,
+  whole = false,
 }: Props) {
   const { dir } = useUiLanguage()
   const content = (
@@ -33,8 +36,14 @@ export function ListRow({
         </span>
       )}
       <span className="w-0 flex-1">
-        <Line className="text-[15px] font-semibold text-ink">{title}</Line>
-        {sub && <Line className="text-xs text-muted">{sub}</Line>}
+        <Line whole={whole} className="text-[15px] font-semibold text-ink">
+          {title}
+        </Line>
+        {sub && (
+          <Line whole={whole} className="text-xs text-muted">
+            {sub}
+          </Line>
+        )}
       </span>
       {actions ? (
         <span className="flex flex-col items-end gap-1 wide:flex-row wide:items-center wide:gap-3">
@@ -71,12 +80,26 @@ export function ListRow({
   )
 }
 
-/** One line in the direction of its own words, at the side where the screen's language begins. */
-function Line({ className, children }: { className: string; children: ReactNode }) {
+interface LineProps {
+  whole: boolean
+  className: string
+  children: ReactNode
+}
+
+/** In the direction of its own words, at the side where the screen's language begins. */
+function Line({ whole, className, children }: LineProps) {
   const { ur } = useUiLanguage()
+  const face = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
+  if (whole) {
+    return (
+      <span className={`block text-start break-words ${face}`}>
+        <bdi>{children}</bdi>
+      </span>
+    )
+  }
   return (
     <span className="flex">
-      <span dir="auto" className={`min-w-0 one-line ${ur ? 'urdu leading-[1.8]' : ''} ${className}`}>
+      <span dir="auto" className={`min-w-0 one-line ${face}`}>
         {children}
       </span>
     </span>

@@ -56,6 +56,7 @@ export function CashAccountsPage() {
             {accounts.map((account) => (
               <ListRow
                 key={account.id}
+                whole
                 title={nameOf(account)}
                 sub={pick(`pay.${account.kind}`)}
                 right={<MoneyAmount value={account.balance} tone="ink" />}

@@ -27,7 +27,7 @@ export function MoneyMoved() {
 }
 
 function MoveRow({ move }: { move: AccountTransfer }) {
-  const { ur } = useUiLanguage()
+  const { ur, dir } = useUiLanguage()
   const nameOf = useAccountName()
   const refresh = useInvalidateShop()
   // After a lost answer the same tap must not be told that the move is already undone.
@@ -38,12 +38,14 @@ function MoveRow({ move }: { move: AccountTransfer }) {
   }
 
   const names = (
-    <>
+    // In the screen's direction, whatever the names are written in: else the arrow points at where the money came from.
+    <span dir={dir}>
       <bdi>{nameOf({ name: move.from_name, name_ur: move.from_name_ur })}</bdi> {ur ? '←' : '→'}{' '}
       <bdi>{nameOf({ name: move.to_name, name_ur: move.to_name_ur })}</bdi>
-    </>
+    </span>
   )
   const row = {
+    whole: true,
     sub: (
       <>
         <span className="number">{formatDate(move.at)}</span>

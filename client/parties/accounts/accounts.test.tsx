@@ -1,6 +1,7 @@
 import { screen, within } from '@testing-library/react'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { AccountTransfer, CashAccount } from '../../../contract/accounts.ts'
+import { switchLanguage } from '../../foundation/text/translator.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, serve } from '../../testing/server.ts'
 import { CashAccountsPage } from './CashAccountsPage.tsx'
@@ -91,6 +92,14 @@ test('with one account there is nowhere to move money', async () => {
   accounts = [galla]
   await openScreen(<CashAccountsPage />)
   expect(screen.queryByRole('button', { name: 'Move money between accounts' })).toBeNull()
+})
+
+test('in Urdu, too, the arrow leads from the account that gave to the one that got, whatever their names', async () => {
+  switchLanguage('ur')
+  onTestFinished(() => switchLanguage('en'))
+  await openScreen(<CashAccountsPage />)
+  const [names] = screen.getAllByText('←')
+  expect([names!.textContent, names!.dir]).toEqual(['Galla ← HBL', 'rtl'])
 })
 
 test('a move is undone with a reason', async () => {

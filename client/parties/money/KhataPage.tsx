@@ -7,7 +7,7 @@ import type { DashboardFigures } from '../../../contract/reports.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatWhole } from '../../foundation/format/index.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
   EmptyNote,
@@ -130,12 +130,13 @@ const KhataRow = memo(({ party: { id, name, phone, balance } }: { party: Party }
         </span>
       }
       iconTone=""
+      whole
       title={name}
       sub={<span className="number">{phone}</span>}
       right={
         balance !== 0 && (
           <span className={`flex shrink-0 flex-col items-end ${tone}`}>
-            <span className="number font-bold">{formatWhole(balance)}</span>
+            <span className="number font-bold">{formatNumber(Math.abs(balance))}</span>
             <span
               className={`max-w-24 text-end text-xs text-balance ${ur ? 'urdu leading-[1.7]' : 'leading-tight'}`}
             >

@@ -176,6 +176,7 @@ const lendingHints = { in: 'lending.formHintIn', out: 'lending.formHintOut' } as
 const PartyCard = ({ party }: { party: Party }) => (
   <CardList>
     <ListRow
+      whole
       title={party.name}
       sub={party.phone && <span className="number">{party.phone}</span>}
       right={

@@ -46,13 +46,15 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
   const partyPage = `/parties/${party_id}`
   return (
     <ListRow
+      whole
       title={party_name}
       sub={
         <>
-          <span className="number">
+          <span className="number whitespace-nowrap">
             {no} · {formatDate(date)}
           </span>
-          {` · ${pick(keyOf('pay.', method))}`}
+          {' · '}
+          <span className="whitespace-nowrap">{pick(keyOf('pay.', method))}</span>
         </>
       }
       right={<MoneyAmount value={direction === 'in' ? amount : -amount} />}

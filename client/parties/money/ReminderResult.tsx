@@ -31,14 +31,14 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
     void refresh()
   }
 
-  // Whoever reminded somebody far down the list has to see that there is more to tap.
+  // Whoever reminded somebody far down the list has to see that there is more to tap, from the first name on.
   const box = useRef<HTMLDivElement>(null)
   const isSeen = isOpen || isAutomatic
   useEffect(() => {
-    if (messages.length && !isSeen) box.current?.scrollIntoView({ block: 'nearest' })
+    if (messages.length && !isSeen) box.current?.scrollIntoView()
   }, [messages, isSeen])
   return (
-    <div ref={box} className="space-y-2">
+    <div ref={box} className="scroll-mt-32 space-y-2">
       <Alert
         kind="success"
         text={byHand.length ? 'remind.openEach' : { en: fill(pick('remind.sentN'), { n: sent }) }}
@@ -52,9 +52,9 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
           onClick={() => noteOpened(message)}
           className={`flex min-h-12 items-center gap-3 rounded-control border border-line bg-surface px-4 font-semibold ${cls('md')}`}
         >
-          <bdi className="min-w-0 flex-1">
-            {people.find(({ phone }) => phone === message.recipient)?.name ?? message.recipient}
-          </bdi>
+          <span className="min-w-0 flex-1">
+            <bdi>{people.find(({ phone }) => phone === message.recipient)?.name ?? message.recipient}</bdi>
+          </span>
           {isOpen || opened.includes(message.id) ? (
             <Check aria-hidden size={20} className="text-muted" />
           ) : (

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { NotificationMessage, ReminderRequest, ReminderRow } from '../../../contract/messages.ts'
 import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { formatDate, formatWhole } from '../../foundation/format/index.ts'
+import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import {
   Button,
   ChoiceChips,
@@ -116,6 +116,7 @@ function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
   const { name, phone, balance, days_since, last_reminded_at } = row
   return (
     <ListRow
+      whole
       title={name}
       sub={
         <>
@@ -124,14 +125,15 @@ function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
           )}
           {last_reminded_at && (
             <span className="block">
-              {pick('remind.lastSent')} <span className="number">{formatDate(last_reminded_at)}</span>
+              {pick('remind.lastSent')}{' '}
+              <span className="number whitespace-nowrap">{formatDate(last_reminded_at)}</span>
             </span>
           )}
         </>
       }
       right={
         <>
-          <span className="number font-bold text-receivable">{formatWhole(balance)}</span>
+          <span className="number font-bold text-receivable">{formatNumber(balance)}</span>
           <button
             type="button"
             aria-label={`${pick('remind.send')} ${name}`}

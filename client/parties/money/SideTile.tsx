@@ -1,4 +1,4 @@
-import { formatWhole } from '../../foundation/format/index.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -35,6 +35,7 @@ export function SideTile({ side, total, people, chosen, onChoose }: TileProps) {
   const { pick, cls } = useUiLanguage()
   const { text, help, ink, tile, edge } = sides[side]
   const isChosen = side === chosen
+  const figure = total === undefined ? '…' : formatNumber(total)
   return (
     <div className={`relative ${ink}`}>
       <button
@@ -44,8 +45,11 @@ export function SideTile({ side, total, people, chosen, onChoose }: TileProps) {
         className={`flex size-full flex-col items-start rounded-card border-2 px-3.5 py-3 text-start ${tile} ${isChosen ? edge : 'border-transparent'}`}
       >
         <Text text={text} size="sm" tone="inherit" bold className="mb-auto pe-5" />
-        <span className="block text-2xl font-extrabold">
-          <span className="number">{total === undefined ? '…' : formatWhole(total)}</span>
+        <span className="@container block w-full text-2xl font-extrabold">
+          {/* Crores with paisa find room on a narrow phone as well. */}
+          <span className="number" style={{ fontSize: `min(1em, ${160 / figure.length}cqw)` }}>
+            {figure}
+          </span>
         </span>
         {/* Its line is kept while a search hides it. */}
         <span className={`block ${cls('sm')}`}>

@@ -24,7 +24,7 @@ const party = (name: string, balance: number): Party => ({
   wholesale: false,
   balance,
 })
-const people = [party('Ali', 6000), party('Bilal', -2500), party('Chand', 0)]
+const people = [party('Ali', 6000.24), party('Bilal', -2500), party('Chand', 0)]
 const owing: ReminderRow[] = ['Ali', 'Danish'].map((name) => ({
   party_id: name,
   name,
@@ -52,7 +52,7 @@ beforeEach(() => {
   sendsItself = false
   requests = serve(({ method, path }) => {
     if (method === 'POST') return [200, [sendsItself ? { ...message, status: 'sent', link: null } : message]]
-    if (path.endsWith('dashboard')) return [200, { receivable: 6000, payable: 2500 }]
+    if (path.endsWith('dashboard')) return [200, { receivable: 6000.24, payable: 2500 }]
     if (path.endsWith('provider')) return [200, { whatsapp_api: sendsItself, email: false }]
     if (path.includes('reminders')) return [200, owing]
     return [200, path.includes('with_balance') ? people.filter(({ balance }) => balance) : people]
@@ -82,7 +82,9 @@ test('the khata shows one side when its total is tapped, and a search finds thos
   await open(<KhataPage />, '/khata?f=give')
   expect(names()).toEqual(['Bilal'])
   expect(screen.getByRole('button', { name: /Bilal/ }).textContent).toContain('2,500I have to give')
-  await press(/^I will get.*6,000.*1 people/)
+  // To the paisa, as on the person's own page.
+  await press(/^I will get.*6,000\.24.*1 people/)
+  expect(screen.getByRole('button', { name: /^A.*Ali/ }).textContent).toContain('6,000.24I will get')
   expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali'], '?f=get'])
   await press(/^I will get/)
   expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali', 'Bilal'], ''])
