@@ -62,7 +62,11 @@ export function ExpensesPage() {
             icon={<Wallet aria-hidden size={26} />}
             tone="border border-line bg-surface text-ink"
             help="expense.dayClose"
-            onClick={() => setSheet({ name: 'dayClose' })}
+            onClick={() => {
+              // The cash is counted against what the drawer holds now: other tills went on since this page was opened.
+              void drawer.refetch()
+              setSheet({ name: 'dayClose' })
+            }}
           />
         </div>
         {drawer.data && <DrawerToday drawer={drawer.data} />}
