@@ -237,7 +237,7 @@ function LastStep({ partyOwes, goods, amount, value, onChange, error, busy, onSa
         {goods !== null && <Sum text="old.total" amount={goods} />}
         <Sum text="old.left" amount={Math.max(0, left)} tone={left > 0 ? '' : 'text-payable'} />
       </dl>
-      {left <= 0 && <Text text="old.nothingLeft" tone="payable" />}
+      {left <= 0 && Boolean(goods) && <Text text="old.nothingLeft" tone="payable" />}
       <LabelledInput
         label="old.asOf"
         type="date"
