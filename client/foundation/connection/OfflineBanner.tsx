@@ -7,7 +7,6 @@ import { BottomSheet, Button, EmptyNote, Text } from '../kit/index.ts'
 import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { flushOutbox, isOurs, type OutboxItem, retryOutboxItem, useOutbox } from './outbox.ts'
-import { apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 const tones = {
@@ -161,11 +160,9 @@ function useSending() {
   const cache = useQueryClient()
   const online = useOutbox((outbox) => outbox.online)
   useEffect(() => {
-    // Only an answer says that the connection is back, so something has to ask.
-    const ask = () => apiRequest('GET', '/api/v1/me', undefined, { patience: 10_000 }).catch(() => {})
-    const work = online ? () => flushOutbox(cache) : ask
-    void work()
-    const timer = setInterval(work, online ? 30_000 : 10_000)
+    if (!online) return
+    void flushOutbox(cache)
+    const timer = setInterval(() => void flushOutbox(cache), 30_000)
     return () => clearInterval(timer)
   }, [cache, online])
 }

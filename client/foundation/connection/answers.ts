@@ -8,6 +8,7 @@ import {
 } from '@tanstack/react-query'
 import { readRecord, removeRecord, savedAnswers } from './device.ts'
 import { useOutbox } from './queue.ts'
+import { rawRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 const day = 24 * 60 * 60_000
@@ -21,11 +22,25 @@ export const queryCache = new QueryClient({
   },
 })
 
-// Reads wait while the shop server can't be reached. The browser's own word is not enough: when the shop's router dies,
-// a server on this very machine still answers.
+// Reads wait while the shop server can't be reached, so something has to ask whether it is back. The browser's own word
+// is not enough: when the shop's router dies, a server on this very machine still answers.
 onlineManager.setEventListener((follow) => {
-  follow(useOutbox.getState().online)
-  return useOutbox.subscribe(({ online }) => follow(online))
+  let asking: ReturnType<typeof setInterval> | undefined
+  const ask = () =>
+    void rawRequest('GET', '/api/v1/me', undefined, false, { patience: 10_000 }).catch(() => {})
+  const heed = (online: boolean) => {
+    follow(online)
+    clearInterval(asking)
+    if (online) return
+    asking = setInterval(ask, 10_000)
+    ask()
+  }
+  heed(useOutbox.getState().online)
+  const leave = useOutbox.subscribe((now, before) => now.online !== before.online && heed(now.online))
+  return () => {
+    leave()
+    clearInterval(asking)
+  }
 })
 
 interface Saved {

@@ -2,7 +2,6 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { serve, signIn } from '../../testing/server.ts'
-import { OfflineBanner } from './OfflineBanner.tsx'
 import { cachePersister, queryCache, queryString, useInvalidateShop, useShopQuery } from './queries.ts'
 import { useSession } from './session.ts'
 
@@ -100,15 +99,7 @@ test.each([
 test('lists load whatever the browser says about the internet, as long as the shop server answers', async () => {
   serve(({ path }) => [200, path])
   const { result, rerender } = renderHook(({ path }) => useShopQuery<string>(['stock'], path).data, {
-    wrapper: ({ children }) =>
-      wrapper({
-        children: (
-          <>
-            <OfflineBanner />
-            {children}
-          </>
-        ),
-      }),
+    wrapper,
     initialProps: { path: null as string | null },
   })
   act(() => void window.dispatchEvent(new Event('offline')))

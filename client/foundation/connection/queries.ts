@@ -1,4 +1,5 @@
 import {
+  onlineManager,
   type QueryClient,
   skipToken,
   type UseQueryResult,
@@ -23,20 +24,22 @@ export function queryString(fields: object): string {
   return given.length ? `?${new URLSearchParams(given.map(([name, value]) => [name, String(value)]))}` : ''
 }
 
-interface ReadOptions {
+interface ReadOptions<Answer> {
   staleTime?: number
   /**
    * The answer to a typed search: until it has come, the last one stands in for it. It is soon forgotten, and not saved
    * on the device.
    */
   search?: boolean
+  /** Answers without a connection what was never asked before, from what the device knows otherwise. */
+  known?: () => Answer | undefined
 }
 
 /** A cached read. `key` begins with a name in kebab case; with no path nothing is read. */
 export function useShopQuery<Answer>(
   key: unknown[],
   path: string | null,
-  { search = false, ...options }: ReadOptions = {},
+  { search = false, known, ...options }: ReadOptions<Answer> = {},
 ): UseQueryResult<Answer> {
   const shop = useSession(shopKey)
   // The shop of the key, whichever is active when the request goes out.
@@ -45,8 +48,11 @@ export function useShopQuery<Answer>(
   return useQuery({
     queryKey: [shop, ...key],
     queryFn: path === null ? skipToken : read,
-    // Never another shop's.
-    placeholderData: (last, from) => (search && from?.queryKey[0] === shop ? last : undefined),
+    placeholderData(last, from) {
+      if (known && !onlineManager.isOnline()) return known() as typeof last
+      // Never another shop's.
+      return search && from?.queryKey[0] === shop ? last : undefined
+    },
     ...(search && { gcTime: 60_000, meta: { passing: true } }),
     ...options,
   })

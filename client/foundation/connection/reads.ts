@@ -3,6 +3,7 @@ import type { Brand, CatalogueKind, CatalogueRow, Colour, Model } from '../../..
 import type { NotificationMessage, NotificationSettings } from '../../../contract/messages.ts'
 import type { Party, PartyChanges, PartyFilter, PartyRequest, Statement } from '../../../contract/parties.ts'
 import type { Payment } from '../../../contract/payments.ts'
+import { findKnownParties } from './knownParties.ts'
 import { queryString, useInvalidateShop, useShopQuery } from './queries.ts'
 import { apiRequest } from './requests.ts'
 import { useShopMutation } from './shopMutation.ts'
@@ -52,9 +53,12 @@ export function useCatalogueEdits() {
 export const usePartiesQuery = (filters: PartyFilter = {}) =>
   useShopQuery<Party[]>(['parties', filters], `/api/v1/parties${queryString(filters)}`, {
     search: Boolean(filters.q),
+    known: () => findKnownParties(filters),
   })
 export const usePartyQuery = (id?: string | null) =>
-  useShopQuery<Party>(['party', id], id ? `/api/v1/parties/${id}` : null)
+  useShopQuery<Party>(['party', id], id ? `/api/v1/parties/${id}` : null, {
+    known: () => findKnownParties()?.find((party) => party.id === id),
+  })
 export const usePartyStatementQuery = (id?: string | null) =>
   useShopQuery<Statement>(['statement', id], id ? `/api/v1/ledger/parties/${id}/statement` : null)
 
