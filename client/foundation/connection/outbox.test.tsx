@@ -29,7 +29,8 @@ function openForm(options: object = { queue }) {
   const { result } = renderHook(() => useShopMutation<Sale>('POST', () => '/api/v1/sales', options), {
     wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
   })
-  return { save: async (sale: Sale) => act(() => result.current.mutateAsync(sale)) }
+  const send = (sale: Sale) => result.current.mutateAsync(sale)
+  return { send, save: async (sale: Sale) => act(() => send(sale)) }
 }
 const wait = (id: string, shopId = 'shop') =>
   outbox().enqueue({ id, kind: 'sale', path: `/${id}`, body: {}, shopId, userId: 'bilal', label: id })
@@ -49,6 +50,24 @@ test('a sale without a connection waits on the device under the key it was sent 
       label: 'Sell · Rs. 500',
     },
   ])
+})
+
+test('a form that was closed without an answer and filled in anew sends the same write, not another one', async () => {
+  const answers: (() => void)[] = []
+  const requests = serve(() => new Promise((given) => answers.push(() => given(200))))
+  const forms = ['first', 'second', 'third'].map((key) => openForm({ queue, key: () => key }))
+  await act(async () => {
+    const [first, second, third] = forms.map(({ send }) => send)
+    const slow = [first!({ total: 500 }), second!({ total: 500 })]
+    await vi.waitFor(() => expect(answers).toHaveLength(2))
+    for (const answer of answers) answer()
+    await Promise.all(slow)
+    // Now it is saved: the same amount again is meant.
+    const more = third!({ total: 500 })
+    await vi.waitFor(() => answers[2]!())
+    await more
+  })
+  expect(requests.map(({ headers }) => headers['Idempotency-Key'])).toEqual(['first', 'first', 'third'])
 })
 
 test('what the owner approved with his PIN does not wait: the PIN stays off the device', async () => {

@@ -52,14 +52,16 @@ export function useShopMutation<Variables, Answer>(
       const url = path(variables)
       const body = options.body ? options.body(variables) : variables
       const content = JSON.stringify([shopId, url, body])
-      const key = options.key?.() ?? openKeys.current.get(content) ?? newUuid()
+      const key = underway.get(content) ?? openKeys.current.get(content) ?? options.key?.() ?? newUuid()
       openKeys.current.set(content, key)
+      underway.set(content, key)
 
-      const answer = await apiRequest<Answer>(method, url, body, {
+      const sending = apiRequest<Answer>(method, url, body, {
         shopId,
         idempotencyKey: key,
         ...(queue && { patience }),
-      }).catch((error) => {
+      }).finally(() => underway.delete(content))
+      const answer = await sending.catch((error) => {
         if (!queue || !mayWait(error, body)) throw error
         const label = queue.label(variables)
         return keepForLater({
@@ -79,6 +81,12 @@ export function useShopMutation<Variables, Answer>(
     onSuccess: () => (useOutbox.getState().online ? refresh() : void refresh()),
   })
 }
+
+/**
+ * The keys of all writes that have no answer yet. On a slow connection the user closes his form, sees nothing booked and
+ * fills it in again: that is a second tap, not a second payment.
+ */
+const underway = new Map<string, string>()
 
 /** The owner's PIN must not stay on a phone: a sale that he approves with it waits in its form instead. */
 const mayWait = (error: unknown, body: unknown) =>
