@@ -111,6 +111,31 @@ describe('a sheet', () => {
     expect(isSheetOpen()).toBe(false)
     expect(opener.closest('[inert]')).toBeNull()
   })
+
+  test('Android’s "back" closes the topmost one, too, instead of leaving the page', () => {
+    const watchers = new Set<{ onclose: () => void }>()
+    class CloseWatcher {
+      onclose = () => {}
+      constructor() {
+        watchers.add(this)
+      }
+      destroy = () => watchers.delete(this)
+    }
+    vi.stubGlobal('CloseWatcher', CloseWatcher)
+    const goBack = () => {
+      const [watcher] = watchers
+      watchers.clear()
+      act(() => watcher!.onclose())
+    }
+    openSheet(<HelpButton term="common.amount" />)
+    fireEvent.click(screen.getByRole('button', { name: 'What is this?' }))
+    goBack()
+    expect(screen.getAllByRole('dialog')).toHaveLength(1)
+    goBack()
+    expect(isSheetOpen()).toBe(false)
+    expect(watchers.size).toBe(0)
+    vi.unstubAllGlobals()
+  })
 })
 
 describe('a help note', () => {

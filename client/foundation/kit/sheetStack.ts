@@ -9,8 +9,30 @@ let page: Element[] = []
 /** While a sheet is open, the page's own keys rest. */
 export const isSheetOpen = () => sheets.length > 0
 
-function closeTopmost(event: KeyboardEvent) {
-  if (event.key === 'Escape' && !event.isComposing) sheets.at(-1)?.close()
+const closeTopmost = () => sheets.at(-1)?.close()
+
+function heedEscape(event: KeyboardEvent) {
+  if (event.key !== 'Escape' || event.isComposing) return
+  // Dealt with: it must not count as a "back" as well.
+  event.preventDefault()
+  closeTopmost()
+}
+
+let back: CloseWatcher | undefined
+
+/** Android's "back" closes the topmost sheet, instead of leaving the page with all that was filled in. */
+function heedBack() {
+  if (!sheets.length) {
+    back?.destroy()
+    back = undefined
+  } else if (!back && 'CloseWatcher' in window) {
+    back = new CloseWatcher()
+    back.onclose = () => {
+      back = undefined
+      closeTopmost()
+      heedBack()
+    }
+  }
 }
 
 // What lies under the topmost sheet can be neither tapped nor reached with Tab.
@@ -32,16 +54,18 @@ export function stackSheet(sheet: Sheet) {
     page = [...document.body.children].filter(
       (element) => element !== sheet.layer && !element.hasAttribute('inert'),
     )
-    window.addEventListener('keydown', closeTopmost)
+    window.addEventListener('keydown', heedEscape)
     holdPage(true)
   }
   sheets.push(sheet)
   settle()
+  heedBack()
   return () => {
     sheets.splice(sheets.indexOf(sheet), 1)
     settle()
+    heedBack()
     if (sheets.length) return
-    window.removeEventListener('keydown', closeTopmost)
+    window.removeEventListener('keydown', heedEscape)
     holdPage(false)
   }
 }
