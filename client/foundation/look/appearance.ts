@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { create } from 'zustand'
-import { persist } from 'zustand/middleware'
+import { keepRecord, readRecord } from '../connection/device.ts'
 
 export interface Look {
   theme: 'light' | 'dark' | 'system'
@@ -40,18 +40,17 @@ interface Appearance extends Look {
   reset: () => void
 }
 
+const place = 'veltora.look'
+
 /** How the app looks on this device. Nothing of it is sent to the server. */
-export const useAppearance = create<Appearance>()(
-  persist(
-    (set) => ({
-      ...appearanceDefaults,
-      setTheme: (theme) => set({ theme }),
-      setLook: (changes) => set(changes),
-      reset: () => set(appearanceDefaults),
-    }),
-    { name: 'veltora.look' },
-  ),
-)
+export const useAppearance = create<Appearance>()((set) => ({
+  ...appearanceDefaults,
+  ...readRecord<Partial<Look>>(place),
+  setTheme: (theme) => set({ theme }),
+  setLook: (changes) => set(changes),
+  reset: () => set(appearanceDefaults),
+}))
+useAppearance.subscribe((look) => void keepRecord(place, look))
 
 const darkDevice = globalThis.matchMedia?.('(prefers-color-scheme: dark)')
 const watchDevice = (listener: () => void) => {
