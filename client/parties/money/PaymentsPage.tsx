@@ -50,9 +50,9 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
       title={party_name}
       sub={
         <>
-          <span className="number whitespace-nowrap">
-            {no} · {formatDate(date)}
-          </span>
+          <span className="number whitespace-nowrap">{no}</span>
+          {' · '}
+          <span className="number whitespace-nowrap">{formatDate(date)}</span>
           {' · '}
           <span className="whitespace-nowrap">{pick(keyOf('pay.', method))}</span>
         </>
