@@ -32,7 +32,7 @@ test('receipts and lists carry what outsiders typed as plain text, in both langu
     expect(Boolean(script)).toBe(path.includes('autoprint'))
   }
   const ledger = (await owner.get(`/exports/parties/${party}/ledger`)).body
-  expect(ledger).toContain('Charger: 2 × 450')
+  expect(ledger).toContain('2 × 450 · Charger')
 
   const csv = await owner.get(`/exports/parties/${party}/statement?format=csv`)
   expect(csv.headers['content-disposition']).toMatch(/^attachment; filename="khata[\w.-]+\.csv"$/)

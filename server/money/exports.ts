@@ -146,6 +146,8 @@ async function writeLedger(
   }
 }
 
+const grouped = (amount: number | string) => Number(amount).toLocaleString('en-US')
+
 /** What each of the party's documents is made of, by its id. */
 async function readContents(
   tx: Transaction,
@@ -160,9 +162,10 @@ async function readContents(
     details: { bank?: string; reference?: string; sender_name?: string }
   }>(sql`
     select id, details from payment where shop_id = ${shop} and party_id = ${party} and details is not null`)
+  // Figures first: after an Urdu name on an English page they would run into it.
   const listGoods = (goods: OldGoodsLine[], settled: Paisa) => [
-    ...goods.map((line) => `${line.description}: ${line.qty} × ${line.rate}`),
-    ...(settled ? [`${{ en: 'Already settled', ur: 'پہلے ادا' }[lang]}: ${toRupees(settled)}`] : []),
+    ...goods.map(({ description, qty, rate }) => `${qty} × ${grouped(rate)} · ${description}`),
+    ...(settled ? [`${{ en: 'Already settled', ur: 'پہلے ادا' }[lang]}: ${grouped(toRupees(settled))}`] : []),
   ]
   return new Map([
     ...old.map(({ id, goods, settled_paisa }) => [id, listGoods(goods, settled_paisa).join('\n')] as const),
