@@ -1,10 +1,11 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import { useState } from 'react'
-import { MemoryRouter, Route, Routes, useLocation } from 'react-router'
+import { MemoryRouter, Route, Routes } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Party, StatementEntry } from '../../contract/parties.ts'
 import { queryCache } from '../foundation/connection/queries.ts'
+import { Address } from '../testing/screen.tsx'
 import { type Asked, refusal, serve, signIn } from '../testing/server.ts'
 import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
 import { PartiesPage } from './PartiesPage.tsx'
@@ -62,7 +63,6 @@ beforeEach(() => {
   })
 })
 
-const Address = () => <output>{useLocation().pathname}</output>
 const show = (screen: React.ReactNode, at = '/') =>
   render(
     <QueryClientProvider client={queryCache}>

@@ -1,22 +1,28 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, fireEvent, render, waitFor } from '@testing-library/react'
 import type { ReactNode } from 'react'
-import { MemoryRouter } from 'react-router'
+import { MemoryRouter, useLocation } from 'react-router'
 import { expect } from 'vitest'
 import type { Role } from '../../contract/people.ts'
 import { queryCache } from '../foundation/connection/queries.ts'
 import { signIn } from './server.ts'
 
 /** Draws a screen for a signed-in user and waits until its answers are there. */
-export async function openScreen(screen: ReactNode, role: Role = 'owner') {
+export async function openScreen(screen: ReactNode, role: Role = 'owner', address = '/') {
   queryCache.clear()
   signIn({ role })
   render(
     <QueryClientProvider client={queryCache}>
-      <MemoryRouter>{screen}</MemoryRouter>
+      <MemoryRouter initialEntries={[address]}>{screen}</MemoryRouter>
     </QueryClientProvider>,
   )
   await settled()
+}
+
+/** Shows where the screen has led, as a `status`. */
+export function Address() {
+  const { pathname, search } = useLocation()
+  return <output>{pathname + search}</output>
 }
 
 const settled = () => waitFor(() => expect(queryCache.isFetching() + queryCache.isMutating()).toBe(0))

@@ -1,12 +1,9 @@
-import { QueryClientProvider } from '@tanstack/react-query'
-import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
-import type { ReactNode } from 'react'
-import { MemoryRouter, useLocation } from 'react-router'
+import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { NotificationMessage, ReminderRow } from '../../../contract/messages.ts'
 import type { Party } from '../../../contract/parties.ts'
-import { queryCache } from '../../foundation/connection/queries.ts'
-import { type Asked, serve, signIn } from '../../testing/server.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Asked, serve } from '../../testing/server.ts'
 import { KhataPage } from './KhataPage.tsx'
 import { RemindersPage } from './RemindersPage.tsx'
 
@@ -47,8 +44,6 @@ const message: NotificationMessage = {
 let requests: Asked[]
 let sendsItself: boolean
 beforeEach(() => {
-  queryCache.clear()
-  signIn()
   sendsItself = false
   requests = serve(({ method, path }) => {
     if (method === 'POST') return [200, [sendsItself ? { ...message, status: 'sent', link: null } : message]]
@@ -59,37 +54,27 @@ beforeEach(() => {
   })
 })
 
-const Address = () => <output>{useLocation().search}</output>
-async function open(page: ReactNode, address = '/') {
-  render(
-    <QueryClientProvider client={queryCache}>
-      <MemoryRouter initialEntries={[address]}>
-        {page}
-        <Address />
-      </MemoryRouter>
-    </QueryClientProvider>,
-  )
-  await settled()
-}
-const settled = () => waitFor(() => expect(queryCache.isFetching()).toBe(0))
-const press = async (name: string | RegExp) => {
-  await act(async () => void fireEvent.click(screen.getByRole('button', { name })))
-  await settled()
-}
+const press = (name: string | RegExp) => tap(screen.getByRole('button', { name }))
 const names = () => people.map(({ name }) => name).filter((name) => screen.queryByText(name))
 
 test('the khata shows one side when its total is tapped, and a search finds those without a balance', async () => {
-  await open(<KhataPage />, '/khata?f=give')
+  const page = (
+    <>
+      <KhataPage />
+      <Address />
+    </>
+  )
+  await openScreen(page, 'owner', '/khata?f=give')
   expect(names()).toEqual(['Bilal'])
   expect(screen.getByRole('button', { name: /Bilal/ }).textContent).toContain('2,500I have to give')
   // To the paisa, as on the person's own page.
   await press(/^I will get.*6,000\.24.*1 people/)
   expect(screen.getByRole('button', { name: /^A.*Ali/ }).textContent).toContain('6,000.24I will get')
-  expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali'], '?f=get'])
+  expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali'], '/khata?f=get'])
   await press(/^I will get/)
-  expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali', 'Bilal'], ''])
+  expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali', 'Bilal'], '/khata'])
 
-  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'a' } })
+  type(screen.getByRole('textbox'), 'a')
   await screen.findByText('Chand')
   expect(screen.queryByText(/people/)).toBeNull()
 })
@@ -106,7 +91,7 @@ const written = () => requests.filter(({ method }) => method === 'POST').map(({ 
 
 test('a reminder opens its chat in the tap, and only then counts as sent', async () => {
   const chat = browserWindow(false)
-  await open(<RemindersPage />)
+  await openScreen(<RemindersPage />)
   await press('Remind Ali')
   expect(chat.location.replace).toHaveBeenCalledWith(message.link)
   expect(written()).toEqual(['/api/v1/notifications/reminders', '/api/v1/notifications/m1/mark-sent'])
@@ -115,18 +100,18 @@ test('a reminder opens its chat in the tap, and only then counts as sent', async
 
 test('where no window opens, the link is there to be tapped', async () => {
   browserWindow(true)
-  await open(<RemindersPage />)
+  await openScreen(<RemindersPage />)
   await press('Remind Ali')
   expect(written()).toHaveLength(1)
   const link = screen.getByRole<HTMLAnchorElement>('link', { name: 'Ali' })
   expect(link.href).toBe(message.link)
-  await act(async () => void fireEvent.click(link))
+  await tap(link)
   expect(written()[1]).toBe('/api/v1/notifications/m1/mark-sent')
 })
 
 test('a server that sends by itself is told whom the filter means', async () => {
   sendsItself = true
-  await open(<RemindersPage />)
+  await openScreen(<RemindersPage />)
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Remind Danish' }).disabled).toBe(true)
   await press('Older than 15 days')
   await press('Send to all (2)')

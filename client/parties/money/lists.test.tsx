@@ -1,14 +1,10 @@
-import { QueryClientProvider } from '@tanstack/react-query'
-import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
-import type { ReactNode } from 'react'
-import { MemoryRouter, useLocation } from 'react-router'
+import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import type { Expense, ExpenseCategory } from '../../../contract/expenses.ts'
 import type { Payment } from '../../../contract/payments.ts'
-import type { Role } from '../../../contract/people.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
-import { queryCache } from '../../foundation/connection/queries.ts'
-import { type Asked, noAnswer, serve, signIn } from '../../testing/server.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Asked, noAnswer, serve } from '../../testing/server.ts'
 import { ExpensesPage } from './ExpensesPage.tsx'
 import { PaymentsPage } from './PaymentsPage.tsx'
 
@@ -41,7 +37,6 @@ let requests: Asked[]
 let onWrite: (asked: Asked) => number | undefined
 
 beforeEach(() => {
-  queryCache.clear()
   categories = [tea, generator]
   onWrite = () => undefined
   const answers: Record<string, () => unknown> = {
@@ -60,32 +55,14 @@ beforeEach(() => {
 })
 const written = () => requests.filter(({ method }) => method !== 'GET')
 
-async function open(page: ReactNode, role: Role = 'owner') {
-  signIn({ role })
-  render(
-    <QueryClientProvider client={queryCache}>
-      <MemoryRouter>
-        {page}
-        <Address />
-      </MemoryRouter>
-    </QueryClientProvider>,
-  )
-  await settled()
-}
-const settled = () => waitFor(() => expect(queryCache.isFetching() + queryCache.isMutating()).toBe(0))
-const Address = () => <output>{useLocation().pathname}</output>
-const tap = async (element: HTMLElement) => {
-  await act(async () => void fireEvent.click(element))
-  await settled()
-}
 const press = (name: string | RegExp) => tap(screen.getAllByRole('button', { name }).at(-1)!)
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
-const type = (name: string, value: string) => fireEvent.change(field(name), { target: { value } })
+const fill = (name: string, value: string) => type(field(name), value)
 
 test('a form keeps what was typed for a new expense, and nothing of an old one whose edit was given up', async () => {
-  await open(<ExpensesPage />)
+  await openScreen(<ExpensesPage />)
   await press('New expense')
-  type('Amount', '75')
+  fill('Amount', '75')
   await press('Close')
   await press('New expense')
   expect(field('Amount').value).toBe('75')
@@ -100,10 +77,10 @@ test('a form keeps what was typed for a new expense, and nothing of an old one w
 })
 
 test('a corrected expense goes back whole, with what has changed', async () => {
-  await open(<ExpensesPage />)
+  await openScreen(<ExpensesPage />)
   await tap(screen.getByTestId('bill-edit'))
-  type('Amount', '500')
-  type('Details', '')
+  fill('Amount', '500')
+  fill('Details', '')
   await press('Save')
   expect(written()).toMatchObject([{ method: 'PUT', path: '/api/v1/expenses/1' }])
   expect(written()[0]!.body).toEqual({
@@ -120,10 +97,10 @@ test('a corrected expense goes back whole, with what has changed', async () => {
 
 test('without a connection an expense waits on the device, and the form is ready for the next', async () => {
   onWrite = noAnswer
-  await open(<ExpensesPage />)
+  await openScreen(<ExpensesPage />)
   await press('New expense')
   await press('Tea')
-  type('Amount', '1200')
+  fill('Amount', '1200')
   await press('Save')
   expect(useOutbox.getState().queue).toMatchObject([
     { kind: 'expense', label: 'Expenses · Rs. 1,200', body: { category_id: 'tea', amount: 1200 } },
@@ -135,10 +112,10 @@ test('without a connection an expense waits on the device, and the form is ready
 })
 
 test('a category that was deleted is no longer chosen', async () => {
-  await open(<ExpensesPage />)
+  await openScreen(<ExpensesPage />)
   await press('New expense')
   await press('Generator')
-  type('Amount', '10')
+  fill('Amount', '10')
   const save = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Save', hidden: true })
   expect(save().disabled).toBe(false)
   await press('Categories')
@@ -150,7 +127,7 @@ test('a category that was deleted is no longer chosen', async () => {
 })
 
 test('a salesman enters expenses and closes the day, but corrects nothing', async () => {
-  await open(<ExpensesPage />, 'salesman')
+  await openScreen(<ExpensesPage />, 'salesman')
   expect(screen.queryByTestId('bill-edit')).toBeNull()
   // The cancelled one can't be opened.
   expect(screen.getAllByRole('button', { name: /^Tea/ })).toHaveLength(1)
@@ -159,7 +136,7 @@ test('a salesman enters expenses and closes the day, but corrects nothing', asyn
   await press('Close')
 
   await press('Close the day')
-  type('Counted cash', '0')
+  fill('Counted cash', '0')
   await press('Close the day')
   expect(written()).toMatchObject([{ path: '/api/v1/expenses/day-close', body: { counted: 0 } }])
 })
@@ -181,7 +158,7 @@ const payment: Payment = {
 const payments = [payment, { ...payment, id: '2', no: 'PAY-2', status: 'voided' }]
 
 test('len-den is corrected and deleted as such; what is deleted stays and has no buttons', async () => {
-  await open(<PaymentsPage />)
+  await openScreen(<PaymentsPage />)
   expect(screen.getByText('Deleted')).toBeTruthy()
   await tap(screen.getByTestId('bill-edit'))
   expect(field('Return date (optional)')).toBeTruthy()
@@ -192,7 +169,13 @@ test('len-den is corrected and deleted as such; what is deleted stays and has no
 })
 
 test('a salesman’s pencil leads to the person', async () => {
-  await open(<PaymentsPage />, 'salesman')
+  const page = (
+    <>
+      <PaymentsPage />
+      <Address />
+    </>
+  )
+  await openScreen(page, 'salesman')
   expect(screen.queryByTestId('bill-delete')).toBeNull()
   await tap(screen.getByTestId('bill-edit'))
   expect(screen.getByRole('status').textContent).toBe('/parties/ali')
