@@ -43,7 +43,7 @@ interface RowProps {
 }
 
 function HistoryRow({ entry, onPrint }: RowProps) {
-  const { pick } = useUiLanguage()
+  const { pick, cls } = useUiLanguage()
   const { at, memo, document_type: type, document_id: document, debit, credit, balance, reversed } = entry
   const hasReceipt = document && (type === 'payment' || type === 'lending')
   return (
@@ -51,7 +51,7 @@ function HistoryRow({ entry, onPrint }: RowProps) {
       className={`flex min-h-16 items-center gap-3 px-4 py-2.5 ${reversed ? 'line-through opacity-50' : ''}`}
     >
       <div className="min-w-0 flex-1">
-        <p className="text-sm font-semibold break-words">
+        <p className={`font-semibold break-words ${cls('md')}`}>
           <bdi>{memo ?? type}</bdi>
         </p>
         <p className="text-xs text-muted">

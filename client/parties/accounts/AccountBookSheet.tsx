@@ -14,6 +14,7 @@ import {
   MoneyAmount,
   Text,
 } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useAccountName } from './accountName.ts'
 
 interface Props {
@@ -82,11 +83,12 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
 }
 
 function Entry({ row }: { row: BookRow }) {
+  const { cls } = useUiLanguage()
   const crossed = row.reversed ? 'line-through' : ''
   return (
     <li className={`flex items-center gap-3 py-2.5 ${row.reversed ? 'opacity-50' : ''}`}>
       <div className="min-w-0 flex-1">
-        <p className={`text-sm font-semibold break-words ${crossed}`}>
+        <p className={`font-semibold break-words ${cls('md')} ${crossed}`}>
           <bdi>{row.memo ?? '—'}</bdi>
         </p>
         <p className="text-xs text-muted">

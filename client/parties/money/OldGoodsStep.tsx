@@ -96,14 +96,14 @@ export function OldGoodsStep({ lines, draft, onChange, onNext }: Props) {
 }
 
 function Lines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (at: number) => void }) {
-  const { pick } = useUiLanguage()
+  const { pick, cls } = useUiLanguage()
   return (
     <div className="rounded-control border border-line">
       <ul className="divide-y divide-line">
         {lines.map((line, i) => (
           <li key={i} className="flex items-center gap-2 py-1 ps-4 pe-1">
             <div className="min-w-0 flex-1">
-              <p className="text-sm font-semibold break-words">
+              <p className={`font-semibold break-words ${cls('md')}`}>
                 <bdi>{line.description}</bdi>
               </p>
               <p className="text-sm text-muted">

@@ -88,7 +88,7 @@ function OldBalances({ party }: { party: Party }) {
 }
 
 function Entry({ entry, onUndo }: { entry: OpeningBalanceEntry; onUndo: () => void }) {
-  const { pick } = useUiLanguage()
+  const { pick, cls } = useUiLanguage()
   const { party_owes, amount, memo, at, deleted } = entry
   return (
     <li className="flex items-center gap-3 px-4 py-2.5">
@@ -98,7 +98,7 @@ function Entry({ entry, onUndo }: { entry: OpeningBalanceEntry; onUndo: () => vo
           {deleted && <Badge text="del.deleted" />}
         </div>
         {memo && (
-          <p className={`text-sm break-words ${deleted ? 'line-through' : ''}`}>
+          <p className={`break-words ${cls('md')} ${deleted ? 'line-through' : ''}`}>
             <bdi>{memo}</bdi>
           </p>
         )}
