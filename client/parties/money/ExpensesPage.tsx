@@ -81,8 +81,10 @@ export function ExpensesPage() {
           onChange={setForm}
           onClose={close}
           onSaved={() => {
-            setForm({ ...emptyForm, category_id: form.category_id })
-            // The user may have closed it meanwhile, and opened another.
+            // On a slow connection the user may have gone on to the next one: that stays as he typed it.
+            setForm((current) =>
+              current === form ? { ...emptyForm, category_id: form.category_id } : current,
+            )
             setSheet((current) => (current === sheet ? undefined : current))
           }}
         />
