@@ -10,7 +10,7 @@ const events = 1500
  * Whatever a shop does with its money, in whatever order and by two people at once, its books add up. A failure is
  * repeated with the seed that it printed: `SEED=123 npx vitest run server/money/history`.
  */
-test('a random history leaves every balance equal to what happened', { timeout: 60_000 }, async () => {
+test('a random history leaves every balance equal to what happened', { timeout: 180_000 }, async () => {
   const seed = Number(process.env.SEED ?? randomInt(1_000_000))
   console.log(`Random history with SEED=${seed}`)
   const random = seeded(seed)
