@@ -1,0 +1,34 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { renderHook } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import type { Party, PartyFilter } from '../../../contract/parties.ts'
+import { signIn } from '../../testing/server.ts'
+import { useOutbox } from './outbox.ts'
+import { queryCache } from './queries.ts'
+import { usePartiesQuery } from './reads.ts'
+
+const asif = {
+  id: '1',
+  name: 'Asif Ali',
+  name_ur: 'آصف',
+  phone: '0300-1234567',
+  kinds: ['customer'],
+} as Party
+const nadeem = { id: '2', name: 'Nadeem Traders', phone: null, kinds: ['supplier'] } as unknown as Party
+
+test.each<{ asked: PartyFilter; found: Party[] }>([
+  { asked: {}, found: [asif, nadeem] },
+  { asked: { q: 'asif' }, found: [asif] },
+  { asked: { q: 'آصف' }, found: [asif] },
+  { asked: { q: '0300 123' }, found: [asif] },
+  { asked: { q: 'a', kind: 'supplier' }, found: [nadeem] },
+])('without a connection $asked finds people in the lists on the device', ({ asked, found }) => {
+  signIn()
+  queryCache.setQueryData(['shop', 'parties', { kind: 'customer' }], [asif])
+  queryCache.setQueryData(['shop', 'parties', { with_balance: true }], [nadeem, asif])
+  useOutbox.getState().setOnline(false)
+  const { result } = renderHook(() => usePartiesQuery(asked), {
+    wrapper: ({ children }) => <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>,
+  })
+  expect(result.current.data).toEqual(found)
+})
