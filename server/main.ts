@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { buildApp } from './app.ts'
+import { sql } from './core/database.ts'
 import { openDatabase } from './core/open-database.ts'
 import { readSettings, type Settings, StartRefusal } from './core/settings.ts'
 
@@ -21,16 +22,21 @@ async function start() {
     await database.close()
     process.exit(0)
   }
-  let stopping: Promise<void> | undefined
+  // One stop may bring several signals: the terminal's, and that of a script which sees the shell go.
+  let isStopping = false
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    // One stop may bring several of them: the terminal's, and that of a script which sees the shell go.
     process.once(signal, () => {
-      stopping ??= stop()
+      if (!isStopping) void stop()
+      isStopping = true
     })
   }
 
   const { port } = server.server.address() as { port: number }
-  console.log(`Veltora is open: ${settings.PUBLIC_URL ?? `http://localhost:${port}`}`)
+  const address = settings.PUBLIC_URL ?? `http://localhost:${port}`
+  console.log(`Veltora is open: ${address}`)
+  const hasShop = await database.transaction((tx) => tx.find(sql`select 1 as yes from shop limit 1`))
+  // No screen leads there: a shop opens its account once.
+  if (!hasShop && settings.OPEN_SIGNUP) console.log(`Create your shop account: ${address}/signup`)
 }
 
 /** Asked before the data is opened: a start that can't end well leaves no new folder and no changed table behind. */
