@@ -1,0 +1,106 @@
+import { expect, test } from 'vitest'
+import type { TextKey } from '../client/texts/index.ts'
+import { openPage, signIn, signUp, startServer, type Visit } from './product.ts'
+
+const customer = 'Usman Ghani'
+
+test('a day of money comes to the same figures on every screen, at the counter and at the desk', async () => {
+  const server = await startServer()
+  const phone = await openPage(server, { language: 'ur', width: 390 })
+  const { page, say } = phone
+  // The last of a name: a sheet lies over its page, and the bar at the bottom comes after both.
+  const tap = (key: TextKey) =>
+    page
+      .getByRole('button', { name: say(key) })
+      .last()
+      .click()
+  const go = (key: TextKey) =>
+    page
+      .getByRole('link', { name: say(key), exact: true })
+      .last()
+      .click()
+  const write = (key: TextKey, text: string) => page.getByLabel(say(key), { exact: true }).fill(text)
+  const closeSheet = () => page.getByRole('button', { name: 'Close' }).click()
+  await signUp(phone)
+
+  // What he owed before the shop began here.
+  await go('nav.khata')
+  await tap('counter.newPerson')
+  await write('party.name', customer)
+  await tap('common.save')
+  await tap('old.add')
+  await tap('party.partyOwes')
+  await tap('old.onlyAmount')
+  await write('old.amount', '10000')
+  await tap('common.next')
+  await tap('common.save')
+
+  await tap('counter.gotMoney')
+  await write('common.amount', '4000')
+  await tap('party.receive')
+  await tap('common.done')
+
+  await tap('lending.give')
+  await write('common.amount', '1500')
+  await tap('lending.saveGive')
+  await tap('common.done')
+
+  await go('nav.home')
+  await go('counter.expense')
+  await tap('expense.new')
+  await page.getByRole('button', { name: 'دکان کا کرایہ' }).click()
+  await write('expense.amount', '700')
+  await tap('common.save')
+
+  // The internet is gone when he pays again.
+  await go('nav.khata')
+  await page.getByText(customer).waitFor()
+  await page.context().setOffline(true)
+  await tap('counter.gotMoney')
+  await page.getByRole('dialog').getByText(customer).click()
+  await write('common.amount', '1000')
+  await tap('party.receive')
+  await page.getByRole('alert').getByText(say('offline.queued')).waitFor()
+  await closeSheet()
+  await page.getByRole('status').getByRole('button').click()
+  await page.getByRole('dialog').getByText(`${customer} · Rs. 1,000`).waitFor()
+  await page.context().setOffline(false)
+  await page.getByText(say('offline.empty')).waitFor()
+  await closeSheet()
+
+  await go('nav.home')
+  await go('counter.expense')
+  await tap('expense.dayClose')
+  await write('expense.counted', '2800')
+  await tap('expense.dayClose')
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  await checkFigures(phone)
+
+  const desk = await openPage(server, { language: 'en', width: 1440 })
+  await signIn(desk)
+  await checkFigures(desk)
+})
+
+/** He owes 10,000 − 4,000 + 1,500 − 1,000, and the drawer holds 4,000 − 1,500 − 700 + 1,000. */
+async function checkFigures({ page, server, say }: Visit) {
+  const reads = (words: string, amount: string) => {
+    const figure = page
+      .getByText(words, { exact: true })
+      .first()
+      .locator('xpath=following::*[contains(@class, "number") and normalize-space()][1]')
+    // What the device remembers is shown first, and soon replaced.
+    return expect.poll(() => figure.innerText(), { message: words, timeout: 30_000 }).toBe(amount)
+  }
+  await page.goto(`${server.address}/khata`)
+  await reads(say('counter.toGet'), '6,500')
+  await reads(customer, '6,500')
+  await page.getByText(customer).click()
+  await reads(say('counter.toGet'), 'Rs. 6,500')
+
+  await page.goto(`${server.address}/more/cash`)
+  await reads(say('pay.cash'), 'Rs. 2,800')
+  await page.goto(`${server.address}/expenses`)
+  await reads(say('expense.expected'), 'Rs. 2,800')
+  await page.getByRole('button', { name: say('expense.dayClose') }).click()
+  await page.getByText(say('expense.alreadyClosed')).waitFor()
+}
