@@ -157,6 +157,7 @@ test('a number that is already saved leads to its owner', async () => {
   type(/^Name/, 'Ali bhai')
   type(/^Mobile number/, '0300 1234567')
   await tap('Save')
+  await screen.findByText('Use this person')
   await tap(/Use this person/)
   expect(onDone).toHaveBeenCalledWith(ali)
   expect(lists()).toEqual(['?q=3001234567'])
