@@ -20,7 +20,7 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { ActionTile } from './ActionTile.tsx'
 import { BalanceCard } from './BalanceCard.tsx'
 import { KhataHistory } from './KhataHistory.tsx'
-import { LendingSection } from './money/LendingSection.tsx'
+import { LendingSection, usePartyLendingQuery } from './money/LendingSection.tsx'
 import { OpeningBalancesSection } from './money/OpeningBalancesSection.tsx'
 import { PaymentForm } from './money/PaymentForm.tsx'
 import { PartyForm } from './PartyForm.tsx'
@@ -30,6 +30,7 @@ import { PartyLedgerExport } from './PartyLedgerExport.tsx'
 export function PartyDetailPage() {
   const { id } = useParams()
   const { data: party, error, refetch } = usePartyQuery(id)
+  const lending = usePartyLendingQuery(id)
   if (!party) return <LoadState error={error} retry={refetch} />
   return (
     <div key={party.id} className="space-y-4">
@@ -37,10 +38,13 @@ export function PartyDetailPage() {
       <BalanceCard party={party} />
       <MoneyTiles party={party} />
       <Details party={party} />
-      <LendingSection party={party} />
-      <OpeningBalancesSection party={party} />
-      <PartyLedgerExport party={party} />
-      <KhataHistory party={party} />
+      {/* Len-den comes with its answer and is tall: what stands below is not to be tapped before it has its place. */}
+      <div className={`space-y-4 ${lending.isLoading ? 'invisible' : ''}`}>
+        <LendingSection party={party} />
+        <OpeningBalancesSection party={party} />
+        <PartyLedgerExport party={party} />
+        <KhataHistory party={party} />
+      </div>
     </div>
   )
 }

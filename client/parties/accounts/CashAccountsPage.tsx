@@ -86,7 +86,7 @@ export function CashAccountsPage() {
             <HelpButton term="accounts.move" />
           </div>
         )}
-        {mayMove && <MoneyMoved />}
+        {mayMove && accounts && <MoneyMoved />}
       </div>
 
       {sheet?.name === 'add' && (

@@ -69,7 +69,7 @@ export function ExpensesPage() {
             }}
           />
         </div>
-        {drawer.data && <DrawerToday drawer={drawer.data} />}
+        {(drawer.data || !drawer.error) && <DrawerToday drawer={drawer.data} />}
         <ExpenseList onOpen={open} onEdit={edit} />
       </div>
 
@@ -168,12 +168,13 @@ const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & Row
   )
 })
 
-function DrawerToday({ drawer }: { drawer: DayClosePreview }) {
+/** Has its place from the start: when the figures come, no expense moves under the thumb. */
+function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
   const { pick, cls } = useUiLanguage()
-  const figures: [TextKey, number][] = [
-    ['expense.in', drawer.cash_in],
-    ['expense.out', drawer.cash_out],
-    ['expense.expected', drawer.expected],
+  const figures: [TextKey, number | undefined][] = [
+    ['expense.in', drawer?.cash_in],
+    ['expense.out', drawer?.cash_out],
+    ['expense.expected', drawer?.expected],
   ]
   return (
     <dl className="grid grid-cols-2 gap-x-4 gap-y-2.5 rounded-card border border-line bg-surface px-4 py-3 shadow-card wide:grid-cols-3">
@@ -186,9 +187,7 @@ function DrawerToday({ drawer }: { drawer: DayClosePreview }) {
             {pick(text)}
             <HelpButton term={text} size="sm" />
           </dt>
-          <dd>
-            <MoneyAmount value={amount} tone="ink" />
-          </dd>
+          <dd>{amount === undefined ? '…' : <MoneyAmount value={amount} tone="ink" />}</dd>
         </div>
       ))}
     </dl>

@@ -23,12 +23,12 @@ import { LendingEntries } from './LendingEntries.tsx'
 import { LendingReminder } from './LendingReminder.tsx'
 import { PaymentForm } from './PaymentForm.tsx'
 
+export const usePartyLendingQuery = (id?: string) =>
+  useShopQuery<LendingSummary>(['party-lending', id], id ? `/api/v1/payments/lending/${id}` : null)
+
 /** Len-den: money given or taken without a bill, how much of it is open, and when it is to come back. */
 export function LendingSection({ party }: { party: Party }) {
-  const { data: summary } = useShopQuery<LendingSummary>(
-    ['party-lending', party.id],
-    `/api/v1/payments/lending/${party.id}`,
-  )
+  const { data: summary } = usePartyLendingQuery(party.id)
   return summary ? <Lending party={party} summary={summary} /> : null
 }
 
