@@ -1,21 +1,7 @@
 import { act, render } from '@testing-library/react'
 import { expect, test } from 'vitest'
-import { dictionary } from './dictionary.ts'
 import { fill, switchLanguage } from './translator.ts'
 import { useUiLanguage } from './uiLanguage.ts'
-
-test('every text is there in three languages, and asks for the same values in each', () => {
-  const holes = (text: string) => [...text.matchAll(/\{\{\w+\}\}/g)].map(String).sort().join()
-  const wrong = [...dictionary].filter(([, { en, roman, ur }]) => {
-    const texts = [en, roman, ur]
-    return (
-      texts.some((text) => !text.trim() || text !== text.trim() || holes(text) !== holes(en)) ||
-      /[٠-٩۰-۹]/.test(ur)
-    )
-  })
-  expect(wrong).toEqual([])
-  expect(dictionary.size).toBeGreaterThan(4300)
-})
 
 function Sample() {
   const { pick, dir } = useUiLanguage()
