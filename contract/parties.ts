@@ -84,19 +84,19 @@ export interface OpeningBalanceEntry {
   deleted: boolean
 }
 
-const OldGoodsLine = z.object({
+const OpeningBalanceItem = z.object({
   description: text(120),
   qty: z.number().int().min(1).max(1_000_000),
   rate: rupees,
 })
-export type OldGoodsLine = z.input<typeof OldGoodsLine>
+export type OpeningBalanceItem = z.input<typeof OpeningBalanceItem>
 
 /** Either the `amount` still open, or the `items` that went and what was `settled` of them already. */
 export const OpeningBalanceRequest = z
   .object({
     party_owes: z.boolean(),
     amount: rupeesAboveZero.optional(),
-    items: z.array(OldGoodsLine).min(1).max(200).optional(),
+    items: z.array(OpeningBalanceItem).min(1).max(200).optional(),
     settled: rupees.default(0),
     memo: optionalText(200),
     as_of: dayNotAfterToday.nullish(),

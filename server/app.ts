@@ -1,31 +1,30 @@
 import { join } from 'node:path'
 import multipart from '@fastify/multipart'
 import Fastify, { type FastifyInstance } from 'fastify'
-import { shopDay } from '../contract/days.ts'
-import { openFirstAccounts } from './books/cash-accounts.ts'
+import { answerFailure, answerFailures } from './core/answers.ts'
 import { packAnswers } from './core/compression.ts'
 import type { Database } from './core/database.ts'
-import { documentFonts, openDocuments } from './core/documents.ts'
+import { documentFonts } from './core/document-fonts.ts'
 import { openFileStore } from './core/files.ts'
-import { answerFailure, answerFailures, openGate } from './core/gate.ts'
+import { openGate } from './core/gate.ts'
 import type { Settings } from './core/settings.ts'
 import { accounts } from './money/accounts.ts'
 import { dayClose } from './money/day-close.ts'
 import { deleteCheck } from './money/delete-check.ts'
+import { expenseCategories } from './money/expense-categories.ts'
 import { expenses } from './money/expenses.ts'
-import { moneyExports } from './money/exports.ts'
+import { khata } from './money/khata.ts'
 import { lending } from './money/lending.ts'
+import { openingBalances } from './money/opening-balances.ts'
 import { payments } from './money/payments.ts'
 import { receipts } from './money/receipt.ts'
 import { reminders } from './money/reminders.ts'
-import { khata } from './parties/khata.ts'
 import { parties } from './parties/parties.ts'
-import { shopStarts } from './people/businesses.ts'
-import { codes } from './people/codes.ts'
 import { credentials } from './people/credentials.ts'
 import { fingerprint } from './people/fingerprint.ts'
 import { links } from './people/links.ts'
 import { me } from './people/me.ts'
+import { oneTimeCodes } from './people/one-time-codes.ts'
 import { identify } from './people/sign-ins.ts'
 import { signingIn } from './people/signing-in.ts'
 import { staff } from './people/staff.ts'
@@ -37,8 +36,6 @@ import { serveSite } from './site.ts'
 import { barcodes } from './stock/barcodes.ts'
 import { loadBuiltInCatalogue } from './stock/built-in-catalogue.ts'
 import { catalogue } from './stock/catalogue.ts'
-
-shopStarts.push((tx, shop) => openFirstAccounts(tx, shop, shopDay(new Date())))
 
 /** The whole server over an open database: every subject behind the one gate, and the client's files. */
 export async function buildApp(database: Database, settings: Settings): Promise<FastifyInstance> {
@@ -57,10 +54,9 @@ export async function buildApp(database: Database, settings: Settings): Promise<
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
   const files = openFileStore(join(settings.DATA_DIR, 'files'))
-  const writePage = openDocuments(files)
-  openGate(server, database, identify, [
+  openGate(server, database, files, identify, [
     ...signingIn(settings),
-    ...codes(settings),
+    ...oneTimeCodes(settings),
     ...fingerprint(settings),
     ...credentials,
     ...links,
@@ -69,21 +65,22 @@ export async function buildApp(database: Database, settings: Settings): Promise<
     ...shopSettings(files),
     ...storedFiles(files),
     ...messages,
+    ...documentFonts,
     ...parties,
     ...khata,
+    ...openingBalances,
     ...payments,
+    ...receipts,
     ...lending,
     ...reminders,
     ...accounts,
     ...expenses,
+    ...expenseCategories,
     ...dayClose,
     ...deleteCheck,
-    ...dashboard,
-    ...barcodes([]),
     ...catalogue,
-    ...receipts(writePage),
-    ...moneyExports(writePage),
-    ...documentFonts,
+    ...barcodes,
+    ...dashboard,
   ])
   return server
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import Fastify, { type FastifyInstance } from 'fastify'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { answerFailures } from './core/gate.ts'
+import { answerFailures } from './core/answers.ts'
 import { serveSite } from './site.ts'
 
 let folder: string

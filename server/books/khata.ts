@@ -14,7 +14,7 @@ export interface Khata {
   balance_paisa: Paisa
 }
 
-export const findParty = (tx: Transaction, shop: string, id: string) => readKhata(tx, shop, id, noSql)
+export const readParty = (tx: Transaction, shop: string, id: string) => readKhata(tx, shop, id, noSql)
 
 /**
  * Finds the party and holds it until the transaction ends. Whoever reads what a party owes in order to change it
@@ -33,7 +33,7 @@ async function readKhata(tx: Transaction, shop: string, id: string, hold: Sql): 
 export interface KhataRow {
   entry_id: string
   day: Day
-  at: Date
+  at: string
   type: EntryType
   document_id: string
   document_no: string | null
@@ -45,11 +45,11 @@ export interface KhataRow {
 }
 
 /** Everything that moved a khata, oldest first, each row with the balance after it. */
-export async function listKhata(tx: Transaction, shop: string, party: string): Promise<KhataRow[]> {
-  const rows = await listLong<KhataRow>(
+export const listKhata = (tx: Transaction, shop: string, party: string) =>
+  listLong<KhataRow>(
     tx,
     sql`
-    select entry.id as entry_id, line.day, entry.at, entry.type, entry.document_id, entry.document_no, entry.memo,
+    select entry.id as entry_id, line.day, moment(entry.at) as at, entry.type, entry.document_id, entry.document_no, entry.memo,
       line.debit_paisa, line.credit_paisa, entry.reversed,
       sum(line.debit_paisa - line.credit_paisa) over (order by line.day, line.id) as balance_paisa
     from journal_line line
@@ -57,8 +57,6 @@ export async function listKhata(tx: Transaction, shop: string, party: string): P
     where line.shop_id = ${shop} and line.party_id = ${party}
     order by line.day, line.id`,
   )
-  return rows.map((row) => ({ ...row, at: new Date(row.at) }))
-}
 
 /** What people owe the shop and what the shop owes people, each side by itself. */
 export const sumKhatas = (tx: Transaction, shop: string) =>

@@ -40,7 +40,7 @@ export const debit = (account: Account, amount: Paisa): Line => ({ account, amou
 /** What goes out, is owed by the shop or is earned. */
 export const credit = (account: Account, amount: Paisa): Line => ({ account, amount: -amount })
 
-export interface NewEntry {
+interface NewEntry {
   type: EntryType
   /** The record that it books: undoing that record undoes all its entries. */
   document: { id: string; no?: string | null }
@@ -76,26 +76,26 @@ const toRow = ({ account, amount }: Line) => {
   return { account: 'cash' in account ? 'cash' : 'people', ...account, amount }
 }
 
+export interface Why {
+  cause: 'void' | 'correction'
+  reason: string
+}
+
 /**
- * Undoes everything that a record has posted. A deleted record's money moves today, and earlier days stay as they
+ * Undoes everything that a record has posted. A voided record's money moves today, and earlier days stay as they
  * then stood; a corrected record's counter entries stand on the days of the first ones, so that nothing counts twice.
  */
-export async function reverse(
-  tx: Transaction,
-  asker: Asker,
-  documentId: string,
-  why: { cause: 'delete' | 'edit'; reason: string },
-) {
+export async function reverse(tx: Transaction, asker: Asker, documentId: string, why: Why) {
   const entries = await tx.list<{ id: string; type: EntryType; day: Day }>(sql`
     select id, type, day from journal_entry
     where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed
     order by at, id for update`)
   for (const entry of entries) {
-    const day = why.cause === 'edit' ? entry.day : asker.day
+    const day = why.cause === 'correction' ? entry.day : asker.day
     const at = day === asker.day ? asker.at : middayOf(day)
     const { id } = await tx.one<{ id: string }>(sql`
       insert into journal_entry (shop_id, type, day, at, document_id, document_no, party_id, memo, user_id, reverses_id, cause, reason)
-      select shop_id, ${typeWhenUndone(entry.type)}, ${day}, ${at}, document_id, document_no, party_id, memo, ${asker.user.id},
+      select shop_id, ${typeWhenReversed(entry.type)}, ${day}, ${at}, document_id, document_no, party_id, memo, ${asker.user.id},
         id, ${why.cause}, ${why.reason}
       from journal_entry where shop_id = ${asker.shop} and id = ${entry.id}
       returning id`)
@@ -123,7 +123,7 @@ export async function reverse(
   }
 }
 
-const typeWhenUndone = (type: EntryType): EntryType =>
+const typeWhenReversed = (type: EntryType): EntryType =>
   type === 'invoice' || type === 'purchase' || type === 'sale_return' || type === 'purchase_return'
     ? `${type}_void`
     : type

@@ -1,16 +1,11 @@
 import { createHash } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
-import { createRequire } from 'node:module'
-import { dirname, join } from 'node:path'
 import type { DocumentLanguage } from '../../contract/documents.ts'
 import type { ShopSettings } from '../../contract/settings.ts'
-import { drawCode } from './codes.ts'
-import type { FileStore } from './files.ts'
+import { FileAnswer, LateAnswer, printStart } from './answers.ts'
 import { Html, html } from './html.ts'
-import { Refusal } from './refusal.ts'
-import { anyone, FileAnswer, subject } from './requests.ts'
+import { drawQrCode } from './qr-code.ts'
 
-export interface Page {
+interface Page {
   title: string
   lang: DocumentLanguage
   /** A receipt of 80 mm, or an A4 sheet. */
@@ -23,20 +18,16 @@ export interface Page {
 }
 
 /**
- * Writes a printed page: the one frame of all of them, under the shop's own heading. The page stands by itself, since
- * devices draw it into a PDF: pictures lie in it, and only the fonts are asked for. Reads the logo from the disk, so
- * it is called after the transaction.
+ * Answers a printed page: the one frame of all of them, under the shop's own heading. The page stands by itself, since
+ * devices draw it into a PDF: pictures lie in it, and only the fonts are asked for.
  */
-export type WritePage = (shop: string, settings: ShopSettings, page: Page) => Promise<FileAnswer>
-
-export const openDocuments =
-  (files: FileStore): WritePage =>
-  async (shop, settings, page) => {
+export const printPage = (shop: string, settings: ShopSettings, page: Page) =>
+  new LateAnswer(async (files) => {
     const { print_prefs, logo_path } = settings
     const logo = print_prefs.logo && logo_path ? await files.find(shop, logo_path) : undefined
     const picture = logo && `data:${logo.type};base64,${logo.bytes.toString('base64')}`
     return new FileAnswer('text/html; charset=utf-8', writeFrame(settings, page, picture).text)
-  }
+  })
 
 const writeFrame = (
   settings: ShopSettings,
@@ -60,9 +51,6 @@ ${forCustomer && writeFoot(settings, lang, qr)}
 </main>
 </body>
 </html>`
-
-/** Starts printing by itself when the address asks for it (`autoprint=1`): the only script that a page may run. */
-export const printStart = "addEventListener('load', () => print())"
 
 const policy = [
   "default-src 'none'",
@@ -112,7 +100,7 @@ function writeFoot(shop: ShopSettings, lang: DocumentLanguage, qr: string | unde
     show.bank && [bank, title, account, iban, wallet].filter(Boolean).join(' · '),
     show.social && Object.values(shop.social).filter(Boolean).join(' · '),
     pick(lang, shop.receipt_footer, shop.receipt_footer_ur),
-    show.qr && qr && drawCode('qrcode', qr),
+    show.qr && qr && drawQrCode(qr),
   ]
   return (
     lines.some(Boolean) &&
@@ -155,42 +143,3 @@ dd { text-align: end }
 footer { text-align: center; padding-top: 10px; margin-top: 4px; border-top: 1px solid #ddd }
 footer svg { margin-top: 12px }
 `
-
-/** The fonts of printed pages, served by ourselves: the shop may be without internet, and nobody else learns what it prints. */
-export const documentFonts = subject((on) => {
-  const door = { who: anyone, ownTransactions: true } as const
-  on.get('/documents/fonts.css', door, async () => new FileAnswer('text/css; charset=utf-8', fontFaces))
-  on.get('/documents/fonts/:name', door, async (_, __, { name }) => {
-    const font = fonts.find((known) => known.name === name)
-    if (!font) throw new Refusal('unknown_address')
-    return new FileAnswer('font/woff2', await readFile(font.file))
-  })
-})
-
-const require = createRequire(import.meta.url)
-const packageFile = (name: string, file: string) =>
-  join(dirname(require.resolve(`${name}/package.json`)), 'files', file)
-
-const latin = 'U+0000-024F, U+2000-206F, U+20A0-20CF'
-const arabic = 'U+0600-06FF, U+0750-077F, U+200C-200E, U+FB50-FDFF, U+FE70-FEFC'
-const inter = packageFile('@fontsource-variable/inter', 'inter-latin-wght-normal.woff2')
-const nastaliq = (weight: number) =>
-  packageFile('@fontsource/noto-nastaliq-urdu', `noto-nastaliq-urdu-arabic-${weight}-normal.woff2`)
-// A line is as tall as the letters in it: Nastaliq stacks its letters and needs twice the room, an address in English does
-// not, and on a receipt that is paper. What the faces say of themselves is too much for the one, too little for the other.
-const latinFace = { family: 'Inter', above: 105, below: 30, signs: latin }
-const urduFace = { family: 'Noto Nastaliq Urdu', above: 150, below: 60, signs: arabic }
-const fonts = [
-  { ...latinFace, name: 'inter.woff2', weight: '100 900', file: inter },
-  { ...urduFace, name: 'nastaliq-400.woff2', weight: '400', file: nastaliq(400) },
-  { ...urduFace, name: 'nastaliq-700.woff2', weight: '700', file: nastaliq(700) },
-]
-const fontFaces = fonts
-  .map(
-    ({ name, family, weight, above, below, signs }) => `@font-face {
-  font-family: '${family}'; font-weight: ${weight}; font-display: swap;
-  src: url(fonts/${name}) format('woff2'); unicode-range: ${signs};
-  ascent-override: ${above}%; descent-override: ${below}%; line-gap-override: 0%;
-}`,
-  )
-  .join('\n')

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { NotificationMessage } from '../../contract/messages.ts'
 import { listLong, sql, type Transaction } from './database.ts'
 
-export interface NewMessage {
+interface NewMessage {
   /** What it is about, and which record: a reminder of a party's khata, the receipt of a payment. */
   topic: string
   about: string
@@ -10,7 +10,7 @@ export interface NewMessage {
   recipient: string
   body: string
   /** Tells of sales, cash or staff: nobody else in the shop may read it. */
-  forOwner?: boolean
+  for_owner?: boolean
 }
 
 /**
@@ -39,11 +39,11 @@ export async function writeMessages(
   // All in one statement: a shop may remind thousands at a tap, and its other tills wait meanwhile.
   const rows = await tx.list<MessageRow>(sql`
     insert into message (shop_id, id, channel, topic, about_id, recipient, body, for_owner)
-    select ${shop}, id, 'whatsapp', topic, about, recipient, body, coalesce("forOwner", false)
+    select ${shop}, id, 'whatsapp', topic, about, recipient, body, coalesce(for_owner, false)
     from jsonb_to_recordset(${JSON.stringify(written)}::jsonb)
-      as new (id uuid, topic text, about uuid, recipient text, body text, "forOwner" boolean)
+      as new (id uuid, topic text, about uuid, recipient text, body text, for_owner boolean)
     on conflict (shop_id, id) do update set recipient = excluded.recipient, body = excluded.body
-    returning id, channel, recipient, created_at, status, body, error`)
+    returning ${messageColumns}`)
   return rows.map(toMessage)
 }
 
@@ -62,17 +62,18 @@ export async function lastSent(
   topic: string,
   about: string,
 ): Promise<string | null> {
-  const { at } = await tx.one<{ at: Date | null }>(sql`
-    select max(sent_at) as at from message
+  const { at } = await tx.one<{ at: string | null }>(sql`
+    select moment(max(sent_at)) as at from message
     where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status = 'sent'`)
-  return at?.toISOString() ?? null
+  return at
 }
 
-export type MessageRow = Omit<NotificationMessage, 'created_at' | 'link'> & { created_at: Date }
+type MessageRow = Omit<NotificationMessage, 'link'>
+
+export const messageColumns = sql`id, channel, recipient, moment(created_at) as created_at, status, body, error`
 
 export const toMessage = (row: MessageRow): NotificationMessage => ({
   ...row,
-  created_at: row.created_at.toISOString(),
   link: row.channel === 'whatsapp' && row.status !== 'sent' ? chatLink(row.recipient, row.body) : null,
 })
 

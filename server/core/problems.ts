@@ -1,6 +1,22 @@
 import type { z } from 'zod'
 import { Refusal } from './refusal.ts'
 
+type Issue = z.core.$ZodIssue
+
+/** The refusal of a request whose content does not fit, told by its first wrong field. */
+export function refusalFor(error: z.ZodError): Refusal {
+  const issue = error.issues[0] as Issue
+  const field = String(issue.path.findLast((step) => typeof step === 'string') ?? '')
+  const [name, nameUr] = fields[field] ?? [field.replaceAll('_', ' '), field.replaceAll('_', ' ')]
+  const [problem, problemUr] = sayProblem(issue)
+  const label = name && `${name[0]?.toUpperCase()}${name.slice(1)}: `
+  return new Refusal(
+    'validation',
+    { problem: `${label}${problem}`, problem_ur: `${nameUr && `${nameUr}: `}${problemUr}` },
+    { field: issue.path.join('.') },
+  )
+}
+
 /** What a wrong field is called on the screens, in English and Urdu. A field that is not here shows its own name. */
 const fields: Record<string, [string, string]> = {
   account_no: ['Account number', 'اکاؤنٹ نمبر'],
@@ -68,23 +84,20 @@ const fields: Record<string, [string, string]> = {
   whatsapp: ['WhatsApp number', 'واٹس ایپ نمبر'],
 }
 
-type Issue = z.core.$ZodIssue
+/** Problems that schemas name by a key (`refine(…, 'future')`). */
+const named: Record<string, [string, string]> = {
+  day: ['this is no date.', 'یہ تاریخ درست نہیں۔'],
+  future: ['a date after today is not possible.', 'آج کے بعد کی تاریخ نہیں ہو سکتی۔'],
+  period: ['the first day is after the last.', 'پہلا دن آخری دن کے بعد ہے۔'],
+  phone: ['write the full mobile number, such as 03001234567.', 'پورا موبائل نمبر لکھیں، جیسے 03001234567۔'],
+  pin: ['use 4 to 6 digits.', '4 سے 6 ہندسے لکھیں۔'],
+  rising: ['each must end after the one before it.', 'ہر حد اپنے سے پچھلی حد سے بڑی ہونی چاہیے۔'],
+  signs: ['each needs a sign or letter of its own.', 'ہر ایک کا اپنا الگ نشان یا حرف ہونا چاہیے۔'],
+  twoDecimals: ['use at most two decimals.', 'اعشاریہ کے بعد زیادہ سے زیادہ دو ہندسے لکھیں۔'],
+}
 
-/** What is wrong with it. Messages that schemas give by key come first, then what every schema can say. */
+/** What is wrong with the field: what its schema names, or what every schema can say. */
 function sayProblem(issue: Issue): [string, string] {
-  const named: Record<string, [string, string]> = {
-    day: ['this is no date.', 'یہ تاریخ درست نہیں۔'],
-    future: ['a date after today is not possible.', 'آج کے بعد کی تاریخ نہیں ہو سکتی۔'],
-    period: ['the first day is after the last.', 'پہلا دن آخری دن کے بعد ہے۔'],
-    phone: [
-      'write the full mobile number, such as 03001234567.',
-      'پورا موبائل نمبر لکھیں، جیسے 03001234567۔',
-    ],
-    pin: ['use 4 to 6 digits.', '4 سے 6 ہندسے لکھیں۔'],
-    rising: ['each must end after the one before it.', 'ہر حد اپنے سے پچھلی حد سے بڑی ہونی چاہیے۔'],
-    signs: ['each needs a sign or letter of its own.', 'ہر ایک کا اپنا الگ نشان یا حرف ہونا چاہیے۔'],
-    twoDecimals: ['use at most two decimals.', 'اعشاریہ کے بعد زیادہ سے زیادہ دو ہندسے لکھیں۔'],
-  }
   const known = named[issue.message]
   if (known) return known
   if ((issue.code === 'invalid_type' || issue.code === 'invalid_union') && issue.input == null)
@@ -104,20 +117,4 @@ function sayProblem(issue: Issue): [string, string] {
     return [`at most ${most}.`, `زیادہ سے زیادہ ${most}۔`]
   }
   return ['this value is not possible here.', 'یہ یہاں درست نہیں۔']
-}
-
-/** The refusal of a request whose content does not fit, told by its first wrong field. */
-export function refuseContent(error: z.ZodError): Refusal {
-  const issue = error.issues[0] as Issue
-  const field = String(issue.path.findLast((step) => typeof step === 'string') ?? '')
-  const [name, nameUr] = fields[field] ?? [field.replaceAll('_', ' '), field.replaceAll('_', ' ')]
-  const [problem, problemUr] = sayProblem(issue)
-  const label = name && `${name[0]?.toUpperCase()}${name.slice(1)}: `
-  return new Refusal(
-    'validation',
-    { problem: `${label}${problem}`, problem_ur: `${nameUr && `${nameUr}: `}${problemUr}` },
-    {
-      field: issue.path.join('.'),
-    },
-  )
 }

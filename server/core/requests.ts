@@ -3,36 +3,32 @@ import type { Day } from '../../contract/days.ts'
 import type { Role } from '../../contract/people.ts'
 import type { Database, Transaction } from './database.ts'
 
-/** The device a request comes from. `key` names the browser profile; files and documents are asked for without it. */
-export interface Device {
-  key: string | null
-  agent: string | null
-  address: string
+/** The routes of one subject, below `/api/v1`. `app.ts` puts the subjects together. */
+export function subject(declare: (on: Routes) => void): Endpoint[] {
+  const endpoints: Endpoint[] = []
+  const add =
+    (method: Method): Declare =>
+    (path, route, rule) =>
+      void endpoints.push({ method, path, route, rule })
+  declare({ get: add('GET'), post: add('POST'), put: add('PUT'), patch: add('PATCH'), delete: add('DELETE') })
+  return endpoints
 }
 
-export interface Visitor {
-  device: Device
-  /** The host, with its port, in the address by which he reached this server. */
-  host: string
-  /** What he shows of his sign-in, looked at or not. */
-  token: string | null
-  /** When the write was made: now, or earlier when it waited on a phone without a connection. */
-  at: Date
-  /** The shop's day on which it counts. */
-  day: Day
-}
-
-export interface SignedIn extends Visitor {
-  user: { id: string; name: string; phone: string; role: Role; is_superuser: boolean }
-  session: string
-  /** The shop he names, when he may work in it. */
-  shop?: string
-}
-
-/** A user at work in one of his shops. */
-export interface Asker extends SignedIn {
-  shop: string
-  business: string
+export interface Route<A extends Visitor, Query extends z.ZodType, Body extends z.ZodType> {
+  who: Who<A>
+  query?: Query
+  body?: Body
+  /** Honours `Idempotency-Key`: the same key with the same content has one effect, and gets the first answer again. */
+  once?: true
+  /** A write that leaves no activity entry. Every other one must call `note`, or it fails. */
+  quiet?: true
+  /** Takes a picture or file (a multipart part `file`) of at most so many megabytes. */
+  uploadMegabytes?: number
+  /**
+   * The rule is given the database and opens its transactions itself: for work that waits for something else
+   * (hashing a password, the disk, another server), which must not hold a connection meanwhile.
+   */
+  ownTransactions?: true
 }
 
 /** Who may make a request. The role is the one that the database holds at that moment. */
@@ -53,6 +49,34 @@ export const provider: Who<SignedIn> = { place: 'provider' }
 
 export const mayManage = (asker: Asker) => asker.user.role === 'owner' || asker.user.role === 'manager'
 
+export interface Visitor {
+  /** The phone or computer he uses. `key` names the browser profile; files and documents are asked for without it. */
+  device: { key: string | null; agent: string | null; ip: string }
+  /** The host, with its port, in the address by which he reached this server. */
+  host: string
+  /** What he shows of his sign-in, looked at or not. */
+  token: string | null
+  /** When the write was made: now, or earlier when it waited on a phone without a connection. */
+  at: Date
+  /** The shop's day on which it counts. */
+  day: Day
+}
+
+export interface SignedIn extends Visitor {
+  user: { id: string; name: string; phone: string; role: Role; is_superuser: boolean }
+  signInId: string
+  /** The shop he names, when he may work in it. */
+  shop?: string
+}
+
+/** A user at work in one of his shops. */
+export interface Asker extends SignedIn {
+  shop: string
+  business: string
+  /** Set by `note`. */
+  hasNoted?: true
+}
+
 /** A file that came with the request; `fields` are the texts sent beside it. */
 export interface Upload {
   name: string
@@ -60,44 +84,18 @@ export interface Upload {
   fields: Record<string, string>
 }
 
-/** An answer that is no JSON: a page to print, or a file. With a `name` the browser saves it. */
-export class FileAnswer {
-  readonly type: string
-  readonly content: string | Buffer
-  readonly name: string | undefined
+/** The subject's own rule: check, compute, save. What it returns is the answer; nothing is answered as 204. */
+type Rule<Path extends string, R> = (
+  work: R extends { ownTransactions: true } ? Database : Transaction,
+  asker: R extends { who: Who<infer A> } ? A : never,
+  request: RequestOf<Path, R>,
+) => Promise<unknown>
 
-  constructor(type: string, content: string | Buffer, name?: string) {
-    this.type = type
-    this.content = content
-    this.name = name
-  }
-}
-
-/** An answer that the database has written: a list of thousands. Its columns are the fields of the contract. */
-export class JsonAnswer {
-  readonly text: string
-
-  constructor(text: string) {
-    this.text = text
-  }
-}
-
-export interface Route<A extends Visitor, Query extends z.ZodType, Body extends z.ZodType> {
-  who: Who<A>
-  query?: Query
-  body?: Body
-  /** Honours `Idempotency-Key`: the same key with the same content has one effect, and gets the first answer again. */
-  once?: true
-  /** A write that leaves no activity entry. Every other one must call `note`, or it fails. */
-  quiet?: true
-  /** Takes a picture or file (a multipart part `file`) of at most so many megabytes. */
-  uploadMegabytes?: number
-  /**
-   * The rule is given the database and opens its transactions itself: for work that waits for something else
-   * (hashing a password, the disk, another server), which must not hold a connection meanwhile.
-   */
-  ownTransactions?: true
-}
+/** All that was sent, in one record: the values in the path, the query and the body as their schemas give them. */
+type RequestOf<Path extends string, R> = PathValues<Path> &
+  Content<R extends { query: infer Query } ? Query : unknown> &
+  Content<R extends { body: infer Body } ? Body : unknown> &
+  (R extends { uploadMegabytes: number } ? { file: Upload } : unknown)
 
 /** `/parties/:id/units` brings `{ id: string }`; names in the path that end in `id` are checked to be ids. */
 type PathValues<Path extends string> = Path extends `${string}:${infer Name}/${infer Rest}`
@@ -110,51 +108,20 @@ type PathValues<Path extends string> = Path extends `${string}:${infer Name}/${i
 
 type Content<Schema> = Schema extends z.ZodType ? z.output<Schema> : unknown
 
-type Work<R> = R extends { ownTransactions: true } ? Database : Transaction
-type AskerOf<R> = R extends { who: Who<infer A> } ? A : never
-type RequestOf<Path extends string, R> = PathValues<Path> &
-  Content<R extends { query: infer Query } ? Query : unknown> &
-  Content<R extends { body: infer Body } ? Body : unknown> &
-  (R extends { uploadMegabytes: number } ? { file: Upload } : unknown)
-
 // biome-ignore lint/suspicious/noExplicitAny: a route of any asker, query and body
 export type AnyRoute = Route<any, any, any>
 
-/** The subject's own rule: check, compute, save. What it returns is the answer; nothing is answered as 204. */
-export type Rule<Path extends string, R> = (
-  work: Work<R>,
-  asker: AskerOf<R>,
-  request: RequestOf<Path, R>,
-) => Promise<unknown>
-
-export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
-export interface Entry {
-  method: Method
-  path: string
-  route: AnyRoute
-  rule: (work: never, asker: never, request: never) => Promise<unknown>
-}
-
+type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 type Declare = <const Path extends string, const R extends AnyRoute>(
   path: Path,
   route: R,
   rule: Rule<Path, R>,
 ) => void
-export interface Routes {
-  get: Declare
-  post: Declare
-  put: Declare
-  patch: Declare
-  delete: Declare
-}
+type Routes = Record<Lowercase<Method>, Declare>
 
-/** The routes of one subject, below `/api/v1`. `app.ts` puts the subjects together. */
-export function subject(declare: (on: Routes) => void): Entry[] {
-  const entries: Entry[] = []
-  const add =
-    (method: Method): Declare =>
-    (path, route, rule) =>
-      void entries.push({ method, path, route, rule })
-  declare({ get: add('GET'), post: add('POST'), put: add('PUT'), patch: add('PATCH'), delete: add('DELETE') })
-  return entries
+export interface Endpoint {
+  method: Method
+  path: string
+  route: AnyRoute
+  rule: (work: never, asker: never, request: never) => Promise<unknown>
 }

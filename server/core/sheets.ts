@@ -1,25 +1,16 @@
 import writeExcelFile, { type Cell as ExcelCell } from 'write-excel-file/node'
+import type { z } from 'zod'
 import type { Day } from '../../contract/days.ts'
-import type { DocumentLanguage } from '../../contract/documents.ts'
+import type { DocumentLanguage, ExportQuery } from '../../contract/documents.ts'
 import { toRupees } from '../../contract/money.ts'
 import type { ShopSettings } from '../../contract/settings.ts'
-import type { Database, Transaction } from './database.ts'
-import { ltr, type WritePage } from './documents.ts'
+import { FileAnswer, LateAnswer } from './answers.ts'
+import type { Transaction } from './database.ts'
+import { ltr, printPage } from './documents.ts'
+import { dayText, moneyText } from './format.ts'
 import { html } from './html.ts'
-import { moneyText } from './money-text.ts'
-import { type Asker, FileAnswer } from './requests.ts'
+import type { Asker } from './requests.ts'
 import { readShopSettings } from './shop-settings.ts'
-
-/** A text in both languages of documents. */
-export type Words = Record<DocumentLanguage, string>
-
-export interface Column {
-  name: Words
-  /** Money is whole paisa, a day `YYYY-MM-DD`. A `code` (phone, number) reads from left to right. */
-  kind: 'text' | 'code' | 'money' | 'day'
-}
-
-type Cell = string | number | null
 
 /** A list that can leave the shop: on paper, as a workbook or as plain text. */
 export interface Sheet {
@@ -33,33 +24,45 @@ export interface Sheet {
   sums?: Cell[][]
 }
 
-interface Asked {
-  format: 'pdf' | 'xlsx' | 'csv'
-  lang: DocumentLanguage
-}
+/** A text in both languages of documents. */
+type Words = Record<DocumentLanguage, string>
 
-/**
- * The rule of an export's route (with `ownTransactions`): the list is read in one transaction and written after it,
- * since a long one takes its time.
- */
-export const exporter =
-  (writePage: WritePage) =>
-  <Request>(read: (tx: Transaction, asker: Asker, request: Request) => Promise<Sheet>) =>
-  async (database: Database, asker: Asker, request: Request & Asked): Promise<FileAnswer> => {
-    const { sheet, settings } = await database.transaction(async (tx) => ({
-      sheet: await read(tx, asker, request),
-      settings: await readShopSettings(tx, asker.shop),
-    }))
-    const { format, lang } = request
+interface Column {
+  name: Words
+  /** Money is whole paisa, a day `YYYY-MM-DD`. A `code` (phone, number) reads from left to right. */
+  kind: 'text' | 'code' | 'money' | 'day'
+}
+export const column = (kind: Column['kind'], en: string, ur: string): Column => ({ kind, name: { en, ur } })
+
+type Cell = string | number | null
+
+/** The days that a list is about, or nothing when it holds everything. */
+export const periodText = ({
+  date_from,
+  date_to,
+}: {
+  date_from?: Day | undefined
+  date_to?: Day | undefined
+}) =>
+  date_from || date_to ? [date_from, date_to].map((day) => (day ? dayText(day) : '…')).join(' – ') : undefined
+
+/** Answers the list in the format that was asked for. */
+export async function exportSheet(
+  tx: Transaction,
+  asker: Asker,
+  { format, lang }: z.output<typeof ExportQuery>,
+  sheet: Sheet,
+) {
+  const settings = await readShopSettings(tx, asker.shop)
+  return new LateAnswer(async (files) => {
     if (format === 'xlsx')
       return new FileAnswer(excelType, await writeWorkbook(sheet, lang), `${sheet.file}.xlsx`)
     if (format === 'csv')
       return new FileAnswer('text/csv; charset=utf-8', writeCsv(sheet, lang), `${sheet.file}.csv`)
     const body = writeTable(sheet, lang, settings)
-    return writePage(asker.shop, settings, { title: sheet.title[lang], lang, size: 'a4', body })
-  }
-
-export const dayText = (day: Day) => day.split('-').reverse().join('-')
+    return printPage(asker.shop, settings, { title: sheet.title[lang], lang, size: 'a4', body }).write(files)
+  })
+}
 
 function writeTable(
   { title, about, columns, rows, sums }: Sheet,

@@ -1,3 +1,4 @@
+import { NotificationSettings } from '../../contract/messages.ts'
 import { defaultSettings, type ShopSettings } from '../../contract/settings.ts'
 import { sql, type Transaction } from './database.ts'
 
@@ -19,4 +20,12 @@ export async function readShopSettings(tx: Transaction, shop: string): Promise<S
     print_prefs: { ...defaultSettings.print_prefs, ...saved.print_prefs },
     social: { ...defaultSettings.social, ...saved.social },
   }
+}
+
+/** Who is written to about what, and in which language. */
+export async function readNotificationSettings(tx: Transaction, shop: string): Promise<NotificationSettings> {
+  const { saved } = await tx.one<{ saved: object }>(
+    sql`select notification_settings as saved from shop where id = ${shop}`,
+  )
+  return NotificationSettings.parse(saved)
 }

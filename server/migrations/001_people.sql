@@ -1,10 +1,14 @@
 -- Businesses (the provider's customers), their shops, the people who sign in, and what every request leans on.
 
+-- Money is kept in whole paisa, moments with their zone. This is how both leave the database for an answer.
+create function rupees(paisa float8) returns float8 language sql immutable return paisa / 100;
+create function moment(at timestamptz) returns text language sql stable
+  return to_char(at at time zone 'UTC', 'YYYY-MM-DD"T"HH24:MI:SS.MS"Z"');
+
 create table business (
   id uuid primary key default gen_random_uuid(),
   -- The lines it trades: laptops, accessories, no_mobiles. Null: all of them.
-  trade_lines text[],
-  deployment text not null default 'cloud' check (deployment in ('cloud', 'local')),
+  modules text[],
   -- Sign-in security: neither rule ever holds the owner.
   device_approval boolean not null default false,
   hours_on boolean not null default false,
@@ -14,8 +18,7 @@ create table business (
   fingerprint_staff boolean not null default false,
   created_at timestamptz not null default now(),
   -- In the provider's bin: nobody signs in, everything is kept.
-  binned_at timestamptz,
-  binned_reason text
+  deleted_at timestamptz
 );
 
 create table shop (
@@ -26,6 +29,8 @@ create table shop (
   city text,
   -- What the owner has set; a setting that is missing has its default (contract/settings.ts).
   settings jsonb not null default '{}',
+  -- Who is written to about what (contract/messages.ts).
+  notification_settings jsonb not null default '{}',
   created_at timestamptz not null default now()
 );
 create index shop_business on shop (business_id);
@@ -63,7 +68,7 @@ create table sign_in (
   method text not null check (method in ('password', 'pin', 'fingerprint', 'passkey', 'signup', 'reset', 'resumed')),
   device_hash text,
   user_agent text,
-  address text,
+  ip text,
   started_at timestamptz not null default now(),
   last_seen_at timestamptz not null default now(),
   ended_at timestamptz,
@@ -85,7 +90,7 @@ create table sign_in_token (
 create index sign_in_token_sign_in on sign_in_token (sign_in_id);
 
 -- Keys that sign in by touch: the Android app's own (a secret behind the phone's fingerprint) and browsers' passkeys.
-create table touch_key (
+create table fingerprint_key (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references app_user (id),
   kind text not null check (kind in ('device', 'passkey')),
@@ -100,7 +105,7 @@ create table touch_key (
   check ((kind = 'device') = (secret_hash is not null)),
   check ((kind = 'passkey') = (credential_id is not null and public_key is not null))
 );
-create index touch_key_user on touch_key (user_id);
+create index fingerprint_key_user on fingerprint_key (user_id);
 
 -- What a browser was asked to sign, until it answers: once, within minutes, at whichever server it reaches.
 create table passkey_challenge (
@@ -119,10 +124,9 @@ create table known_device (
   status text not null check (status in ('pending', 'approved', 'rejected')),
   user_id uuid not null references app_user (id),
   label text,
-  address text,
+  ip text,
   requested_at timestamptz not null default now(),
   last_used_at timestamptz,
-  decided_at timestamptz,
   unique (business_id, device_hash)
 );
 
@@ -139,7 +143,7 @@ create table one_time_code (
   phone text not null,
   purpose text not null check (purpose in ('signup', 'reset')),
   code_hash text not null,
-  tries_left int not null,
+  attempts_left int not null,
   expires_at timestamptz not null,
   -- Set once the code was right: the token that the next request brings as proof.
   proof_hash text,
@@ -177,6 +181,14 @@ create table answered_request (
   answer jsonb,
   at timestamptz not null default now(),
   primary key (shop_id, key)
+);
+
+-- The last number given to each kind of document.
+create table number_series (
+  shop_id uuid not null references shop (id),
+  kind text not null,
+  last int not null,
+  primary key (shop_id, kind)
 );
 
 -- Who did what, for the owner.

@@ -65,10 +65,10 @@ create table journal_entry (
   party_id uuid,
   memo text,
   user_id uuid not null references app_user (id),
-  -- An undone entry and the one that undoes it name each other. `edit`: a corrected entry took its place.
+  -- A reversed entry and the one that reverses it name each other. `correction`: a corrected entry took its place.
   reverses_id uuid,
   reversed_by_id uuid,
-  cause text check (cause in ('delete', 'edit')),
+  cause text check (cause in ('void', 'correction')),
   reason text,
   reversed boolean not null generated always as (reverses_id is not null or reversed_by_id is not null) stored,
   primary key (shop_id, id),
@@ -128,7 +128,7 @@ end $$;
 create trigger journal_line_balances after insert on journal_line
   referencing new table as added for each statement execute function refuse_unbalanced();
 
--- The ledger only grows. An entry may still learn which later one undid it.
+-- The ledger only grows. An entry may still learn which later one reversed it.
 create function refuse_change() returns trigger language plpgsql as $$
 begin
   raise exception 'The ledger is never changed: post a further entry';

@@ -1,12 +1,4 @@
--- Money outside of bills: payments and what they pay, len-den, old balances, expenses, closed days.
-
--- The last number given to each kind of document.
-create table number_series (
-  shop_id uuid not null references shop (id),
-  kind text not null,
-  last int not null,
-  primary key (shop_id, kind)
-);
+-- Money outside of bills: payments and what they pay, len-den, opening balances, expenses, closed days.
 
 create table payment (
   shop_id uuid not null references shop (id),
@@ -25,7 +17,7 @@ create table payment (
   cash_account_id uuid not null,
   notes text,
   -- Len-den only: when it is to come back, and how much neither came back nor went against a bill.
-  due_on date,
+  due_date date,
   open_paisa bigint not null default 0 check (open_paisa between 0 and amount_paisa),
   user_id uuid not null references app_user (id),
   created_at timestamptz not null default now(),
@@ -39,11 +31,11 @@ create table payment (
   foreign key (shop_id, party_id) references party (shop_id, id),
   foreign key (shop_id, cash_account_id) references cash_account (shop_id, id),
   foreign key (shop_id, replaces_id) references payment (shop_id, id),
-  check (is_lending or (due_on is null and open_paisa = 0))
+  check (is_lending or (due_date is null and open_paisa = 0))
 );
 create index payment_day on payment (shop_id, day, created_at);
 create index payment_party on payment (shop_id, party_id, day, created_at);
-create index payment_due on payment (shop_id, due_on) where open_paisa > 0 and due_on is not null;
+create index payment_due on payment (shop_id, due_date) where open_paisa > 0 and due_date is not null;
 
 -- What is owed on one document beyond what was paid with it: an old balance, a bill. Payments are set against these.
 create table debt (
@@ -81,7 +73,8 @@ create table allocation (
 );
 create index allocation_document on allocation (shop_id, document_id);
 
-create table old_balance (
+-- What was open on a party's paper khata before the shop began here.
+create table opening_balance (
   shop_id uuid not null references shop (id),
   id uuid not null default gen_random_uuid(),
   no text not null,
@@ -89,19 +82,20 @@ create table old_balance (
   party_owes boolean not null,
   amount_paisa bigint not null check (amount_paisa > 0),
   -- The goods that went, and what had been settled of them: for the printed ledger.
-  goods jsonb,
+  items jsonb,
   settled_paisa bigint,
   memo text,
   day date not null,
   user_id uuid not null references app_user (id),
   created_at timestamptz not null default now(),
-  undone_at timestamptz,
-  undone_by uuid references app_user (id),
-  undo_reason text,
+  voided_at timestamptz,
+  voided_by uuid references app_user (id),
+  void_reason text,
   primary key (shop_id, id),
+  unique (shop_id, no),
   foreign key (shop_id, party_id) references party (shop_id, id)
 );
-create index old_balance_party on old_balance (shop_id, party_id);
+create index opening_balance_party on opening_balance (shop_id, party_id);
 
 -- Without a shop: built in, the same for every shop.
 create table expense_category (
@@ -169,6 +163,3 @@ create table day_close (
   at timestamptz not null default now(),
   primary key (shop_id, day)
 );
-
--- Who is written to about what (contract/messages.ts).
-alter table shop add column notifications jsonb not null default '{}';

@@ -38,7 +38,7 @@ async function closeDay(tx: Transaction, asker: Asker, request: { counted: numbe
     values (${asker.shop}, ${asker.day}, ${opening_paisa}, ${in_paisa}, ${out_paisa}, ${counted}, ${asker.user.id})
     on conflict do nothing`)
   if (!saved) throw new Refusal('day_closed')
-  await note(tx, asker, { action: 'create', entity: 'day_close', ref: asker.day, amountPaisa: counted })
+  await note(tx, asker, { action: 'create', entity: 'day_close', ref: asker.day, amount_paisa: counted })
   return {
     date: asker.day,
     opening: toRupees(opening_paisa),

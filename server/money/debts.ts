@@ -8,14 +8,14 @@ import { sql, type Transaction } from '../core/database.ts'
  * opens a debt for it; payments find it there. The caller holds the party (`lockParty`): two tills must not pay
  * the same debt.
  */
-export interface Debt {
+interface Debt {
   document_id: string
   document_no: string
   /** What is still owed. */
   open_paisa: Paisa
 }
 
-export interface NewDebt {
+interface NewDebt {
   type: 'opening_balance' | 'invoice' | 'purchase'
   document: { id: string; no: string }
   party: string
@@ -31,7 +31,7 @@ export const openDebt = (tx: Transaction, shop: string, debt: NewDebt) =>
     values (${shop}, ${debt.type}, ${debt.document.id}, ${debt.document.no}, ${debt.party}, ${debt.direction}, ${debt.day},
       ${debt.amount_paisa})`)
 
-/** Takes back a debt whose document was undone. The money that paid it is free again. */
+/** Takes back the debt of a voided document. The money that paid it is free again. */
 export async function closeDebt(tx: Transaction, shop: string, document: string) {
   await tx.run(sql`delete from allocation where shop_id = ${shop} and document_id = ${document}`)
   await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${document}`)
@@ -59,7 +59,7 @@ export async function sumFreeMoney(tx: Transaction, shop: string, party: string)
 }
 
 /** Money set against one document, or against one phone of it. */
-export interface Share {
+export interface Allocation {
   document_id: string
   document_no: string
   device_id?: string | null
@@ -68,7 +68,7 @@ export interface Share {
   adjusted?: boolean
 }
 
-export function payOldestFirst(amount: Paisa, debts: Debt[]): Share[] {
+export function payOldestFirst(amount: Paisa, debts: Debt[]): Allocation[] {
   return payAsAsked(
     amount,
     debts.map(({ document_id, open_paisa }) => ({ document_id, amount_paisa: open_paisa })),
@@ -80,36 +80,39 @@ export function payOldestFirst(amount: Paisa, debts: Debt[]): Share[] {
  * Each document takes what was meant for it, but never more than it still owes: a payment that waited on a phone
  * may find its bill paid or deleted. The rest is not spread over others.
  */
-export function payAsAsked(amount: Paisa, asked: Omit<Share, 'document_no'>[], debts: Debt[]): Share[] {
-  const open = new Map(debts.map((debt) => [debt.document_id, debt.open_paisa]))
-  const numbers = new Map(debts.map((debt) => [debt.document_id, debt.document_no]))
-  const shares: Share[] = []
+export function payAsAsked(
+  amount: Paisa,
+  wishes: Omit<Allocation, 'document_no'>[],
+  debts: Debt[],
+): Allocation[] {
+  const open = new Map(debts.map((debt) => [debt.document_id, { ...debt }]))
+  const allocations: Allocation[] = []
   let left = amount
-  for (const wish of asked) {
-    const share = Math.min(left, wish.amount_paisa, open.get(wish.document_id) ?? 0)
-    if (share <= 0) continue
-    shares.push({ ...wish, document_no: numbers.get(wish.document_id) ?? '', amount_paisa: share })
-    open.set(wish.document_id, (open.get(wish.document_id) ?? 0) - share)
+  for (const wish of wishes) {
+    const debt = open.get(wish.document_id)
+    const share = Math.min(left, wish.amount_paisa, debt?.open_paisa ?? 0)
+    if (!debt || share <= 0) continue
+    allocations.push({ ...wish, document_no: debt.document_no, amount_paisa: share })
+    debt.open_paisa -= share
     left -= share
   }
-  return shares
+  return allocations
 }
 
 /** Saves what a payment pays. */
-export async function allocate(tx: Transaction, shop: string, payment: string, shares: Share[]) {
-  for (const share of shares) {
+export async function allocate(tx: Transaction, shop: string, payment: string, allocations: Allocation[]) {
+  for (const { document_id, device_id, amount_paisa, adjusted } of allocations) {
     await tx.run(sql`
       insert into allocation (shop_id, payment_id, document_id, device_id, amount_paisa, adjusted)
-      values (${shop}, ${payment}, ${share.document_id}, ${share.device_id ?? null}, ${share.amount_paisa},
-        ${share.adjusted ?? false})`)
+      values (${shop}, ${payment}, ${document_id}, ${device_id ?? null}, ${amount_paisa}, ${adjusted ?? false})`)
     await tx.run(sql`
-      update debt set settled_paisa = settled_paisa + ${share.amount_paisa}
-      where shop_id = ${shop} and document_id = ${share.document_id}`)
+      update debt set settled_paisa = settled_paisa + ${amount_paisa}
+      where shop_id = ${shop} and document_id = ${document_id}`)
   }
 }
 
 export const listAllocations = (tx: Transaction, shop: string, payment: string) =>
-  tx.list<Share>(sql`
+  tx.list<Allocation>(sql`
     select document_id, document_no, device_id, allocation.amount_paisa, adjusted
     from allocation join debt using (shop_id, document_id)
     where shop_id = ${shop} and payment_id = ${payment}

@@ -1,3 +1,4 @@
+import type { z } from 'zod'
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import {
@@ -11,20 +12,20 @@ import {
 } from '../../contract/payments.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { type Khata, lockParty } from '../books/khata.ts'
-import { credit, debit, post, reverse } from '../books/ledger.ts'
+import { credit, debit, post, reverse, type Why } from '../books/ledger.ts'
 import { note } from '../core/activity.ts'
-import { listLong, sql, type Transaction } from '../core/database.ts'
+import { listLong, type Sql, sql, type Transaction } from '../core/database.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { Refusal } from '../core/refusal.ts'
 import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
 import {
+  type Allocation,
   allocate,
   listAllocations,
   listOpenDebts,
   payAsAsked,
   payOldestFirst,
   release,
-  type Share,
   sumFreeMoney,
 } from './debts.ts'
 import { recountLending } from './lending.ts'
@@ -38,10 +39,10 @@ export const payments = subject((on) => {
 })
 
 /** Books money received from a party or paid to it, and sets it against what is owed in that direction. */
-export async function takePayment(
+async function takePayment(
   tx: Transaction,
   asker: Asker,
-  request: ReturnType<typeof PaymentRequest.parse>,
+  request: z.output<typeof PaymentRequest>,
 ): Promise<PaymentResult> {
   // Held before its debts are read, or two tills taking money at once would pay the same debt twice.
   const party = await lockParty(tx, asker.shop, request.party_id)
@@ -49,10 +50,11 @@ export async function takePayment(
   const isLending = request.purpose === 'lending'
 
   const debts = await listOpenDebts(tx, asker.shop, party.id, request.direction)
-  const asked = request.allocations?.map((wish) => ({ ...wish, amount_paisa: toPaisa(wish.amount) }))
-  const shares = isLending ? [] : asked ? payAsAsked(amount, asked, debts) : payOldestFirst(amount, debts)
+  const wishes = request.allocations?.map((wish) => ({ ...wish, amount_paisa: toPaisa(wish.amount) }))
+  const paid = wishes ? payAsAsked(amount, wishes, debts) : payOldestFirst(amount, debts)
+  const allocations = isLending ? [] : paid
 
-  const account = await accountFor(tx, asker.shop, asker.day, request.payment)
+  const cash_account_id = await accountFor(tx, asker.shop, asker.day, request.payment)
   const payment = await bookPayment(tx, asker, party, {
     no: await nextNumber(tx, asker.shop, 'payment', 'PAY'),
     direction: request.direction,
@@ -60,21 +62,21 @@ export async function takePayment(
     amount_paisa: amount,
     day: asker.day,
     details: request.payment ?? null,
-    cash_account_id: account.id,
+    cash_account_id,
     notes: request.notes,
-    due_on: isLending ? (request.due_date ?? null) : null,
+    due_date: isLending ? (request.due_date ?? null) : null,
   })
-  await allocate(tx, asker.shop, payment.id, shares)
+  await allocate(tx, asker.shop, payment.id, allocations)
   await recountLending(tx, asker.shop, party.id)
-  await note(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amountPaisa: amount })
+  await note(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amount_paisa: amount })
   if (request.direction === 'in') await thankForPayment(tx, asker.shop, party.id, payment)
 
-  const left = isLending ? 0 : shares.reduce((rest, share) => rest - share.amount_paisa, amount)
+  const left = isLending ? 0 : allocations.reduce((rest, { amount_paisa }) => rest - amount_paisa, amount)
   return {
     id: payment.id,
     no: payment.no,
     amount: toRupees(amount),
-    allocations: sumByDocument(shares),
+    allocations: sumByDocument(allocations),
     unallocated: toRupees(await sumAdvance(tx, asker.shop, party.id, request.direction, left)),
     party_balance_after: toRupees(party.balance_paisa + (request.direction === 'out' ? amount : -amount)),
   }
@@ -87,19 +89,17 @@ async function sumAdvance(tx: Transaction, shop: string, party: string, directio
   return Math.min(left, Math.max(0, direction === 'in' ? -free : free))
 }
 
-function sumByDocument(shares: Share[]): PaymentResult['allocations'] {
-  const documents = new Map<string, Share>()
-  for (const share of shares) {
-    const known = documents.get(share.document_id)
-    documents.set(share.document_id, {
-      ...share,
-      amount_paisa: share.amount_paisa + (known?.amount_paisa ?? 0),
-    })
+/** A bill that was paid phone by phone is told once. */
+function sumByDocument(allocations: Allocation[]): PaymentResult['allocations'] {
+  const documents = new Map<string, { document_no: string; paisa: Paisa }>()
+  for (const { document_id, document_no, amount_paisa } of allocations) {
+    const paisa = amount_paisa + (documents.get(document_id)?.paisa ?? 0)
+    documents.set(document_id, { document_no, paisa })
   }
-  return [...documents.values()].map(({ document_id, document_no, amount_paisa }) => ({
+  return [...documents].map(([document_id, { document_no, paisa }]) => ({
     document_id,
     document_no,
-    amount: toRupees(amount_paisa),
+    amount: toRupees(paisa),
   }))
 }
 
@@ -112,7 +112,7 @@ interface PaymentRecord {
   details: PaymentDetails | null
   cash_account_id: string
   notes: string | null
-  due_on: Day | null
+  due_date: Day | null
 }
 
 /** Saves a payment and moves its account and the khata. What it pays is the caller's to say. */
@@ -125,10 +125,10 @@ async function bookPayment(
   const { no } = payment
   const { id } = await tx.one<{ id: string }>(sql`
     insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, method, details, cash_account_id,
-      notes, due_on, user_id, replaces_id)
+      notes, due_date, user_id, replaces_id)
     values (${asker.shop}, ${no}, ${party.id}, ${payment.direction}, ${payment.is_lending}, ${payment.amount_paisa},
       ${payment.day}, ${payment.details?.method ?? 'cash'}, ${payment.details && JSON.stringify(payment.details)},
-      ${payment.cash_account_id}, ${payment.notes}, ${payment.due_on}, ${asker.user.id}, ${payment.replaces_id ?? null})
+      ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${asker.user.id}, ${payment.replaces_id ?? null})
     returning id`)
   const { amount_paisa: amount, is_lending, cash_account_id: cash } = payment
   await post(
@@ -158,13 +158,13 @@ async function bookPayment(
 async function correctPayment(
   tx: Transaction,
   asker: Asker,
-  { id, ...correction }: ReturnType<typeof PaymentCorrection.parse> & { id: string },
+  { id, ...correction }: z.output<typeof PaymentCorrection> & { id: string },
 ) {
   const { party, payment } = await lockPayment(tx, asker.shop, id)
   // Numbers before money, as everywhere: two who hold them the other way round would wait for each other.
   const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
   const before = await listAllocations(tx, asker.shop, id)
-  await takeBack(tx, asker, payment, { cause: 'edit', reason: correction.reason })
+  await takeBack(tx, asker, payment, { cause: 'correction', reason: correction.reason })
 
   const amount = toPaisa(correction.amount)
   const corrected = await bookPayment(tx, asker, party, {
@@ -173,28 +173,28 @@ async function correctPayment(
     amount_paisa: amount,
     day: correction.date ?? payment.day,
     notes: correction.notes,
-    due_on: payment.is_lending ? (correction.due_date ?? null) : null,
+    due_date: payment.is_lending ? (correction.due_date ?? null) : null,
     replaces_id: id,
   })
-  // First each document's share of before, then what a raised amount still pays of them.
-  const wishes = [...before, ...before.map((share) => ({ ...share, amount_paisa: amount }))]
+  // First each document's part of before, then what a raised amount still pays of them.
+  const wishes = [...before, ...before.map((allocation) => ({ ...allocation, amount_paisa: amount }))]
   const debts = await listOpenDebts(tx, asker.shop, party.id, payment.direction)
   await allocate(tx, asker.shop, corrected.id, payAsAsked(amount, wishes, debts))
   await recountLending(tx, asker.shop, party.id)
-  await note(tx, asker, { action: 'update', entity: 'payment', ref: corrected.no, amountPaisa: amount })
+  await note(tx, asker, { action: 'update', entity: 'payment', ref: corrected.no, amount_paisa: amount })
   if (payment.direction === 'in') await thankForPayment(tx, asker.shop, party.id, corrected)
   return readPayment(tx, asker.shop, corrected.id)
 }
 
 async function voidPayment(tx: Transaction, asker: Asker, { id, reason }: { id: string; reason: string }) {
   const { party, payment } = await lockPayment(tx, asker.shop, id)
-  await takeBack(tx, asker, payment, { cause: 'delete', reason })
+  await takeBack(tx, asker, payment, { cause: 'void', reason })
   await recountLending(tx, asker.shop, party.id)
   await note(tx, asker, {
     action: 'void',
     entity: 'payment',
     ref: payment.no,
-    amountPaisa: payment.amount_paisa,
+    amount_paisa: payment.amount_paisa,
   })
 }
 
@@ -212,19 +212,14 @@ async function lockPayment(
   if (!found) throw new Refusal('not_found')
   const party = await lockParty(tx, shop, found.party_id)
   const payment = await tx.one<StoredPayment>(sql`
-    select id, no, direction, is_lending, amount_paisa, day, details, cash_account_id, notes, due_on, voided_at
+    select id, no, direction, is_lending, amount_paisa, day, details, cash_account_id, notes, due_date, voided_at
     from payment where shop_id = ${shop} and id = ${id}`)
   if (payment.voided_at) throw new Refusal('already_voided')
   return { party, payment }
 }
 
 /** What the payment paid is owed again, its money is back where it was, and it stays as deleted. */
-async function takeBack(
-  tx: Transaction,
-  asker: Asker,
-  payment: StoredPayment,
-  why: { cause: 'delete' | 'edit'; reason: string },
-) {
+async function takeBack(tx: Transaction, asker: Asker, payment: StoredPayment, why: Why) {
   await dropThanks(tx, asker.shop, payment.id)
   await release(tx, asker.shop, payment.id)
   await reverse(tx, asker, payment.id, why)
@@ -236,26 +231,22 @@ async function takeBack(
 // A phone can neither load nor show more. Older ones stand in their party's khata and in the exports.
 const longestList = 1000
 
-async function listPayments(tx: Transaction, shop: string): Promise<Payment[]> {
-  const latest = sql`
-    ${selectPayments} where payment.shop_id = ${shop}
-    order by payment.day desc, payment.created_at desc limit ${longestList}`
-  return (await listLong<PaymentRow>(tx, latest)).map(toPayment)
-}
-
-const readPayment = async (tx: Transaction, shop: string, id: string): Promise<Payment> =>
-  toPayment(
-    await tx.one<PaymentRow>(sql`${selectPayments} where payment.shop_id = ${shop} and payment.id = ${id}`),
+const listPayments = (tx: Transaction, shop: string) =>
+  selectPayments(
+    tx,
+    sql`payment.shop_id = ${shop} order by payment.day desc, payment.created_at desc limit ${longestList}`,
   )
 
-const selectPayments = sql`
-  select payment.id, no, party_id, party.name as party_name, day as date, method,
-    case when voided_at is null then 'posted' else 'voided' end as status, direction, amount_paisa,
-    case when is_lending then 'lending' end as purpose, payment.notes, due_on as due_date
-  from payment join party on party.shop_id = payment.shop_id and party.id = party_id`
+const readPayment = async (tx: Transaction, shop: string, id: string) =>
+  (await selectPayments(tx, sql`payment.shop_id = ${shop} and payment.id = ${id}`))[0]
 
-type PaymentRow = Omit<Payment, 'amount'> & { amount_paisa: Paisa }
-const toPayment = ({ amount_paisa, ...payment }: PaymentRow): Payment => ({
-  ...payment,
-  amount: toRupees(amount_paisa),
-})
+const selectPayments = (tx: Transaction, which: Sql) =>
+  listLong<Payment>(
+    tx,
+    sql`
+    select payment.id, no, party_id, party.name as party_name, day as date, method,
+      case when voided_at is null then 'posted' else 'voided' end as status, direction,
+      rupees(amount_paisa) as amount, case when is_lending then 'lending' end as purpose, payment.notes, due_date
+    from payment join party on party.shop_id = payment.shop_id and party.id = party_id
+    where ${which}`,
+  )

@@ -1,3 +1,4 @@
+import type { z } from 'zod'
 import type { Day } from '../../contract/days.ts'
 import { type DocumentLanguage, PageQuery } from '../../contract/documents.ts'
 import type { Paisa } from '../../contract/money.ts'
@@ -5,40 +6,37 @@ import type { Direction, PaymentDetails, PaymentMethod } from '../../contract/pa
 import type { ShopSettings } from '../../contract/settings.ts'
 import { listKhata } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database.ts'
-import { ltr, type WritePage } from '../core/documents.ts'
+import { ltr, printPage } from '../core/documents.ts'
+import { dayText, moneyText } from '../core/format.ts'
 import { html } from '../core/html.ts'
-import { moneyText } from '../core/money-text.ts'
 import { Refusal } from '../core/refusal.ts'
-import { everyone, subject } from '../core/requests.ts'
-import { dayText } from '../core/sheets.ts'
+import { type Asker, everyone, subject } from '../core/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { listAllocations, type Share } from './debts.ts'
+import { type Allocation, listAllocations } from './debts.ts'
 
 /** The paper that a payment or len-den entry is given with. */
-export const receipts = (writePage: WritePage) =>
-  subject((on) => {
-    on.get(
-      '/payments/:id/receipt',
-      { who: everyone, query: PageQuery, ownTransactions: true },
-      async (database, asker, { id, lang, format }) => {
-        const { payment, settings } = await database.transaction(async (tx) => ({
-          payment: await readPaid(tx, asker.shop, id),
-          settings: await readShopSettings(tx, asker.shop),
-        }))
-        const lent = payment.direction === 'out' ? 'lent' : 'borrowed'
-        const title = words[lang][payment.is_lending ? lent : payment.direction]
-        const body = writeReceipt(payment, title, lang, settings)
-        return writePage(asker.shop, settings, {
-          title: `${title} ${payment.no}`,
-          lang,
-          size: format,
-          body,
-          forCustomer: true,
-          qr: payment.no,
-        })
-      },
-    )
+export const receipts = subject((on) => {
+  on.get('/payments/:id/receipt', { who: everyone, query: PageQuery }, printReceipt)
+})
+
+async function printReceipt(
+  tx: Transaction,
+  asker: Asker,
+  { id, lang, format }: z.output<typeof PageQuery> & { id: string },
+) {
+  const payment = await readPaid(tx, asker.shop, id)
+  const settings = await readShopSettings(tx, asker.shop)
+  const lent = payment.direction === 'out' ? 'lent' : 'borrowed'
+  const title = words[lang][payment.is_lending ? lent : payment.direction]
+  return printPage(asker.shop, settings, {
+    title: `${title} ${payment.no}`,
+    lang,
+    size: format,
+    body: writeReceipt(payment, title, lang, settings),
+    forCustomer: true,
+    qr: payment.no,
   })
+}
 
 interface Paid {
   no: string
@@ -49,18 +47,18 @@ interface Paid {
   method: PaymentMethod
   details: PaymentDetails | null
   notes: string | null
-  due_on: Day | null
+  due_date: Day | null
   voided_at: Date | null
   party_name: string
   party_phone: string | null
   /** The khata right after this payment. */
   balance_paisa: Paisa
-  shares: Share[]
+  allocations: Allocation[]
 }
 
 async function readPaid(tx: Transaction, shop: string, id: string): Promise<Paid> {
-  const payment = await tx.find<Omit<Paid, 'shares' | 'balance_paisa'> & { party_id: string }>(sql`
-    select no, day, direction, is_lending, amount_paisa, method, details, payment.notes, due_on, voided_at,
+  const payment = await tx.find<Omit<Paid, 'allocations' | 'balance_paisa'> & { party_id: string }>(sql`
+    select no, day, direction, is_lending, amount_paisa, method, details, payment.notes, due_date, voided_at,
       party_id, party.name as party_name, phone as party_phone
     from payment join party on party.shop_id = payment.shop_id and party.id = party_id
     where payment.shop_id = ${shop} and payment.id = ${id}`)
@@ -69,15 +67,14 @@ async function readPaid(tx: Transaction, shop: string, id: string): Promise<Paid
   return {
     ...payment,
     balance_paisa: booked?.balance_paisa ?? 0,
-    shares: await listAllocations(tx, shop, id),
+    allocations: await listAllocations(tx, shop, id),
   }
 }
 
 function writeReceipt(payment: Paid, title: string, lang: DocumentLanguage, { currency }: ShopSettings) {
   const say = words[lang]
   const money = (paisa: Paisa) => ltr(moneyText(paisa, currency))
-  const balance = payment.balance_paisa
-  const details = payment.details
+  const { details, allocations, balance_paisa: balance } = payment
   const rows = [
     [say.no, ltr(payment.no)],
     [say.date, ltr(dayText(payment.day))],
@@ -93,7 +90,7 @@ function writeReceipt(payment: Paid, title: string, lang: DocumentLanguage, { cu
       details?.method === 'remittance' &&
         `${details.sender_name} · ${details.foreign_amount} ${details.currency}`,
     ],
-    [say.due, payment.due_on && ltr(dayText(payment.due_on))],
+    [say.due, payment.due_date && ltr(dayText(payment.due_date))],
     [say.notes, payment.notes],
   ] as const
   return html`<h2>${title}</h2>
@@ -101,9 +98,9 @@ ${payment.voided_at && html`<p class="big">${say.deleted}</p>`}
 <p class="big${payment.voided_at && ' gone'}">${money(payment.amount_paisa)}</p>
 <dl>${rows.map(([name, value]) => value && html`<dt>${name}</dt><dd>${value}</dd>\n`)}</dl>
 ${
-  payment.shares.length > 0 &&
+  allocations.length > 0 &&
   html`<table><thead><tr><th>${say.paid}</th><th></th></tr></thead><tbody>
-${payment.shares.map((share) => html`<tr><td>${ltr(share.document_no)}</td><td class="end">${money(share.amount_paisa)}</td></tr>\n`)}</tbody></table>`
+${allocations.map(({ document_no, amount_paisa }) => html`<tr><td>${ltr(document_no)}</td><td class="end">${money(amount_paisa)}</td></tr>\n`)}</tbody></table>`
 }
 ${
   // Of a deleted payment it would claim a khata that is not so.

@@ -1,6 +1,8 @@
+import type { z } from 'zod'
 import { type Party, PartyChanges, PartyFilter, PartyRequest } from '../../contract/parties.ts'
 import { lockParty } from '../books/khata.ts'
 import { note } from '../core/activity.ts'
+import { JsonAnswer } from '../core/answers.ts'
 import {
   joinSql,
   listText,
@@ -12,7 +14,7 @@ import {
   type Transaction,
 } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
-import { type Asker, everyone, JsonAnswer, ownerOrManager, subject } from '../core/requests.ts'
+import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
 
 export const parties = subject((on) => {
   on.get('/parties', { who: everyone, query: PartyFilter }, (tx, asker, filter) =>
@@ -31,13 +33,13 @@ export const parties = subject((on) => {
 
 // A `Party` as the contract has it.
 const columns = sql`
-  id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, balance_paisa / 100::float8 as balance`
+  id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance`
 
 /** Everybody who fits, the latest dealing first; of those with an open khata the largest balance first. */
 async function listParties(
   tx: Transaction,
   shop: string,
-  { q, kind, with_balance }: ReturnType<typeof PartyFilter.parse>,
+  { q, kind, with_balance }: z.output<typeof PartyFilter>,
 ) {
   const found = sql`
     select ${columns} from party
@@ -67,7 +69,7 @@ async function readParty(tx: Transaction, which: Sql): Promise<Party> {
   return party
 }
 
-async function addParty(tx: Transaction, asker: Asker, party: ReturnType<typeof PartyRequest.parse>) {
+async function addParty(tx: Transaction, asker: Asker, party: z.output<typeof PartyRequest>) {
   await refuseTakenPhone(tx, asker.shop, party.phone)
   const { id } = await tx.one<{ id: string }>(sql`
     insert into party
@@ -82,7 +84,7 @@ async function addParty(tx: Transaction, asker: Asker, party: ReturnType<typeof 
 async function changeParty(
   tx: Transaction,
   asker: Asker,
-  { id, ...changes }: ReturnType<typeof PartyChanges.parse> & { id: string },
+  { id, ...changes }: z.output<typeof PartyChanges> & { id: string },
 ) {
   const party = await lockParty(tx, asker.shop, id)
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)

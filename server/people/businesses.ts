@@ -1,13 +1,9 @@
+import { shopDay } from '../../contract/days.ts'
+import { openFirstAccounts } from '../books/cash-accounts.ts'
 import { sql, type Transaction } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
 
-/**
- * What a new shop starts with beside its own record, such as its cash drawer. `app.ts` fills this list: other
- * subjects build on people, so people can't ask them.
- */
-export const shopStarts: ((tx: Transaction, shop: string) => Promise<void>)[] = []
-
-export interface NewBusiness {
+interface NewBusiness {
   shop_name: string
   owner_name: string
   city: string | null
@@ -42,6 +38,6 @@ export async function openShop(
   const shop = await tx.one<{ id: string }>(sql`
     insert into shop (business_id, name, city, settings)
     values (${business}, ${wanted.shop_name}, ${wanted.city}, ${settings}) returning id`)
-  for (const start of shopStarts) await start(tx, shop.id)
+  await openFirstAccounts(tx, shop.id, shopDay(new Date()))
   return shop.id
 }

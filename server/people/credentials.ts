@@ -3,11 +3,11 @@ import { ForgottenPassword, PasswordChange, PasswordReset, PinChange } from '../
 import { type Sql, sql, type Transaction } from '../core/database.ts'
 import { writeMessage } from '../core/messages.ts'
 import { anyone, everyone, signedIn, subject } from '../core/requests.ts'
-import { takeProof } from './codes.ts'
+import { countAttempt } from './attempts.ts'
+import { takeProof } from './one-time-codes.ts'
 import { forgiveGuesses, proveUser } from './proof.ts'
 import { hashSecret } from './secrets.ts'
 import { endSignIns, signIn } from './sign-ins.ts'
-import { countTry } from './tries.ts'
 
 /** A user's own password and PIN: changed, forgotten, and the history of both. */
 export const credentials = subject((on) => {
@@ -22,11 +22,11 @@ export const credentials = subject((on) => {
   })
 
   on.put('/me/password', { ...own, body: PasswordChange }, async (database, asker, request) => {
-    const { user, device, session } = asker
+    const { user, device, signInId } = asker
     await proveUser(database, device, user.phone, 'password', request.current_password)
     const hash = await hashSecret(request.new_password)
     await database.transaction((tx) =>
-      setPassword(tx, user.id, hash, { by: 'self', agent: device.agent }, session),
+      setPassword(tx, user.id, hash, { by: 'self', agent: device.agent }, signInId),
     )
   })
 
@@ -42,7 +42,7 @@ export const credentials = subject((on) => {
   })
 
   on.post('/auth/forgot', { ...door, body: ForgottenPassword }, async (database, { device }, { phone }) => {
-    await countTry(database, [{ of: `forgotten from ${device.address}`, free: 20, hours: 1 }])
+    await countAttempt(database, [{ of: `forgotten from ${device.ip}`, free: 20, hours: 1 }])
     return database.transaction((tx) => askForPassword(tx, phone))
   })
 
@@ -70,7 +70,7 @@ async function askForPassword(tx: Transaction, phone: string): Promise<{ to: 'ad
     select app_user.id, app_user.name, app_user.role, shop.id as shop, owner.phone as owner_phone,
       settings ->> 'default_locale' as locale
     from app_user
-    join business on business.id = app_user.business_id and binned_at is null
+    join business on business.id = app_user.business_id and deleted_at is null
     join app_user owner on owner.business_id = business.id and owner.role = 'owner' and owner.is_active
     join shop_member on shop_member.user_id = app_user.id
     join shop on shop.id = shop_member.shop_id
@@ -88,7 +88,7 @@ async function askForPassword(tx: Transaction, phone: string): Promise<{ to: 'ad
       about: user.id,
       recipient: user.owner_phone,
       body,
-      forOwner: true,
+      for_owner: true,
     })
   }
   return { to }
@@ -102,25 +102,25 @@ const sayForgotten = {
 }
 
 /** Who changed a password or PIN: the user himself, his owner, the software provider, or a one-time code. */
-export interface ChangedBy {
+interface ChangedBy {
   by: CredentialEvent['by_kind']
   /** The owner or the provider's user who did it. */
   userId?: string
   agent: string | null
 }
 
-/** Replaces a password, ends the user's sign-ins (but the one given), and closes his request for a new one. */
+/** Replaces a password, ends the user's sign-ins (but the one in hand), and closes his request for a new one. */
 export async function setPassword(
   tx: Transaction,
   userId: string,
   hash: string,
   by: ChangedBy,
-  keepSession?: string,
+  keepSignIn?: string,
 ) {
   await tx.run(sql`update app_user set password_hash = ${hash} where id = ${userId}`)
   await noteCredential(tx, userId, 'password', by.by === 'self' ? 'changed' : 'reset', by)
   await tx.run(sql`update password_request set done_at = now() where user_id = ${userId} and done_at is null`)
-  await endSignIns(tx, { userId, but: keepSession }, 'password')
+  await endSignIns(tx, { userId, but: keepSignIn }, 'password')
   await forgiveGuesses(tx, userId)
 }
 
@@ -144,12 +144,12 @@ export const noteCredential = (
     values (${userId}, ${kind}, ${action}, ${by}, ${byUser ?? null}, ${agent})`)
 
 /** The latest changes of the passwords and PINs of these users, newest first. */
-export const listCredentialEvents = (tx: Transaction, ofUsers: Sql) =>
+const listCredentialEvents = (tx: Transaction, ofUsers: Sql) =>
   tx.list<CredentialEvent>(sql`
-    select event.id, kind, action, app_user.name as user_name, app_user.role, by_kind, other.name as by_name, at,
+    select event.id, kind, action, app_user.name as user_name, app_user.role, by_kind, other.name as by_name, moment(at) as at,
       coalesce(user_agent, '') as user_agent
     from credential_event event
     join app_user on app_user.id = event.user_id
     left join app_user other on other.id = event.by_user_id
     where ${ofUsers}
-    order by at desc limit 300`)
+    order by event.at desc limit 300`)

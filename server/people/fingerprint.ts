@@ -17,8 +17,8 @@ import { sql, type Transaction } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
 import { anyone, signedIn, subject } from '../core/requests.ts'
 import type { Settings } from '../core/settings.ts'
-import { mayUseFingerprint } from './house-rules.ts'
 import { hashToken, newToken } from './secrets.ts'
+import { mayUseFingerprint } from './sign-in-rules.ts'
 import { signIn } from './sign-ins.ts'
 
 /** Signing in by touch: with the Android app's own key, or with a passkey of the browser. */
@@ -33,12 +33,13 @@ export const fingerprint = (settings: Settings) =>
       async (tx, { user }): Promise<FingerprintStatus> => ({
         allowed: await mayUseFingerprint(tx, user.id),
         keys: await tx.list<FingerprintKey>(sql`
-        select id, name, kind, created_at, last_used_at from touch_key where user_id = ${user.id} order by created_at`),
+        select id, name, kind, moment(created_at) as created_at, moment(last_used_at) as last_used_at
+        from fingerprint_key where user_id = ${user.id} order by created_at`),
       }),
     )
 
     on.delete('/auth/fingerprint/keys/:id', mine, async (tx, { user }, { id }) => {
-      const removed = await tx.run(sql`delete from touch_key where id = ${id} and user_id = ${user.id}`)
+      const removed = await tx.run(sql`delete from fingerprint_key where id = ${id} and user_id = ${user.id}`)
       if (!removed) throw new Refusal('not_found')
     })
 
@@ -49,7 +50,7 @@ export const fingerprint = (settings: Settings) =>
         if (!(await mayUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
         const secret = newToken()
         const key = await tx.one<{ id: string }>(sql`
-        insert into touch_key (user_id, kind, name, secret_hash)
+        insert into fingerprint_key (user_id, kind, name, secret_hash)
         values (${user.id}, 'device', ${name}, ${hashToken(secret)}) returning id`)
         return { key_id: key.id, secret }
       },
@@ -60,7 +61,7 @@ export const fingerprint = (settings: Settings) =>
       { ...door, body: DeviceKeyLogin },
       async (tx, visitor, { key_id, secret }) => {
         const key = await tx.find<{ user_id: string }>(sql`
-        update touch_key set last_used_at = now()
+        update fingerprint_key set last_used_at = now()
         where id = ${key_id} and secret_hash = ${hashToken(secret)} returning user_id`)
         if (!key) throw new Refusal('fingerprint_unknown')
         return signIn(tx, key.user_id, 'fingerprint', visitor)
@@ -70,7 +71,7 @@ export const fingerprint = (settings: Settings) =>
     on.post('/auth/passkey/register-options', mine, async (tx, { user, host }) => {
       if (!(await mayUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
       const known = await tx.list<{ id: string }>(sql`
-        select credential_id as id from touch_key where user_id = ${user.id} and kind = 'passkey'`)
+        select credential_id as id from fingerprint_key where user_id = ${user.id} and kind = 'passkey'`)
       const options = await generateRegistrationOptions({
         rpName: 'Veltora',
         rpID: expectedSite(settings, host).expectedRPID,
@@ -98,7 +99,7 @@ export const fingerprint = (settings: Settings) =>
         const { id, publicKey, counter } = registrationInfo.credential
         // The browser remembers the key by its id, to remove it when the user turns this off there.
         return tx.one<{ id: string }>(sql`
-        insert into touch_key (user_id, kind, name, credential_id, public_key, counter)
+        insert into fingerprint_key (user_id, kind, name, credential_id, public_key, counter)
         values (${user.id}, 'passkey', ${request.name}, ${id}, ${Buffer.from(publicKey).toString('base64url')}, ${counter})
         returning id`)
       },
@@ -116,7 +117,7 @@ export const fingerprint = (settings: Settings) =>
       async (tx, visitor, { credential, token }) => {
         const challenge = await takeChallenge(tx, token, null)
         const key = await tx.find<{ id: string; user_id: string; public_key: string; counter: number }>(sql`
-        select id, user_id, public_key, counter from touch_key where credential_id = ${credential.id} for update`)
+        select id, user_id, public_key, counter from fingerprint_key where credential_id = ${credential.id} for update`)
         if (!challenge || !key) return new Refusal('fingerprint_unknown')
         const { verified, authenticationInfo } = await verifyAuthenticationResponse({
           response: credential as unknown as AuthenticationResponseJSON,
@@ -130,7 +131,7 @@ export const fingerprint = (settings: Settings) =>
         }).catch(unverified)
         if (!verified || !authenticationInfo) return new Refusal('fingerprint_unknown')
         await tx.run(sql`
-        update touch_key set counter = ${authenticationInfo.newCounter}, last_used_at = now() where id = ${key.id}`)
+        update fingerprint_key set counter = ${authenticationInfo.newCounter}, last_used_at = now() where id = ${key.id}`)
         return signIn(tx, key.user_id, 'passkey', visitor)
       },
     )

@@ -2,7 +2,7 @@ import { internationalDigits } from '../core/messages.ts'
 import type { Settings } from '../core/settings.ts'
 
 /** Sends a text to a phone by WhatsApp or SMS, and tells whether the gateway took it. */
-export type SendText = (phone: string, text: string) => Promise<boolean>
+type SendText = (phone: string, text: string) => Promise<boolean>
 
 /** The gateway that the provider has set up, or nothing: then this server can send no texts. */
 export function openGateway({ MESSAGE_GATEWAY_URL, MESSAGE_GATEWAY_TOKEN }: Settings): SendText | null {

@@ -19,7 +19,7 @@ export const links = subject((on) => {
     const token = newToken()
     await tx.run(sql`
       insert into sign_in_token (hash, sign_in_id, kind, expires_at, opens, shop_id)
-      values (${hashToken(token)}, ${asker.session}, 'link', now() + interval '10 minutes', ${opens}, ${asker.shop})`)
+      values (${hashToken(token)}, ${asker.signInId}, 'link', now() + interval '10 minutes', ${opens}, ${asker.shop})`)
     return { url: `${opens}${search ? '&' : '?'}link=${token}` }
   })
 })

@@ -12,11 +12,11 @@ export async function readMe(tx: Transaction, userId: string, activeShop?: strin
   const user = await tx.one<MeUser>(sql`
     select id, name, phone, role, pin_hash is not null as has_pin, is_superuser from app_user where id = ${userId}`)
   const shops = await tx.list<ShopBrief & { modules: string[] | null }>(sql`
-    select shop.id, name, name_ur, city, trade_lines as modules,
+    select shop.id, name, name_ur, city, modules,
       coalesce(settings -> 'currency', ${JSON.stringify(defaultSettings.currency)}) as currency
     from shop
     join shop_member on shop_member.shop_id = shop.id
-    join business on business.id = shop.business_id and binned_at is null
+    join business on business.id = shop.business_id and deleted_at is null
     where user_id = ${userId}
     order by shop.created_at, shop.id`)
   const active = shops.find((shop) => shop.id === activeShop) ?? shops[0]

@@ -1,8 +1,8 @@
 import { type Database, sql, type Transaction } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
-import type { Device } from '../core/requests.ts'
+import type { Visitor } from '../core/requests.ts'
+import { countAttempt, forgive } from './attempts.ts'
 import { hashToken, matchesSecret } from './secrets.ts'
-import { countTry, forgive } from './tries.ts'
 
 const patience = {
   password: { hours: 24 },
@@ -19,7 +19,7 @@ const patience = {
  */
 export async function proveUser(
   database: Database,
-  device: Device,
+  device: Visitor['device'],
   phone: string,
   kind: 'password' | 'pin',
   secret: string,
@@ -33,10 +33,10 @@ export async function proveUser(
   )
   const where = user?.knows_device ? hashToken(device.key ?? '') : 'other devices'
   const guessed = `secret of ${phone}: ${kind} on ${where}`
-  const counted = await countTry(database, [
+  const counted = await countAttempt(database, [
     { of: guessed, free: 10, ...patience[kind] },
     // One carrier's address can stand for thousands of phones.
-    ...(user?.knows_device ? [] : [{ of: `secrets from ${device.address}`, free: 50, hours: 1 }]),
+    ...(user?.knows_device ? [] : [{ of: `secrets from ${device.ip}`, free: 50, hours: 1 }]),
   ])
   if (!(await matchesSecret(secret, user?.hash)) || !user) throw new Refusal('bad_credentials')
   await database.transaction((tx) => forgive(tx, counted, guessed))

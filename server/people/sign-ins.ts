@@ -3,9 +3,9 @@ import { sql, type Transaction } from '../core/database.ts'
 import type { Identify } from '../core/gate.ts'
 import { Refusal } from '../core/refusal.ts'
 import type { Visitor } from '../core/requests.ts'
-import { findHindrance, findHoursHindrance } from './house-rules.ts'
 import { readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
+import { findSignInRefusal, findStayRefusal } from './sign-in-rules.ts'
 
 export type SignInMethod = 'password' | 'pin' | 'fingerprint' | 'passkey' | 'signup' | 'reset' | 'resumed'
 
@@ -19,11 +19,11 @@ export async function signIn(
   method: SignInMethod,
   { device }: Pick<Visitor, 'device'>,
 ): Promise<SignInAnswer | Refusal> {
-  const hindrance = await findHindrance(tx, userId, method, device)
-  if (hindrance) return hindrance
+  const refusal = await findSignInRefusal(tx, userId, method, device)
+  if (refusal) return refusal
   const { id } = await tx.one<{ id: string }>(sql`
-    insert into sign_in (user_id, method, device_hash, user_agent, address)
-    values (${userId}, ${method}, ${device.key && hashToken(device.key)}, ${device.agent}, ${device.address})
+    insert into sign_in (user_id, method, device_hash, user_agent, ip)
+    values (${userId}, ${method}, ${device.key && hashToken(device.key)}, ${device.agent}, ${device.ip})
     returning id`)
   await tx.run(sql`update app_user set last_login_at = now() where id = ${userId}`)
   return { tokens: await issueTokens(tx, id), me: await readMe(tx, userId) }
@@ -51,12 +51,12 @@ export async function refresh(tx: Transaction, refreshToken: string): Promise<To
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
     join app_user on app_user.id = sign_in.user_id and app_user.is_active
     left join business on business.id = app_user.business_id
-    where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.binned_at is null`)
+    where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null`)
   if (!held) throw new Refusal('signed_out')
-  const closed = await findHoursHindrance(tx, held.user)
-  if (closed) {
+  const refusal = await findStayRefusal(tx, held.user)
+  if (refusal) {
     await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'hours' where id = ${held.sign_in}`)
-    return closed
+    return refusal
   }
   // Two tabs may hold the same token. And when the connection breaks before the answer arrives, this token is all that
   // the phone has: it must not be signed out once it is online again.
@@ -79,7 +79,7 @@ export async function endSignIns(
 }
 
 interface KnownUser {
-  session: string
+  sign_in: string
   id: string
   name: string
   phone: string
@@ -93,7 +93,7 @@ interface KnownUser {
 /** Who holds this pass, as the database knows him now: a changed role counts from the next request. */
 export const identify: Identify = async (tx, { token, shop, opens }) => {
   const known = await tx.find<KnownUser>(sql`
-    select sign_in.id as session, app_user.id, app_user.name, app_user.phone, app_user.role, app_user.is_superuser,
+    select sign_in.id as sign_in, app_user.id, app_user.name, app_user.phone, app_user.role, app_user.is_superuser,
       shop.business_id as business, shop.id as shop,
       sign_in.last_seen_at < now() - interval '1 minute' as is_idle
     from sign_in_token token
@@ -102,17 +102,17 @@ export const identify: Identify = async (tx, { token, shop, opens }) => {
     left join business on business.id = app_user.business_id
     left join shop_member on shop_member.user_id = app_user.id and shop_member.shop_id = coalesce(token.shop_id, ${shop}::uuid)
     left join shop on shop.id = shop_member.shop_id
-      and not exists (select 1 from business binned where binned.id = shop.business_id and binned.binned_at is not null)
+      and not exists (select 1 from business gone where gone.id = shop.business_id and gone.deleted_at is not null)
     where token.hash = ${hashToken(token)} and token.expires_at > now()
       and token.kind = ${opens ? 'link' : 'access'} and token.opens is not distinct from ${opens}
-      and business.binned_at is null`)
+      and business.deleted_at is null`)
   if (!known) return null
   // "In use now" is told to the minute: one write a minute is enough, and requests side by side don't wait for it.
   if (known.is_idle) {
     await tx.run(sql`
       update sign_in set last_seen_at = now()
-      where id = (select id from sign_in where id = ${known.session} for update skip locked)`)
+      where id = (select id from sign_in where id = ${known.sign_in} for update skip locked)`)
   }
-  const { session, business, shop: admitted, is_idle, ...user } = known
-  return { session, user, ...(admitted && business && { shop: admitted, business }) }
+  const { sign_in: signInId, business, shop: admitted, is_idle, ...user } = known
+  return { signInId, user, ...(admitted && business && { shop: admitted, business }) }
 }

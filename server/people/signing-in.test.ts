@@ -3,8 +3,8 @@ import { expect, test } from 'vitest'
 import { shopClock } from '../../contract/days.ts'
 import { sql } from '../core/database.ts'
 import { knock, newPhone, startShop, type TestShop, testApp } from '../testing/shop.ts'
-import { isWithin } from './house-rules.ts'
 import { hashSecret } from './secrets.ts'
+import { isWithin } from './sign-in-rules.ts'
 
 const password = 'mera-password'
 

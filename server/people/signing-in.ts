@@ -3,13 +3,13 @@ import { sql } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
 import { anyone, subject } from '../core/requests.ts'
 import type { Settings } from '../core/settings.ts'
+import { countAttempt } from './attempts.ts'
 import { openBusiness } from './businesses.ts'
-import { takeProof } from './codes.ts'
 import { noteCredential } from './credentials.ts'
+import { takeProof } from './one-time-codes.ts'
 import { proveUser } from './proof.ts'
 import { hashSecret, hashToken } from './secrets.ts'
 import { refresh, signIn } from './sign-ins.ts'
-import { countTry } from './tries.ts'
 
 // Hashing takes long on purpose, so these rules open their own transactions. There is no shop yet to note them in.
 const door = { who: anyone, quiet: true, ownTransactions: true } as const
@@ -35,9 +35,9 @@ export const signingIn = (settings: Settings) =>
       const { phone, otp_token } = request
       const confirms = Boolean(settings.MESSAGE_GATEWAY_URL)
       if (confirms && !otp_token) throw new Refusal('otp_required')
-      await countTry(database, [
+      await countAttempt(database, [
         { of: `signup of ${phone}`, free: 10, hours: 24 },
-        { of: `signups from ${visitor.device.address}`, free: 10, hours: 24 },
+        { of: `signups from ${visitor.device.ip}`, free: 10, hours: 24 },
       ])
       const password_hash = await hashSecret(request.password)
       return database.transaction(async (tx) => {

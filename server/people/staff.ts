@@ -31,13 +31,13 @@ async function hire(tx: Transaction, asker: Asker, newcomer: Newcomer): Promise<
     select id, name, phone, role, is_active from app_user
     where phone = ${newcomer.phone} and business_id = ${asker.business}
       and not exists (select 1 from shop_member where shop_id = ${asker.shop} and user_id = app_user.id)`)
-  const user = colleague ?? (await openAccount(tx, asker, newcomer))
+  const user = colleague ?? (await addUser(tx, asker, newcomer))
   await tx.run(sql`insert into shop_member (shop_id, user_id) values (${asker.shop}, ${user.id})`)
   await note(tx, asker, { action: 'create', entity: 'user', ref: user.name })
   return user
 }
 
-async function openAccount(
+async function addUser(
   tx: Transaction,
   asker: Asker,
   { name, phone, role, password_hash, pin_hash }: Newcomer,

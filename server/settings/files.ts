@@ -1,6 +1,7 @@
+import { FileAnswer } from '../core/answers.ts'
 import type { FileStore } from '../core/files.ts'
 import { Refusal } from '../core/refusal.ts'
-import { everyone, FileAnswer, subject } from '../core/requests.ts'
+import { everyone, subject } from '../core/requests.ts'
 
 export const storedFiles = (files: FileStore) =>
   subject((on) => {

@@ -1,3 +1,4 @@
+import type { z } from 'zod'
 import {
   type Brand,
   BrandFilter,
@@ -86,11 +87,7 @@ const listBrands = (tx: Transaction, shop: string, category?: DeviceCategory | n
     order by place, lower(name)`)
 
 /** The newest first: what the shop added, then the built-in list from its top. */
-const listModels = (
-  tx: Transaction,
-  shop: string,
-  { brand_id, q, category }: ReturnType<typeof ModelFilter.parse>,
-) =>
+const listModels = (tx: Transaction, shop: string, { brand_id, q, category }: z.output<typeof ModelFilter>) =>
   tx.list<Model>(sql`
     select model.id, model.name, brand_id, model.is_global
     from ${offered('model', shop)} model join brand on brand.id = brand_id

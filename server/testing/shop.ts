@@ -106,7 +106,7 @@ export const newPhone = () =>
 
 export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
   const { app, database } = await testApp()
-  const device = { key: randomUUID(), agent: 'test', address: '127.0.0.1' }
+  const device = { key: randomUUID(), agent: 'test', ip: '127.0.0.1' }
   const enter = async (tx: Transaction, user: string) => {
     const answer = await signIn(tx, user, 'resumed', { device })
     if (answer instanceof Refusal) throw answer

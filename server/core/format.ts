@@ -1,3 +1,4 @@
+import type { Day } from '../../contract/days.ts'
 import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { CurrencySettings } from '../../contract/people.ts'
 
@@ -10,3 +11,6 @@ export function moneyText(paisa: Paisa, { symbol, position, decimals }: Currency
   const text = position === 'after' ? `${number} ${symbol}` : `${symbol} ${number}`
   return paisa < 0 ? `-${text}` : text
 }
+
+/** 31-01-2026, as days are written in Pakistan. */
+export const dayText = (day: Day) => day.split('-').reverse().join('-')

@@ -4,15 +4,15 @@ import { sql, type Transaction } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
 import { anyone, subject } from '../core/requests.ts'
 import type { Settings } from '../core/settings.ts'
+import { countAttempt } from './attempts.ts'
 import { openGateway } from './gateway.ts'
 import { hashSecret, hashToken, matchesSecret, newToken } from './secrets.ts'
-import { countTry } from './tries.ts'
 
 type Purpose = 'signup' | 'reset'
 const door = { who: anyone, quiet: true, ownTransactions: true } as const
 
 /** Codes that prove whose phone a number is: sent to it, typed in, and traded for a token that the next request brings. */
-export const codes = (settings: Settings) =>
+export const oneTimeCodes = (settings: Settings) =>
   subject((on) => {
     const send = openGateway(settings)
 
@@ -21,7 +21,7 @@ export const codes = (settings: Settings) =>
       { ...door, body: CodeRequest },
       async (database, { device }, { phone, purpose, lang }) => {
         if (purpose === 'signup' && !settings.OPEN_SIGNUP) throw new Refusal('signup_closed')
-        await countTry(database, [{ of: `codes from ${device.address}`, free: 20, hours: 1 }])
+        await countAttempt(database, [{ of: `codes from ${device.ip}`, free: 20, hours: 1 }])
         const account = await database.transaction((tx) =>
           tx.find(sql`select id from app_user where phone = ${phone}`),
         )
@@ -29,15 +29,15 @@ export const codes = (settings: Settings) =>
         if (purpose === 'signup' && account) return { delivery: 'registered' }
         if (!send) return { delivery: 'none' }
 
-        await countTry(database, [{ of: `codes to ${phone}`, free: 1, hours: 24 }])
+        await countAttempt(database, [{ of: `codes to ${phone}`, free: 1, hours: 24 }])
         const code = String(randomInt(1_000_000)).padStart(6, '0')
         const hash = await hashSecret(code)
         await database.transaction((tx) =>
           tx.run(sql`
-          insert into one_time_code (phone, purpose, code_hash, tries_left, expires_at)
+          insert into one_time_code (phone, purpose, code_hash, attempts_left, expires_at)
           values (${phone}, ${purpose}, ${hash}, 5, now() + interval '10 minutes')
           on conflict (phone, purpose) do update set
-            code_hash = excluded.code_hash, tries_left = excluded.tries_left, expires_at = excluded.expires_at, proof_hash = null`),
+            code_hash = excluded.code_hash, attempts_left = excluded.attempts_left, expires_at = excluded.expires_at, proof_hash = null`),
         )
         if (!(await send(phone, sayCode[lang](code)))) throw new Refusal('code_not_sent')
         return { delivery: 'sent' }
@@ -48,11 +48,11 @@ export const codes = (settings: Settings) =>
       '/auth/otp/verify',
       { ...door, body: CodeCheck },
       async (database, _, { phone, purpose, code }) => {
-        // The try is taken off before the code is compared: many at once get no more than five.
+        // The attempt is taken off before the code is compared: many at once get no more than five.
         const sent = await database.transaction((tx) =>
           tx.find<{ code_hash: string }>(sql`
-          update one_time_code set tries_left = tries_left - 1
-          where phone = ${phone} and purpose = ${purpose} and tries_left > 0 and expires_at > now()
+          update one_time_code set attempts_left = attempts_left - 1
+          where phone = ${phone} and purpose = ${purpose} and attempts_left > 0 and expires_at > now()
           returning code_hash`),
         )
         if (!sent) throw new Refusal('code_over')

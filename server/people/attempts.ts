@@ -1,22 +1,22 @@
 import { type Database, sql, type Transaction } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
 
-export interface Limit {
-  /** What the tries are counted for: a phone number, a network address. */
+interface Limit {
+  /** What they are counted for: a phone number, a network address. */
   of: string
   /** So many are free, then each waits longer: one minute, two, four, up to `longestWait`. */
   free: number
   /** In minutes; an hour unless given. */
   longestWait?: number
-  /** After so many hours a try is forgotten: thirty days at most. */
+  /** After so many hours one is forgotten: thirty days at most. */
   hours: number
 }
 
 /**
- * Counts a try before it is made, and refuses it while the last ones are too near. It is saved at once, so neither
- * the refusal that follows nor many tries side by side get round it. Answers with what `forgive` takes back.
+ * Counts an attempt before it is made, and refuses it while the last ones are too near. It is saved at once, so neither
+ * the refusal that follows nor many attempts side by side get round it. Answers with what `forgive` takes back.
  */
-export const countTry = (database: Database, limits: Limit[]): Promise<string[]> =>
+export const countAttempt = (database: Database, limits: Limit[]): Promise<string[]> =>
   database.transaction(async (tx) => {
     await tx.run(sql`delete from attempt where at < now() - interval '30 days'`)
     const counted: string[] = []
@@ -37,6 +37,6 @@ async function countOne(tx: Transaction, { of, free, hours, longestWait = 60 }: 
   return id
 }
 
-/** A right password or code was no try at guessing, and neither were the slips before it. */
+/** A right password or code was no attempt at guessing, and neither were the slips before it. */
 export const forgive = (tx: Transaction, counted: string[], of?: string) =>
   tx.run(sql`delete from attempt where id = any(${counted}) or counted_for = ${of ?? null}`)

@@ -3,16 +3,16 @@ import { shopClock } from '../../contract/days.ts'
 import type { Role } from '../../contract/people.ts'
 import { sql, type Transaction } from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
-import type { Device } from '../core/requests.ts'
+import type { Visitor } from '../core/requests.ts'
 import { hashToken } from './secrets.ts'
 import type { SignInMethod } from './sign-ins.ts'
 
 /** Why a user who has proved who he is may still not come in now, or nothing. The owner's own rules never hold him. */
-export async function findHindrance(
+export async function findSignInRefusal(
   tx: Transaction,
   userId: string,
   method: SignInMethod,
-  device: Device,
+  device: Visitor['device'],
 ): Promise<Refusal | undefined> {
   const user = await readRules(tx, userId)
   if (!user.is_active) return new Refusal('account_off')
@@ -20,16 +20,15 @@ export async function findHindrance(
   if (user.role === 'owner') return
   if ((method === 'fingerprint' || method === 'passkey') && !user.fingerprint_staff)
     return new Refusal('fingerprint_off')
-  return (
-    refuseOutsideHours(user) ??
-    (user.device_approval ? refuseUnknownDevice(tx, user.business, userId, device) : undefined)
-  )
+  const refusal = findHoursRefusal(user)
+  if (refusal || !user.device_approval) return refusal
+  return findDeviceRefusal(tx, user.business, userId, device)
 }
 
-/** The refusal for a staff member who is signed in while the shop's sign-in hours are over. */
-export async function findHoursHindrance(tx: Transaction, userId: string): Promise<Refusal | undefined> {
+/** Why a user who is signed in may not stay, or nothing: the hours of the staff are over. */
+export async function findStayRefusal(tx: Transaction, userId: string): Promise<Refusal | undefined> {
   const user = await readRules(tx, userId)
-  return user.role === 'owner' ? undefined : refuseOutsideHours(user)
+  return user.role === 'owner' ? undefined : findHoursRefusal(user)
 }
 
 /** Whether the user may sign in by touch. For staff the owner decides. */
@@ -52,13 +51,13 @@ interface RulesForUser {
 
 const readRules = (tx: Transaction, userId: string) =>
   tx.one<RulesForUser>(sql`
-    select role, is_active, business.id as business, binned_at is not null as is_closed,
+    select role, is_active, business.id as business, deleted_at is not null as is_closed,
       device_approval, fingerprint_staff, hours_on,
       to_char(hours_from, 'HH24:MI') as hours_from, to_char(hours_to, 'HH24:MI') as hours_to
     from app_user left join business on business.id = app_user.business_id
     where app_user.id = ${userId}`)
 
-function refuseOutsideHours({ hours_on, hours_from, hours_to }: RulesForUser) {
+function findHoursRefusal({ hours_on, hours_from, hours_to }: RulesForUser) {
   if (!hours_on || isWithin(shopClock(new Date()), hours_from, hours_to)) return
   return new Refusal('outside_hours', { from: hours_from, to: hours_to })
 }
@@ -70,12 +69,17 @@ export function isWithin(time: string, from: string, to: string): boolean {
 }
 
 /** The owner allows a device once, for all of his staff. One he has not seen yet begins to wait for him. */
-async function refuseUnknownDevice(tx: Transaction, business: string, userId: string, device: Device) {
+async function findDeviceRefusal(
+  tx: Transaction,
+  business: string,
+  userId: string,
+  device: Visitor['device'],
+) {
   if (!device.key) return new Refusal('device_refused')
   const hash = hashToken(device.key)
   await tx.run(sql`
-    insert into known_device (business_id, device_hash, status, user_id, label, address)
-    values (${business}, ${hash}, 'pending', ${userId}, ${device.agent && nameBrowser(device.agent)}, ${device.address})
+    insert into known_device (business_id, device_hash, status, user_id, label, ip)
+    values (${business}, ${hash}, 'pending', ${userId}, ${device.agent && nameBrowser(device.agent)}, ${device.ip})
     on conflict (business_id, device_hash) do nothing`)
   const { status } = await tx.one<{ status: 'pending' | 'approved' | 'rejected' }>(sql`
     update known_device set last_used_at = case when status = 'approved' then now() else last_used_at end

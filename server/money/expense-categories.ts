@@ -1,0 +1,53 @@
+import type { z } from 'zod'
+import { CategoryChanges, type ExpenseCategory } from '../../contract/expenses.ts'
+import { note } from '../core/activity.ts'
+import { removeUnused, sql, type Transaction } from '../core/database.ts'
+import { Refusal } from '../core/refusal.ts'
+import { type Asker, everyone, subject } from '../core/requests.ts'
+
+/** What money is spent on: the built-in categories, and the shop's own. */
+export const expenseCategories = subject((on) => {
+  on.get('/expenses/categories', { who: everyone }, (tx, asker) => listCategories(tx, asker.shop))
+  on.patch('/expenses/categories/:id', { who: everyone, body: CategoryChanges }, renameCategory)
+  on.delete('/expenses/categories/:id', { who: everyone }, deleteCategory)
+})
+
+const listCategories = (tx: Transaction, shop: string) =>
+  tx.list<ExpenseCategory>(sql`
+    select id, key, name, name_ur, shop_id is null as is_global from expense_category
+    where shop_id = ${shop} or shop_id is null order by position, name`)
+
+export async function readCategory(tx: Transaction, shop: string, id: string): Promise<ExpenseCategory> {
+  const category = (await listCategories(tx, shop)).find((known) => known.id === id)
+  if (!category) throw new Refusal('not_found')
+  return category
+}
+
+async function readOwnCategory(tx: Transaction, shop: string, id: string) {
+  const category = await readCategory(tx, shop, id)
+  if (category.is_global) throw new Refusal('built_in_category')
+  return category
+}
+
+async function renameCategory(
+  tx: Transaction,
+  asker: Asker,
+  { id, name }: z.output<typeof CategoryChanges> & { id: string },
+): Promise<ExpenseCategory> {
+  const category = await readOwnCategory(tx, asker.shop, id)
+  await tx.run(
+    sql`update expense_category set name = ${name}, name_ur = null where shop_id = ${asker.shop} and id = ${id}`,
+  )
+  await note(tx, asker, { action: 'update', entity: 'expense_category', ref: name })
+  return { ...category, name, name_ur: null }
+}
+
+async function deleteCategory(tx: Transaction, asker: Asker, { id }: { id: string }) {
+  const { name } = await readOwnCategory(tx, asker.shop, id)
+  const removed = await removeUnused(
+    tx,
+    sql`delete from expense_category where shop_id = ${asker.shop} and id = ${id}`,
+  )
+  if (!removed) throw new Refusal('category_in_use', { name })
+  await note(tx, asker, { action: 'delete', entity: 'expense_category', ref: name })
+}

@@ -1,0 +1,113 @@
+import type { z } from 'zod'
+import { type Day, middayOf } from '../../contract/days.ts'
+import { type Paisa, toPaisa } from '../../contract/money.ts'
+import {
+  type OpeningBalanceEntry,
+  type OpeningBalanceItem,
+  OpeningBalanceRequest,
+} from '../../contract/parties.ts'
+import { ReasonRequest } from '../../contract/payments.ts'
+import { lockParty } from '../books/khata.ts'
+import { credit, debit, post, reverse } from '../books/ledger.ts'
+import { note } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database.ts'
+import { nextNumber } from '../core/numbers.ts'
+import { Refusal } from '../core/refusal.ts'
+import { type Asker, ownerOrManager, subject } from '../core/requests.ts'
+import { closeDebt, openDebt } from './debts.ts'
+import { recountLending } from './lending.ts'
+
+/** What stood open on people's paper khatas before the shop began here. */
+export const openingBalances = subject((on) => {
+  on.get('/ledger/parties/:id/opening-balances', { who: ownerOrManager }, (tx, asker, { id }) =>
+    listOpeningBalances(tx, asker.shop, id),
+  )
+  on.post(
+    '/ledger/parties/:id/opening-balance',
+    { who: ownerOrManager, body: OpeningBalanceRequest, once: true },
+    addOpeningBalance,
+  )
+  on.post(
+    '/ledger/opening-balances/:id/undo',
+    { who: ownerOrManager, body: ReasonRequest, once: true },
+    voidOpeningBalance,
+  )
+})
+
+async function listOpeningBalances(tx: Transaction, shop: string, party: string) {
+  const rows = await tx.list<Omit<OpeningBalanceEntry, 'at'> & { day: Day }>(sql`
+    select id as group_id, party_owes, rupees(amount_paisa) as amount, memo, day, voided_at is not null as deleted
+    from opening_balance where shop_id = ${shop} and party_id = ${party} order by day desc, created_at desc`)
+  return rows.map(({ day, ...row }): OpeningBalanceEntry => ({ ...row, at: middayOf(day).toISOString() }))
+}
+
+/** Brings what was open onto the khata. Stock, money and profit stay as they are. */
+async function addOpeningBalance(
+  tx: Transaction,
+  asker: Asker,
+  request: z.output<typeof OpeningBalanceRequest> & { id: string },
+) {
+  const party = await lockParty(tx, asker.shop, request.id)
+  const { party_owes, items, memo } = request
+  const settled = toPaisa(request.settled)
+  const amount = items ? worthOf(items) - settled : toPaisa(request.amount ?? 0)
+  if (amount <= 0) throw new Refusal('nothing_left')
+  const day = request.as_of ?? asker.day
+
+  const no = await nextNumber(tx, asker.shop, 'opening_balance', 'OLD')
+  const { id } = await tx.one<{ id: string }>(sql`
+    insert into opening_balance (shop_id, no, party_id, party_owes, amount_paisa, items, settled_paisa, memo, day, user_id)
+    values (${asker.shop}, ${no}, ${party.id}, ${party_owes}, ${amount}, ${items ? JSON.stringify(items) : null},
+      ${items ? settled : null}, ${memo}, ${day}, ${asker.user.id})
+    returning id`)
+  const document = { id, no }
+  const onKhata = { party: party.id, movement: 'other' } as const
+  await post(
+    tx,
+    asker,
+    { type: 'opening_balance', document, day, party: party.id, memo },
+    party_owes
+      ? [debit(onKhata, amount), credit('equity', amount)]
+      : [debit('equity', amount), credit(onKhata, amount)],
+  )
+  await openDebt(tx, asker.shop, {
+    type: 'opening_balance',
+    document,
+    party: party.id,
+    direction: party_owes ? 'in' : 'out',
+    day,
+    amount_paisa: amount,
+  })
+  await note(tx, asker, {
+    action: 'opening_balance',
+    entity: 'party',
+    ref: party.name,
+    amount_paisa: amount,
+  })
+  return { group_id: id }
+}
+
+const worthOf = (items: OpeningBalanceItem[]) =>
+  items.reduce((sum, { qty, rate }) => sum + qty * toPaisa(Number(rate)), 0)
+
+async function voidOpeningBalance(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: { id: string; reason: string },
+) {
+  const found = await tx.find<{ party_id: string }>(
+    sql`select party_id from opening_balance where shop_id = ${asker.shop} and id = ${id}`,
+  )
+  if (!found) throw new Refusal('not_found')
+  const party = await lockParty(tx, asker.shop, found.party_id)
+  const voided = await tx.find<{ amount_paisa: Paisa }>(sql`
+    update opening_balance set voided_at = now(), voided_by = ${asker.user.id}, void_reason = ${reason}
+    where shop_id = ${asker.shop} and id = ${id} and voided_at is null returning amount_paisa`)
+  if (!voided) throw new Refusal('already_voided')
+  await reverse(tx, asker, id, { cause: 'void', reason })
+  // Money that had paid it is free again, len-den among it.
+  await closeDebt(tx, asker.shop, id)
+  await recountLending(tx, asker.shop, party.id)
+  const { amount_paisa } = voided
+  await note(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: party.name, amount_paisa })
+}
