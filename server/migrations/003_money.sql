@@ -97,7 +97,8 @@ create table opening_balance (
 );
 create index opening_balance_party on opening_balance (shop_id, party_id);
 
--- Without a shop: built in, the same for every shop.
+-- Without a shop: built in, the same for every shop. Profit and loss names its lines after these, so lost stock is one of
+-- them although nobody pays for it.
 create table expense_category (
   id uuid primary key default gen_random_uuid(),
   shop_id uuid references shop (id),

@@ -57,6 +57,8 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
   const correct = useShopMutation<ExpenseCorrection>('PUT', () => `/api/v1/expenses/${edited?.id}`)
   // One that was removed meanwhile is no longer chosen.
   const category = categories.data?.find(({ id }) => id === values.category_id)
+  // Lost stock is taken off the stock itself: as an expense it would also take its worth out of the drawer.
+  const offered = categories.data?.filter(({ key }) => key !== 'stock_loss') ?? []
 
   const save = () => {
     const expense: ExpenseRequest = {
@@ -88,7 +90,7 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
           </div>
           {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}
           <ChoiceChips
-            options={(categories.data ?? []).map(({ id, name, name_ur }) => ({
+            options={offered.map(({ id, name, name_ur }) => ({
               value: id,
               text: { en: name, ur: name_ur ?? name },
             }))}

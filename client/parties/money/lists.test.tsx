@@ -126,6 +126,14 @@ test('a category that was deleted is no longer chosen', async () => {
   expect(save().disabled).toBe(true)
 })
 
+test('lost stock is no expense that somebody pays for', async () => {
+  categories = [tea, { ...tea, id: 'lost', key: 'stock_loss', name: 'Lost stock' }]
+  await openScreen(<ExpensesPage />)
+  await press('New expense')
+  expect(screen.getByRole('button', { name: 'Tea' })).toBeTruthy()
+  expect(screen.queryByRole('button', { name: 'Lost stock' })).toBeNull()
+})
+
 test('a salesman enters expenses and closes the day, but corrects nothing', async () => {
   await openScreen(<ExpensesPage />, 'salesman')
   expect(screen.queryByTestId('bill-edit')).toBeNull()
