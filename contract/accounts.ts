@@ -3,7 +3,7 @@ import { id, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
 import type { Rupees } from './money.ts'
 
 /** Where the shop's money is. `cheque` and `remittance` hold what is on its way; only the server opens those. */
-export const openedKinds = ['cash', 'bank', 'easypaisa', 'jazzcash'] as const
+const openedKinds = ['cash', 'bank', 'easypaisa', 'jazzcash'] as const
 export type CashAccountKind = (typeof openedKinds)[number] | 'cheque' | 'remittance'
 
 export interface CashAccount {

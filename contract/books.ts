@@ -21,38 +21,34 @@ export const entryTypes = [
 ] as const
 export type EntryType = (typeof entryTypes)[number]
 
-/** Why money entered or left a money account. An undone line carries `reversal_of_` and the reason it undoes. */
-export const moneyReasons = [
-  'sales_now',
-  'udhaar_received',
-  'repairs',
-  'borrowed',
-  'transfer_in',
-  'refund_from_supplier',
-  'opening',
-  'other_in',
-  'stock_now',
-  'refunds',
-  'expenses',
-  'paid_to_people',
-  'lent',
-  'transfer_out',
-  'repair_parts',
-  'other_out',
-] as const
-export type MoneyReason = (typeof moneyReasons)[number]
+/** Why money entered or left a money account. A reversing line carries `reversal_of_` and the reason that it undoes. */
+export type MoneyReason =
+  | 'sales_now'
+  | 'udhaar_received'
+  | 'repairs'
+  | 'borrowed'
+  | 'transfer_in'
+  | 'refund_from_supplier'
+  | 'opening'
+  | 'other_in'
+  | 'stock_now'
+  | 'refunds'
+  | 'expenses'
+  | 'paid_to_people'
+  | 'lent'
+  | 'transfer_out'
+  | 'repair_parts'
+  | 'other_out'
 
 /** What moved a person's khata. */
-export const khataMovements = [
-  'udhaar_given',
-  'received',
-  'sale_returns',
-  'udhaar_taken',
-  'paid',
-  'purchase_returns',
-  'lent',
-  'borrowed',
-  'repairs',
-  'other',
-] as const
-export type KhataMovement = (typeof khataMovements)[number]
+export type KhataMovement =
+  | 'udhaar_given'
+  | 'received'
+  | 'sale_returns'
+  | 'udhaar_taken'
+  | 'paid'
+  | 'purchase_returns'
+  | 'lent'
+  | 'borrowed'
+  | 'repairs'
+  | 'other'

@@ -2,8 +2,7 @@ import { z } from 'zod'
 import { id, optionalText, text } from './fields.ts'
 
 /** What phones, tablets, watches and laptops are called. Built-in rows (`is_global`) are shared by all shops and locked. */
-export const catalogueKinds = ['brands', 'models', 'storages', 'colours'] as const
-export type CatalogueKind = (typeof catalogueKinds)[number]
+export type CatalogueKind = 'brands' | 'models' | 'storages' | 'colours'
 
 /** The units that are kept one by one, by IMEI or serial number. */
 export const deviceCategories = ['phone', 'tablet', 'watch', 'laptop'] as const

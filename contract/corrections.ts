@@ -14,7 +14,7 @@ export type BillKind =
   | 'purchaseReturn'
 
 /** What stands in the way of a delete. */
-export type DeleteBlockerCode =
+type DeleteBlockerCode =
   | 'in_repair'
   | 'on_loan'
   | 'on_approval'

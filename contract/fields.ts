@@ -29,7 +29,7 @@ export const mostRupees = 9_999_999_999
 export const rupees = decimal.pipe(z.number().min(0).max(mostRupees).refine(wholePaisa, 'twoDecimals'))
 export const rupeesAboveZero = rupees.pipe(z.number().positive())
 
-export const isDay = (value: string) => {
+const isDay = (value: string) => {
   const time = Date.parse(`${value}T00:00:00Z`)
   return (
     // A year typed as 26 arrives as 0026.

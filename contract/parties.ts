@@ -4,7 +4,7 @@ import { dayNotAfterToday, mostRupees, optionalText, rupees, rupeesAboveZero, te
 import type { Rupees } from './money.ts'
 
 /** Everyone the shop deals with on khata, in the order in which the screens offer the kinds. */
-export const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as const
+const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as const
 export type PartyKind = (typeof partyKinds)[number]
 
 export interface Party {

@@ -59,13 +59,13 @@ export interface ShopSettings {
   device_prefs: DevicePrefs
 }
 
-export type PrintOption = 'logo' | 'tagline' | 'ntn' | 'owner' | 'bank' | 'terms' | 'social' | 'qr'
+type PrintOption = 'logo' | 'tagline' | 'ntn' | 'owner' | 'bank' | 'terms' | 'social' | 'qr'
 
 /** Who may do it beside the owner and the manager: anyone, nobody, or whoever has the owner's PIN typed in. */
-export type SaleRule = 'allow' | 'manager' | 'pin'
+type SaleRule = 'allow' | 'manager' | 'pin'
 
 /** How a price is written on a sticker so that only the shop can read it. */
-export interface PriceCodePattern {
+interface PriceCodePattern {
   /** The sign of each digit; the index is the digit. */
   digits: string[]
   lakh: string
@@ -77,7 +77,7 @@ export interface PriceCodePattern {
 }
 
 /** The owner's remembered sticker choices. Width and height are millimetres as typed. */
-export interface LabelPrefs {
+interface LabelPrefs {
   size: string
   w: string
   h: string
@@ -87,7 +87,7 @@ export interface LabelPrefs {
   v: number
 }
 
-export interface AuditPrefs {
+interface AuditPrefs {
   /** The days after which stock is no longer fresh, normal, slow, and worth attention. */
   age_bands: number[]
   high_value: number
@@ -98,14 +98,14 @@ export interface AuditPrefs {
   bypass_min: number
 }
 
-export interface ItemPrefs {
+interface ItemPrefs {
   valuation: 'avg' | 'fifo'
   allow_negative_stock: boolean
   /** Pieces in each pack. */
   units: Record<'piece' | 'dozen' | 'box' | 'carton', number>
 }
 
-export interface DevicePrefs {
+interface DevicePrefs {
   require_lock_check: boolean
   /** The grades of used units. */
   grades: string[]

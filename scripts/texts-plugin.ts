@@ -41,7 +41,7 @@ export function textsPlugin(): Plugin {
   }
 }
 
-export function packTexts(tree: Tree): string {
+function packTexts(tree: Tree): string {
   const keys: string[] = []
   const columns: [string[], string[], string[]] = [[], [], []]
   const walk = (node: Tree, depth: number) => {

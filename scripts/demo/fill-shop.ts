@@ -12,7 +12,7 @@ import { newSecrets, openShop, type Secrets, type Staff } from './staff.ts'
 /** What the days of the demo shop are made of. A new subject gets a file of its own and a place in this list. */
 const subjects: Subject[] = [accounts, expenses, khatas, lending, reminders]
 
-export interface Wishes {
+interface Wishes {
   /** How many days the shop has behind it. */
   days: number
   /** Opens the whole server. The clock has gone back by then, so that its database begins in those days too. */

@@ -141,7 +141,7 @@ async function add(
 }
 
 /** A row that the shop itself added: the others belong to every shop. */
-async function findOwn(tx: Transaction, shop: string, table: Table, id: string) {
+async function readOwn(tx: Transaction, shop: string, table: Table, id: string) {
   const row = await findRow(tx, shop, table, sql`id = ${id}`)
   if (!row) throw new Refusal('not_found')
   if (row.is_global) throw new Refusal('built_in_name')
@@ -155,7 +155,7 @@ async function change(
   id: string,
   changes: { name: string; gigabytes?: number | undefined },
 ) {
-  const row = await findOwn(tx, asker.shop, table, id)
+  const row = await readOwn(tx, asker.shop, table, id)
   const same = await findRow(tx, asker.shop, table, isCalled(table, { ...row, ...changes }))
   if (same && same.id !== id) throw new Refusal('name_taken', { name: same.name })
   const values = Object.entries(changes).map(([column, value]) => sql`${rawSql(column)} = ${value}`)
@@ -167,7 +167,7 @@ async function change(
 }
 
 async function remove(tx: Transaction, asker: Asker, table: Table, id: string) {
-  const { name } = await findOwn(tx, asker.shop, table, id)
+  const { name } = await readOwn(tx, asker.shop, table, id)
   const removed = await removeUnused(
     tx,
     sql`delete from ${rawSql(table)} where shop_id = ${asker.shop} and id = ${id}`,

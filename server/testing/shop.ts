@@ -41,7 +41,7 @@ type Ask = (path: string, headers?: Headers) => Promise<Answer>
 type AskWith = (path: string, body?: unknown, headers?: Headers) => Promise<Answer>
 
 // biome-ignore lint/suspicious/noExplicitAny: tests read answers as the client would, and fail when a field is missing
-export type Answer = { status: number; body: any; code?: string; headers: Headers }
+type Answer = { status: number; body: any; code?: string; headers: Headers }
 
 let running: Promise<{ app: FastifyInstance; database: Database; close: () => Promise<void> }> | undefined
 
@@ -203,7 +203,7 @@ export async function formWith(bytes: Uint8Array, name: string): Promise<[Buffer
   return [Buffer.from(await sent.arrayBuffer()), { 'content-type': sent.headers.get('content-type') ?? '' }]
 }
 
-export function readAnswer(answer: { statusCode: number; body: string; headers: object }): Answer {
+function readAnswer(answer: { statusCode: number; body: string; headers: object }): Answer {
   const headers = answer.headers as Headers
   const body =
     headers['content-type']?.startsWith('application/json') && answer.body
