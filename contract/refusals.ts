@@ -16,13 +16,13 @@ export const refusals = {
   forbidden: {
     status: 403,
     en: 'Your role may not do this. Ask the owner.',
-    ur: 'آپ کے عہدے کو اس کی اجازت نہیں۔ مالک سے کہیں۔',
+    ur: 'آپ کو اس کام کی اجازت نہیں۔ مالک سے کہیں۔',
   },
   no_shop: { status: 403, en: 'Choose a shop first.', ur: 'پہلے دکان چنیں۔' },
   too_many_requests: {
     status: 429,
     en: 'Too many requests at once. Wait a moment and try again.',
-    ur: 'ایک ساتھ بہت زیادہ درخواستیں۔ ذرا رک کر دوبارہ کوشش کریں۔',
+    ur: 'ایک ساتھ بہت سارے کام آ گئے۔ ذرا رک کر دوبارہ کوشش کریں۔',
   },
   too_large: { status: 413, en: 'This is too large to save.', ur: 'یہ محفوظ کرنے کے لیے بہت بڑا ہے۔' },
   in_progress: {
@@ -39,7 +39,7 @@ export const refusals = {
   conflict: {
     status: 409,
     en: 'Someone else saved the same thing at this moment. Look again, then try once more.',
-    ur: 'اسی وقت کسی اور نے یہی محفوظ کیا۔ دوبارہ دیکھ کر پھر کوشش کریں۔',
+    ur: 'کسی اور نے ابھی یہی چیز محفوظ کی ہے۔ دوبارہ دیکھ لیں، پھر کوشش کریں۔',
   },
   no_file: { status: 422, en: 'Choose a file first.', ur: 'پہلے فائل چنیں۔' },
   no_picture: {
@@ -55,13 +55,13 @@ export const refusals = {
   unknown_address: {
     status: 404,
     en: 'The server does not know this address.',
-    ur: 'سرور یہ پتہ نہیں جانتا۔',
+    ur: 'سرور کو یہ پتہ معلوم نہیں۔',
   },
   // The only one that is no refusal but our own failure.
   fault: {
     status: 500,
     en: 'Something went wrong on the server (no. {{number}}). Try again in a moment.',
-    ur: 'سرور میں کچھ خراب ہو گیا (نمبر {{number}})۔ تھوڑی دیر بعد دوبارہ کوشش کریں۔',
+    ur: 'سرور میں کوئی خرابی آ گئی (نمبر {{number}})۔ تھوڑی دیر بعد دوبارہ کوشش کریں۔',
   },
 
   // Signing in
@@ -186,7 +186,7 @@ export const refusals = {
   owes_nothing: {
     status: 409,
     en: '{{name}} owes you nothing right now.',
-    ur: '{{name}} نے ابھی آپ کو کچھ نہیں دینا۔',
+    ur: '{{name}} کی طرف ابھی آپ کا کچھ باقی نہیں۔',
   },
   no_phone: {
     status: 409,
@@ -196,12 +196,12 @@ export const refusals = {
   main_account: {
     status: 409,
     en: 'The main cash account cannot be deleted.',
-    ur: 'مرکزی کیش اکاؤنٹ ڈیلیٹ نہیں ہو سکتا۔',
+    ur: 'دکان کا اصل گلہ ڈیلیٹ نہیں ہو سکتا۔',
   },
   account_holds_money: {
     status: 409,
     en: '{{name}} is not at zero. Move its money to another account first, then delete it.',
-    ur: '{{name}} کا بیلنس صفر نہیں۔ پہلے اس کی رقم دوسرے اکاؤنٹ میں ڈالیں، پھر ڈیلیٹ کریں۔',
+    ur: '{{name}} کا بیلنس صفر نہیں۔ پہلے اس کی رقم دوسرے اکاؤنٹ میں ٹرانسفر کریں، پھر ڈیلیٹ کریں۔',
   },
   same_account: {
     status: 422,
@@ -211,7 +211,7 @@ export const refusals = {
   built_in_category: {
     status: 409,
     en: 'Built-in categories cannot be changed.',
-    ur: 'پہلے سے بنی قسمیں تبدیل نہیں ہو سکتیں۔',
+    ur: 'پہلے سے موجود قسمیں تبدیل نہیں ہو سکتیں۔',
   },
   category_in_use: {
     status: 409,

@@ -33,7 +33,7 @@ const fields: Record<string, [string, string]> = {
   city: ['City', 'شہر'],
   cnic: ['CNIC', 'شناختی کارڈ'],
   code: ['Code', 'کوڈ'],
-  counted: ['Counted cash', 'گنا ہوا نقد'],
+  counted: ['Counted cash', 'گنی ہوئی نقدی'],
   cpid_label: ['Name for CP ID phones', 'CP ID موبائل کا نام'],
   current_password: ['Current password', 'موجودہ پاس ورڈ'],
   date: ['Date', 'تاریخ'],
@@ -43,7 +43,7 @@ const fields: Record<string, [string, string]> = {
   due_date: ['Return date', 'واپسی کی تاریخ'],
   email: ['Email', 'ای میل'],
   established_year: ['In business since', 'کاروبار کب سے ہے'],
-  fee: ['Service fee', 'سروس کی فیس'],
+  fee: ['Service fee', 'سروس فیس'],
   foreign_amount: ['Amount sent', 'بھیجی گئی رقم'],
   gigabytes: ['Storage', 'اسٹوریج'],
   grades: ['Grades', 'گریڈ'],
@@ -105,7 +105,7 @@ function sayProblem(issue: Issue): [string, string] {
   if (issue.code === 'too_small') {
     const least = String(issue.minimum)
     if (issue.origin === 'string' && least === '1') return ['fill this in.', 'یہ خانہ بھریں۔']
-    if (issue.origin === 'string') return [`at least ${least} characters.`, `کم از کم ${least} حروف۔`]
+    if (issue.origin === 'string') return [`at least ${least} characters.`, `کم از کم ${least} حروف لکھیں۔`]
     if (issue.origin === 'array') return [`choose at least ${least}.`, `کم از کم ${least} چنیں۔`]
     return issue.inclusive
       ? [`at least ${least}.`, `کم از کم ${least}۔`]

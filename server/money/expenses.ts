@@ -129,14 +129,14 @@ const newestFirst = sql`order by day desc, expense.created_at desc`
 const readExpense = async (tx: Transaction, shop: string, id: string) =>
   (await selectExpenses(tx, sql`expense.shop_id = ${shop} and expense.id = ${id}`))[0]
 
-const selectExpenses = (tx: Transaction, which: Sql) =>
+const selectExpenses = (tx: Transaction, which: Sql, accountName = sql`account.name`) =>
   listLong<Expense>(
     tx,
     sql`
     select expense.id, no, category_id, category.key as category_key, category.name as category_name,
       category.name_ur as category_name_ur, rupees(amount_paisa) as amount, day as date, description, expense.notes,
       staff_user_id, staff.name as staff_name, party_id, party.name as party_name, cash_account_id,
-      account.name as account_name, app_user.name as user_name,
+      ${accountName} as account_name, app_user.name as user_name,
       case when voided_at is null then 'posted' else 'voided' end as status
     from expense
     join expense_category category on category.id = category_id
@@ -152,6 +152,7 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: z.output<typ
   const live = await selectExpenses(
     tx,
     sql`expense.shop_id = ${asker.shop} and voided_at is null and day between ${date_from} and ${date_to} ${newestFirst}`,
+    lang === 'ur' ? sql`coalesce(account.name_ur, account.name)` : undefined,
   )
   const isDrawing = ({ category_key }: Expense) => category_key === 'owner_drawing'
   const sum = (list: Expense[]) => list.reduce((total, { amount }) => total + toPaisa(amount), 0)
@@ -167,7 +168,7 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: z.output<typ
       column('day', 'Date', 'تاریخ'),
       column('text', 'Category', 'قسم'),
       column('text', 'Details', 'تفصیل'),
-      column('text', 'Who', 'کون'),
+      column('text', 'Who', 'کس کو'),
       column('text', 'Account', 'اکاؤنٹ'),
       column('money', 'Amount', 'رقم'),
       column('text', 'Entered by', 'کس نے لکھا'),

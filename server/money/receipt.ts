@@ -96,7 +96,7 @@ function writeReceipt(payment: Paid, title: string, lang: DocumentLanguage, { cu
   return html`<h2>${title}</h2>
 ${payment.voided_at && html`<p class="big">${say.deleted}</p>`}
 <p class="big${payment.voided_at && ' gone'}">${money(payment.amount_paisa)}</p>
-<dl>${rows.map(([name, value]) => value && html`<dt>${name}</dt><dd>${value}</dd>\n`)}</dl>
+<dl>${rows.map(([name, value]) => value && html`<dt>${name}</dt><dd><bdi>${value}</bdi></dd>\n`)}</dl>
 ${
   allocations.length > 0 &&
   html`<table><thead><tr><th>${say.paid}</th><th></th></tr></thead><tbody>
@@ -143,18 +143,18 @@ const words = {
     no: 'نمبر',
     date: 'تاریخ',
     name: 'نام',
-    phone: 'موبائل',
+    phone: 'موبائل نمبر',
     method: 'ادائیگی کا طریقہ',
     cash: 'نقد',
     online: 'آن لائن',
     cheque: 'چیک',
     remittance: 'بیرونِ ملک سے',
-    reference: 'حوالہ نمبر',
+    reference: 'ریفرنس',
     from: 'بھیجنے والا',
     due: 'واپسی کی تاریخ',
     notes: 'نوٹ',
-    paid: 'ان میں لگی',
-    theyOwe: 'باقی دینا ہے',
+    paid: 'ان بلوں پر لگی',
+    theyOwe: 'ابھی دینے ہیں',
     weOwe: 'دکان کے پاس جمع',
     clear: 'بقایا',
   },

@@ -124,7 +124,7 @@ const inUrdu = ({ name, name_ur }: ShopSettings): ReturnType<typeof inEnglish> =
     received: (name, amount, no, khata) =>
       `السلام علیکم ${name}،\n${shop} کو آپ سے ${amount} مل گئے (${no})۔ ${khata}\nشکریہ`,
     owes: (amount) => `اب آپ کے کھاتے کا بقایا ${amount} ہے۔`,
-    advance: (amount) => `آپ کے ${amount} ایڈوانس رکھے ہیں۔`,
+    advance: (amount) => `آپ کے ${amount} ایڈوانس جمع ہیں۔`,
     clear: 'آپ کا کھاتہ صاف ہے۔',
   }
 }

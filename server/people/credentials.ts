@@ -98,7 +98,7 @@ const sayForgotten = {
   en: (name: string, phone: string) =>
     `${name} (${phone}) has forgotten the password. Set a new one on the Staff page and tell them.`,
   ur: (name: string, phone: string) =>
-    `${name} (${phone}) پاس ورڈ بھول گئے ہیں۔ عملے کے صفحے پر نیا پاس ورڈ لگا کر انہیں بتائیں۔`,
+    `آپ کی دکان کے ${name} (${phone}) پاس ورڈ بھول گئے ہیں۔ عملے کے صفحے پر نیا پاس ورڈ بنا کر انہیں بتا دیں۔`,
 }
 
 /** Who changed a password or PIN: the user himself, his owner, the software provider, or a one-time code. */
