@@ -113,7 +113,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
 
 /**
  * All rows of an answer that may have thousands: the embedded database hands them over as one text in a third of the
- * time. Moments come as texts too.
+ * time. Moments come as texts: let the query write them by `moment()`.
  */
 export async function listLong<Row extends object>(tx: Transaction, query: Sql): Promise<Row[]> {
   const { rows } = await tx.one<{ rows: Row[] | null }>(sql`select json_agg(row) as rows from (${query}) row`)

@@ -1,5 +1,5 @@
 import { readdir, readFile } from 'node:fs/promises'
-import { type Database, sql } from './database.ts'
+import { type Database, sql, type Transaction } from './database.ts'
 import { StartRefusal } from './settings.ts'
 
 const folder = new URL('../migrations/', import.meta.url)
@@ -8,8 +8,7 @@ const folder = new URL('../migrations/', import.meta.url)
 export async function migrate(database: Database) {
   const files = (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort()
   const ran = await database.transaction(async (tx) => {
-    // Several servers may start at once over one database.
-    await tx.run(sql`select pg_advisory_xact_lock(4600)`)
+    await waitForOtherStarts(tx)
     await tx.script(
       'create table if not exists migration (name text primary key, ran_at timestamptz not null default now())',
     )
@@ -25,10 +24,13 @@ export async function migrate(database: Database) {
     if (ran.has(name)) continue
     const text = await readFile(new URL(name, folder), 'utf8')
     await database.transaction(async (tx) => {
-      await tx.run(sql`select pg_advisory_xact_lock(4600)`)
+      await waitForOtherStarts(tx)
       if (await tx.find(sql`select 1 as ran from migration where name = ${name}`)) return
       await tx.script(text)
       await tx.run(sql`insert into migration (name) values (${name})`)
     })
   }
 }
+
+/** Several servers may start at once over one database: one after the other brings its data up to date. */
+export const waitForOtherStarts = (tx: Transaction) => tx.run(sql`select pg_advisory_xact_lock(4600)`)

@@ -1,7 +1,6 @@
 import writeExcelFile, { type Cell as ExcelCell } from 'write-excel-file/node'
 import type { z } from 'zod'
-import type { Day } from '../../contract/days.ts'
-import type { DocumentLanguage, ExportQuery } from '../../contract/documents.ts'
+import type { DocumentLanguage, ExportQuery, PeriodExportQuery } from '../../contract/documents.ts'
 import { toRupees } from '../../contract/money.ts'
 import type { ShopSettings } from '../../contract/settings.ts'
 import { FileAnswer, LateAnswer } from './answers.ts'
@@ -36,16 +35,6 @@ export const column = (kind: Column['kind'], en: string, ur: string): Column => 
 
 type Cell = string | number | null
 
-/** The days that a list is about, or nothing when it holds everything. */
-export const periodText = ({
-  date_from,
-  date_to,
-}: {
-  date_from?: Day | undefined
-  date_to?: Day | undefined
-}) =>
-  date_from || date_to ? [date_from, date_to].map((day) => (day ? dayText(day) : '…')).join(' – ') : undefined
-
 /** Answers the list in the format that was asked for. */
 export async function exportSheet(
   tx: Transaction,
@@ -63,6 +52,10 @@ export async function exportSheet(
     return printPage(asker.shop, settings, { title: sheet.title[lang], lang, size: 'a4', body }).write(files)
   })
 }
+
+/** The days that a list is about, or nothing when it holds everything. */
+export const periodText = ({ date_from, date_to }: z.output<typeof PeriodExportQuery>) =>
+  date_from || date_to ? [date_from, date_to].map((day) => (day ? dayText(day) : '…')).join(' – ') : undefined
 
 function writeTable(
   { title, about, columns, rows, sums }: Sheet,

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { type DeviceCategory, deviceCategories } from '../../contract/catalogue.ts'
 import { type Database, rawSql, removeUnused, sql, type Transaction } from '../core/database.ts'
+import { waitForOtherStarts } from '../core/migrations.ts'
 
 const folder = new URL('./catalogue/', import.meta.url)
 const files = {
@@ -22,8 +23,7 @@ export async function loadBuiltInCatalogue(database: Database) {
   const lists: Lists = Object.fromEntries(texts)
   const fingerprint = createHash('sha256').update(JSON.stringify(lists)).digest('hex')
   await database.transaction(async (tx) => {
-    // Several servers may start at once over one database.
-    await tx.run(sql`select pg_advisory_xact_lock(4600)`)
+    await waitForOtherStarts(tx)
     if (await tx.find(sql`select 1 as loaded from catalogue_list where fingerprint = ${fingerprint}`)) return
     await saveLists(tx, lists)
     await tx.run(sql`delete from catalogue_list`)
