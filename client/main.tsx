@@ -5,6 +5,7 @@ import { createRoot } from 'react-dom/client'
 import { BrowserRouter } from 'react-router'
 import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
 import { cachePersister, queryCache } from './foundation/connection/queries.ts'
+import { translateFieldMessages } from './foundation/kit/fieldMessages.ts'
 import { applyAppearance } from './foundation/look/appearance.ts'
 import { translator } from './foundation/text/translator.ts'
 import { Screens } from './routes.tsx'
@@ -13,6 +14,7 @@ import { Screens } from './routes.tsx'
 // screen needs is put in place before it is drawn, so that nothing changes under the user's eyes.
 applyAppearance()
 translator.announce()
+translateFieldMessages()
 cachePersister.restore()
 
 createRoot(document.getElementById('root')!).render(

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { BottomSheet, Button, ErrorNote, LabelledInput, Text } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
 
 interface Props {
@@ -29,6 +30,7 @@ function ConfirmSheet({
   warn,
   onConfirm,
 }: Omit<Props, 'open'>) {
+  const { ur } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<unknown>()
@@ -50,7 +52,7 @@ function ConfirmSheet({
     <BottomSheet open onClose={onClose} title={title}>
       <div className="space-y-4">
         <div className="rounded-card border border-line bg-ground px-4 py-3 text-lg font-bold text-ink">
-          <bdi className="break-words">{name}</bdi>
+          <bdi className={`break-words ${ur ? 'urdu' : ''}`}>{name}</bdi>
         </div>
         {warn ? <DeleteWarning kind={warn} /> : <Text text={hint} tone="muted" />}
         {asksReason && (

@@ -26,6 +26,9 @@ export function LabelledInput({
 }: LabelledInputProps) {
   const own = useId()
   const inputId = id ?? `in-${(resolveText(label).en ?? '').replace(/\W+/g, '-').toLowerCase()}`
+  const { ur, dir } = useUiLanguage()
+  const isWords = ur && input.dir === 'auto'
+  const hasUrdu = isWords && /[\u0600-\u06ff]/.test(String(input.value || input.placeholder))
   return (
     <div>
       <FieldLabel id={`${own}label`} htmlFor={inputId} label={label} help={help} />
@@ -33,13 +36,15 @@ export function LabelledInput({
         <input
           dir="ltr"
           {...input}
+          // Nothing typed yet has no direction of its own.
+          {...(isWords && !input.value && { dir })}
           id={inputId}
           // By its own id as well: a sheet may show a field of the same name as the page beneath.
           aria-labelledby={`${own}label`}
           aria-invalid={error ? true : undefined}
           aria-describedby={error || hint ? `${own}note` : undefined}
           // Two dates stand side by side on a phone.
-          className={`${fieldBox(Boolean(error))} w-full min-w-0 ${input.type === 'date' ? 'px-3 text-[15px]!' : 'px-4'} ${fieldText} ${className}`}
+          className={`${fieldBox(Boolean(error))} w-full min-w-0 ${input.type === 'date' ? 'px-3 text-[15px]!' : 'px-4'} ${fieldText} ${hasUrdu ? 'urdu' : ''} ${className}`}
         />
         {right}
       </div>

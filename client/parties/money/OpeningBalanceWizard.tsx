@@ -71,7 +71,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   return (
     <BottomSheet open onClose={onClose} title="old.add">
       <div className="space-y-4">
-        <p ref={top} className="text-lg font-bold">
+        <p ref={top} className={`text-lg font-bold ${ur ? 'urdu' : ''}`}>
           <bdi>{(ur && party.name_ur) || party.name}</bdi>
         </p>
         <StepsBar steps={['old.step1', 'old.step2', 'old.step3', 'old.step4']} current={step} onStep={goTo} />

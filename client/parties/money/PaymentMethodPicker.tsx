@@ -166,7 +166,12 @@ function BankChooser({ label, help, bank, onChoose }: BankProps) {
   )
 }
 
-const asChoice = (name: string) => ({ value: name, text: { en: name } })
+// The names of banks and services are the same in every language; these two are words.
+const words: Record<string, TextValue> = {
+  Other: 'pay.other',
+  'Bank transfer': { en: 'Bank transfer', ur: 'بینک ٹرانسفر' },
+}
+const asChoice = (name: string) => ({ value: name, text: words[name] ?? { en: name } })
 const quickChoices = quickBanks.map(asChoice)
 const otherBanks = bankList.filter((name) => !quickBanks.includes(name)).map(asChoice)
 const services = remittanceServices.map(asChoice)
