@@ -51,7 +51,7 @@ export function ActionTile({ tone, icon, title, say, help, onClick, testid }: Pr
           <SayLine k={say} className={sayTone} />
         </span>
         <span className={`grid size-8 shrink-0 place-items-center rounded-full ${mark}`}>
-          <Arrow aria-hidden size={18} />
+          <Arrow size={18} />
         </span>
       </button>
       {help && (

@@ -66,7 +66,7 @@ function HistoryRow({ entry, onPrint }: RowProps) {
           onClick={() => onPrint(document)}
           className="relative grid size-9 shrink-0 place-items-center rounded-full border border-line text-muted before:absolute before:-inset-1.5"
         >
-          <Printer aria-hidden size={16} />
+          <Printer size={16} />
         </button>
       )}
       <div className="shrink-0 text-end">

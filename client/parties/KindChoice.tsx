@@ -31,7 +31,7 @@ export function KindChoice({ value, onChange }: Props) {
               className={`flex min-h-12 items-center justify-between gap-2 rounded-control border px-4 text-start font-semibold transition-colors ${cls('md')} ${isChosen ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink'}`}
             >
               {pick(`party.${kind}`)}
-              {isChosen && <Check aria-hidden size={18} className="shrink-0" />}
+              {isChosen && <Check size={18} className="shrink-0" />}
             </button>
           )
         })}

@@ -54,7 +54,7 @@ export function PartiesPage() {
         help={<HelpButton term="khata" />}
         right={
           <SquareButton
-            icon={<UserPlus aria-hidden size={22} />}
+            icon={<UserPlus size={22} />}
             text="party.new"
             tone="bg-emerald text-white"
             onClick={() => setAdding(true)}

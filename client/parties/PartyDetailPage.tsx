@@ -72,17 +72,13 @@ function PartyHeader({ party }: { party: Party }) {
           <>
             {mayDelete && (
               <SquareButton
-                icon={<Trash2 aria-hidden size={20} />}
+                icon={<Trash2 size={20} />}
                 text="crud.delete"
                 tone="bg-surface text-payable"
                 onClick={() => setSheet('delete')}
               />
             )}
-            <SquareButton
-              icon={<Pencil aria-hidden size={20} />}
-              text="common.edit"
-              onClick={() => setSheet('edit')}
-            />
+            <SquareButton icon={<Pencil size={20} />} text="common.edit" onClick={() => setSheet('edit')} />
           </>
         }
       />
@@ -108,7 +104,7 @@ function MoneyTiles({ party }: { party: Party }) {
     <div className="grid gap-3 wide:grid-cols-2">
       <ActionTile
         tone="get"
-        icon={<Wallet aria-hidden size={24} />}
+        icon={<Wallet size={24} />}
         title="counter.gotMoney"
         say="say.got"
         help="party.gotMoney"
@@ -116,7 +112,7 @@ function MoneyTiles({ party }: { party: Party }) {
       />
       <ActionTile
         tone="give"
-        icon={<HandCoins aria-hidden size={24} />}
+        icon={<HandCoins size={24} />}
         title="counter.gaveMoney"
         say="say.gave"
         help="party.gaveMoney"

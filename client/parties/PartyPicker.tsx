@@ -71,11 +71,7 @@ function PartySearch({ search, onSearch, onChange, kind, label, allowNone = fals
           <div className="min-w-0 flex-1">
             <SearchBox value={search} onChange={onSearch} placeholder="party.searchPlaceholder" />
           </div>
-          <SquareButton
-            icon={<UserPlus aria-hidden size={20} />}
-            text="party.new"
-            onClick={() => setAdding(true)}
-          />
+          <SquareButton icon={<UserPlus size={20} />} text="party.new" onClick={() => setAdding(true)} />
         </div>
       </div>
       {allowNone && (

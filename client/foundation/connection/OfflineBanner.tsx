@@ -39,7 +39,7 @@ export function OfflineBanner() {
           className={`w-full border-b border-line text-start font-semibold ${cls('sm')} ${tones[tone]}`}
         >
           <span className="mx-auto flex min-h-11 max-w-md items-center gap-3 px-4 py-1.5 wide:max-w-[1360px] wide:px-6">
-            <Icon size={18} aria-hidden className={`shrink-0 ${online && sending ? 'animate-pulse' : ''}`} />
+            <Icon size={18} className={`shrink-0 ${online && sending ? 'animate-pulse' : ''}`} />
             <span className="min-w-0 flex-1">{text}</span>
             {waiting.length > 0 && (
               <span className="number grid h-6 min-w-6 shrink-0 place-items-center rounded-full bg-ink px-1.5 text-xs font-bold text-ground">

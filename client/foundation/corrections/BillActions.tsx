@@ -52,7 +52,7 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props
       )}
       {!label && edit && (
         <IconAction
-          icon={<Pencil aria-hidden size={16} />}
+          icon={<Pencil size={16} />}
           label="bill.edit"
           tone="text-emerald-deep"
           testid="bill-edit"
@@ -61,7 +61,7 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props
       )}
       {!label && canDelete && (
         <IconAction
-          icon={<Trash2 aria-hidden size={16} />}
+          icon={<Trash2 size={16} />}
           label="bill.delete"
           tone="text-payable"
           testid="bill-delete"

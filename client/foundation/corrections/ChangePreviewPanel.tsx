@@ -73,7 +73,7 @@ function Blocked({ pv }: { pv: ChangePreview }) {
       className={`space-y-1.5 rounded-control border border-gold/50 bg-gold/15 px-4 py-3 ${cls('md')}`}
     >
       <div className="flex items-center gap-2">
-        <TriangleAlert aria-hidden size={18} className="shrink-0 text-gold" />
+        <TriangleAlert size={18} className="shrink-0 text-gold" />
         <Text text="ret.pv.wrongKind" bold />
       </div>
       {pv.blockers?.map((blocker, i) => (

@@ -32,7 +32,7 @@ export function DeleteBlockers({ kind, id, open, onGo }: Props) {
       className="space-y-2 rounded-control border border-gold/50 bg-gold/15 px-4 py-3"
     >
       <div className="flex items-center gap-2">
-        <TriangleAlert aria-hidden size={18} className="shrink-0 text-gold" />
+        <TriangleAlert size={18} className="shrink-0 text-gold" />
         <Text text="delchk.title" bold />
       </div>
       <Text text="delchk.intro" size="sm" tone="muted" />

@@ -30,7 +30,7 @@ export function DeleteWarning({ kind }: { kind: DeleteKind }) {
       className="space-y-1.5 rounded-control border border-payable/30 bg-payable-tint px-4 py-3"
     >
       <div className="flex items-center gap-2 text-payable">
-        <TriangleAlert aria-hidden size={18} className="shrink-0" />
+        <TriangleAlert size={18} className="shrink-0" />
         <Text text="del.whatHappens" tone="payable" bold />
       </div>
       <p className={`font-semibold text-ink ${size}`}>{pick(`del.${kind}.effect`)}</p>

@@ -26,7 +26,7 @@ export function RowActions({ editTo, warn, name, canDelete, reason, title, onDel
     <div data-testid="row-actions" className="flex shrink-0 items-center gap-1">
       {editTo && (
         <IconAction
-          icon={<Pencil aria-hidden size={16} />}
+          icon={<Pencil size={16} />}
           label="del.rowEdit"
           tone="text-emerald-deep"
           testid="row-edit"
@@ -35,7 +35,7 @@ export function RowActions({ editTo, warn, name, canDelete, reason, title, onDel
       )}
       {canDelete && (
         <IconAction
-          icon={<Trash2 aria-hidden size={16} />}
+          icon={<Trash2 size={16} />}
           label="del.rowDelete"
           tone="text-payable"
           testid="row-delete"

@@ -19,7 +19,7 @@ export function DocLanguageToggle() {
       dir={dir}
       className="flex flex-wrap items-center gap-2 rounded-control border border-line bg-surface py-1 ps-3 pe-1"
     >
-      <Languages aria-hidden size={18} className="shrink-0 text-muted" />
+      <Languages size={18} className="shrink-0 text-muted" />
       <span className={`${cls('sm')} min-w-0 font-semibold`}>{pick('docLang.title')}</span>
       <HelpButton term="picker.docLang" size="sm" />
       <div dir="ltr" className="ms-auto flex gap-1">

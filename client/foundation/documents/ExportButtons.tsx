@@ -133,7 +133,7 @@ function OpenButton({ icon: Icon, label, compact, tone = 'bg-surface text-ink', 
       onClick={onClick}
       className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line transition active:scale-95 ${compact ? 'size-10' : 'min-h-14 min-w-14 px-1.5 py-1'} ${tone}`}
     >
-      <Icon aria-hidden size={20} />
+      <Icon size={20} />
       {!compact && <IconCaption k={label} />}
     </button>
   )
@@ -170,7 +170,7 @@ export function ExportChoice({
       className="flex min-h-18 w-full items-center gap-3 rounded-card border border-line bg-surface px-3 py-2 text-start transition active:scale-[0.985] disabled:scale-100 disabled:opacity-50"
     >
       <span className={`flex size-12 shrink-0 items-center justify-center rounded-control ${tone}`}>
-        <Icon aria-hidden size={24} />
+        <Icon size={24} />
       </span>
       <span className="min-w-0">
         <span className={`block ${cls('lg')} leading-snug font-bold`}>{pick(title)}</span>

@@ -29,7 +29,7 @@ export function SharePdfPanel({ path, name, title, picker = true }: Props) {
           size="md"
           className="flex-1 basis-0"
           text={share.busy === 'dl' ? 'docShare.making' : 'docShare.downloadPdf'}
-          icon={<Download aria-hidden size={20} className="shrink-0" />}
+          icon={<Download size={20} className="shrink-0" />}
           disabled={Boolean(share.busy)}
           onClick={() => share.run('dl', 'download', make, () => printDocument(path))}
         />
@@ -39,7 +39,7 @@ export function SharePdfPanel({ path, name, title, picker = true }: Props) {
           size="md"
           className="flex-1 basis-0 border-emerald"
           text={share.busy === 'sh' ? 'docShare.making' : 'docShare.sharePdf'}
-          icon={<Share2 aria-hidden size={20} className="shrink-0" />}
+          icon={<Share2 size={20} className="shrink-0" />}
           disabled={Boolean(share.busy)}
           onClick={() => share.run('sh', 'share', make)}
         />

@@ -86,7 +86,7 @@ export function ShareNowButton({ share }: { share: DocumentShare }) {
           type="button"
           full
           text="docShare.shareNow"
-          icon={<Share2 aria-hidden size={20} />}
+          icon={<Share2 size={20} />}
           onClick={() => share.share(ready)}
         />
       )}

@@ -47,7 +47,7 @@ function MainJob({
       className={`flex min-h-32 flex-col justify-between gap-2 rounded-card p-4 transition active:scale-[0.98] ${colours}`}
     >
       <span className="flex items-center justify-between">
-        <Icon aria-hidden="true" size={30} />
+        <Icon size={30} />
         <DirChevron className="opacity-60" />
       </span>
       <span>
@@ -71,7 +71,7 @@ function FastActions({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dashboar
           className={`font-semibold ${ur ? cls('sm') : 'text-[13px] leading-tight'} ${design.job(jobColours[colours])}`}
         >
           <span className={design.icon(jobColours[colours])}>
-            <Icon aria-hidden="true" size={20} />
+            <Icon size={20} />
           </span>
           {pick(label)}
         </Link>

@@ -95,7 +95,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
             onClick={onClose}
             className={`flex min-h-14 min-w-14 shrink-0 flex-col items-center justify-center rounded-control border px-1.5 py-1 transition active:scale-95 ${keeping ? 'border-payable bg-payable-tint text-payable' : 'border-line bg-surface'}`}
           >
-            <X aria-hidden size={20} />
+            <X size={20} />
             <IconCaption k="common.close" />
           </button>
         </div>

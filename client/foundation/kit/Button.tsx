@@ -142,5 +142,5 @@ export function IconCaption({ k }: { k: TextValue }) {
 export function DirChevron({ className = '' }: { className?: string }) {
   const { ur } = useUiLanguage()
   const Chevron = ur ? ChevronLeft : ChevronRight
-  return <Chevron aria-hidden size={18} strokeWidth={2.4} className={`shrink-0 ${className}`} />
+  return <Chevron size={18} strokeWidth={2.4} className={`shrink-0 ${className}`} />
 }

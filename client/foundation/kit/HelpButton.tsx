@@ -41,7 +41,7 @@ export function HelpButton({ term, size = 'md' }: { term: string; size?: 'md' | 
         }}
         className={`relative inline-flex shrink-0 items-center justify-center rounded-full before:absolute ${size === 'md' ? 'size-7 text-emerald-deep before:-inset-2' : 'size-6 text-emerald-deep/80 before:-inset-x-2.5 before:-inset-y-1'}`}
       >
-        <CircleQuestionMark aria-hidden size={size === 'md' ? 20 : 15} />
+        <CircleQuestionMark size={size === 'md' ? 20 : 15} />
       </button>
       <BottomSheet open={open} onClose={() => setOpen(false)} title="help.what">
         <HelpNote term={term} language={chosen ?? screenLanguage} onChoose={choose} />

@@ -42,7 +42,6 @@ export function LabelledSelect<Value extends string>({
           ))}
         </select>
         <ChevronDown
-          aria-hidden
           size={20}
           className="pointer-events-none absolute end-4 top-1/2 -translate-y-1/2 text-muted"
         />

@@ -28,7 +28,7 @@ export function PageHeader({ title, back = true, onBack, help, right }: Props) {
           onClick={() => (onBack ? onBack() : window.history.back())}
           className="flex min-h-14 min-w-14 flex-col items-center justify-center rounded-control border border-line bg-surface px-1.5 py-1 transition active:scale-95"
         >
-          <Arrow aria-hidden size={22} />
+          <Arrow size={22} />
           <IconCaption k="common.back" />
         </button>
       )}

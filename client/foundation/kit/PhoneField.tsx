@@ -118,7 +118,7 @@ function CountryChoice({ country, onChange, disabled }: ChoiceProps) {
       <span data-testid="phone-dial" className="number text-lg font-semibold">
         +{country.dial}
       </span>
-      <ChevronDown aria-hidden size={16} className="text-muted" />
+      <ChevronDown size={16} className="text-muted" />
       <select
         aria-label={pick('field.country')}
         data-testid="phone-country"

@@ -18,7 +18,6 @@ export function SearchBox({ value, onChange, placeholder, scan = false }: Props)
     <div dir={dir} className="flex items-center gap-2">
       <div className="relative min-w-0 flex-1">
         <Search
-          aria-hidden
           size={20}
           className="pointer-events-none absolute start-4 top-1/2 -translate-y-1/2 text-muted"
         />
@@ -42,7 +41,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false }: Props)
             onClick={() => onChange('')}
             className="absolute end-0.5 top-1/2 grid size-11 -translate-y-1/2 place-items-center rounded-full text-muted"
           >
-            <X aria-hidden size={18} />
+            <X size={18} />
           </button>
         )}
       </div>

@@ -52,7 +52,7 @@ export function CameraScanView({ onImei, onPhoto, exclude }: Props) {
         variant={failed ? 'primary' : 'secondary'}
         full
         text="scan.usePhoto"
-        icon={<Camera aria-hidden size={20} />}
+        icon={<Camera size={20} />}
         onClick={onPhoto}
       />
     </div>

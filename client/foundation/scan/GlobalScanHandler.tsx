@@ -56,7 +56,7 @@ function ScanMissNotice({ code, onAdd, onClose }: NoticeProps) {
       data-testid="scan-miss"
       className="no-print fixed inset-x-3 bottom-[calc(4.75rem+env(safe-area-inset-bottom))] z-30 mx-auto flex max-w-md items-center gap-2 rounded-card border border-payable/40 bg-surface p-3 shadow-sheet wide:bottom-6"
     >
-      <TriangleAlert aria-hidden size={24} className="shrink-0 text-payable" />
+      <TriangleAlert size={24} className="shrink-0 text-payable" />
       <div className="min-w-0 flex-1">
         <Text text="barcode.notFound" bold />
         <div className={`number truncate text-[13px] text-muted ${ur ? 'mt-1 text-end' : ''}`}>{code}</div>
@@ -72,7 +72,7 @@ function ScanMissNotice({ code, onAdd, onClose }: NoticeProps) {
         onClick={onClose}
         className="-me-2 grid size-11 shrink-0 place-items-center rounded-control text-muted"
       >
-        <X aria-hidden size={20} />
+        <X size={20} />
       </button>
     </div>
   )

@@ -73,7 +73,7 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude }: Props) {
         onClick={() => (cameraAvailable() ? setFilming(true) : takePhoto())}
         className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line bg-surface px-1 text-emerald-deep transition active:scale-95 ${size === 'lg' ? 'min-h-14 min-w-14' : 'min-h-12 min-w-12'}`}
       >
-        <ScanLine aria-hidden size={size === 'lg' ? 22 : 18} />
+        <ScanLine size={size === 'lg' ? 22 : 18} />
         <IconCaption k={reading ? 'scan.reading' : 'scan.button'} />
       </button>
       <input
@@ -109,13 +109,7 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude }: Props) {
         <div className="flex flex-col gap-3">
           <Text text="scan.notFound" bold />
           <ScanHint />
-          <Button
-            type="button"
-            full
-            text="scan.again"
-            icon={<Camera aria-hidden size={20} />}
-            onClick={takePhoto}
-          />
+          <Button type="button" full text="scan.again" icon={<Camera size={20} />} onClick={takePhoto} />
         </div>
       </BottomSheet>
     </>

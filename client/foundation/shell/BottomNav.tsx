@@ -28,7 +28,7 @@ export function BottomNav() {
             className="group flex min-h-16 flex-col items-center justify-center"
           >
             <span className="grid h-8 w-14 place-items-center rounded-full text-muted transition-colors group-aria-[current=page]:bg-emerald-tint group-aria-[current=page]:text-emerald-deep">
-              <Icon aria-hidden="true" size={22} className="group-aria-[current=page]:stroke-[2.7]" />
+              <Icon size={22} className="group-aria-[current=page]:stroke-[2.7]" />
             </span>
             <span
               className={`font-medium text-muted group-aria-[current=page]:font-bold group-aria-[current=page]:text-ink ${

@@ -26,7 +26,7 @@ export function LanguageSheet({ open, onClose }: { open: boolean; onClose: () =>
             } ${language === current ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink'}`}
           >
             {languageLabels[language]}
-            {language === current && <Check aria-hidden="true" />}
+            {language === current && <Check />}
           </button>
         ))}
       </div>

@@ -66,7 +66,7 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
       </div>
       {shop && (
         <p className="flex items-center gap-2 px-3 py-1 text-sm text-muted">
-          <Store aria-hidden="true" size={16} className="shrink-0" />
+          <Store size={16} className="shrink-0" />
           <span className={`one-line ${ur ? 'urdu' : ''}`}>
             <bdi>{(ur && shop.name_ur) || shop.name}</bdi>
           </span>

@@ -27,7 +27,7 @@ export function SidePanel() {
       <div className={`flex flex-col font-semibold ${ur ? 'urdu' : 'text-sm'} ${design.panel}`}>
         <NavLink to="/" end data-testid="side-home" className={design.home}>
           <span className={design.homeIcon}>
-            <LayoutDashboard aria-hidden="true" size={19} />
+            <LayoutDashboard size={19} />
           </span>
           {pick('nav.dashboard')}
           <DirChevron className={design.homeChevron} />
@@ -37,7 +37,7 @@ export function SidePanel() {
           {jobs.map(({ id, to, label, icon: Icon, colours, fkey }) => (
             <NavLink key={id} to={to} className={design.job(jobColours[colours])}>
               <span className={design.jobIcon(jobColours[colours])}>
-                <Icon aria-hidden="true" size={19} />
+                <Icon size={19} />
               </span>
               <span className={design.jobLabel}>{pick(label)}</span>
               <kbd className={design.key}>{fkey}</kbd>
@@ -51,12 +51,12 @@ export function SidePanel() {
         <div data-testid="side-shop" className={`${design.pages} ${small}`}>
           {shopSectionFor(role).map(({ to, label, icon: Icon }) => (
             <NavLink key={to} to={to} className={design.page}>
-              <Icon aria-hidden="true" size={18} className="shrink-0" />
+              <Icon size={18} className="shrink-0" />
               <span className={design.pageLabel}>{pick(label)}</span>
             </NavLink>
           ))}
           <NavLink to="/more" end className={design.allOptions}>
-            <LayoutGrid aria-hidden="true" size={18} className="shrink-0" />
+            <LayoutGrid size={18} className="shrink-0" />
             <span className={design.pageLabel}>{pick('nav.allOptions')}</span>
             <DirChevron className={design.allChevron} />
           </NavLink>

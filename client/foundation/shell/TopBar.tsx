@@ -17,11 +17,11 @@ export function TopBar({ onLanguage }: { onLanguage: () => void }) {
           <LanguageButton onClick={onLanguage} />
           <ThemeButton />
           <Link to="/more/notifications" className={barItem}>
-            <Bell aria-hidden="true" size={21} />
+            <Bell size={21} />
             <IconCaption k="counter.messages" />
           </Link>
           <Link to="/more" className={`${barItem} wide:hidden`}>
-            <Ellipsis aria-hidden="true" size={21} />
+            <Ellipsis size={21} />
             <IconCaption k="nav.more" />
           </Link>
           <ProfileMenu />
@@ -52,7 +52,7 @@ function LanguageButton({ onClick }: { onClick: () => void }) {
   const { pick } = useUiLanguage()
   return (
     <button type="button" aria-label={pick('more.language')} onClick={onClick} className={barItem}>
-      <Globe aria-hidden="true" size={21} />
+      <Globe size={21} />
       <IconCaption k={{ en: 'English', roman: 'Roman', ur: 'اردو' }} />
     </button>
   )
@@ -63,7 +63,7 @@ function ThemeButton() {
   const { icon: Icon, label, change } = useThemeSwitch()
   return (
     <button type="button" aria-label={pick(label)} onClick={change} className={`${barItem} hidden wide:flex`}>
-      <Icon aria-hidden="true" size={21} />
+      <Icon size={21} />
       <IconCaption k={label} />
     </button>
   )

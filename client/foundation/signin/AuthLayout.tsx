@@ -75,7 +75,7 @@ function Contact() {
       href={`tel:${tel}`}
       className={`mt-4 flex min-h-11 items-center justify-center gap-2 font-semibold text-emerald-deep ${cls('md')}`}
     >
-      <Phone size={18} aria-hidden="true" />
+      <Phone size={18} />
       {pick('auth.wantApp')}
     </a>
   )

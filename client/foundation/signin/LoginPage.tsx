@@ -110,7 +110,7 @@ export function LoginPage() {
           <>
             <div className="flex items-center gap-3">
               <span className="grid size-11 shrink-0 place-items-center rounded-full bg-emerald-tint text-emerald-deep">
-                <LockKeyhole size={20} aria-hidden="true" />
+                <LockKeyhole size={20} />
               </span>
               {lastLogin && phoneForApi(phone) === phoneForApi(lastLogin.phone) ? (
                 <div className="min-w-0">

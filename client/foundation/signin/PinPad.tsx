@@ -49,7 +49,7 @@ export function PinPad({
         <span />
         <PadKey press={() => type(`${pin}0`)}>0</PadKey>
         <PadKey name="⌫" press={() => onChange(pin.slice(0, -1))}>
-          <Delete aria-hidden="true" />
+          <Delete />
         </PadKey>
       </div>
     </div>

@@ -48,7 +48,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
               size="md"
               full
               text="crud.editAccount"
-              icon={<Pencil aria-hidden size={18} />}
+              icon={<Pencil size={18} />}
               onClick={onEdit}
             />
             {!account.is_default && (
@@ -58,7 +58,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
                 size="md"
                 full
                 text="crud.delete"
-                icon={<Trash2 aria-hidden size={18} className="text-payable" />}
+                icon={<Trash2 size={18} className="text-payable" />}
                 onClick={() => setDeleting(true)}
               />
             )}

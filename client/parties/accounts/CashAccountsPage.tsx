@@ -41,7 +41,7 @@ export function CashAccountsPage() {
         right={
           isOwner && (
             <SquareButton
-              icon={<Plus aria-hidden size={22} />}
+              icon={<Plus size={22} />}
               text="cash.new"
               tone="bg-emerald text-white"
               onClick={() => setSheet({ name: 'add' })}
@@ -80,7 +80,7 @@ export function CashAccountsPage() {
               variant="secondary"
               full
               text="cash.move"
-              icon={<ArrowLeftRight aria-hidden size={20} />}
+              icon={<ArrowLeftRight size={20} />}
               onClick={() => setSheet({ name: 'move' })}
             />
             <HelpButton term="accounts.move" />

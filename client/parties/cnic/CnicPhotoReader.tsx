@@ -46,7 +46,7 @@ export function CnicPhotoReader({ onRead }: Props) {
         variant="secondary"
         size="md"
         full
-        icon={<IdCard aria-hidden size={22} className="shrink-0 text-emerald-deep" />}
+        icon={<IdCard size={22} className="shrink-0 text-emerald-deep" />}
         text={isReading ? { en: `${pick('cnicScan.reading')} ${percent}` } : 'cnicScan.button'}
         disabled={isReading}
         onClick={() => input.current!.click()}

@@ -53,13 +53,13 @@ export function ExpensesPage() {
         <div className="grid grid-cols-2 gap-3">
           <BigButton
             text="expense.new"
-            icon={<Plus aria-hidden size={26} />}
+            icon={<Plus size={26} />}
             tone="bg-expense text-surface"
             onClick={() => setSheet({ name: 'form' })}
           />
           <BigButton
             text="expense.dayClose"
-            icon={<Wallet aria-hidden size={26} />}
+            icon={<Wallet size={26} />}
             tone="border border-line bg-surface text-ink"
             help="expense.dayClose"
             onClick={() => {
@@ -116,7 +116,7 @@ function ExpenseList(actions: RowActions) {
   if (!expenses.length) {
     return (
       <div className="flex flex-col items-center gap-2 py-12 text-muted">
-        <ReceiptText aria-hidden size={36} />
+        <ReceiptText size={36} />
         <Text text="expense.none" tone="muted" align="center" />
       </div>
     )

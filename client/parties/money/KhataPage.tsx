@@ -51,13 +51,13 @@ export function KhataPage() {
           <>
             <ExportButtons path="/api/v1/exports/khata" name="udhaar-khata" />
             <SquareButton
-              icon={<MessageCircle aria-hidden size={22} />}
+              icon={<MessageCircle size={22} />}
               text="remind.short"
               label="remind.title"
               onClick={() => goTo('/khata/reminders')}
             />
             <SquareButton
-              icon={<UserPlus aria-hidden size={22} />}
+              icon={<UserPlus size={22} />}
               text="counter.newPerson"
               onClick={() => setSheet('newPerson')}
             />
@@ -162,7 +162,7 @@ function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }
         className={`${button} border-transparent bg-emerald text-white`}
       >
         <span className="flex items-center gap-2">
-          <Wallet aria-hidden size={22} className="shrink-0" />
+          <Wallet size={22} className="shrink-0" />
           <Text text="counter.gotMoney" tone="inherit" bold />
         </span>
         <SayLine k="say.gotShort" className="opacity-85" />
@@ -173,7 +173,7 @@ function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }
         className={`${button} border-line bg-surface text-ink`}
       >
         <span className="flex items-center gap-2">
-          <HandCoins aria-hidden size={22} className="shrink-0 text-payable" />
+          <HandCoins size={22} className="shrink-0 text-payable" />
           <Text text="counter.gaveMoney" tone="inherit" bold />
         </span>
         <SayLine k="say.gaveShort" className="text-muted" />

@@ -57,7 +57,7 @@ export function LendingReminder({ party, run, busy }: Props) {
         onClick={() => noteOpened(waiting)}
         className={`flex min-h-14 items-center justify-center gap-2 rounded-control bg-emerald px-5 font-semibold text-white ${cls('lg')}`}
       >
-        <MessageCircle aria-hidden size={20} />
+        <MessageCircle size={20} />
         {pick('admin.sendWhatsapp')}
       </a>
     )
@@ -70,7 +70,7 @@ export function LendingReminder({ party, run, busy }: Props) {
           variant="secondary"
           full
           text="lending.remind"
-          icon={<MessageCircle aria-hidden size={20} />}
+          icon={<MessageCircle size={20} />}
           loading={busy}
           onClick={remind}
         />

@@ -78,7 +78,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       <div className="grid gap-3 wide:grid-cols-2">
         <ActionTile
           tone="out"
-          icon={<HandCoins aria-hidden size={24} />}
+          icon={<HandCoins size={24} />}
           title="lending.give"
           say="say.lendOut"
           help="lending.give"
@@ -86,7 +86,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
         />
         <ActionTile
           tone="in"
-          icon={<Wallet aria-hidden size={24} />}
+          icon={<Wallet size={24} />}
           title="lending.take"
           say="say.lendIn"
           help="lending.take"
@@ -170,7 +170,7 @@ function Heading({ lending }: { lending: number }) {
   return (
     <div className="flex items-center gap-3">
       <span className="grid size-11 shrink-0 place-items-center rounded-control bg-khata-tint text-khata">
-        <Handshake aria-hidden size={24} />
+        <Handshake size={24} />
       </span>
       <div className="min-w-0 flex-1">
         <div className="flex items-center gap-1.5">
@@ -209,7 +209,7 @@ function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { 
   }[status]()
   return (
     <div className={`flex items-center gap-3 rounded-control px-4 py-2.5 ${dueTints[status]}`}>
-      <CalendarClock aria-hidden size={20} className="shrink-0" />
+      <CalendarClock size={20} className="shrink-0" />
       <div className="min-w-0 flex-1">
         <p className={`font-semibold ${cls('md')}`}>{text}</p>
         {reminded_at && (

@@ -116,7 +116,7 @@ function Lines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (at: number)
               onClick={() => onRemove(i)}
               className="grid size-11 shrink-0 place-items-center text-payable"
             >
-              <Trash2 aria-hidden size={18} />
+              <Trash2 size={18} />
             </button>
           </li>
         ))}
@@ -150,7 +150,7 @@ function KindTiles({ question, onChoose }: { question: TextKey; onChoose: (kind:
               onClick={() => onChoose(kind)}
               className={`flex min-h-20 flex-col items-center justify-center gap-1 rounded-control border border-line bg-surface px-1 py-2 text-center font-semibold transition active:scale-[0.98] ${cls('sm')}`}
             >
-              <Icon aria-hidden size={24} className="text-khata" />
+              <Icon size={24} className="text-khata" />
               {pick(text)}
             </button>
           )
@@ -176,7 +176,7 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
   return (
     <div className="space-y-4 rounded-card border border-line p-4">
       <div className="flex items-center gap-3">
-        <Icon aria-hidden size={24} className="shrink-0 text-khata" />
+        <Icon size={24} className="shrink-0 text-khata" />
         <Text text={text} bold className="flex-1" />
         <LinkButton text="old.changeType" onClick={() => onChange(noGoods)} />
       </div>

@@ -40,7 +40,7 @@ function OldBalances({ party }: { party: Party }) {
     <section className="space-y-4 rounded-card border border-line bg-surface p-4 shadow-card">
       <div className="flex items-center gap-3">
         <span className="grid size-11 shrink-0 place-items-center rounded-control bg-khata-tint text-khata">
-          <History aria-hidden size={24} />
+          <History size={24} />
         </span>
         <h2 className="min-w-0">
           <Text text="old.title" size="lg" bold />
@@ -65,7 +65,7 @@ function OldBalances({ party }: { party: Party }) {
         variant="secondary"
         full
         text="old.add"
-        icon={<Plus aria-hidden size={20} />}
+        icon={<Plus size={20} />}
         onClick={() => {
           setSaved(false)
           setAdding(true)

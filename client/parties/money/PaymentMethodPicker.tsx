@@ -82,7 +82,7 @@ function MethodTile({ icon: Icon, text, help, chosen, onChoose }: TileProps) {
         onClick={onChoose}
         className={`flex size-full min-h-18 flex-col items-center justify-center gap-1 rounded-control border px-1 py-2 text-center font-semibold transition active:scale-[0.98] ${ur ? cls('sm') : 'text-[13px] leading-tight'} ${chosen ? 'border-emerald bg-emerald-tint text-emerald-deep ring-1 ring-emerald' : 'border-line bg-surface text-ink'}`}
       >
-        <Icon aria-hidden size={22} />
+        <Icon size={22} />
         {pick(text)}
       </button>
       <span className="absolute end-1 top-1 flex">

@@ -64,7 +64,7 @@ export function PaymentSaved({ payment, lending, onDone }: Props) {
         full
         variant="secondary"
         text="unit.printReceipt"
-        icon={<Printer aria-hidden size={20} />}
+        icon={<Printer size={20} />}
         onClick={print}
       />
       <Button type="button" full text="common.done" onClick={() => onDone(payment)} />

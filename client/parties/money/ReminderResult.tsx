@@ -56,9 +56,9 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
             <bdi>{people.find(({ phone }) => phone === message.recipient)?.name ?? message.recipient}</bdi>
           </span>
           {isOpen || opened.includes(message.id) ? (
-            <Check aria-hidden size={20} className="text-muted" />
+            <Check size={20} className="text-muted" />
           ) : (
-            <MessageCircle aria-hidden size={20} className="text-emerald-deep" />
+            <MessageCircle size={20} className="text-emerald-deep" />
           )}
         </a>
       ))}

@@ -142,7 +142,7 @@ function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
             onClick={onRemind}
             className={`grid size-11 shrink-0 place-items-center rounded-full bg-emerald text-white transition active:scale-95 disabled:opacity-40 ${isSending ? 'animate-pulse' : ''}`}
           >
-            <MessageCircle aria-hidden size={20} />
+            <MessageCircle size={20} />
           </button>
         </>
       }
