@@ -1,5 +1,11 @@
+import { z } from 'zod'
 import type { Day } from './days.ts'
+import { reason } from './fields.ts'
 import type { Rupees } from './money.ts'
+
+/** Whoever voids a record says why. */
+export const ReasonRequest = z.object({ reason })
+export type ReasonRequest = z.input<typeof ReasonRequest>
 
 /** The records that are deleted with a reason and kept as deleted. */
 export type BillKind =

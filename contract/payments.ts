@@ -80,9 +80,6 @@ export const PaymentCorrection = z.object({
 })
 export type PaymentCorrection = z.input<typeof PaymentCorrection>
 
-export const ReasonRequest = z.object({ reason })
-export type ReasonRequest = z.input<typeof ReasonRequest>
-
 export const DueDateRequest = z.object({ due_date: day.nullable() })
 export type DueDateRequest = z.input<typeof DueDateRequest>
 

@@ -134,7 +134,7 @@ export function* people(luck: Luck): Generator<PartyRequest> {
 }
 
 /** No network gives out numbers that begin like these: a reminder sent from the demo shop reaches no stranger. */
-export const newPhone = (luck: Luck) => `039${luck.round(0, 7)}${luck.round(2_000_000, 9_999_999)}`
+const newPhone = (luck: Luck) => `039${luck.round(0, 7)}${luck.round(2_000_000, 9_999_999)}`
 
 const newCnic = (luck: Luck, isWoman: boolean) =>
   `35${luck.pick([201, 202, 404])}-${luck.round(1_000_000, 9_999_999)}-${luck.pick(isWoman ? [2, 4, 6, 8] : [1, 3, 5, 7, 9])}`

@@ -29,7 +29,7 @@ export type Account =
   | 'branch_transfer'
   | `expense:${string}`
 
-export interface Line {
+interface Line {
   account: Account
   /** Above 0 on the debit side, below 0 on the credit side. */
   amount: Paisa
@@ -76,7 +76,7 @@ const toRow = ({ account, amount }: Line) => {
   return { account: 'cash' in account ? 'cash' : 'people', ...account, amount }
 }
 
-export interface Why {
+export interface Reversal {
   cause: 'void' | 'correction'
   reason: string
 }
@@ -85,7 +85,7 @@ export interface Why {
  * Undoes everything that a record has posted. A voided record's money moves today, and earlier days stay as they
  * then stood; a corrected record's counter entries stand on the days of the first ones, so that nothing counts twice.
  */
-export async function reverse(tx: Transaction, asker: Asker, documentId: string, why: Why) {
+export async function reverse(tx: Transaction, asker: Asker, documentId: string, why: Reversal) {
   const entries = await tx.list<{ id: string; type: EntryType; day: Day }>(sql`
     select id, type, day from journal_entry
     where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed

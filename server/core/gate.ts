@@ -78,15 +78,14 @@ export function openGate(
 async function admit(
   tx: Transaction,
   identify: Identify,
-  { who: { place, roles } }: AnyRoute,
+  { who: { needs, roles } }: AnyRoute,
   visitor: Visitor,
   pass: Pass | null,
 ): Promise<Visitor> {
-  if (place === 'door') return visitor
+  if (needs === 'nothing') return visitor
   const known = pass && (await identify(tx, pass))
   if (!known) throw new Refusal(pass?.opens ? 'link_over' : 'signed_out')
-  if (place === 'provider' && !known.user.is_superuser) throw new Refusal('forbidden')
-  if (place === 'shop') {
+  if (needs === 'shop') {
     if (!known.shop) throw new Refusal(pass.shop ? 'forbidden' : 'no_shop')
     if (roles && !roles.includes(known.user.role)) throw new Refusal('forbidden')
   }

@@ -22,8 +22,8 @@ export async function once(
     await (answer instanceof Refusal
       ? tx.run(sql`delete from answered_request where shop_id = ${request.shop} and key = ${request.key}`)
       : tx.run(sql`
-          update answered_request set answer = ${JSON.stringify(answer ?? null)}
-          where shop_id = ${request.shop} and key = ${request.key}`))
+        update answered_request set answer = ${JSON.stringify(answer ?? null)}
+        where shop_id = ${request.shop} and key = ${request.key}`))
     return answer
   }
   const first = await tx.one<{ fingerprint: string; answer: unknown }>(sql`

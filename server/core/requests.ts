@@ -14,7 +14,7 @@ export function subject(declare: (on: Routes) => void): Endpoint[] {
   return endpoints
 }
 
-export interface Route<A extends Visitor, Query extends z.ZodType, Body extends z.ZodType> {
+interface Route<A extends Visitor, Query extends z.ZodType, Body extends z.ZodType> {
   who: Who<A>
   query?: Query
   body?: Body
@@ -32,20 +32,18 @@ export interface Route<A extends Visitor, Query extends z.ZodType, Body extends 
 }
 
 /** Who may make a request. The role is the one that the database holds at that moment. */
-export interface Who<A extends Visitor> {
-  place: 'door' | 'house' | 'shop' | 'provider'
+interface Who<A extends Visitor> {
+  needs: 'nothing' | 'signIn' | 'shop'
   roles?: Role[]
   /** Only for the type of the asker that the rule is given. */
   asker?: A
 }
-export const anyone: Who<Visitor> = { place: 'door' }
+export const anyone: Who<Visitor> = { needs: 'nothing' }
 /** Signed in, with a shop or without one. */
-export const signedIn: Who<SignedIn> = { place: 'house' }
-export const everyone: Who<Asker> = { place: 'shop' }
-export const ownerOrManager: Who<Asker> = { place: 'shop', roles: ['owner', 'manager'] }
-export const owner: Who<Asker> = { place: 'shop', roles: ['owner'] }
-/** The software provider's own staff. */
-export const provider: Who<SignedIn> = { place: 'provider' }
+export const signedIn: Who<SignedIn> = { needs: 'signIn' }
+export const everyone: Who<Asker> = { needs: 'shop' }
+export const ownerOrManager: Who<Asker> = { needs: 'shop', roles: ['owner', 'manager'] }
+export const owner: Who<Asker> = { needs: 'shop', roles: ['owner'] }
 
 export const mayManage = (asker: Asker) => asker.user.role === 'owner' || asker.user.role === 'manager'
 

@@ -12,7 +12,7 @@ import type { Asker } from './requests.ts'
 import { readShopSettings } from './shop-settings.ts'
 
 /** A list that can leave the shop: on paper, as a workbook or as plain text. */
-export interface Sheet {
+interface Sheet {
   file: string
   title: Words
   /** Under the title: whom or which days it is about. */

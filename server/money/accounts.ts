@@ -6,8 +6,8 @@ import {
   TransferFilter,
   TransferRequest,
 } from '../../contract/accounts.ts'
+import { ReasonRequest } from '../../contract/corrections.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import { ReasonRequest } from '../../contract/payments.ts'
 import { listAccounts, listBook, listTransfers, lockTransfer, readAccount } from '../books/cash-accounts.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
 import { note } from '../core/activity.ts'

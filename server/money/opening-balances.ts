@@ -1,4 +1,5 @@
 import type { z } from 'zod'
+import { ReasonRequest } from '../../contract/corrections.ts'
 import { type Day, middayOf } from '../../contract/days.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import {
@@ -6,7 +7,6 @@ import {
   type OpeningBalanceItem,
   OpeningBalanceRequest,
 } from '../../contract/parties.ts'
-import { ReasonRequest } from '../../contract/payments.ts'
 import { lockParty } from '../books/khata.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
 import { note } from '../core/activity.ts'

@@ -1,4 +1,5 @@
 import type { z } from 'zod'
+import { ReasonRequest } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import {
@@ -8,11 +9,10 @@ import {
   type PaymentDetails,
   PaymentRequest,
   type PaymentResult,
-  ReasonRequest,
 } from '../../contract/payments.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { type Khata, lockParty } from '../books/khata.ts'
-import { credit, debit, post, reverse, type Why } from '../books/ledger.ts'
+import { credit, debit, post, type Reversal, reverse } from '../books/ledger.ts'
 import { note } from '../core/activity.ts'
 import { listLong, type Sql, sql, type Transaction } from '../core/database.ts'
 import { nextNumber } from '../core/numbers.ts'
@@ -29,7 +29,7 @@ import {
   sumFreeMoney,
 } from './debts.ts'
 import { recountLending } from './lending.ts'
-import { dropThanks, thankForPayment } from './reminders.ts'
+import { dropReceiptMessage, writeReceiptMessage } from './reminders.ts'
 
 export const payments = subject((on) => {
   on.get('/payments', { who: everyone }, (tx, asker) => listPayments(tx, asker.shop))
@@ -69,7 +69,7 @@ async function takePayment(
   await allocate(tx, asker.shop, payment.id, allocations)
   await recountLending(tx, asker.shop, party.id)
   await note(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amount_paisa: amount })
-  if (request.direction === 'in') await thankForPayment(tx, asker.shop, party.id, payment)
+  if (request.direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, payment)
 
   const left = isLending ? 0 : allocations.reduce((rest, { amount_paisa }) => rest - amount_paisa, amount)
   return {
@@ -182,7 +182,7 @@ async function correctPayment(
   await allocate(tx, asker.shop, corrected.id, payAsAsked(amount, wishes, debts))
   await recountLending(tx, asker.shop, party.id)
   await note(tx, asker, { action: 'update', entity: 'payment', ref: corrected.no, amount_paisa: amount })
-  if (payment.direction === 'in') await thankForPayment(tx, asker.shop, party.id, corrected)
+  if (payment.direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, corrected)
   return readPayment(tx, asker.shop, corrected.id)
 }
 
@@ -219,8 +219,8 @@ async function lockPayment(
 }
 
 /** What the payment paid is owed again, its money is back where it was, and it stays as deleted. */
-async function takeBack(tx: Transaction, asker: Asker, payment: StoredPayment, why: Why) {
-  await dropThanks(tx, asker.shop, payment.id)
+async function takeBack(tx: Transaction, asker: Asker, payment: StoredPayment, why: Reversal) {
+  await dropReceiptMessage(tx, asker.shop, payment.id)
   await release(tx, asker.shop, payment.id)
   await reverse(tx, asker, payment.id, why)
   await tx.run(sql`

@@ -73,7 +73,7 @@ async function readDebtor(tx: Transaction, shop: string, id: string, owed: Paisa
 }
 
 /** Writes the customer a receipt with his new balance, when the owner wants that. */
-export async function thankForPayment(
+export async function writeReceiptMessage(
   tx: Transaction,
   shop: string,
   party: string,
@@ -90,9 +90,10 @@ export async function thankForPayment(
 }
 
 /** The receipt of a voided payment is never sent: it would prove money that did not come. */
-export const dropThanks = (tx: Transaction, shop: string, payment: string) =>
+export const dropReceiptMessage = (tx: Transaction, shop: string, payment: string) =>
   dropMessages(tx, shop, 'payment_receipt', payment)
 
+/** How the shop speaks to its customers: its language, and its way to write money. */
 async function readVoice(tx: Transaction, shop: string) {
   const settings = await readShopSettings(tx, shop)
   const language = (await readNotificationSettings(tx, shop)).language ?? settings.default_locale

@@ -124,7 +124,7 @@ export async function setPassword(
   await forgiveGuesses(tx, userId)
 }
 
-export async function setPin(tx: Transaction, userId: string, hash: string, by: ChangedBy) {
+async function setPin(tx: Transaction, userId: string, hash: string, by: ChangedBy) {
   const { had_pin } = await tx.one<{ had_pin: boolean }>(sql`
     select pin_hash is not null as had_pin from app_user where id = ${userId} for update`)
   await tx.run(sql`update app_user set pin_hash = ${hash} where id = ${userId}`)

@@ -33,8 +33,8 @@ export const fingerprint = (settings: Settings) =>
       async (tx, { user }): Promise<FingerprintStatus> => ({
         allowed: await mayUseFingerprint(tx, user.id),
         keys: await tx.list<FingerprintKey>(sql`
-        select id, name, kind, moment(created_at) as created_at, moment(last_used_at) as last_used_at
-        from fingerprint_key where user_id = ${user.id} order by created_at`),
+          select id, name, kind, moment(created_at) as created_at, moment(last_used_at) as last_used_at
+          from fingerprint_key where user_id = ${user.id} order by created_at`),
       }),
     )
 
@@ -50,8 +50,8 @@ export const fingerprint = (settings: Settings) =>
         if (!(await mayUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
         const secret = newToken()
         const key = await tx.one<{ id: string }>(sql`
-        insert into fingerprint_key (user_id, kind, name, secret_hash)
-        values (${user.id}, 'device', ${name}, ${hashToken(secret)}) returning id`)
+          insert into fingerprint_key (user_id, kind, name, secret_hash)
+          values (${user.id}, 'device', ${name}, ${hashToken(secret)}) returning id`)
         return { key_id: key.id, secret }
       },
     )
@@ -61,8 +61,8 @@ export const fingerprint = (settings: Settings) =>
       { ...door, body: DeviceKeyLogin },
       async (tx, visitor, { key_id, secret }) => {
         const key = await tx.find<{ user_id: string }>(sql`
-        update fingerprint_key set last_used_at = now()
-        where id = ${key_id} and secret_hash = ${hashToken(secret)} returning user_id`)
+          update fingerprint_key set last_used_at = now()
+          where id = ${key_id} and secret_hash = ${hashToken(secret)} returning user_id`)
         if (!key) throw new Refusal('fingerprint_unknown')
         return signIn(tx, key.user_id, 'fingerprint', visitor)
       },
@@ -99,9 +99,9 @@ export const fingerprint = (settings: Settings) =>
         const { id, publicKey, counter } = registrationInfo.credential
         // The browser remembers the key by its id, to remove it when the user turns this off there.
         return tx.one<{ id: string }>(sql`
-        insert into fingerprint_key (user_id, kind, name, credential_id, public_key, counter)
-        values (${user.id}, 'passkey', ${request.name}, ${id}, ${Buffer.from(publicKey).toString('base64url')}, ${counter})
-        returning id`)
+          insert into fingerprint_key (user_id, kind, name, credential_id, public_key, counter)
+          values (${user.id}, 'passkey', ${request.name}, ${id}, ${Buffer.from(publicKey).toString('base64url')}, ${counter})
+          returning id`)
       },
     )
 
@@ -117,7 +117,7 @@ export const fingerprint = (settings: Settings) =>
       async (tx, visitor, { credential, token }) => {
         const challenge = await takeChallenge(tx, token, null)
         const key = await tx.find<{ id: string; user_id: string; public_key: string; counter: number }>(sql`
-        select id, user_id, public_key, counter from fingerprint_key where credential_id = ${credential.id} for update`)
+          select id, user_id, public_key, counter from fingerprint_key where credential_id = ${credential.id} for update`)
         if (!challenge || !key) return new Refusal('fingerprint_unknown')
         const { verified, authenticationInfo } = await verifyAuthenticationResponse({
           response: credential as unknown as AuthenticationResponseJSON,
@@ -131,7 +131,7 @@ export const fingerprint = (settings: Settings) =>
         }).catch(unverified)
         if (!verified || !authenticationInfo) return new Refusal('fingerprint_unknown')
         await tx.run(sql`
-        update fingerprint_key set counter = ${authenticationInfo.newCounter}, last_used_at = now() where id = ${key.id}`)
+          update fingerprint_key set counter = ${authenticationInfo.newCounter}, last_used_at = now() where id = ${key.id}`)
         return signIn(tx, key.user_id, 'passkey', visitor)
       },
     )

@@ -34,10 +34,10 @@ export const oneTimeCodes = (settings: Settings) =>
         const hash = await hashSecret(code)
         await database.transaction((tx) =>
           tx.run(sql`
-          insert into one_time_code (phone, purpose, code_hash, attempts_left, expires_at)
-          values (${phone}, ${purpose}, ${hash}, 5, now() + interval '10 minutes')
-          on conflict (phone, purpose) do update set
-            code_hash = excluded.code_hash, attempts_left = excluded.attempts_left, expires_at = excluded.expires_at, proof_hash = null`),
+            insert into one_time_code (phone, purpose, code_hash, attempts_left, expires_at)
+            values (${phone}, ${purpose}, ${hash}, 5, now() + interval '10 minutes')
+            on conflict (phone, purpose) do update set
+              code_hash = excluded.code_hash, attempts_left = excluded.attempts_left, expires_at = excluded.expires_at, proof_hash = null`),
         )
         if (!(await send(phone, sayCode[lang](code)))) throw new Refusal('code_not_sent')
         return { delivery: 'sent' }
@@ -51,17 +51,17 @@ export const oneTimeCodes = (settings: Settings) =>
         // The attempt is taken off before the code is compared: many at once get no more than five.
         const sent = await database.transaction((tx) =>
           tx.find<{ code_hash: string }>(sql`
-          update one_time_code set attempts_left = attempts_left - 1
-          where phone = ${phone} and purpose = ${purpose} and attempts_left > 0 and expires_at > now()
-          returning code_hash`),
+            update one_time_code set attempts_left = attempts_left - 1
+            where phone = ${phone} and purpose = ${purpose} and attempts_left > 0 and expires_at > now()
+            returning code_hash`),
         )
         if (!sent) throw new Refusal('code_over')
         if (!(await matchesSecret(code, sent.code_hash))) throw new Refusal('code_wrong')
         const otp_token = newToken()
         await database.transaction((tx) =>
           tx.run(sql`
-          update one_time_code set proof_hash = ${hashToken(otp_token)}, expires_at = now() + interval '15 minutes'
-          where phone = ${phone} and purpose = ${purpose} and code_hash = ${sent.code_hash}`),
+            update one_time_code set proof_hash = ${hashToken(otp_token)}, expires_at = now() + interval '15 minutes'
+            where phone = ${phone} and purpose = ${purpose} and code_hash = ${sent.code_hash}`),
         )
         return { otp_token }
       },

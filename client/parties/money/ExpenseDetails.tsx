@@ -1,5 +1,5 @@
+import type { ReasonRequest } from '../../../contract/corrections.ts'
 import type { Expense } from '../../../contract/expenses.ts'
-import type { ReasonRequest } from '../../../contract/payments.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete, voidRoutes } from '../../foundation/corrections/index.ts'
