@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react'
 import { useId } from 'react'
 import type { PartyKind } from '../../contract/parties.ts'
-import { FieldLabel, HelpButton } from '../foundation/kit/index.ts'
+import { FieldLabel } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
 const kinds: PartyKind[] = ['customer', 'supplier', 'shop', 'technician']
@@ -17,7 +17,7 @@ export function KindChoice({ value, onChange }: Props) {
   const labelId = useId()
   return (
     <div role="group" aria-labelledby={labelId}>
-      <FieldLabel id={labelId} label="party.kinds" help={<HelpButton term="party.kinds" />} />
+      <FieldLabel id={labelId} label="party.kinds" help="party.kinds" />
       <div className="grid grid-cols-2 gap-2">
         {kinds.map((kind) => {
           const isChosen = value.includes(kind)

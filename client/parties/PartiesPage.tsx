@@ -51,7 +51,7 @@ export function PartiesPage() {
       <PageHeader
         title="party.title"
         back={false}
-        help={<HelpButton term="khata" />}
+        help="khata"
         right={
           <SquareButton
             icon={<UserPlus size={22} />}

@@ -8,14 +8,7 @@ import { usePartyQuery } from '../foundation/connection/reads.ts'
 import { apiRequest } from '../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { ConfirmDelete } from '../foundation/corrections/index.ts'
-import {
-  BottomSheet,
-  HelpButton,
-  KeyValueRow,
-  LoadState,
-  PageHeader,
-  SquareButton,
-} from '../foundation/kit/index.ts'
+import { BottomSheet, KeyValueRow, LoadState, PageHeader, SquareButton } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { ActionTile } from './ActionTile.tsx'
 import { BalanceCard } from './BalanceCard.tsx'
@@ -67,7 +60,7 @@ function PartyHeader({ party }: { party: Party }) {
     <>
       <PageHeader
         title={{ en: (ur && party.name_ur) || party.name }}
-        help={<HelpButton term="party.detail" />}
+        help="party.detail"
         right={
           <>
             {mayDelete && (

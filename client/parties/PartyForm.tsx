@@ -9,7 +9,6 @@ import {
   CardList,
   CnicField,
   ErrorNote,
-  HelpButton,
   LabelledInput,
   ListRow,
   OnOff,
@@ -74,7 +73,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
     <form onSubmit={save} className="space-y-4">
       <LabelledInput
         label="party.name"
-        help={<HelpButton term="common.name" />}
+        help="common.name"
         required
         minLength={2}
         autoComplete="off"
@@ -94,17 +93,9 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
         <>
           <CnicPhotoReader onRead={takeReading} />
           <CnicField label="party.cnic" value={fields.cnic} onChange={(cnic) => set({ cnic })} />
-          <LabelledInput label="party.city" help={<HelpButton term="party.city" />} {...text('city', 80)} />
-          <LabelledInput
-            label="party.address"
-            help={<HelpButton term="common.address" />}
-            {...text('address', 300)}
-          />
-          <LabelledInput
-            label="common.notes"
-            help={<HelpButton term="common.notes" />}
-            {...text('notes', 2000)}
-          />
+          <LabelledInput label="party.city" help="party.city" {...text('city', 80)} />
+          <LabelledInput label="party.address" help="common.address" {...text('address', 300)} />
+          <LabelledInput label="common.notes" help="common.notes" {...text('notes', 2000)} />
           <OnOff
             text="party.wholesale"
             hint="party.wholesaleHint"

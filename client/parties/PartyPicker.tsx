@@ -66,7 +66,7 @@ function PartySearch({ search, onSearch, onChange, kind, label, allowNone = fals
   return (
     <div className="space-y-3">
       <div>
-        <FieldLabel label={label} help={<HelpButton term="picker.party" />} />
+        <FieldLabel label={label} help="picker.party" />
         <div className="flex items-center gap-2">
           <div className="min-w-0 flex-1">
             <SearchBox value={search} onChange={onSearch} placeholder="party.searchPlaceholder" />

@@ -5,7 +5,7 @@ import type { BillKind } from '../../../contract/corrections.ts'
 import { queryString } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
-import { BottomSheet, Button, ErrorNote, HelpButton, LabelledInput, Text } from '../kit/index.ts'
+import { BottomSheet, Button, ErrorNote, LabelledInput, Text } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { voidRoutes } from './billKinds.ts'
@@ -113,7 +113,7 @@ function DeleteSheet({ kind, id, no, onDone, previewUrl, onClose }: SheetProps) 
         <DeleteWarning kind={kind} />
         <LabelledInput
           label="common.reason"
-          help={<HelpButton term="void" />}
+          help="void"
           placeholder={pick('bill.reasonPh')}
           dir="auto"
           autoFocus

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Payment, PaymentCorrection } from '../../../contract/payments.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { localDate } from '../format/index.ts'
-import { AmountField, BottomSheet, Button, ErrorNote, HelpButton, LabelledInput, Text } from '../kit/index.ts'
+import { AmountField, BottomSheet, Button, ErrorNote, LabelledInput, Text } from '../kit/index.ts'
 
 type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date'> &
   Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>
@@ -49,7 +49,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
         <Text text="pedit.hint" size="sm" tone="muted" />
         <AmountField
           label="common.amount"
-          help={<HelpButton term="common.amount" />}
+          help="common.amount"
           data-testid="pedit-amount"
           value={amount}
           onChange={setAmount}
@@ -77,7 +77,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
         />
         <LabelledInput
           label="common.reason"
-          help={<HelpButton term="void" />}
+          help="void"
           dir="auto"
           minLength={3}
           data-testid="pedit-reason"

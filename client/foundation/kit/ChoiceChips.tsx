@@ -1,11 +1,12 @@
 import { type ReactNode, useId } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { HelpMark } from './HelpButton.tsx'
 import { FieldLabel } from './LabelledInput.tsx'
 
 interface Props<Value> {
   label?: TextValue
-  /** A `HelpButton`: after the label, or after the last choice. */
+  /** A help term, for the "?" after the label or, without one, after the last choice. */
   help?: ReactNode
   options: readonly { value: Value; text: TextValue }[]
   value: Value | undefined
@@ -38,7 +39,7 @@ export function ChoiceChips<Value extends string | number>({
             <bdi>{pick(option.text)}</bdi>
           </button>
         ))}
-        {!label && help}
+        {!label && <HelpMark help={help} />}
       </div>
     </div>
   )

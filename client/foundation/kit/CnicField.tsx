@@ -2,7 +2,6 @@ import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react'
 import { formatCnic } from '../format/identity.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
-import { HelpButton } from './HelpButton.tsx'
 import { LabelledInput, type LabelledInputProps } from './LabelledInput.tsx'
 
 export interface NumberFieldProps extends Omit<LabelledInputProps, 'value' | 'onChange'> {
@@ -14,7 +13,7 @@ export function CnicField({
   value,
   onChange,
   error,
-  help = <HelpButton term="common.cnic" />,
+  help = 'common.cnic',
   onBlur,
   className = '',
   ...rest

@@ -1,5 +1,5 @@
 import { CircleQuestionMark } from 'lucide-react'
-import { useCallback, useEffect, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import { type Language, translator, useLanguage } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomSheet } from './BottomSheet.tsx'
@@ -49,6 +49,10 @@ export function HelpButton({ term, size = 'md' }: { term: string; size?: 'md' | 
     </>
   )
 }
+
+/** What a field or page is given as `help`: of a term its "?", else an element that stands in its place. */
+export const HelpMark = ({ help }: { help: ReactNode }) =>
+  typeof help === 'string' ? <HelpButton term={help} /> : help
 
 interface NoteProps {
   term: string

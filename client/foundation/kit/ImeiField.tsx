@@ -2,7 +2,6 @@ import { imeiLength } from '../format/identity.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { ScanButton } from '../scan/index.ts'
 import { type NumberFieldProps, useDigitCheck } from './CnicField.tsx'
-import { HelpButton } from './HelpButton.tsx'
 import { LabelledInput } from './LabelledInput.tsx'
 
 interface ImeiProps extends Omit<NumberFieldProps, 'right'> {
@@ -17,7 +16,7 @@ export function ImeiField({
   error,
   scan = true,
   exclude,
-  help = <HelpButton term="imei" />,
+  help = 'imei',
   onBlur,
   className = '',
   ...rest

@@ -1,6 +1,7 @@
 import { type ComponentPropsWithRef, type ReactNode, useId } from 'react'
 import { resolveText, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { HelpMark } from './HelpButton.tsx'
 import { Text } from './Text.tsx'
 
 export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
@@ -9,7 +10,7 @@ export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
   hint?: TextValue
   /** Stands beside the field. */
   right?: ReactNode
-  /** Stands after the label: a `HelpButton`. */
+  /** A help term, for the "?" after the label. */
   help?: ReactNode
 }
 
@@ -83,7 +84,7 @@ export function FieldLabel({ id, htmlFor, label, help }: LabelProps) {
       ) : (
         <span id={id}>{text}</span>
       )}
-      {help}
+      <HelpMark help={help} />
     </div>
   )
 }

@@ -6,7 +6,7 @@ import { FieldLabel, fieldBox, fieldText } from './LabelledInput.tsx'
 
 interface Props<Value> {
   label: TextValue
-  /** Stands after the label: a `HelpButton`. */
+  /** A help term, for the "?" after the label. */
   help?: ReactNode
   options: readonly { value: Value; text: TextValue }[]
   value: Value | ''

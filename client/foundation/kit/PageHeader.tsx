@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { IconCaption } from './Button.tsx'
+import { HelpMark } from './HelpButton.tsx'
 import { Text } from './Text.tsx'
 
 interface Props {
@@ -10,7 +11,7 @@ interface Props {
   back?: boolean
   /** In place of one step back in the browsing history. */
   onBack?: () => void
-  /** A `HelpButton`, right after the title. */
+  /** A help term, for the "?" after the title. */
   help?: ReactNode
   /** At the other end of the bar. */
   right?: ReactNode
@@ -36,7 +37,7 @@ export function PageHeader({ title, back = true, onBack, help, right }: Props) {
         <h1>
           <Text text={title} size="lg" bold />
         </h1>
-        {help}
+        <HelpMark help={help} />
       </div>
       {right && <div className="ms-auto flex items-center gap-2">{right}</div>}
     </header>

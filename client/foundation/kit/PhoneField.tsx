@@ -11,7 +11,6 @@ import {
 } from '../format/phones.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { HelpButton } from './HelpButton.tsx'
 import { FieldLabel, FieldNote, fieldBox, fieldText, type LabelledInputProps } from './LabelledInput.tsx'
 
 interface Props extends Omit<LabelledInputProps, 'value' | 'onChange' | 'hint' | 'right'> {
@@ -29,7 +28,7 @@ export function PhoneField({
   onChange,
   error,
   id,
-  help = <HelpButton term="common.phone" />,
+  help = 'common.phone',
   className = '',
   onBlur,
   placeholder = '3001234567',

@@ -36,7 +36,7 @@ test('no "?" on a screen opens a note that nobody wrote', () => {
     eager: true,
   })
   const missing = Object.entries(screens).flatMap(([file, code]) =>
-    [...code.matchAll(/\b(?:term|help)="([\w.]+)"/g)]
+    [...code.matchAll(/\b(?:term|help) ?= ?["']([\w.]+)["']/g)]
       .map(([, term]) => term!)
       // A topic not written yet shows no "?" at all.
       .filter((term) => hasHelp(term) && !texts.has(`${term}.body`))

@@ -8,7 +8,6 @@ import {
   Button,
   ErrorNote,
   FieldLabel,
-  HelpButton,
   LabelledInput,
   SegmentedChoice,
 } from '../../foundation/kit/index.ts'
@@ -63,12 +62,12 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
     <BottomSheet open onClose={onClose} title="cash.new">
       <form onSubmit={save} className="space-y-4">
         <div>
-          <FieldLabel label="cash.kind" help={<HelpButton term="accounts.kind" />} />
+          <FieldLabel label="cash.kind" help="accounts.kind" />
           <SegmentedChoice options={kinds} value={values.kind} onChange={(kind) => set({ kind })} />
         </div>
         <LabelledInput
           label="cash.name"
-          help={<HelpButton term="accounts.name" />}
+          help="accounts.name"
           dir="auto"
           autoComplete="off"
           maxLength={80}
@@ -77,7 +76,7 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
         />
         <LabelledInput
           label="cash.accountNo"
-          help={<HelpButton term="accounts.accountNo" />}
+          help="accounts.accountNo"
           autoComplete="off"
           maxLength={60}
           value={values.accountNo}
@@ -85,7 +84,7 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
         />
         <AmountField
           label="cash.opening"
-          help={<HelpButton term="accounts.opening" />}
+          help="accounts.opening"
           value={values.opening}
           onChange={(opening) => set({ opening })}
         />
@@ -113,19 +112,14 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
       <form onSubmit={save} className="space-y-4">
         <LabelledInput
           label="cash.name"
-          help={<HelpButton term="accounts.name" />}
+          help="accounts.name"
           dir="auto"
           autoComplete="off"
           maxLength={80}
           value={typed}
           onChange={(event) => setName(event.target.value)}
         />
-        <AmountField
-          label="cash.opening"
-          help={<HelpButton term="accounts.opening" />}
-          value={opening}
-          onChange={setOpening}
-        />
+        <AmountField label="cash.opening" help="accounts.opening" value={opening} onChange={setOpening} />
         <ErrorNote error={changing.error} />
         <Button full text="common.save" loading={changing.isPending} disabled={!name} />
       </form>

@@ -37,7 +37,7 @@ export function CashAccountsPage() {
     <>
       <PageHeader
         title="cash.title"
-        help={<HelpButton term="more.tile.cash" />}
+        help="more.tile.cash"
         right={
           isOwner && (
             <SquareButton

@@ -8,7 +8,6 @@ import {
   Button,
   ChoiceChips,
   ErrorNote,
-  HelpButton,
   LabelledInput,
   Text,
 } from '../../foundation/kit/index.ts'
@@ -40,7 +39,7 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
         <Text text="cash.moveHint" size="sm" tone="muted" />
         <ChoiceChips
           label="cash.from"
-          help={<HelpButton term="accounts.from" />}
+          help="accounts.from"
           options={chips}
           value={from}
           onChange={(id) => {
@@ -50,21 +49,21 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
         />
         <ChoiceChips
           label="cash.to"
-          help={<HelpButton term="accounts.to" />}
+          help="accounts.to"
           options={chips.filter(({ value }) => value !== from)}
           value={to}
           onChange={setTo}
         />
         <AmountField
           label="cash.amount"
-          help={<HelpButton term="accounts.moveAmount" />}
+          help="accounts.moveAmount"
           autoFocus
           value={amount}
           onChange={setAmount}
         />
         <LabelledInput
           label="cash.note"
-          help={<HelpButton term="common.notes" />}
+          help="common.notes"
           dir="auto"
           autoComplete="off"
           maxLength={300}

@@ -6,7 +6,6 @@ import {
   BottomSheet,
   Button,
   ErrorNote,
-  HelpButton,
   KeyValueRow,
   LoadState,
   MoneyAmount,
@@ -58,7 +57,7 @@ export function DayCloseSheet({
             <>
               <AmountField
                 label="expense.counted"
-                help={<HelpButton term="expense.counted" />}
+                help="expense.counted"
                 autoFocus
                 value={counted}
                 onChange={onCount}

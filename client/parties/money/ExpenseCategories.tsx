@@ -77,7 +77,7 @@ function RenameCategory({ category, onClose }: { category: ExpenseCategory; onCl
       <div className="space-y-4">
         <LabelledInput
           label="catalogue.namePh"
-          help={<HelpButton term="expense.categoryName" />}
+          help="expense.categoryName"
           dir="auto"
           maxLength={80}
           value={typed}

@@ -100,13 +100,13 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
         </div>
         <AmountField
           label="expense.amount"
-          help={<HelpButton term="common.amount" />}
+          help="common.amount"
           value={values.amount}
           onChange={(amount) => onChange({ ...values, amount })}
         />
         <LabelledInput
           label="expense.description"
-          help={<HelpButton term="expense.description" />}
+          help="expense.description"
           dir="auto"
           maxLength={300}
           value={values.description}

@@ -46,7 +46,7 @@ export function ExpensesPage() {
     <>
       <PageHeader
         title="expense.title"
-        help={<HelpButton term="expense.page" />}
+        help="expense.page"
         right={<ExportButtons path="/api/v1/exports/expenses" name="expenses" />}
       />
       <div className="space-y-4">

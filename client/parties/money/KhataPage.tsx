@@ -46,7 +46,7 @@ export function KhataPage() {
     <>
       <PageHeader
         title="counter.khataTitle"
-        help={<HelpButton term="khata" />}
+        help="khata"
         right={
           <>
             <ExportButtons path="/api/v1/exports/khata" name="udhaar-khata" />

@@ -2,14 +2,7 @@ import { useState } from 'react'
 import type { LendingEntry } from '../../../contract/payments.ts'
 import { newUuid } from '../../foundation/connection/requests.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
-import {
-  BottomSheet,
-  Button,
-  ErrorNote,
-  HelpButton,
-  LabelledInput,
-  Text,
-} from '../../foundation/kit/index.ts'
+import { BottomSheet, Button, ErrorNote, LabelledInput, Text } from '../../foundation/kit/index.ts'
 import { EntryMark, LendingAmount, sideOf } from './LendingEntries.tsx'
 
 interface Props {
@@ -33,7 +26,7 @@ export function LendingDateSheet({
       <div className="space-y-4">
         <LabelledInput
           label="lending.dueDate"
-          help={<HelpButton term="lending.dueDate" />}
+          help="lending.dueDate"
           type="date"
           value={date}
           onChange={(event) => setDate(event.target.value)}
@@ -73,7 +66,7 @@ export function CancelLending({ entry, busy, error, onCancel, onClose }: CancelP
         <Text text="lending.cancelHint" size="sm" tone="muted" />
         <LabelledInput
           label="common.reason"
-          help={<HelpButton term="lending.cancel" />}
+          help="lending.cancel"
           dir="auto"
           maxLength={200}
           value={typed}

@@ -8,7 +8,6 @@ import {
   BottomSheet,
   Button,
   ErrorNote,
-  HelpButton,
   LabelledInput,
   StepsBar,
   Text,
@@ -188,13 +187,7 @@ interface AmountProps {
 const AmountStep = ({ value, onChange, onNext }: AmountProps) => (
   <form onSubmit={submitting(onNext)} className="space-y-4">
     <Text text="old.q3Amount" size="lg" bold />
-    <AmountField
-      label="old.amount"
-      help={<HelpButton term="old.page" />}
-      autoFocus
-      value={value}
-      onChange={onChange}
-    />
+    <AmountField label="old.amount" help="old.page" autoFocus value={value} onChange={onChange} />
     <Button full text="common.next" disabled={!(Number(value) > 0)} />
   </form>
 )
@@ -227,7 +220,7 @@ function LastStep({ partyOwes, goods, amount, value, onChange, error, busy, onSa
       {goods !== null && (
         <AmountField
           label={partyOwes ? 'old.settledThey' : 'old.settledI'}
-          help={<HelpButton term="old.settled" />}
+          help="old.settled"
           hint="old.settledHint"
           value={value.settled}
           onChange={(settled) => set({ settled })}

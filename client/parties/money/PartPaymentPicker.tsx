@@ -1,4 +1,4 @@
-import { FieldLabel, HelpButton } from '../../foundation/kit/index.ts'
+import { FieldLabel } from '../../foundation/kit/index.ts'
 import { PaymentMethodPicker } from './PaymentMethodPicker.tsx'
 import type { PaymentDraft } from './paymentDraft.ts'
 
@@ -14,7 +14,7 @@ export function PartPaymentPicker({ value, onChange, amount }: Props) {
   const isOffered = value.method !== 'udhaar' && value.method !== 'remittance'
   return (
     <div className="rounded-card border border-line bg-surface p-3">
-      <FieldLabel label="paym.partHow" help={<HelpButton term="pay.part" />} />
+      <FieldLabel label="paym.partHow" help="pay.part" />
       <PaymentMethodPicker
         value={isOffered ? value : { ...value, method: 'cash' }}
         onChange={onChange}

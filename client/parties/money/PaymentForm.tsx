@@ -120,7 +120,7 @@ export function PaymentForm({
       )}
       <AmountField
         label="common.amount"
-        help={<HelpButton term={lending ? 'payment.lendAmount' : 'payment.amount'} />}
+        help={lending ? 'payment.lendAmount' : 'payment.amount'}
         hint={isTooMuch ? 'unit.moreThanLeft' : undefined}
         required
         autoFocus
@@ -128,13 +128,13 @@ export function PaymentForm({
         onChange={setAmount}
       />
       <div>
-        <FieldLabel label="pay.method" help={<HelpButton term="common.method" />} />
+        <FieldLabel label="pay.method" help="common.method" />
         <PaymentMethodPicker value={draft} onChange={changeDraft} remittance={isIn} udhaar={false} />
       </div>
       {lending && (
         <LabelledInput
           label="lending.dueDate"
-          help={<HelpButton term="payment.lendDue" />}
+          help="payment.lendDue"
           type="date"
           value={dueDate}
           onChange={(event) => setDueDate(event.target.value)}

@@ -105,13 +105,13 @@ const OnlineDetails = ({ draft, set }: DetailsProps) => (
   <DetailsCard>
     <BankChooser
       label="paym.whichBank"
-      help={<HelpButton term="pay.bank" />}
+      help="pay.bank"
       bank={draft.bank}
       onChoose={(bank) => set({ bank })}
     />
     <LabelledInput
       label="paym.tid"
-      help={<HelpButton term="tid" />}
+      help="tid"
       placeholder="TID / Ref"
       autoComplete="off"
       maxLength={80}
@@ -127,7 +127,7 @@ const ChequeDetails = ({ draft, set }: DetailsProps) => (
     <div className="grid grid-cols-2 items-end gap-2">
       <LabelledInput
         label="paym.chequeNo"
-        help={<HelpButton term="cheque" />}
+        help="cheque"
         inputMode="numeric"
         autoComplete="off"
         maxLength={30}
@@ -136,7 +136,7 @@ const ChequeDetails = ({ draft, set }: DetailsProps) => (
       />
       <LabelledInput
         label="paym.chequeDate"
-        help={<HelpButton term="pay.chequeDate" />}
+        help="pay.chequeDate"
         type="date"
         value={draft.chequeDate}
         onChange={(event) => set({ chequeDate: event.target.value })}
@@ -200,7 +200,7 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
     <DetailsCard>
       <ChoiceChips
         label="paym.fromWhere"
-        help={<HelpButton term="remittance" />}
+        help="remittance"
         options={currencies}
         value={currency}
         onChange={(code) => set({ currency: code })}
@@ -208,13 +208,13 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
       <div className="grid grid-cols-2 items-end gap-2">
         <AmountField
           label={foreignLabel}
-          help={<HelpButton term="pay.foreign" />}
+          help="pay.foreign"
           value={draft.foreign}
           onChange={(foreign) => set({ foreign })}
         />
         <AmountField
           label={rateLabel}
-          help={<HelpButton term="pay.rate" />}
+          help="pay.rate"
           decimals={4}
           value={draft.rate}
           onChange={(rate) => set({ rate })}
@@ -227,7 +227,7 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
       />
       <LabelledInput
         label="paym.sender"
-        help={<HelpButton term="pay.sender" />}
+        help="pay.sender"
         dir="auto"
         autoComplete="off"
         maxLength={120}
@@ -236,14 +236,14 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
       />
       <ChoiceChips
         label="paym.service"
-        help={<HelpButton term="pay.service" />}
+        help="pay.service"
         options={services}
         value={draft.service}
         onChange={(service) => set({ service: service === draft.service ? '' : service })}
       />
       <LabelledInput
         label="paym.refOpt"
-        help={<HelpButton term="pay.mtcn" />}
+        help="pay.mtcn"
         placeholder="MTCN / Ref"
         autoComplete="off"
         maxLength={80}
@@ -253,14 +253,14 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
       <div className="grid grid-cols-2 gap-2">
         <AmountField
           label="paym.fee"
-          help={<HelpButton term="pay.fee" />}
+          help="pay.fee"
           hint="paym.feeHint"
           value={draft.fee}
           onChange={(fee) => set({ fee })}
         />
         <ChoiceChips
           label="paym.status"
-          help={<HelpButton term="pay.status" />}
+          help="pay.status"
           options={statuses}
           value={draft.status || undefined}
           onChange={(status) => set({ status: status === draft.status ? '' : status })}

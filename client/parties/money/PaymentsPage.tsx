@@ -8,7 +8,6 @@ import { formatDate } from '../../foundation/format/index.ts'
 import {
   Badge,
   EmptyNote,
-  HelpButton,
   ListRow,
   LoadState,
   MoneyAmount,
@@ -24,7 +23,7 @@ export function PaymentsPage() {
   const [edited, setEdited] = useState<Payment>()
   return (
     <>
-      <PageHeader title="more.payments" help={<HelpButton term="more.tile.payments" />} />
+      <PageHeader title="more.payments" help="more.tile.payments" />
       {!payments && <LoadState error={error} retry={refetch} />}
       {payments?.length === 0 && <EmptyNote text="common.nothingFound" />}
       {Boolean(payments?.length) && (

@@ -9,7 +9,6 @@ import {
   ChoiceChips,
   EmptyNote,
   ErrorNote,
-  HelpButton,
   ListRow,
   LoadState,
   PageHeader,
@@ -59,11 +58,11 @@ export function RemindersPage() {
 
   return (
     <>
-      <PageHeader title="remind.title" help={<HelpButton term="counter.reminders" />} />
+      <PageHeader title="remind.title" help="counter.reminders" />
       <div className="space-y-4">
         <Text text={isAutomatic ? 'remind.autoHint' : 'remind.handHint'} tone="muted" />
         <ChoiceChips
-          help={<HelpButton term="counter.remindFilter" />}
+          help="counter.remindFilter"
           options={([0, 7, 15, 30] as const).map((days) => ({
             value: days,
             text: days ? { en: fill(pick('remind.olderThan'), { n: days }) } : 'remind.everyone',
