@@ -66,7 +66,9 @@ function writeTable(
   const write = (cell: Cell, { kind }: Column) => {
     if (cell === null) return ''
     if (kind === 'money') return typeof cell === 'number' ? ltr(moneyText(cell, currency)) : cell
-    return kind === 'day' ? ltr(dayText(String(cell))) : kind === 'code' ? ltr(cell) : cell
+    // Notes are written in either script, and each reads in its own direction.
+    if (kind === 'text') return html`<bdi>${cell}</bdi>`
+    return ltr(kind === 'day' ? dayText(String(cell)) : cell)
   }
   const line = (cells: Cell[], style = '') =>
     html`<tr class="${style}">${columns.map((column, at) => html`<td class="${align(column)}">${write(cells[at] ?? null, column)}</td>`)}</tr>\n`
