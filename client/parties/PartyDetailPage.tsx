@@ -9,7 +9,7 @@ import { apiRequest } from '../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { ConfirmDelete } from '../foundation/corrections/index.ts'
 import { BottomSheet, KeyValueRow, LoadState, PageHeader, SquareButton } from '../foundation/kit/index.ts'
-import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { nameOf } from '../foundation/text/translator.ts'
 import { ActionTile } from './ActionTile.tsx'
 import { BalanceCard } from './BalanceCard.tsx'
 import { KhataHistory } from './KhataHistory.tsx'
@@ -43,7 +43,6 @@ export function PartyDetailPage() {
 }
 
 function PartyHeader({ party }: { party: Party }) {
-  const { ur } = useUiLanguage()
   const [address] = useSearchParams()
   const goTo = useNavigate()
   const refresh = useInvalidateShop()
@@ -59,7 +58,7 @@ function PartyHeader({ party }: { party: Party }) {
   return (
     <>
       <PageHeader
-        title={{ en: (ur && party.name_ur) || party.name }}
+        title={nameOf(party)}
         help="party.detail"
         right={
           <>

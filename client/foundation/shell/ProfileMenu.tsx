@@ -5,7 +5,7 @@ import type { MeUser } from '../../../contract/people.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useActiveShop, useSession } from '../connection/session.ts'
 import { Badge, IconCaption } from '../kit/index.ts'
-import { keyOf } from '../text/translator.ts'
+import { keyOf, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { barItem } from './barItem.ts'
 import { useThemeSwitch } from './themeSwitch.ts'
@@ -39,7 +39,7 @@ export function ProfileMenu() {
 }
 
 function Menu({ user, close }: { user: MeUser; close: () => void }) {
-  const { ur } = useUiLanguage()
+  const { ur, pick } = useUiLanguage()
   const navigate = useNavigate()
   const shop = useActiveShop()
   const logout = useSession((session) => session.logout)
@@ -68,7 +68,7 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
         <p className="flex items-center gap-2 px-3 py-1 text-sm text-muted">
           <Store size={16} className="shrink-0" />
           <span className={`one-line ${ur ? 'urdu' : ''}`}>
-            <bdi>{(ur && shop.name_ur) || shop.name}</bdi>
+            <bdi>{pick(nameOf(shop))}</bdi>
           </span>
         </p>
       )}

@@ -2,6 +2,7 @@ import { Bell, Ellipsis, Globe } from 'lucide-react'
 import { Link } from 'react-router'
 import { useActiveShop } from '../connection/session.ts'
 import { IconCaption } from '../kit/index.ts'
+import { nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { barItem } from './barItem.ts'
 import { ProfileMenu } from './ProfileMenu.tsx'
@@ -32,9 +33,8 @@ export function TopBar({ onLanguage }: { onLanguage: () => void }) {
 }
 
 function ShopName() {
-  const { ur } = useUiLanguage()
+  const { ur, pick } = useUiLanguage()
   const shop = useActiveShop()
-  const name = ur ? shop?.name_ur || shop?.name || 'ویلٹورا' : shop?.name || 'Veltora'
   return (
     <Link to="/" className="w-full min-w-0 py-1 @bar:w-auto @bar:flex-1">
       <span
@@ -42,7 +42,7 @@ function ShopName() {
           ur ? 'urdu pb-[0.2em] leading-[2] wide:text-xl' : 'text-lg leading-tight wide:text-xl'
         }`}
       >
-        {name}
+        {pick(shop ? nameOf(shop) : 'app.name')}
       </span>
     </Link>
   )

@@ -72,8 +72,8 @@ export function useLanguage(): Language {
 /** The lookup of the current language, for screens that build keys themselves. */
 export const currentTranslator = () => (key: string) => translator.lookup(key)
 
-/** A text given beside the code instead of in the dictionary. */
-export type InlineText = Partial<Texts>
+/** A text given beside the code instead of in the dictionary. A language left empty is read in another one. */
+export type InlineText = { [Key in Language]?: string | null }
 /** What every piece of the kit takes as a text. */
 export type TextValue = TextKey | InlineText
 
@@ -91,6 +91,12 @@ export const resolveText = (value: TextValue): InlineText =>
  * text for; those show their key, or whatever the screen chooses after `translator.has`.
  */
 export const keyOf = (prefix: string, value: string) => `${prefix}${value}` as TextKey
+
+/** The name that a shop gave something, in both scripts: `pick(nameOf(account))`. */
+export const nameOf = ({ name, name_ur }: { name: string; name_ur?: string | null }): InlineText => ({
+  en: name,
+  ur: name_ur,
+})
 
 /** Fills the placeholders of a text: `fill(pick('loan.days'), { n: 5 })`. */
 export function fill(text: string, values: Record<string, string | number>): string {

@@ -14,8 +14,8 @@ import {
   MoneyAmount,
   Text,
 } from '../../foundation/kit/index.ts'
+import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { useAccountName } from './accountName.ts'
 
 interface Props {
   account: CashAccount
@@ -26,7 +26,7 @@ interface Props {
 
 /** What came into an account and went out of it, with the balance after each entry. */
 export function AccountBookSheet({ account, onEdit, onClose }: Props) {
-  const name = useAccountName()(account)
+  const { pick } = useUiLanguage()
   const refresh = useInvalidateShop()
   const [isDeleting, setDeleting] = useState(false)
   const book = useShopQuery<AccountBook>(['book', account.id], `/api/v1/ledger/accounts/${account.id}/book`)
@@ -36,9 +36,17 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
     await refresh()
   }
   if (isDeleting)
-    return <ConfirmDelete open onClose={onClose} name={name} warn="cashAccount" onConfirm={remove} />
+    return (
+      <ConfirmDelete
+        open
+        onClose={onClose}
+        name={pick(nameOf(account))}
+        warn="cashAccount"
+        onConfirm={remove}
+      />
+    )
   return (
-    <BottomSheet open onClose={onClose} title={{ en: name }}>
+    <BottomSheet open onClose={onClose} title={nameOf(account)}>
       <div className="space-y-4">
         {onEdit && (
           <div className="flex gap-2">

@@ -11,7 +11,8 @@ import {
   LabelledInput,
   SegmentedChoice,
 } from '../../foundation/kit/index.ts'
-import { useAccountName } from './accountName.ts'
+import { nameOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface NewAccount {
   kind: CashAccountRequest['kind']
@@ -96,7 +97,7 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
 }
 
 export function EditAccountSheet({ account, onClose }: { account: CashAccount; onClose: () => void }) {
-  const shown = useAccountName()(account)
+  const shown = useUiLanguage().pick(nameOf(account))
   const [typed, setName] = useState(shown)
   const [opening, setOpening] = useState(String(account.opening_balance))
   const changing = useShopMutation<CashAccountChanges>('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)

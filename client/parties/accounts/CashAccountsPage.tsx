@@ -13,11 +13,10 @@ import {
   PageHeader,
   SquareButton,
 } from '../../foundation/kit/index.ts'
-import { fill } from '../../foundation/text/translator.ts'
+import { fill, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { AccountBookSheet } from './AccountBookSheet.tsx'
 import { AddAccountSheet, EditAccountSheet, noAccount } from './AccountForms.tsx'
-import { useAccountName } from './accountName.ts'
 import { MoneyMoved } from './MoneyMoved.tsx'
 import { MoveMoneySheet } from './MoveMoneySheet.tsx'
 
@@ -26,7 +25,6 @@ type Sheet = { name: 'add' | 'move' } | { name: 'book' | 'edit'; account: CashAc
 /** Where the shop's money is: drawers, banks, wallets, and what is on its way. */
 export function CashAccountsPage() {
   const { pick } = useUiLanguage()
-  const nameOf = useAccountName()
   const { data: accounts, error, refetch } = useCashAccountsQuery()
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   const mayMove = useIsOwnerOrManager()
@@ -57,7 +55,7 @@ export function CashAccountsPage() {
               <ListRow
                 key={account.id}
                 whole
-                title={nameOf(account)}
+                title={pick(nameOf(account))}
                 sub={pick(`pay.${account.kind}`)}
                 right={<MoneyAmount value={account.balance} tone="ink" />}
                 // The others have no book to open.
@@ -69,7 +67,7 @@ export function CashAccountsPage() {
         {accounts?.filter(isBelowZero).map((account) => (
           <BelowZero
             key={account.id}
-            text={fill(pick('cash.belowZero'), { name: nameOf(account) })}
+            text={fill(pick('cash.belowZero'), { name: pick(nameOf(account)) })}
             onSet={isOwner ? () => setSheet({ name: 'edit', account }) : undefined}
           />
         ))}

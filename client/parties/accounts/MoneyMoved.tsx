@@ -6,7 +6,6 @@ import { RowActions } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import { CardList, ListRow, MoneyAmount, Section } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { useAccountName } from './accountName.ts'
 
 /** The last moves between the shop's own accounts. */
 export function MoneyMoved() {
@@ -27,8 +26,7 @@ export function MoneyMoved() {
 }
 
 function MoveRow({ move }: { move: AccountTransfer }) {
-  const { ur, dir } = useUiLanguage()
-  const nameOf = useAccountName()
+  const { ur, pick, dir } = useUiLanguage()
   const refresh = useInvalidateShop()
   // After a lost answer the same tap must not be told that the move is already undone.
   const [key] = useState(newUuid)
@@ -40,8 +38,8 @@ function MoveRow({ move }: { move: AccountTransfer }) {
   const names = (
     // In the screen's direction, whatever the names are written in: else the arrow points at where the money came from.
     <span dir={dir}>
-      <bdi>{nameOf({ name: move.from_name, name_ur: move.from_name_ur })}</bdi> {ur ? '←' : '→'}{' '}
-      <bdi>{nameOf({ name: move.to_name, name_ur: move.to_name_ur })}</bdi>
+      <bdi>{pick({ en: move.from_name, ur: move.from_name_ur })}</bdi> {ur ? '←' : '→'}{' '}
+      <bdi>{pick({ en: move.to_name, ur: move.to_name_ur })}</bdi>
     </span>
   )
   const row = {

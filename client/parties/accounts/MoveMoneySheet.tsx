@@ -11,11 +11,10 @@ import {
   LabelledInput,
   Text,
 } from '../../foundation/kit/index.ts'
-import { useAccountName } from './accountName.ts'
+import { nameOf } from '../../foundation/text/translator.ts'
 
 /** The shop's own money changes its place. */
 export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[]; onClose: () => void }) {
-  const nameOf = useAccountName()
   const [from, setFrom] = useState(() => (accounts.find(({ is_default }) => is_default) ?? accounts[0])?.id)
   const [to, setTo] = useState(() => accounts.find(({ id }) => id !== from)?.id)
   const [amount, setAmount] = useState('')
@@ -25,7 +24,7 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
     key: () => key,
   })
 
-  const chips = accounts.map((account) => ({ value: account.id, text: { en: nameOf(account) } }))
+  const chips = accounts.map((account) => ({ value: account.id, text: nameOf(account) }))
   const save = (event: FormEvent) => {
     event.preventDefault()
     moving.mutate(

@@ -14,9 +14,8 @@ import {
   LabelledInput,
   LoadState,
 } from '../../foundation/kit/index.ts'
+import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-
-const categoryName = ({ name, name_ur }: ExpenseCategory, ur: boolean) => (ur && name_ur) || name
 
 interface Props {
   categories: UseQueryResult<ExpenseCategory[]>
@@ -25,7 +24,7 @@ interface Props {
 
 /** The built-in categories stay as they are; the shop's own can be renamed, and removed while nothing uses them. */
 export function ExpenseCategories({ categories, onClose }: Props) {
-  const { ur, cls } = useUiLanguage()
+  const { pick, cls } = useUiLanguage()
   const [renamed, setRenamed] = useState<ExpenseCategory>()
   const [deleted, setDeleted] = useState<ExpenseCategory>()
   const remove = useShopMutation<string>('DELETE', (id) => `/api/v1/expenses/categories/${id}`, {
@@ -40,7 +39,7 @@ export function ExpenseCategories({ categories, onClose }: Props) {
       <CardList>
         {categories.data?.map((category) => (
           <div key={category.id} className="flex min-h-14 flex-wrap items-center gap-2 px-4 py-1.5">
-            <bdi className={`me-auto font-semibold ${cls('md')}`}>{categoryName(category, ur)}</bdi>
+            <bdi className={`me-auto font-semibold ${cls('md')}`}>{pick(nameOf(category))}</bdi>
             {category.is_global ? (
               <Badge text="catalogue.builtin" />
             ) : (
@@ -60,7 +59,7 @@ export function ExpenseCategories({ categories, onClose }: Props) {
       <ConfirmDelete
         open={deleted !== undefined}
         onClose={() => setDeleted(undefined)}
-        name={deleted && categoryName(deleted, ur)}
+        name={deleted && pick(nameOf(deleted))}
         warn="expenseCategory"
         onConfirm={() => remove.mutateAsync(deleted!.id)}
       />

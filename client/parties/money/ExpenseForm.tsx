@@ -19,6 +19,7 @@ import {
   LoadState,
   Text,
 } from '../../foundation/kit/index.ts'
+import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ExpenseCategories } from './ExpenseCategories.tsx'
 
@@ -90,10 +91,7 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
           </div>
           {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}
           <ChoiceChips
-            options={offered.map(({ id, name, name_ur }) => ({
-              value: id,
-              text: { en: name, ur: name_ur ?? name },
-            }))}
+            options={offered.map((offer) => ({ value: offer.id, text: nameOf(offer) }))}
             value={category?.id}
             onChange={(category_id) => onChange({ ...values, category_id })}
           />

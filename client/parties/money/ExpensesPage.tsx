@@ -130,10 +130,10 @@ function ExpenseList(actions: RowActions) {
 
 // Remembered: scrolling through a long list draws each row once.
 const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & RowActions) => {
-  const { ur } = useUiLanguage()
+  const { pick } = useUiLanguage()
   const mayCorrect = useIsOwnerOrManager()
   const { id, no, date, amount, status } = expense
-  const category = (ur && expense.category_name_ur) || expense.category_name
+  const category = pick({ en: expense.category_name, ur: expense.category_name_ur })
   const about = [expense.description, expense.staff_name, expense.party_name].filter(Boolean)
   const row = {
     sub: (

@@ -1,5 +1,5 @@
 import { Headphones, Laptop, type LucideIcon, Package, Smartphone, Tablet, Trash2, Watch } from 'lucide-react'
-import type { Brand, CatalogueRow, Model } from '../../../contract/catalogue.ts'
+import type { Brand, Model } from '../../../contract/catalogue.ts'
 import { useBrandsQuery, useModelsQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
@@ -15,6 +15,7 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
+import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { LinkButton } from './LinkButton.tsx'
@@ -271,10 +272,7 @@ function CataloguePick({ category, draft: { brand, model, search }, set }: PickP
   )
 }
 
-const chipOf = ({ id, name, name_ur }: CatalogueRow & { name_ur?: string | null }) => ({
-  value: id,
-  text: { en: name, ur: name_ur ?? name },
-})
+const chipOf = (row: Brand | Model) => ({ value: row.id, text: nameOf(row) })
 
 interface ModelProps {
   brand: Brand

@@ -13,6 +13,7 @@ import {
   Text,
 } from '../../foundation/kit/index.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
+import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { sumRupees } from './billTargets.ts'
@@ -27,7 +28,7 @@ interface Props {
 
 /** Brings an old dealing onto the khata: who owes, what went or only the amount, and what is left of it. */
 export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
-  const { ur } = useUiLanguage()
+  const { ur, pick } = useUiLanguage()
   const top = useRef<HTMLParagraphElement>(null)
   const [step, setStep] = useState(0)
   const [partyOwes, setPartyOwes] = useState<boolean>()
@@ -71,7 +72,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
     <BottomSheet open onClose={onClose} title="old.add">
       <div className="space-y-4">
         <p ref={top} className={`text-lg font-bold ${ur ? 'urdu' : ''}`}>
-          <bdi>{(ur && party.name_ur) || party.name}</bdi>
+          <bdi>{pick(nameOf(party))}</bdi>
         </p>
         <StepsBar steps={['old.step1', 'old.step2', 'old.step3', 'old.step4']} current={step} onStep={goTo} />
         {step === 0 && (
