@@ -4,7 +4,7 @@ import type { Party, StatementEntry } from '../../contract/parties.ts'
 import { usePartyStatementQuery } from '../foundation/connection/reads.ts'
 import { ExportButtons, printDocument } from '../foundation/documents/index.ts'
 import { formatDate, formatNumber } from '../foundation/format/index.ts'
-import { EmptyNote, ErrorNote, MoneyAmount, Section, VirtualRows } from '../foundation/kit/index.ts'
+import { ErrorNote, MoneyAmount, Section, VirtualRows } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
 /** Every entry of the khata with the balance after it, the latest first. */
@@ -25,14 +25,10 @@ export function KhataHistory({ party }: { party: Party }) {
       }
     >
       <ErrorNote error={printFailure} />
-      {rows.length ? (
-        // Counted from the oldest: an entry may touch the khata twice.
-        <VirtualRows rows={rows} keyOf={(_, i) => rows.length - i}>
-          {(entry) => <HistoryRow entry={entry} onPrint={print} />}
-        </VirtualRows>
-      ) : (
-        <EmptyNote text="common.nothingFound" />
-      )}
+      {/* Counted from the oldest: an entry may touch the khata twice. */}
+      <VirtualRows rows={rows} empty="common.nothingFound" keyOf={(_, i) => rows.length - i}>
+        {(entry) => <HistoryRow entry={entry} onPrint={print} />}
+      </VirtualRows>
     </Section>
   )
 }

@@ -9,10 +9,8 @@ import { RowActions } from '../foundation/corrections/index.ts'
 import {
   BottomSheet,
   DirChevron,
-  EmptyNote,
   HelpButton,
   ListRow,
-  LoadState,
   PageHeader,
   PartyBalance,
   SearchBox,
@@ -46,6 +44,10 @@ export function PartiesPage() {
   const [adding, setAdding] = useState(false)
   const q = useSettledText(search)
   const parties = usePartiesQuery({ ...filters[filter].asks, q })
+  const mayDelete = useIsOwnerOrManager()
+  const { mutateAsync: remove } = useShopMutation<string>('DELETE', (id) => `/api/v1/parties/${id}`, {
+    body: () => undefined,
+  })
   return (
     <>
       <PageHeader
@@ -62,12 +64,12 @@ export function PartiesPage() {
         }
       />
       <div className="space-y-3">
-        <div className="flex items-center gap-1.5">
-          <div className="min-w-0 flex-1">
-            <SearchBox value={search} onChange={setSearch} placeholder="party.searchPlaceholder" />
-          </div>
-          <HelpButton term="common.search" />
-        </div>
+        <SearchBox
+          value={search}
+          onChange={setSearch}
+          placeholder="party.searchPlaceholder"
+          help="common.search"
+        />
         <div className="flex items-center gap-1.5">
           <div className="min-w-0 flex-1">
             <SegmentedChoice
@@ -78,28 +80,20 @@ export function PartiesPage() {
           </div>
           <HelpButton term={`party.filter.${filter}`} />
         </div>
-        {!parties.data && <LoadState error={parties.error} retry={parties.refetch} />}
-        {parties.data?.length === 0 && (
-          <EmptyNote text={search ? 'common.nothingFound' : 'party.noParties'} />
-        )}
-        {Boolean(parties.data?.length) && <PartyRows parties={parties.data!} />}
+        <VirtualRows
+          rows={parties.data}
+          error={parties.error}
+          retry={parties.refetch}
+          empty={search ? 'common.nothingFound' : 'party.noParties'}
+          keyOf={({ id }) => id}
+        >
+          {(party) => <PartyRow party={party} onDelete={mayDelete ? remove : undefined} />}
+        </VirtualRows>
       </div>
       <BottomSheet open={adding} onClose={() => setAdding(false)} title="party.new">
         <PartyForm onDone={({ id }) => goTo(`/parties/${id}`)} />
       </BottomSheet>
     </>
-  )
-}
-
-function PartyRows({ parties }: { parties: Party[] }) {
-  const mayDelete = useIsOwnerOrManager()
-  const { mutateAsync: remove } = useShopMutation<string>('DELETE', (id) => `/api/v1/parties/${id}`, {
-    body: () => undefined,
-  })
-  return (
-    <VirtualRows rows={parties} keyOf={({ id }) => id}>
-      {(party) => <PartyRow party={party} onDelete={mayDelete ? remove : undefined} />}
-    </VirtualRows>
   )
 }
 

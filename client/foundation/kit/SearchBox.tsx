@@ -2,6 +2,7 @@ import { Search, X } from 'lucide-react'
 import { ScanButton } from '../scan/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { HelpButton } from './HelpButton.tsx'
 
 interface Props {
   value: string
@@ -9,13 +10,15 @@ interface Props {
   placeholder: TextValue
   /** Offers the camera beside the field. */
   scan?: boolean
+  /** A help term. */
+  help?: string
 }
 
 /** The search field above lists. */
-export function SearchBox({ value, onChange, placeholder, scan = false }: Props) {
+export function SearchBox({ value, onChange, placeholder, scan = false, help }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   return (
-    <div dir={dir} className="flex items-center gap-2">
+    <div dir={dir} className="flex items-center gap-1.5">
       <div className="relative min-w-0 flex-1">
         <Search
           size={20}
@@ -46,6 +49,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false }: Props)
         )}
       </div>
       {scan && <ScanButton size="sm" onImei={onChange} onCode={onChange} />}
+      {help && <HelpButton term={help} />}
     </div>
   )
 }

@@ -1,22 +1,41 @@
 import { type Range, useWindowVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
 import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { useLocation } from 'react-router'
+import type { TextValue } from '../text/translator.ts'
 import { CardList } from './ListRow.tsx'
+import { EmptyNote, LoadState } from './LoadState.tsx'
 
-interface Props<Row> {
+interface RowsProps<Row> {
   rows: Row[]
   /** Tells the rows apart, also when their order changes. */
   keyOf: (row: Row, index: number) => string | number
   children: (row: Row) => ReactNode
 }
 
-/** A `CardList` of any length: only the rows near the screen are drawn, whatever their height. */
-export function VirtualRows<Row>({ rows, keyOf, children }: Props<Row>) {
+interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
+  /** Undefined until they have arrived. */
+  rows: Row[] | undefined
+  /** Why they have not, and how to ask again. */
+  error?: unknown
+  retry?: () => unknown
+  /** Said when there are none. */
+  empty?: TextValue
+}
+
+/** A `CardList` of any length, or what stands in its place. Only the rows near the screen are drawn. */
+export function VirtualRows<Row>({ rows, error, retry, empty, ...list }: Props<Row>) {
+  if (!rows) return <LoadState error={error} retry={retry} />
+  if (!rows.length) return empty && <EmptyNote text={empty} />
+  return <DrawnRows rows={rows} {...list} />
+}
+
+function DrawnRows<Row>({ rows, keyOf, children }: RowsProps<Row>) {
   const list = useRef<HTMLDivElement>(null)
   const [top, setTop] = useState(0)
   const visit = useLocation().key
   // With another function all rows would be counted anew: thousands, while a thumb scrolls.
-  const getItemKey = useCallback((i: number) => keyOf(rows[i]!, i), [rows, keyOf])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `keyOf` may be written anew, but always says the same
+  const getItemKey = useCallback((i: number) => keyOf(rows[i]!, i), [rows])
   const drawn = useWindowVirtualizer<HTMLDivElement>({
     count: rows.length,
     getItemKey,

@@ -9,7 +9,6 @@ import { formatDate } from '../../foundation/format/index.ts'
 import {
   HelpButton,
   ListRow,
-  LoadState,
   MoneyAmount,
   PageHeader,
   Text,
@@ -112,8 +111,7 @@ interface RowActions {
 
 function ExpenseList(actions: RowActions) {
   const { data: expenses, error, refetch } = useShopQuery<Expense[]>(['expenses'], '/api/v1/expenses')
-  if (!expenses) return <LoadState error={error} retry={refetch} />
-  if (!expenses.length) {
+  if (expenses?.length === 0) {
     return (
       <div className="flex flex-col items-center gap-2 py-12 text-muted">
         <ReceiptText size={36} />
@@ -122,7 +120,7 @@ function ExpenseList(actions: RowActions) {
     )
   }
   return (
-    <VirtualRows rows={expenses} keyOf={({ id }) => id}>
+    <VirtualRows rows={expenses} error={error} retry={refetch} keyOf={({ id }) => id}>
       {(expense) => <ExpenseRow expense={expense} {...actions} />}
     </VirtualRows>
   )

@@ -10,10 +10,7 @@ import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
-  EmptyNote,
-  HelpButton,
   ListRow,
-  LoadState,
   PageHeader,
   SearchBox,
   SquareButton,
@@ -81,19 +78,21 @@ export function KhataPage() {
             onChoose={setSide}
           />
         </div>
-        <div className="flex items-center gap-1.5">
-          <div className="min-w-0 flex-1">
-            <SearchBox value={search} onChange={setSearch} placeholder="party.searchPlaceholder" />
-          </div>
-          <HelpButton term="common.search" />
-        </div>
-        {!shown && <LoadState error={parties.error} retry={parties.refetch} />}
-        {shown?.length === 0 && <EmptyNote text="counter.nobody" />}
-        {Boolean(shown?.length) && (
-          <VirtualRows rows={shown!} keyOf={idOf}>
-            {(party) => <KhataRow party={party} />}
-          </VirtualRows>
-        )}
+        <SearchBox
+          value={search}
+          onChange={setSearch}
+          placeholder="party.searchPlaceholder"
+          help="common.search"
+        />
+        <VirtualRows
+          rows={shown}
+          error={parties.error}
+          retry={parties.refetch}
+          empty="counter.nobody"
+          keyOf={({ id }) => id}
+        >
+          {(party) => <KhataRow party={party} />}
+        </VirtualRows>
       </div>
       <MoneyButtons onChoose={setSheet} />
       {(sheet === 'in' || sheet === 'out') && (
@@ -105,8 +104,6 @@ export function KhataPage() {
     </>
   )
 }
-
-const idOf = ({ id }: Party) => id
 
 /** Whom the list shows. It stands in the address, so that the home screen's figures can lead to it. */
 function useSide() {

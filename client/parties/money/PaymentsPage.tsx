@@ -5,15 +5,7 @@ import { usePaymentsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import {
-  Badge,
-  EmptyNote,
-  ListRow,
-  LoadState,
-  MoneyAmount,
-  PageHeader,
-  VirtualRows,
-} from '../../foundation/kit/index.ts'
+import { Badge, ListRow, MoneyAmount, PageHeader, VirtualRows } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -24,13 +16,15 @@ export function PaymentsPage() {
   return (
     <>
       <PageHeader title="more.payments" help="more.tile.payments" />
-      {!payments && <LoadState error={error} retry={refetch} />}
-      {payments?.length === 0 && <EmptyNote text="common.nothingFound" />}
-      {Boolean(payments?.length) && (
-        <VirtualRows rows={payments!} keyOf={({ id }) => id}>
-          {(payment) => <PaymentRow payment={payment} onEdit={setEdited} />}
-        </VirtualRows>
-      )}
+      <VirtualRows
+        rows={payments}
+        error={error}
+        retry={refetch}
+        empty="common.nothingFound"
+        keyOf={({ id }) => id}
+      >
+        {(payment) => <PaymentRow payment={payment} onEdit={setEdited} />}
+      </VirtualRows>
       <PaymentEditSheet p={edited} onClose={() => setEdited(undefined)} />
     </>
   )

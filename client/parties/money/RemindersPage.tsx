@@ -7,10 +7,8 @@ import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import {
   Button,
   ChoiceChips,
-  EmptyNote,
   ErrorNote,
   ListRow,
-  LoadState,
   PageHeader,
   Text,
   VirtualRows,
@@ -72,36 +70,36 @@ export function RemindersPage() {
         />
         {reminded && <ReminderResult {...reminded} />}
         <ErrorNote error={error} />
-        {!owing.data && <LoadState error={owing.error} retry={owing.refetch} />}
-        {owing.data?.length === 0 && <EmptyNote text="remind.none" />}
-        {Boolean(owing.data?.length) && (
-          <>
-            <Button
-              type="button"
-              full
-              text={{ en: fill(pick('remind.sendAll'), { n: owing.data!.length }) }}
-              loading={sendingTo === 'all'}
-              disabled={sendingTo !== undefined}
-              onClick={() => remind('all')}
-            />
-            <VirtualRows rows={owing.data!} keyOf={idOf}>
-              {(row) => (
-                <OwingRow
-                  row={row}
-                  isSending={row === sendingTo}
-                  disabled={sendingTo !== undefined}
-                  onRemind={() => remind(row)}
-                />
-              )}
-            </VirtualRows>
-          </>
+        {owing.data && owing.data.length > 0 && (
+          <Button
+            type="button"
+            full
+            text={{ en: fill(pick('remind.sendAll'), { n: owing.data.length }) }}
+            loading={sendingTo === 'all'}
+            disabled={sendingTo !== undefined}
+            onClick={() => remind('all')}
+          />
         )}
+        <VirtualRows
+          rows={owing.data}
+          error={owing.error}
+          retry={owing.refetch}
+          empty="remind.none"
+          keyOf={(row) => row.party_id}
+        >
+          {(row) => (
+            <OwingRow
+              row={row}
+              isSending={row === sendingTo}
+              disabled={sendingTo !== undefined}
+              onRemind={() => remind(row)}
+            />
+          )}
+        </VirtualRows>
       </div>
     </>
   )
 }
-
-const idOf = (row: ReminderRow) => row.party_id
 
 interface RowProps {
   row: ReminderRow
