@@ -87,8 +87,10 @@ function HelpNote({ term, language, onChoose }: NoteProps) {
   )
 }
 
-// Phone numbers, sums and codes to dial run left to right in an Urdu sentence too; the marks around them say so.
-const figures = /\*#\d+#|[+−]?\d[\d ,.×=+−-]*\d|[+−]\d/g
+// Phone numbers, codes to dial and bare sums run left to right in an Urdu sentence too; the marks around them say so.
+// A sum with words between its figures is read from the right, as they are.
+const figures =
+  /\*#\d+#|\d[\d,.]*(?: [+−×] \d[\d,.]*)+ = (?:Rs\. )?−?\d[\d,.]*|\d+(?:[ -]\d{3,})+(?:-\d)?|[+−]\d[\d,]*/g
 
 function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
   const { error, retry } = useHelpTexts(language)
