@@ -19,4 +19,5 @@ test('a screen shows the chosen language, and the other one where a text is miss
   expect(shows('roman')).toContain('| Bill 7 |')
   expect(document.documentElement.dir).toBe('ltr')
   expect(fill('{{n}} of {{n}}, {{who}}', { n: 3, who: 'Ali' })).toBe('3 of 3, Ali')
+  expect(fill('Rs. {{n}} باقی، {{x}}', { n: 500 })).toBe('\u2068Rs. 500\u2069 باقی، {{x}}')
 })

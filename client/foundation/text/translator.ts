@@ -102,9 +102,9 @@ export const nameOf = ({ name, name_ur }: { name: string; name_ur?: string | nul
 export function fill(text: string, values: Record<string, string | number>): string {
   // Among Urdu words a date or "Rs. 500" would read backwards: each value keeps a direction of its own.
   const isUrdu = /[\u0600-\u06FF]/.test(text)
-  return Object.entries(values).reduce(
-    (filled, [name, value]) =>
-      filled.replaceAll(`{{${name}}}`, () => (isUrdu ? `\u2068${value}\u2069` : String(value))),
-    text,
-  )
+  return text.replace(/(Rs\. )?\{\{(\w+)\}\}/g, (hole, currency = '', name) => {
+    if (!(name in values)) return hole
+    const value = `${currency}${values[name]}`
+    return isUrdu ? `\u2068${value}\u2069` : value
+  })
 }
