@@ -1,8 +1,8 @@
 import pg from 'pg'
-import sql, { type Sql } from 'sql-template-tag'
+import sql, { join as joinSql, raw as rawSql, type Sql } from 'sql-template-tag'
 
-export { empty as noSql, join as joinSql, raw as rawSql } from 'sql-template-tag'
-export { type Sql, sql }
+export { empty as noSql } from 'sql-template-tag'
+export { joinSql, rawSql, type Sql, sql }
 
 /** What a piece of work in a transaction may ask the database. Whoever is given one passes it on and never opens another. */
 export interface Transaction {
@@ -127,6 +127,10 @@ export async function listText(tx: Transaction, query: Sql): Promise<string> {
   )
   return rows ?? '[]'
 }
+
+/** Writes `name = …, city = …` for an update. The names must be those of a schema, never the request's own. */
+export const assignments = (changes: object): Sql =>
+  joinSql(Object.entries(changes).map(([column, value]) => sql`${rawSql(column)} = ${value}`))
 
 /** Deletes rows that nothing refers to. Answers false, and leaves them, when a record of any subject still does. */
 export async function removeUnused(tx: Transaction, query: Sql): Promise<boolean> {

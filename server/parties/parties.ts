@@ -4,10 +4,9 @@ import { lockParty } from '../books/khata.ts'
 import { note } from '../core/activity.ts'
 import { JsonAnswer } from '../core/answers.ts'
 import {
-  joinSql,
+  assignments,
   listText,
   noSql,
-  rawSql,
   removeUnused,
   type Sql,
   sql,
@@ -88,10 +87,8 @@ async function changeParty(
 ) {
   const party = await lockParty(tx, asker.shop, id)
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)
-  // The names are those of the schema, never the request's.
-  const values = Object.entries(changes).map(([column, value]) => sql`${rawSql(column)} = ${value}`)
-  if (values.length)
-    await tx.run(sql`update party set ${joinSql(values)} where shop_id = ${asker.shop} and id = ${id}`)
+  if (Object.keys(changes).length)
+    await tx.run(sql`update party set ${assignments(changes)} where shop_id = ${asker.shop} and id = ${id}`)
   await note(tx, asker, { action: 'update', entity: 'party', ref: changes.name ?? party.name })
   return readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`)
 }

@@ -13,7 +13,16 @@ import {
   StorageRequest,
 } from '../../contract/catalogue.ts'
 import { note } from '../core/activity.ts'
-import { joinSql, noSql, rawSql, removeUnused, type Sql, sql, type Transaction } from '../core/database.ts'
+import {
+  assignments,
+  joinSql,
+  noSql,
+  rawSql,
+  removeUnused,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../core/database.ts'
 import { Refusal } from '../core/refusal.ts'
 import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
 
@@ -158,9 +167,8 @@ async function change(
   const row = await readOwn(tx, asker.shop, table, id)
   const same = await findRow(tx, asker.shop, table, isCalled(table, { ...row, ...changes }))
   if (same && same.id !== id) throw new Refusal('name_taken', { name: same.name })
-  const values = Object.entries(changes).map(([column, value]) => sql`${rawSql(column)} = ${value}`)
   await tx.run(
-    sql`update ${rawSql(table)} set ${joinSql(values)} where shop_id = ${asker.shop} and id = ${id}`,
+    sql`update ${rawSql(table)} set ${assignments(changes)} where shop_id = ${asker.shop} and id = ${id}`,
   )
   await note(tx, asker, { action: 'update', entity: table, ref: changes.name })
   return findRow(tx, asker.shop, table, sql`id = ${id}`)
