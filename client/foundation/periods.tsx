@@ -74,14 +74,14 @@ export function PeriodPicker({ value, onChange, size = 'md' }: Props) {
       </div>
       {datesOpen && (
         <div dir="ltr" className="flex items-center gap-2 text-muted">
-          <DateField
+          <PeriodEnd
             label="from"
             value={value.from}
             max={value.to}
             onPick={(from) => onChange(clampRange(from, value.to))}
           />
           →
-          <DateField
+          <PeriodEnd
             label="to"
             value={value.to}
             min={value.from}
@@ -94,7 +94,7 @@ export function PeriodPicker({ value, onChange, size = 'md' }: Props) {
   )
 }
 
-interface DateFieldProps {
+interface EndProps {
   label: string
   value: Day
   min?: Day
@@ -102,7 +102,7 @@ interface DateFieldProps {
   onPick: (day: Day) => void
 }
 
-function DateField({ label, value, min = '2000-01-01', max, onPick }: DateFieldProps) {
+function PeriodEnd({ label, value, min = '2000-01-01', max, onPick }: EndProps) {
   // A date typed by keyboard passes through others: the 1st on its way to the 15th, the year 2 on its way to 2025.
   // One outside the limits counts only when the typing has come to rest.
   const [typed, setTyped] = useState<Day>()

@@ -1,4 +1,4 @@
-import { type ChangeEvent, type FormEvent, useState } from 'react'
+import { type FormEvent, useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useCreateParty, useUpdateParty } from '../foundation/connection/reads.ts'
@@ -9,11 +9,11 @@ import {
   CardList,
   CnicField,
   ErrorNote,
-  LabelledInput,
   ListRow,
   OnOff,
   PhoneField,
   Text,
+  TextField,
 } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
@@ -36,11 +36,9 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
   const error = add.error ?? edit.error
 
   const set = (changes: Partial<Fields>) => setFields((current) => ({ ...current, ...changes }))
-  const text = (field: 'name' | 'city' | 'address' | 'notes', maxLength: number) => ({
-    maxLength,
-    dir: 'auto',
-    value: fields[field],
-    onChange: ({ target }: ChangeEvent<HTMLInputElement>) => set({ [field]: target.value }),
+  const field = (name: 'name' | 'phone' | 'cnic' | 'city' | 'address' | 'notes') => ({
+    value: fields[name],
+    onChange: (value: string) => set({ [name]: value }),
   })
   // Reading takes a while: whatever was typed meanwhile stays.
   const takeReading = (reading: CnicReading) => {
@@ -71,15 +69,16 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
 
   return (
     <form onSubmit={save} className="space-y-4">
-      <LabelledInput
+      <TextField
         label="party.name"
         help="common.name"
         required
         minLength={2}
+        maxLength={120}
         autoComplete="off"
-        {...text('name', 120)}
+        {...field('name')}
       />
-      <PhoneField label="party.phoneOpt" value={fields.phone} onChange={(phone) => set({ phone })} />
+      <PhoneField label="party.phoneOpt" {...field('phone')} />
       <KindChoice value={fields.kinds} onChange={(kinds) => set({ kinds })} />
       <OnOff
         box
@@ -92,10 +91,10 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
       {detailed && (
         <>
           <CnicPhotoReader onRead={takeReading} />
-          <CnicField label="party.cnic" value={fields.cnic} onChange={(cnic) => set({ cnic })} />
-          <LabelledInput label="party.city" help="party.city" {...text('city', 80)} />
-          <LabelledInput label="party.address" help="common.address" {...text('address', 300)} />
-          <LabelledInput label="common.notes" help="common.notes" {...text('notes', 2000)} />
+          <CnicField label="party.cnic" {...field('cnic')} />
+          <TextField label="party.city" help="party.city" maxLength={80} {...field('city')} />
+          <TextField label="party.address" help="common.address" maxLength={300} {...field('address')} />
+          <TextField label="common.notes" help="common.notes" maxLength={2000} {...field('notes')} />
           <OnOff
             text="party.wholesale"
             hint="party.wholesaleHint"

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Party } from '../../contract/parties.ts'
 import { queryString } from '../foundation/connection/queries.ts'
 import { ExportButtons } from '../foundation/documents/index.ts'
-import { LabelledInput, Text } from '../foundation/kit/index.ts'
+import { DateField, Text } from '../foundation/kit/index.ts'
 
 /** The whole khata with what was dealt in, for a period or from its beginning. */
 export function PartyLedgerExport({ party }: { party: Party }) {
@@ -22,20 +22,8 @@ export function PartyLedgerExport({ party }: { party: Party }) {
       </div>
       <Text text="ledgerRep.hint" size="sm" tone="muted" />
       <div className="grid grid-cols-2 gap-3">
-        <LabelledInput
-          label="ledgerRep.from"
-          type="date"
-          max={to}
-          value={from}
-          onChange={({ target }) => setFrom(target.value)}
-        />
-        <LabelledInput
-          label="ledgerRep.to"
-          type="date"
-          min={from}
-          value={to}
-          onChange={({ target }) => setTo(target.value)}
-        />
+        <DateField label="ledgerRep.from" max={to} value={from} onChange={setFrom} />
+        <DateField label="ledgerRep.to" min={from} value={to} onChange={setTo} />
       </div>
     </section>
   )

@@ -5,7 +5,7 @@ import type { BillKind } from '../../../contract/corrections.ts'
 import { queryString } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
-import { BottomSheet, Button, ErrorNote, LabelledInput, Text } from '../kit/index.ts'
+import { BottomSheet, Button, ErrorNote, Text, TextField } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { voidRoutes } from './billKinds.ts'
@@ -111,16 +111,15 @@ function DeleteSheet({ kind, id, no, onDone, previewUrl, onClose }: SheetProps) 
           />
         )}
         <DeleteWarning kind={kind} />
-        <LabelledInput
+        <TextField
           label="common.reason"
           help="void"
           placeholder={pick('bill.reasonPh')}
-          dir="auto"
           autoFocus
           minLength={3}
           maxLength={300}
           value={typed}
-          onChange={(event) => setTyped(event.target.value)}
+          onChange={setTyped}
         />
         <Text text="bill.kept" size="sm" tone="muted" />
         <ErrorNote error={isPreviewStale(remove.error) ? undefined : remove.error} />

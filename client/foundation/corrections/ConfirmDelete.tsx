@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { BottomSheet, Button, ErrorNote, LabelledInput, Text } from '../kit/index.ts'
+import { BottomSheet, Button, ErrorNote, Text, TextField } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
@@ -55,15 +55,7 @@ function ConfirmSheet({
           <bdi className={`break-words ${ur ? 'urdu' : ''}`}>{name}</bdi>
         </div>
         {warn ? <DeleteWarning kind={warn} /> : <Text text={hint} tone="muted" />}
-        {asksReason && (
-          <LabelledInput
-            label="crud.reason"
-            dir="auto"
-            autoFocus
-            value={typed}
-            onChange={(event) => setTyped(event.target.value)}
-          />
-        )}
+        {asksReason && <TextField label="crud.reason" autoFocus value={typed} onChange={setTyped} />}
         <ErrorNote error={error} />
         <Button
           type="button"

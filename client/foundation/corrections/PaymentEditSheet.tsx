@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Payment, PaymentCorrection } from '../../../contract/payments.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { localDate } from '../format/index.ts'
-import { AmountField, BottomSheet, Button, ErrorNote, LabelledInput, Text } from '../kit/index.ts'
+import { AmountField, BottomSheet, Button, DateField, ErrorNote, Text, TextField } from '../kit/index.ts'
 
 type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date'> &
   Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>
@@ -54,35 +54,16 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
           value={amount}
           onChange={setAmount}
         />
-        <LabelledInput
-          label="common.date"
-          type="date"
-          max={localDate()}
-          value={date}
-          onChange={(event) => setDate(event.target.value)}
-        />
-        {isLending && (
-          <LabelledInput
-            label="lending.dueDate"
-            type="date"
-            value={dueDate}
-            onChange={(event) => setDueDate(event.target.value)}
-          />
-        )}
-        <LabelledInput
-          label="common.notes"
-          dir="auto"
-          value={notes}
-          onChange={(event) => setNotes(event.target.value)}
-        />
-        <LabelledInput
+        <DateField label="common.date" max={localDate()} value={date} onChange={setDate} />
+        {isLending && <DateField label="lending.dueDate" value={dueDate} onChange={setDueDate} />}
+        <TextField label="common.notes" value={notes} onChange={setNotes} />
+        <TextField
           label="common.reason"
           help="void"
-          dir="auto"
           minLength={3}
           data-testid="pedit-reason"
           value={typedReason}
-          onChange={(event) => setReason(event.target.value)}
+          onChange={setReason}
         />
         <ErrorNote error={correct.error} />
         <Button

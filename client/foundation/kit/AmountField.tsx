@@ -1,15 +1,15 @@
 import { typedAmount } from '../format/numbers.ts'
-import { LabelledInput, type LabelledInputProps } from './LabelledInput.tsx'
+import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 
-interface Props extends Omit<LabelledInputProps, 'value' | 'onChange'> {
-  /** As typed, so that it may also be empty. `Number(value)` is the amount. */
-  value: string
-  onChange: (value: string) => void
+interface Props extends FieldProps {
   /** More than two for exchange rates. */
   decimals?: number
 }
 
-/** An amount of money. Unlike the browser's number field it knows Urdu digits, and no mouse wheel changes it. */
+/**
+ * An amount of money. Its value is what was typed, so it may be empty: `Number(value)` is the amount. Unlike the browser's
+ * number field it knows Urdu digits, and no mouse wheel changes it.
+ */
 export const AmountField = ({ value, onChange, decimals, className = '', ...rest }: Props) => (
   <LabelledInput
     inputMode="decimal"

@@ -2,12 +2,7 @@ import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react'
 import { formatCnic } from '../format/identity.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
-import { LabelledInput, type LabelledInputProps } from './LabelledInput.tsx'
-
-export interface NumberFieldProps extends Omit<LabelledInputProps, 'value' | 'onChange'> {
-  value: string
-  onChange: (value: string) => void
-}
+import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 
 export function CnicField({
   value,
@@ -17,7 +12,7 @@ export function CnicField({
   onBlur,
   className = '',
   ...rest
-}: NumberFieldProps) {
+}: FieldProps) {
   const { wrong, leave } = useDigitCheck(value, 13, 'field.badCnic')
   const keepCaret = useDigitCaret()
   return (

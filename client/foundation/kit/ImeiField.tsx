@@ -1,10 +1,10 @@
 import { imeiLength } from '../format/identity.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { ScanButton } from '../scan/index.ts'
-import { type NumberFieldProps, useDigitCheck } from './CnicField.tsx'
-import { LabelledInput } from './LabelledInput.tsx'
+import { useDigitCheck } from './CnicField.tsx'
+import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 
-interface ImeiProps extends Omit<NumberFieldProps, 'right'> {
+interface ImeiProps extends Omit<FieldProps, 'right'> {
   scan?: boolean
   /** An IMEI that a scan must not give, such as the phone's other one. */
   exclude?: string

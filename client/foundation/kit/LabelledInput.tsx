@@ -14,7 +14,13 @@ export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
   help?: ReactNode
 }
 
-/** The text field of every form. What is typed runs left to right; names and notes are given `dir="auto"`. */
+/** What all fields take that are made of it. They give their value, not the browser's event. */
+export interface FieldProps extends Omit<LabelledInputProps, 'value' | 'onChange'> {
+  value: string
+  onChange: (value: string) => void
+}
+
+/** What every text field is made of. Forms take the field for their kind of value: `TextField`, `AmountField` and so on. */
 export function LabelledInput({
   label,
   error,

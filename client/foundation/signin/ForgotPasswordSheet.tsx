@@ -3,7 +3,7 @@ import type { SignInAnswer } from '../../../contract/people.ts'
 import { apiPost } from '../connection/requests.ts'
 import { useSession } from '../connection/session.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
-import { Alert, BottomSheet, Button, LabelledInput, PhoneField, Text } from '../kit/index.ts'
+import { Alert, BottomSheet, Button, PhoneField, Text, TextField } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useAttempt } from './attempt.ts'
 import { CodeField } from './CodeField.tsx'
@@ -77,13 +77,14 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
     return (
       <Step onSubmit={savePassword}>
         <Text text="otp.newPasswordHint" />
-        <LabelledInput
+        <TextField
           label="staff.resetPassword"
           type="password"
+          dir="ltr"
           autoComplete="new-password"
           autoFocus
           value={password}
-          onChange={(event) => setPassword(event.target.value)}
+          onChange={setPassword}
         />
         {problem}
         <Button type="submit" text="otp.setPassword" full loading={busy} disabled={password.length < 6} />

@@ -4,7 +4,7 @@ import { Link } from 'react-router'
 import type { SignInAnswer } from '../../../contract/people.ts'
 import { apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
-import { Alert, Button, LabelledInput, PhoneField, SegmentedChoice, Text } from '../kit/index.ts'
+import { Alert, Button, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
 import type { InlineText } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
@@ -89,13 +89,14 @@ export function LoginPage() {
               </>
             )}
             {phoneField}
-            <LabelledInput
+            <TextField
               label="auth.password"
               type="password"
+              dir="ltr"
               autoComplete="current-password"
               required
               value={password}
-              onChange={(event) => setPassword(event.target.value)}
+              onChange={setPassword}
             />
             {problem}
             <Button type="submit" text="auth.login" full loading={busy} />

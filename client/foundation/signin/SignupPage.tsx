@@ -1,9 +1,9 @@
-import { type ChangeEvent, type FormEvent, useState } from 'react'
+import { type FormEvent, useState } from 'react'
 import { Link } from 'react-router'
 import type { SignInAnswer } from '../../../contract/people.ts'
 import { ApiError, apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
-import { Alert, Button, LabelledInput, PhoneField, Text } from '../kit/index.ts'
+import { Alert, Button, PhoneField, Text, TextField } from '../kit/index.ts'
 import type { InlineText } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
@@ -66,31 +66,25 @@ export function SignupPage() {
 
   const field = (name: keyof typeof form) => ({
     value: form[name],
-    onChange: (event: ChangeEvent<HTMLInputElement>) => setForm({ ...form, [name]: event.target.value }),
+    onChange: (value: string) => setForm({ ...form, [name]: value }),
   })
   return (
     <AuthLayout title="auth.signup">
       <form onSubmit={submit} className="flex flex-col gap-4">
-        <LabelledInput label="auth.shopName" required minLength={2} dir="auto" {...field('shop_name')} />
-        <LabelledInput
+        <TextField label="auth.shopName" required minLength={2} {...field('shop_name')} />
+        <TextField
           label="auth.ownerName"
           required
           minLength={2}
-          dir="auto"
           autoComplete="name"
           {...field('owner_name')}
         />
-        <LabelledInput label="auth.city" dir="auto" autoComplete="address-level2" {...field('city')} />
-        <PhoneField
-          label="auth.phone"
-          required
-          autoComplete="username"
-          value={form.phone}
-          onChange={(typed) => setForm({ ...form, phone: typed })}
-        />
-        <LabelledInput
+        <TextField label="auth.city" autoComplete="address-level2" {...field('city')} />
+        <PhoneField label="auth.phone" required autoComplete="username" {...field('phone')} />
+        <TextField
           label="auth.password"
           type="password"
+          dir="ltr"
           required
           minLength={6}
           autoComplete="new-password"

@@ -8,8 +8,8 @@ import {
   Button,
   ErrorNote,
   FieldLabel,
-  LabelledInput,
   SegmentedChoice,
+  TextField,
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -66,22 +66,22 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
           <FieldLabel label="cash.kind" help="accounts.kind" />
           <SegmentedChoice options={kinds} value={values.kind} onChange={(kind) => set({ kind })} />
         </div>
-        <LabelledInput
+        <TextField
           label="cash.name"
           help="accounts.name"
-          dir="auto"
           autoComplete="off"
           maxLength={80}
           value={values.name}
-          onChange={(event) => set({ name: event.target.value })}
+          onChange={(name) => set({ name })}
         />
-        <LabelledInput
+        <TextField
+          dir="ltr"
           label="cash.accountNo"
           help="accounts.accountNo"
           autoComplete="off"
           maxLength={60}
           value={values.accountNo}
-          onChange={(event) => set({ accountNo: event.target.value })}
+          onChange={(accountNo) => set({ accountNo })}
         />
         <AmountField
           label="cash.opening"
@@ -111,14 +111,13 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
   return (
     <BottomSheet open onClose={onClose} title="crud.editAccount">
       <form onSubmit={save} className="space-y-4">
-        <LabelledInput
+        <TextField
           label="cash.name"
           help="accounts.name"
-          dir="auto"
           autoComplete="off"
           maxLength={80}
           value={typed}
-          onChange={(event) => setName(event.target.value)}
+          onChange={setName}
         />
         <AmountField label="cash.opening" help="accounts.opening" value={opening} onChange={setOpening} />
         <ErrorNote error={changing.error} />

@@ -8,8 +8,8 @@ import {
   Button,
   ChoiceChips,
   ErrorNote,
-  LabelledInput,
   Text,
+  TextField,
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 
@@ -60,14 +60,13 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
           value={amount}
           onChange={setAmount}
         />
-        <LabelledInput
+        <TextField
           label="cash.note"
           help="common.notes"
-          dir="auto"
           autoComplete="off"
           maxLength={300}
           value={note}
-          onChange={(event) => setNote(event.target.value)}
+          onChange={setNote}
         />
         <ErrorNote error={moving.error} />
         <Button

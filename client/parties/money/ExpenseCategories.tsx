@@ -11,8 +11,8 @@ import {
   ChipButton,
   ErrorNote,
   HelpButton,
-  LabelledInput,
   LoadState,
+  TextField,
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -74,13 +74,12 @@ function RenameCategory({ category, onClose }: { category: ExpenseCategory; onCl
   return (
     <BottomSheet open onClose={onClose} title="catalogue.rename">
       <div className="space-y-4">
-        <LabelledInput
+        <TextField
           label="catalogue.namePh"
           help="expense.categoryName"
-          dir="auto"
           maxLength={80}
           value={typed}
-          onChange={(event) => setTyped(event.target.value)}
+          onChange={setTyped}
         />
         <ErrorNote error={rename.error} />
         <Button

@@ -15,9 +15,9 @@ import {
   ChoiceChips,
   ErrorNote,
   HelpButton,
-  LabelledInput,
   LoadState,
   Text,
+  TextField,
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -102,13 +102,12 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
           value={values.amount}
           onChange={(amount) => onChange({ ...values, amount })}
         />
-        <LabelledInput
+        <TextField
           label="expense.description"
           help="expense.description"
-          dir="auto"
           maxLength={300}
           value={values.description}
-          onChange={(event) => onChange({ ...values, description: event.target.value })}
+          onChange={(description) => onChange({ ...values, description })}
         />
         <ErrorNote error={add.error ?? correct.error} />
         <Button

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { LendingEntry } from '../../../contract/payments.ts'
 import { newUuid } from '../../foundation/connection/requests.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
-import { BottomSheet, Button, ErrorNote, LabelledInput, Text } from '../../foundation/kit/index.ts'
+import { BottomSheet, Button, DateField, ErrorNote, Text, TextField } from '../../foundation/kit/index.ts'
 import { EntryMark, LendingAmount, sideOf } from './LendingEntries.tsx'
 
 interface Props {
@@ -24,13 +24,7 @@ export function LendingDateSheet({
   return (
     <BottomSheet open onClose={onClose} title="lending.changeDate">
       <div className="space-y-4">
-        <LabelledInput
-          label="lending.dueDate"
-          help="lending.dueDate"
-          type="date"
-          value={date}
-          onChange={(event) => setDate(event.target.value)}
-        />
+        <DateField label="lending.dueDate" help="lending.dueDate" value={date} onChange={setDate} />
         <ErrorNote error={error} />
         <Button type="button" full text="lending.saveDate" loading={busy} onClick={() => onSave(date)} />
       </div>
@@ -64,13 +58,12 @@ export function CancelLending({ entry, busy, error, onCancel, onClose }: CancelP
         </div>
         <DeleteWarning kind="lending" />
         <Text text="lending.cancelHint" size="sm" tone="muted" />
-        <LabelledInput
+        <TextField
           label="common.reason"
           help="lending.cancel"
-          dir="auto"
           maxLength={200}
           value={typed}
-          onChange={(event) => setTyped(event.target.value)}
+          onChange={setTyped}
         />
         <ErrorNote error={error} />
         <div className="space-y-2">

@@ -9,10 +9,10 @@ import {
   ChoiceChips,
   FieldLabel,
   HelpButton,
-  LabelledInput,
   LoadState,
   SearchBox,
   Text,
+  TextField,
 } from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
@@ -185,15 +185,14 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
         <CataloguePick category={kind} draft={draft} set={set} />
       ) : (
         <div>
-          <LabelledInput
+          <TextField
             label="old.item"
-            dir="auto"
             autoFocus
             autoComplete="off"
             maxLength={120}
             placeholder={pick(kind === 'accessory' ? 'old.accPh' : 'old.itemPh')}
             value={draft.typed ?? ''}
-            onChange={(event) => set({ typed: event.target.value })}
+            onChange={(typed) => set({ typed })}
           />
           {isDevice(kind) && <LinkButton text="old.fromList" onClick={() => set({ typed: null })} />}
         </div>

@@ -7,10 +7,11 @@ import {
   AmountField,
   BottomSheet,
   Button,
+  DateField,
   ErrorNote,
-  LabelledInput,
   StepsBar,
   Text,
+  TextField,
 } from '../../foundation/kit/index.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
 import { nameOf } from '../../foundation/text/translator.ts'
@@ -232,20 +233,13 @@ function LastStep({ partyOwes, goods, amount, value, onChange, error, busy, onSa
         <Sum text="old.left" amount={Math.max(0, left)} tone={left > 0 ? '' : 'text-payable'} />
       </dl>
       {left <= 0 && Boolean(goods) && <Text text="old.nothingLeft" tone="payable" />}
-      <LabelledInput
-        label="old.asOf"
-        type="date"
-        max={localDate()}
-        value={value.date}
-        onChange={(event) => set({ date: event.target.value })}
-      />
-      <LabelledInput
+      <DateField label="old.asOf" max={localDate()} value={value.date} onChange={(date) => set({ date })} />
+      <TextField
         label="common.notes"
-        dir="auto"
         autoComplete="off"
         maxLength={200}
         value={value.notes}
-        onChange={(event) => set({ notes: event.target.value })}
+        onChange={(notes) => set({ notes })}
       />
       <ErrorNote error={error} />
       <Button full text="common.save" loading={busy} disabled={left <= 0} />

@@ -10,13 +10,14 @@ import {
   AmountField,
   Button,
   CardList,
+  DateField,
   ErrorNote,
   FieldLabel,
   HelpButton,
-  LabelledInput,
   ListRow,
   MoneyAmount,
   Text,
+  TextField,
 } from '../../foundation/kit/index.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -132,22 +133,9 @@ export function PaymentForm({
         <PaymentMethodPicker value={draft} onChange={changeDraft} remittance={isIn} udhaar={false} />
       </div>
       {lending && (
-        <LabelledInput
-          label="lending.dueDate"
-          help="payment.lendDue"
-          type="date"
-          value={dueDate}
-          onChange={(event) => setDueDate(event.target.value)}
-        />
+        <DateField label="lending.dueDate" help="payment.lendDue" value={dueDate} onChange={setDueDate} />
       )}
-      <LabelledInput
-        label="common.notes"
-        dir="auto"
-        autoComplete="off"
-        maxLength={1000}
-        value={notes}
-        onChange={(event) => setNotes(event.target.value)}
-      />
+      <TextField label="common.notes" autoComplete="off" maxLength={1000} value={notes} onChange={setNotes} />
       <ErrorNote error={payment.error} />
       {/* In reach of the thumb while the keyboard takes half of the screen. Its shadow covers the sheet's lower margin. */}
       <div className="sticky bottom-0 -mx-1 bg-surface px-1 pt-2 shadow-[0_2.2rem_var(--surface)]">

@@ -4,11 +4,12 @@ import { currencySymbol } from '../../foundation/format/index.ts'
 import {
   AmountField,
   ChoiceChips,
+  DateField,
   HelpButton,
   KeyValueRow,
-  LabelledInput,
   LabelledSelect,
   MoneyAmount,
+  TextField,
 } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -109,14 +110,15 @@ const OnlineDetails = ({ draft, set }: DetailsProps) => (
       bank={draft.bank}
       onChoose={(bank) => set({ bank })}
     />
-    <LabelledInput
+    <TextField
+      dir="ltr"
       label="paym.tid"
       help="tid"
       placeholder="TID / Ref"
       autoComplete="off"
       maxLength={80}
       value={draft.reference}
-      onChange={(event) => set({ reference: event.target.value })}
+      onChange={(reference) => set({ reference })}
     />
   </DetailsCard>
 )
@@ -125,21 +127,21 @@ const ChequeDetails = ({ draft, set }: DetailsProps) => (
   <DetailsCard>
     <BankChooser label="paym.chequeBank" bank={draft.bank} onChoose={(bank) => set({ bank })} />
     <div className="grid grid-cols-2 items-end gap-2">
-      <LabelledInput
+      <TextField
+        dir="ltr"
         label="paym.chequeNo"
         help="cheque"
         inputMode="numeric"
         autoComplete="off"
         maxLength={30}
         value={draft.reference}
-        onChange={(event) => set({ reference: event.target.value })}
+        onChange={(reference) => set({ reference })}
       />
-      <LabelledInput
+      <DateField
         label="paym.chequeDate"
         help="pay.chequeDate"
-        type="date"
         value={draft.chequeDate}
-        onChange={(event) => set({ chequeDate: event.target.value })}
+        onChange={(chequeDate) => set({ chequeDate })}
       />
     </div>
   </DetailsCard>
@@ -225,14 +227,13 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
         help="pay.inRupees"
         v={<MoneyAmount value={remittanceRupees(draft)} tone="ink" size="lg" />}
       />
-      <LabelledInput
+      <TextField
         label="paym.sender"
         help="pay.sender"
-        dir="auto"
         autoComplete="off"
         maxLength={120}
         value={draft.sender}
-        onChange={(event) => set({ sender: event.target.value })}
+        onChange={(sender) => set({ sender })}
       />
       <ChoiceChips
         label="paym.service"
@@ -241,14 +242,15 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
         value={draft.service}
         onChange={(service) => set({ service: service === draft.service ? '' : service })}
       />
-      <LabelledInput
+      <TextField
+        dir="ltr"
         label="paym.refOpt"
         help="pay.mtcn"
         placeholder="MTCN / Ref"
         autoComplete="off"
         maxLength={80}
         value={draft.reference}
-        onChange={(event) => set({ reference: event.target.value })}
+        onChange={(reference) => set({ reference })}
       />
       <div className="grid grid-cols-2 gap-2">
         <AmountField
