@@ -78,7 +78,7 @@ export const refusals = {
   slow_down: {
     status: 429,
     en: 'Too many tries. Wait {{minutes}} min, then try again.',
-    ur: 'بہت زیادہ کوششیں ہو گئیں۔ {{minutes}} منٹ رک کر دوبارہ کوشش کریں۔',
+    ur: 'بار بار کوشش کی گئی۔ {{minutes}} منٹ رک کر دوبارہ کوشش کریں۔',
   },
   account_off: {
     status: 403,
