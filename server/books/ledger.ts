@@ -79,6 +79,8 @@ const toRow = ({ account, amount }: Line) => {
 export interface Reversal {
   cause: 'void' | 'correction'
   reason: string
+  /** The number of the record that takes the place of this one. */
+  replaced_by?: string
 }
 
 /**
@@ -90,13 +92,14 @@ export async function reverse(tx: Transaction, asker: Asker, documentId: string,
     select id, type, day from journal_entry
     where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed
     order by at, id for update`)
+  const memo = why.replaced_by ? `Edited, replaced by ${why.replaced_by}` : null
   for (const entry of entries) {
     const day = why.cause === 'correction' ? entry.day : asker.day
     const at = day === asker.day ? asker.at : middayOf(day)
     const { id } = await tx.one<{ id: string }>(sql`
       insert into journal_entry (shop_id, type, day, at, document_id, document_no, party_id, memo, user_id, reverses_id, cause, reason)
-      select shop_id, ${typeWhenReversed(entry.type)}, ${day}, ${at}, document_id, document_no, party_id, memo, ${asker.user.id},
-        id, ${why.cause}, ${why.reason}
+      select shop_id, ${typeWhenReversed(entry.type)}, ${day}, ${at}, document_id, document_no, party_id, coalesce(${memo}, memo),
+        ${asker.user.id}, id, ${why.cause}, ${why.reason}
       from journal_entry where shop_id = ${asker.shop} and id = ${entry.id}
       returning id`)
     await tx.run(sql`

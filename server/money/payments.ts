@@ -164,7 +164,7 @@ async function correctPayment(
   // Numbers before money, as everywhere: two who hold them the other way round would wait for each other.
   const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
   const before = await listAllocations(tx, asker.shop, id)
-  await takeBack(tx, asker, payment, { cause: 'correction', reason: correction.reason })
+  await takeBack(tx, asker, payment, { cause: 'correction', reason: correction.reason, replaced_by: no })
 
   const amount = toPaisa(correction.amount)
   const corrected = await bookPayment(tx, asker, party, {
