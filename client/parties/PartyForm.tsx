@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useCreateParty, useUpdateParty } from '../foundation/connection/reads.ts'
@@ -9,6 +9,7 @@ import {
   CardList,
   CnicField,
   ErrorNote,
+  Form,
   ListRow,
   OnOff,
   PhoneField,
@@ -52,8 +53,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
     }))
   }
 
-  const save = (event: FormEvent) => {
-    event.preventDefault()
+  const save = () => {
     const record = {
       ...fields,
       phone: fields.phone || null,
@@ -68,7 +68,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
   }
 
   return (
-    <form onSubmit={save} className="space-y-4">
+    <Form onSubmit={save}>
       <TextField
         label="party.name"
         help="common.name"
@@ -114,7 +114,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
         loading={add.isPending || edit.isPending}
         disabled={!fields.kinds.length}
       />
-    </form>
+    </Form>
   )
 }
 

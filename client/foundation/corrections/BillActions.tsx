@@ -5,7 +5,7 @@ import type { BillKind } from '../../../contract/corrections.ts'
 import { queryString } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
-import { BottomSheet, Button, ErrorNote, Text, TextField } from '../kit/index.ts'
+import { BottomSheet, Button, SaveButton, Text, TextField } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { voidRoutes } from './billKinds.ts'
@@ -122,14 +122,11 @@ function DeleteSheet({ kind, id, no, onDone, previewUrl, onClose }: SheetProps) 
           onChange={setTyped}
         />
         <Text text="bill.kept" size="sm" tone="muted" />
-        <ErrorNote error={isPreviewStale(remove.error) ? undefined : remove.error} />
-        <Button
-          type="button"
+        <SaveButton
+          write={{ isPending: remove.isPending, error: isPreviewStale(remove.error) ? null : remove.error }}
           variant="danger"
-          full
           text="bill.deleteConfirm"
           data-testid="bill-delete-confirm"
-          loading={remove.isPending}
           disabled={reason.length < 3}
           onClick={confirm}
         />

@@ -1,5 +1,6 @@
+import { useMutation } from '@tanstack/react-query'
 import { type ReactNode, useState } from 'react'
-import { BottomSheet, Button, ErrorNote, Text, TextField } from '../kit/index.ts'
+import { BottomSheet, SaveButton, Text, TextField } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
@@ -32,22 +33,8 @@ function ConfirmSheet({
 }: Omit<Props, 'open'>) {
   const { ur } = useUiLanguage()
   const [typed, setTyped] = useState('')
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<unknown>()
   const reason = typed.trim()
-
-  const confirm = async () => {
-    setBusy(true)
-    setError(undefined)
-    try {
-      await onConfirm(reason)
-      onClose()
-    } catch (failure) {
-      setError(failure)
-    } finally {
-      setBusy(false)
-    }
-  }
+  const deleting = useMutation({ mutationFn: () => onConfirm(reason), onSuccess: onClose })
   return (
     <BottomSheet open onClose={onClose} title={title}>
       <div className="space-y-4">
@@ -56,15 +43,12 @@ function ConfirmSheet({
         </div>
         {warn ? <DeleteWarning kind={warn} /> : <Text text={hint} tone="muted" />}
         {asksReason && <TextField label="crud.reason" autoFocus value={typed} onChange={setTyped} />}
-        <ErrorNote error={error} />
-        <Button
-          type="button"
+        <SaveButton
+          write={deleting}
           variant="danger"
-          full
           text={title}
-          loading={busy}
           disabled={asksReason && reason.length < 3}
-          onClick={confirm}
+          onClick={() => deleting.mutate()}
         />
       </div>
     </BottomSheet>

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Payment, PaymentCorrection } from '../../../contract/payments.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { localDate } from '../format/index.ts'
-import { AmountField, BottomSheet, Button, DateField, ErrorNote, Text, TextField } from '../kit/index.ts'
+import { AmountField, BottomSheet, DateField, SaveButton, Text, TextField } from '../kit/index.ts'
 
 type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date'> &
   Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>
@@ -65,13 +65,9 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
           value={typedReason}
           onChange={setReason}
         />
-        <ErrorNote error={correct.error} />
-        <Button
-          type="button"
-          full
-          text="common.save"
+        <SaveButton
+          write={correct}
           data-testid="pedit-save"
-          loading={correct.isPending}
           disabled={!(Number(amount) > 0) || reason.length < 3}
           onClick={save}
         />

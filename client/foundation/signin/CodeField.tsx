@@ -1,4 +1,3 @@
-import { digitsOnly } from '../format/numbers.ts'
 import { TextField } from '../kit/index.ts'
 
 /** The one-time code; a phone that receives it offers to fill it in. */
@@ -11,7 +10,7 @@ export function CodeField(props: { value: string; onChange: (code: string) => vo
       inputMode="numeric"
       autoComplete="one-time-code"
       className="number"
-      onChange={(typed) => props.onChange(digitsOnly(typed).slice(0, 6))}
+      onChange={(typed) => props.onChange(typed.replace(/[^0-9]/g, '').slice(0, 6))}
     />
   )
 }

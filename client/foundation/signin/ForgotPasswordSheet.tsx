@@ -1,9 +1,9 @@
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import type { SignInAnswer } from '../../../contract/people.ts'
 import { apiPost } from '../connection/requests.ts'
 import { useSession } from '../connection/session.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
-import { Alert, BottomSheet, Button, PhoneField, Text, TextField } from '../kit/index.ts'
+import { Alert, BottomSheet, Button, Form, PhoneField, Text, TextField } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useAttempt } from './attempt.ts'
 import { CodeField } from './CodeField.tsx'
@@ -75,7 +75,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
 
   if (proof)
     return (
-      <Step onSubmit={savePassword}>
+      <Form onSubmit={savePassword}>
         <Text text="otp.newPasswordHint" />
         <TextField
           label="staff.resetPassword"
@@ -88,12 +88,12 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
         />
         {problem}
         <Button type="submit" text="otp.setPassword" full loading={busy} disabled={password.length < 6} />
-      </Step>
+      </Form>
     )
 
   if (codeSent)
     return (
-      <Step onSubmit={confirmCode}>
+      <Form onSubmit={confirmCode}>
         <p className={cls('md')}>
           {pick('otp.sentTo')} <span className="number font-bold">{phoneForApi(phone)}</span>
         </p>
@@ -101,12 +101,12 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
         {problem}
         <Button type="submit" text="otp.verify" full loading={busy} disabled={code.length < 4} />
         <TextButton text="otp.resend" disabled={busy} onClick={sendCode} />
-      </Step>
+      </Form>
     )
 
   const valid = isValidPhone(phone)
   return (
-    <Step onSubmit={noSender ? askForHelp : sendCode}>
+    <Form onSubmit={noSender ? askForHelp : sendCode}>
       <Text text="otp.hint" />
       <PhoneField label="auth.phone" value={phone} onChange={setPhone} />
       {asked && <Alert text={`auth.forgotSent_${asked}`} kind={asked === 'none' ? 'info' : 'success'} />}
@@ -130,20 +130,6 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
           )}
         </>
       )}
-    </Step>
-  )
-}
-
-function Step({ onSubmit, children }: { onSubmit: () => void; children: ReactNode }) {
-  return (
-    <form
-      className="flex flex-col gap-4"
-      onSubmit={(event) => {
-        event.preventDefault()
-        onSubmit()
-      }}
-    >
-      {children}
-    </form>
+    </Form>
   )
 }

@@ -1,10 +1,10 @@
 import { Fingerprint, LockKeyhole } from 'lucide-react'
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { Link } from 'react-router'
 import type { SignInAnswer } from '../../../contract/people.ts'
 import { apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
-import { Alert, Button, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
+import { Alert, Button, Form, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
 import type { InlineText } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
@@ -36,8 +36,7 @@ export function LoginPage() {
     setMode(to)
     setMessage(null)
   }
-  async function submit(event: FormEvent) {
-    event.preventDefault()
+  async function submit() {
     if (!isValidPhone(phone)) return setMessage(invalidPhone)
     const path = mode === 'pin' ? 'pin-login' : 'login'
     const proof = { phone: phoneForApi(phone), ...(mode === 'pin' ? { pin } : { password }) }
@@ -71,78 +70,80 @@ export function LoginPage() {
 
   return (
     <AuthLayout title={mode === 'pin' ? 'pin.title' : 'auth.login'}>
-      <form onSubmit={submit} className="flex flex-col gap-3 wide:gap-4">
-        <SegmentedChoice
-          options={[
-            { value: 'password', text: 'auth.byPassword' },
-            { value: 'pin', text: 'auth.byPin' },
-          ]}
-          value={mode}
-          onChange={changeMode}
-        />
-        {mode === 'password' ? (
-          <>
-            {touchButton && (
-              <>
-                {touchButton}
-                <Text text="fp.orPassword" size="sm" align="center" tone="muted" />
-              </>
-            )}
-            {phoneField}
-            <TextField
-              label="auth.password"
-              type="password"
-              dir="ltr"
-              autoComplete="current-password"
-              required
-              value={password}
-              onChange={setPassword}
-            />
-            {problem}
-            <Button type="submit" text="auth.login" full loading={busy} />
-            <div className="flex flex-wrap items-center justify-between gap-x-2">
-              <Link to="/welcome" className="flex min-h-11 items-center">
-                <Text text="landing.about" tone="emerald-deep" />
-              </Link>
-              <TextButton text="auth.forgot" onClick={() => setForgotOpen(true)} />
-            </div>
-          </>
-        ) : (
-          <>
-            <div className="flex items-center gap-3">
-              <span className="grid size-11 shrink-0 place-items-center rounded-full bg-emerald-tint text-emerald-deep">
-                <LockKeyhole size={20} />
-              </span>
-              {lastLogin && phoneForApi(phone) === phoneForApi(lastLogin.phone) ? (
-                <div className="min-w-0">
-                  <p className={`one-line font-bold ${cls('lg')}`}>
-                    <bdi>{lastLogin.name}</bdi>
-                  </p>
-                  <p className="number w-fit text-sm text-muted">{lastLogin.phone}</p>
-                </div>
-              ) : (
-                <div className="min-w-0 flex-1">{phoneField}</div>
+      <Form onSubmit={submit}>
+        <div className="flex flex-col gap-3 wide:gap-4">
+          <SegmentedChoice
+            options={[
+              { value: 'password', text: 'auth.byPassword' },
+              { value: 'pin', text: 'auth.byPin' },
+            ]}
+            value={mode}
+            onChange={changeMode}
+          />
+          {mode === 'password' ? (
+            <>
+              {touchButton && (
+                <>
+                  {touchButton}
+                  <Text text="fp.orPassword" size="sm" align="center" tone="muted" />
+                </>
               )}
-            </div>
-            <PinPad pin={pin} onChange={setPin} autoFocus={lastLogin !== null} />
-            {problem}
-            <Button
-              type="submit"
-              text="common.next"
-              full
-              loading={busy}
-              disabled={pin.length < 4}
-              // The PIN field keeps the focus, for another try.
-              onMouseDown={(event) => event.preventDefault()}
-            />
-            {touchButton}
-            <div className="flex flex-wrap items-center justify-between gap-x-2">
-              <TextButton text="pin.forgot" onClick={() => changeMode('password')} />
-              {lastLogin && <TextButton text="pin.otherAccount" onClick={changeAccount} />}
-            </div>
-          </>
-        )}
-      </form>
+              {phoneField}
+              <TextField
+                label="auth.password"
+                type="password"
+                dir="ltr"
+                autoComplete="current-password"
+                required
+                value={password}
+                onChange={setPassword}
+              />
+              {problem}
+              <Button type="submit" text="auth.login" full loading={busy} />
+              <div className="flex flex-wrap items-center justify-between gap-x-2">
+                <Link to="/welcome" className="flex min-h-11 items-center">
+                  <Text text="landing.about" tone="emerald-deep" />
+                </Link>
+                <TextButton text="auth.forgot" onClick={() => setForgotOpen(true)} />
+              </div>
+            </>
+          ) : (
+            <>
+              <div className="flex items-center gap-3">
+                <span className="grid size-11 shrink-0 place-items-center rounded-full bg-emerald-tint text-emerald-deep">
+                  <LockKeyhole size={20} />
+                </span>
+                {lastLogin && phoneForApi(phone) === phoneForApi(lastLogin.phone) ? (
+                  <div className="min-w-0">
+                    <p className={`one-line font-bold ${cls('lg')}`}>
+                      <bdi>{lastLogin.name}</bdi>
+                    </p>
+                    <p className="number w-fit text-sm text-muted">{lastLogin.phone}</p>
+                  </div>
+                ) : (
+                  <div className="min-w-0 flex-1">{phoneField}</div>
+                )}
+              </div>
+              <PinPad pin={pin} onChange={setPin} autoFocus={lastLogin !== null} />
+              {problem}
+              <Button
+                type="submit"
+                text="common.next"
+                full
+                loading={busy}
+                disabled={pin.length < 4}
+                // The PIN field keeps the focus, for another try.
+                onMouseDown={(event) => event.preventDefault()}
+              />
+              {touchButton}
+              <div className="flex flex-wrap items-center justify-between gap-x-2">
+                <TextButton text="pin.forgot" onClick={() => changeMode('password')} />
+                {lastLogin && <TextButton text="pin.otherAccount" onClick={changeAccount} />}
+              </div>
+            </>
+          )}
+        </div>
+      </Form>
       <ForgotPasswordSheet
         open={forgotOpen}
         onClose={() => setForgotOpen(false)}

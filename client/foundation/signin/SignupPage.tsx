@@ -1,9 +1,9 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { Link } from 'react-router'
 import type { SignInAnswer } from '../../../contract/people.ts'
 import { ApiError, apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
-import { Alert, Button, PhoneField, Text, TextField } from '../kit/index.ts'
+import { Alert, Button, Form, PhoneField, Text, TextField } from '../kit/index.ts'
 import type { InlineText } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
@@ -36,8 +36,7 @@ export function SignupPage() {
   const post = <Answer,>(path: string, body: object) =>
     apiPost<Answer>(`/api/v1/auth/${path}`, { phone, ...body }, { auth: false })
 
-  function submit(event: FormEvent) {
-    event.preventDefault()
+  function submit() {
     if (!isValidPhone(form.phone)) return setMessage(invalidPhone)
     if (form.password.length < 6) return setMessage(shortPassword)
     attempt(async () => {
@@ -70,7 +69,7 @@ export function SignupPage() {
   })
   return (
     <AuthLayout title="auth.signup">
-      <form onSubmit={submit} className="flex flex-col gap-4">
+      <Form onSubmit={submit}>
         <TextField label="auth.shopName" required minLength={2} {...field('shop_name')} />
         <TextField
           label="auth.ownerName"
@@ -111,7 +110,7 @@ export function SignupPage() {
         <Link to="/login" className="flex min-h-11 items-center justify-center">
           <Text text="auth.haveAccount" tone="emerald-deep" bold />
         </Link>
-      </form>
+      </Form>
     </AuthLayout>
   )
 }

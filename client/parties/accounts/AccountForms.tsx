@@ -1,13 +1,13 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { CashAccount, CashAccountChanges, CashAccountRequest } from '../../../contract/accounts.ts'
 import { newUuid } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,
   BottomSheet,
-  Button,
-  ErrorNote,
   FieldLabel,
+  Form,
+  SaveButton,
   SegmentedChoice,
   TextField,
 } from '../../foundation/kit/index.ts'
@@ -41,8 +41,7 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
   })
   const set = (changes: Partial<NewAccount>) => onChange({ ...values, ...changes })
   const name = values.name.trim()
-  const save = (event: FormEvent) => {
-    event.preventDefault()
+  const save = () => {
     adding.mutate(
       {
         kind: values.kind,
@@ -61,7 +60,7 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
   }
   return (
     <BottomSheet open onClose={onClose} title="cash.new">
-      <form onSubmit={save} className="space-y-4">
+      <Form onSubmit={save}>
         <div>
           <FieldLabel label="cash.kind" help="accounts.kind" />
           <SegmentedChoice options={kinds} value={values.kind} onChange={(kind) => set({ kind })} />
@@ -89,9 +88,8 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
           value={values.opening}
           onChange={(opening) => set({ opening })}
         />
-        <ErrorNote error={adding.error} />
-        <Button full text="common.save" loading={adding.isPending} disabled={!name} />
-      </form>
+        <SaveButton write={adding} disabled={!name} />
+      </Form>
     </BottomSheet>
   )
 }
@@ -102,15 +100,14 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
   const [opening, setOpening] = useState(String(account.opening_balance))
   const changing = useShopMutation<CashAccountChanges>('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
   const name = typed.trim()
-  const save = (event: FormEvent) => {
-    event.preventDefault()
+  const save = () => {
     // A name that wasn't touched stays as it is in both languages.
     const changes = { name: name === shown ? account.name : name, opening_balance: Number(opening) }
     changing.mutate(changes, { onSuccess: onClose })
   }
   return (
     <BottomSheet open onClose={onClose} title="crud.editAccount">
-      <form onSubmit={save} className="space-y-4">
+      <Form onSubmit={save}>
         <TextField
           label="cash.name"
           help="accounts.name"
@@ -120,9 +117,8 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
           onChange={setName}
         />
         <AmountField label="cash.opening" help="accounts.opening" value={opening} onChange={setOpening} />
-        <ErrorNote error={changing.error} />
-        <Button full text="common.save" loading={changing.isPending} disabled={!name} />
-      </form>
+        <SaveButton write={changing} disabled={!name} />
+      </Form>
     </BottomSheet>
   )
 }

@@ -1,13 +1,13 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { CashAccount, TransferRequest } from '../../../contract/accounts.ts'
 import { newUuid } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,
   BottomSheet,
-  Button,
   ChoiceChips,
-  ErrorNote,
+  Form,
+  SaveButton,
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
@@ -25,8 +25,7 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
   })
 
   const chips = accounts.map((account) => ({ value: account.id, text: nameOf(account) }))
-  const save = (event: FormEvent) => {
-    event.preventDefault()
+  const save = () => {
     moving.mutate(
       { from_account_id: from!, to_account_id: to!, amount: Number(amount), note: note.trim() || null },
       { onSuccess: onClose },
@@ -34,7 +33,7 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
   }
   return (
     <BottomSheet open onClose={onClose} title="cash.move">
-      <form onSubmit={save} className="space-y-4">
+      <Form onSubmit={save}>
         <Text text="cash.moveHint" size="sm" tone="muted" />
         <ChoiceChips
           label="cash.from"
@@ -68,14 +67,8 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
           value={note}
           onChange={setNote}
         />
-        <ErrorNote error={moving.error} />
-        <Button
-          full
-          text="cash.moveNow"
-          loading={moving.isPending}
-          disabled={!from || !to || !(Number(amount) > 0)}
-        />
-      </form>
+        <SaveButton write={moving} text="cash.moveNow" disabled={!from || !to || !(Number(amount) > 0)} />
+      </Form>
     </BottomSheet>
   )
 }

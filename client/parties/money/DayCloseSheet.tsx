@@ -4,11 +4,10 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,
   BottomSheet,
-  Button,
-  ErrorNote,
   KeyValueRow,
   LoadState,
   MoneyAmount,
+  SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
 
@@ -70,12 +69,9 @@ export function DayCloseSheet({
                   v={<MoneyAmount value={Number(counted) - drawer.expected} />}
                 />
               </div>
-              <ErrorNote error={closeDay.error} />
-              <Button
-                type="button"
-                full
+              <SaveButton
+                write={closeDay}
                 text="expense.dayClose"
-                loading={closeDay.isPending}
                 disabled={!counted}
                 onClick={() => closeDay.mutate({ counted: Number(counted) }, { onSuccess: onClose })}
               />

@@ -6,12 +6,11 @@ import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import {
   Badge,
   BottomSheet,
-  Button,
   CardList,
   ChipButton,
-  ErrorNote,
   HelpButton,
   LoadState,
+  SaveButton,
   TextField,
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
@@ -81,12 +80,8 @@ function RenameCategory({ category, onClose }: { category: ExpenseCategory; onCl
           value={typed}
           onChange={setTyped}
         />
-        <ErrorNote error={rename.error} />
-        <Button
-          type="button"
-          full
-          text="common.save"
-          loading={rename.isPending}
+        <SaveButton
+          write={rename}
           disabled={!name}
           onClick={() => rename.mutate({ name }, { onSuccess: onClose })}
         />

@@ -11,11 +11,10 @@ import { formatMoney } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomSheet,
-  Button,
   ChoiceChips,
-  ErrorNote,
   HelpButton,
   LoadState,
+  SaveButton,
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
@@ -109,15 +108,7 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
           value={values.description}
           onChange={(description) => onChange({ ...values, description })}
         />
-        <ErrorNote error={add.error ?? correct.error} />
-        <Button
-          type="button"
-          full
-          text="common.save"
-          loading={add.isPending || correct.isPending}
-          disabled={!category || !values.amount}
-          onClick={save}
-        />
+        <SaveButton write={edited ? correct : add} disabled={!category || !values.amount} onClick={save} />
       </div>
       {categoriesOpen && (
         <ExpenseCategories categories={categories} onClose={() => setCategoriesOpen(false)} />

@@ -2,21 +2,28 @@ import { useState } from 'react'
 import type { LendingEntry } from '../../../contract/payments.ts'
 import { newUuid } from '../../foundation/connection/requests.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
-import { BottomSheet, Button, DateField, ErrorNote, Text, TextField } from '../../foundation/kit/index.ts'
+import {
+  BottomSheet,
+  Button,
+  DateField,
+  ErrorNote,
+  SaveButton,
+  Text,
+  TextField,
+  type Write,
+} from '../../foundation/kit/index.ts'
 import { EntryMark, LendingAmount, sideOf } from './LendingEntries.tsx'
 
 interface Props {
   entry: LendingEntry
-  busy: boolean
-  error: unknown
+  write: Write
   onClose: () => void
 }
 
 /** When the money is to come back. An emptied field: no day was agreed. */
 export function LendingDateSheet({
   entry,
-  busy,
-  error,
+  write,
   onSave,
   onClose,
 }: Props & { onSave: (date: string) => void }) {
@@ -25,8 +32,7 @@ export function LendingDateSheet({
     <BottomSheet open onClose={onClose} title="lending.changeDate">
       <div className="space-y-4">
         <DateField label="lending.dueDate" help="lending.dueDate" value={date} onChange={setDate} />
-        <ErrorNote error={error} />
-        <Button type="button" full text="lending.saveDate" loading={busy} onClick={() => onSave(date)} />
+        <SaveButton write={write} text="lending.saveDate" onClick={() => onSave(date)} />
       </div>
     </BottomSheet>
   )
@@ -38,12 +44,17 @@ interface CancelProps extends Props {
 }
 
 /** Takes an entry back with a reason. */
-export function CancelLending({ entry, busy, error, onCancel, onClose }: CancelProps) {
+export function CancelLending({ entry, write, onCancel, onClose }: CancelProps) {
   const [typed, setTyped] = useState('')
   // One key per opened sheet: after a lost answer the same tap must not be told that the entry is already cancelled.
   const [key] = useState(newUuid)
   const reason = typed.trim()
-  const button = { type: 'button', full: true, loading: busy, disabled: reason.length < 3 } as const
+  const button = {
+    type: 'button',
+    full: true,
+    loading: write.isPending,
+    disabled: reason.length < 3,
+  } as const
   return (
     <BottomSheet open onClose={onClose} title="lending.cancelTitle">
       <div className="space-y-4">
@@ -65,7 +76,7 @@ export function CancelLending({ entry, busy, error, onCancel, onClose }: CancelP
           value={typed}
           onChange={setTyped}
         />
-        <ErrorNote error={error} />
+        <ErrorNote error={write.error} />
         <div className="space-y-2">
           <Button
             {...button}

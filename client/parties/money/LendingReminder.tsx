@@ -1,3 +1,4 @@
+import type { UseMutationResult } from '@tanstack/react-query'
 import { MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import type { NotificationMessage } from '../../../contract/messages.ts'
@@ -11,12 +12,11 @@ import { markSent, prepareChat } from './chat.ts'
 
 interface Props {
   party: Party
-  run: (work: () => Promise<unknown>) => Promise<void>
-  busy: boolean
+  work: UseMutationResult<unknown, Error, () => Promise<unknown>>
 }
 
 /** Asks for the money on WhatsApp. Where the browser opens no window for the chat, its link stands here to be tapped. */
-export function LendingReminder({ party, run, busy }: Props) {
+export function LendingReminder({ party, work }: Props) {
   const { pick, cls } = useUiLanguage()
   const { data: provider } = useShopQuery<{ whatsapp_api: boolean }>(
     ['notif-provider'],
@@ -27,7 +27,7 @@ export function LendingReminder({ party, run, busy }: Props) {
 
   const remind = () => {
     const chat = provider?.whatsapp_api ? undefined : prepareChat()
-    return run(async () => {
+    return work.mutate(async () => {
       const message = await apiPost<NotificationMessage>(
         `/api/v1/payments/lending/${party.id}/remind`,
         {},
@@ -42,7 +42,7 @@ export function LendingReminder({ party, run, busy }: Props) {
     })
   }
   const noteOpened = ({ id }: NotificationMessage) =>
-    run(async () => {
+    work.mutate(async () => {
       await markSent(id)
       setWaiting(undefined)
       setNotice('lending.reminderOpened')
@@ -71,7 +71,7 @@ export function LendingReminder({ party, run, busy }: Props) {
           full
           text="lending.remind"
           icon={<MessageCircle size={20} />}
-          loading={busy}
+          loading={work.isPending}
           onClick={remind}
         />
         <HelpButton term="lending.remind" />

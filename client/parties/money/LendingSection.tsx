@@ -1,3 +1,4 @@
+import { useMutation } from '@tanstack/react-query'
 import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
@@ -41,26 +42,32 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const { pick } = useUiLanguage()
   const [sheet, setSheet] = useState<Sheet>()
   const [notice, setNotice] = useState<TextValue>()
-  const { run, busy, error, forget } = useWork()
+  const refresh = useInvalidateShop()
+  // One thing at a time: all buttons wait for it, and the figures are read again before it counts as done.
+  const work = useMutation({
+    mutationFn: (todo: () => Promise<unknown>) => todo(),
+    onSuccess: () => refresh(),
+  })
 
   const open = (next: Sheet) => {
-    forget()
+    // A new sheet does not begin with what went wrong before.
+    if (work.isError) work.reset()
     setSheet(next)
   }
   const close = () => setSheet(undefined)
 
   const adjust = () =>
-    run(async () => {
+    work.mutate(async () => {
       const { total } = await apiPost<SettleResult>(`/api/v1/payments/settle/${party.id}`, {})
       setNotice({ en: fill(pick('lending.settled'), { amount: formatMoney(total) }) })
     })
   const saveDate = (entry: LendingEntry, date: string) =>
-    run(async () => {
+    work.mutate(async () => {
       await apiPatch(`/api/v1/payments/${entry.id}/due-date`, { due_date: date || null })
       close()
     })
   const cancel = ({ id, direction, amount }: LendingEntry, reason: string, key: string, otherWay: boolean) =>
-    run(async () => {
+    work.mutate(async () => {
       await apiPost(`/api/v1/payments/${id}/void`, { reason }, { idempotencyKey: key })
       setSheet(otherWay ? { name: 'money', direction: direction === 'in' ? 'out' : 'in', amount } : undefined)
     })
@@ -69,7 +76,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
     <section className="space-y-4 rounded-card border border-line bg-surface p-4 shadow-card">
       <Heading lending={lending} />
       {due && <DueLine due={due} />}
-      {lending > 0 && party.phone && <LendingReminder party={party} run={run} busy={busy} />}
+      {lending > 0 && party.phone && <LendingReminder party={party} work={work} />}
       <div className="space-y-1">
         <Text text="lending.hint" size="sm" tone="muted" />
         <SayLine k="say.lending" englishOnly className="text-muted" />
@@ -94,10 +101,10 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
         />
       </div>
       {(settle.in.amount > 0 || settle.out.amount > 0) && (
-        <Adjustment settle={settle} busy={busy} onAdjust={adjust} />
+        <Adjustment settle={settle} busy={work.isPending} onAdjust={adjust} />
       )}
       {notice && <Alert kind="success" text={notice} />}
-      <ErrorNote error={error} />
+      <ErrorNote error={work.error} />
       {entries.length > 0 && (
         <LendingEntries
           // Older ones stand in the khata history below.
@@ -120,8 +127,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       {sheet?.name === 'date' && (
         <LendingDateSheet
           entry={sheet.entry}
-          busy={busy}
-          error={error}
+          write={work}
           onSave={(date) => saveDate(sheet.entry, date)}
           onClose={close}
         />
@@ -129,8 +135,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       {sheet?.name === 'cancel' && (
         <CancelLending
           entry={sheet.entry}
-          busy={busy}
-          error={error}
+          write={work}
           onCancel={(...how) => cancel(sheet.entry, ...how)}
           onClose={close}
         />
@@ -141,26 +146,6 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       />
     </section>
   )
-}
-
-/** Does one thing at a time, keeps why the last one failed, and reads the shop's figures again after each. */
-function useWork() {
-  const refresh = useInvalidateShop()
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<unknown>()
-  const run = async (work: () => Promise<unknown>) => {
-    setBusy(true)
-    setError(undefined)
-    try {
-      await work()
-      await refresh()
-    } catch (failure) {
-      setError(failure)
-    } finally {
-      setBusy(false)
-    }
-  }
-  return { run, busy, error, forget: () => setError(undefined) }
 }
 
 const toneOf = (amount: number) =>

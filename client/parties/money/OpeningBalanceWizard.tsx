@@ -1,4 +1,4 @@
-import { type ComponentProps, type FormEvent, useRef, useState } from 'react'
+import { type ComponentProps, useRef, useState } from 'react'
 import type { OpeningBalanceRequest, Party } from '../../../contract/parties.ts'
 import { newUuid } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -8,10 +8,12 @@ import {
   BottomSheet,
   Button,
   DateField,
-  ErrorNote,
+  Form,
+  SaveButton,
   StepsBar,
   Text,
   TextField,
+  type Write,
 } from '../../foundation/kit/index.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
 import { nameOf } from '../../foundation/text/translator.ts'
@@ -119,8 +121,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
             amount={Number(amount)}
             value={rest}
             onChange={setRest}
-            error={booking.error}
-            busy={booking.isPending}
+            write={booking}
             onSave={save}
           />
         )}
@@ -187,17 +188,12 @@ interface AmountProps {
 }
 
 const AmountStep = ({ value, onChange, onNext }: AmountProps) => (
-  <form onSubmit={submitting(onNext)} className="space-y-4">
+  <Form onSubmit={onNext}>
     <Text text="old.q3Amount" size="lg" bold />
     <AmountField label="old.amount" help="old.page" autoFocus value={value} onChange={onChange} />
     <Button full text="common.next" disabled={!(Number(value) > 0)} />
-  </form>
+  </Form>
 )
-
-const submitting = (submit: () => void) => (event: FormEvent) => {
-  event.preventDefault()
-  submit()
-}
 
 const nothingMore = { settled: '', date: '', notes: '' }
 
@@ -208,16 +204,15 @@ interface LastProps {
   amount: number
   value: typeof nothingMore
   onChange: (value: typeof nothingMore) => void
-  error: unknown
-  busy: boolean
+  write: Write
   onSave: () => void
 }
 
-function LastStep({ partyOwes, goods, amount, value, onChange, error, busy, onSave }: LastProps) {
+function LastStep({ partyOwes, goods, amount, value, onChange, write, onSave }: LastProps) {
   const left = goods === null ? amount : sumRupees([goods, -Number(value.settled)])
   const set = (changes: Partial<typeof nothingMore>) => onChange({ ...value, ...changes })
   return (
-    <form onSubmit={submitting(onSave)} className="space-y-4">
+    <Form onSubmit={onSave}>
       <Text text={goods === null ? 'old.q4Amount' : partyOwes ? 'old.q4They' : 'old.q4I'} size="lg" bold />
       {goods !== null && (
         <AmountField
@@ -241,9 +236,8 @@ function LastStep({ partyOwes, goods, amount, value, onChange, error, busy, onSa
         value={value.notes}
         onChange={(notes) => set({ notes })}
       />
-      <ErrorNote error={error} />
-      <Button full text="common.save" loading={busy} disabled={left <= 0} />
-    </form>
+      <SaveButton write={write} disabled={left <= 0} />
+    </Form>
   )
 }
 

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction, PaymentRequest, PaymentResult } from '../../../contract/payments.ts'
 import { isQueued } from '../../foundation/connection/queries.ts'
@@ -13,6 +13,7 @@ import {
   DateField,
   ErrorNote,
   FieldLabel,
+  Form,
   HelpButton,
   ListRow,
   MoneyAmount,
@@ -93,8 +94,7 @@ export function PaymentForm({
     if (changed.method === 'remittance' && remittanceRupees(changed) > 0)
       setAmount(String(remittanceRupees(changed)))
   }
-  const save = (event: FormEvent) => {
-    event.preventDefault()
+  const save = () => {
     const details = paymentDetailsOf(draft)
     payment.mutate({
       party_id: party.id,
@@ -109,7 +109,7 @@ export function PaymentForm({
   }
   const isTooMuch = bills.length === 1 && Number(amount) > owed
   return (
-    <form onSubmit={save} className="space-y-4">
+    <Form onSubmit={save}>
       <SayLine k={texts.say} className="text-muted" />
       {!partyShown && <PartyCard party={party} />}
       {bills.length > 0 && <BillBand bills={bills} owed={owed} direction={direction} />}
@@ -147,7 +147,7 @@ export function PaymentForm({
           disabled={!(Number(amount) > 0) || !paymentDraftComplete(draft)}
         />
       </div>
-    </form>
+    </Form>
   )
 }
 
