@@ -52,6 +52,7 @@ function PartyHeader({ party }: { party: Party }) {
 
   const remove = async () => {
     await apiRequest('DELETE', `/api/v1/parties/${party.id}`)
+    // Left first: read again, a deleted person's page would be an error.
     goTo('/parties', { replace: true })
     await refresh()
   }

@@ -5,6 +5,7 @@ import { MemoryRouter, Route, Routes } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Party, StatementEntry } from '../../contract/parties.ts'
 import { queryCache } from '../foundation/connection/queries.ts'
+import { aParty } from '../testing/records.ts'
 import { Address } from '../testing/screen.tsx'
 import { type Asked, refusal, serve, signIn } from '../testing/server.ts'
 import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
@@ -13,20 +14,7 @@ import { PartyDetailPage } from './PartyDetailPage.tsx'
 import { PartyForm } from './PartyForm.tsx'
 import { PartyPicker } from './PartyPicker.tsx'
 
-const ali: Party = {
-  id: 'ali',
-  name: 'Ali',
-  name_ur: 'علی',
-  phone: '03001234567',
-  whatsapp: '03211234567',
-  cnic: null,
-  city: null,
-  address: null,
-  notes: null,
-  kinds: ['customer'],
-  wholesale: false,
-  balance: 15_000,
-}
+const ali = aParty({ name_ur: 'علی', whatsapp: '03211234567', balance: 15_000 })
 const entry: StatementEntry = {
   entry_id: '1',
   at: '2025-05-03T10:00:00Z',

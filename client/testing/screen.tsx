@@ -11,12 +11,13 @@ import { signIn } from './server.ts'
 export async function openScreen(screen: ReactNode, role: Role = 'owner', address = '/') {
   queryCache.clear()
   signIn({ role })
-  render(
+  const page = render(
     <QueryClientProvider client={queryCache}>
       <MemoryRouter initialEntries={[address]}>{screen}</MemoryRouter>
     </QueryClientProvider>,
   )
   await settled()
+  return page
 }
 
 /** Shows where the screen has led, as a `status`. */

@@ -2,19 +2,14 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { renderHook } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
+import { aParty } from '../../testing/records.ts'
 import { signIn } from '../../testing/server.ts'
 import { useOutbox } from './outbox.ts'
 import { queryCache } from './queries.ts'
 import { usePartiesQuery } from './reads.ts'
 
-const asif = {
-  id: '1',
-  name: 'Asif Ali',
-  name_ur: 'آصف',
-  phone: '0300-1234567',
-  kinds: ['customer'],
-} as Party
-const nadeem = { id: '2', name: 'Nadeem Traders', phone: null, kinds: ['supplier'] } as unknown as Party
+const asif = aParty({ name: 'Asif Ali', name_ur: 'آصف', phone: '0300-1234567' })
+const nadeem = aParty({ id: 'nadeem', name: 'Nadeem Traders', phone: null, kinds: ['supplier'] })
 
 test.each<{ asked: PartyFilter; found: Party[] }>([
   { asked: {}, found: [asif, nadeem] },

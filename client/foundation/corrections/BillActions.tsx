@@ -1,4 +1,3 @@
-import { Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { BillKind } from '../../../contract/corrections.ts'
@@ -50,20 +49,11 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props
           onClick={() => setDeleting(true)}
         />
       )}
-      {!label && edit && (
-        <IconAction
-          icon={<Pencil size={16} />}
-          label="bill.edit"
-          tone="text-emerald-deep"
-          testid="bill-edit"
-          onClick={edit}
-        />
-      )}
+      {!label && edit && <IconAction action="edit" label="bill.edit" testid="bill-edit" onClick={edit} />}
       {!label && canDelete && (
         <IconAction
-          icon={<Trash2 size={16} />}
+          action="delete"
           label="bill.delete"
-          tone="text-payable"
           testid="bill-delete"
           onClick={() => setDeleting(true)}
         />

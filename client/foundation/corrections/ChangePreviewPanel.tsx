@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import type { ChangePreview } from '../../../contract/corrections.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { formatDate, formatWhole, withCurrency } from '../format/index.ts'
-import { ErrorNote, KeyValueRow, LoadingRows, MoneyAmount, Text } from '../kit/index.ts'
+import { ErrorNote, Facts, KeyValueRow, LoadingRows, MoneyAmount, Text } from '../kit/index.ts'
 import { fill } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { blockerText } from './DeleteBlockers.tsx'
@@ -91,19 +91,12 @@ function OriginalBill({ pv: { original, undo, devices = [] } }: { pv: ChangePrev
   return (
     <div data-testid="pv-original" className="space-y-2 rounded-card border border-line bg-surface px-4 py-3">
       <p className="text-muted">
-        {pick('ret.pv.original')} <span className="number font-semibold text-ink">{original.bill_no}</span>
-        {original.bill_date && (
-          <>
-            {' · '}
-            <span className="number">{formatDate(original.bill_date)}</span>
-          </>
-        )}
-        {original.party_name && (
-          <>
-            {' · '}
-            <bdi>{original.party_name}</bdi>
-          </>
-        )}
+        {pick('ret.pv.original')}{' '}
+        <Facts>
+          <span className="number font-semibold text-ink">{original.bill_no}</span>
+          {original.bill_date && <span className="number">{formatDate(original.bill_date)}</span>}
+          {original.party_name}
+        </Facts>
       </p>
       {original.items?.map(({ label, imei, sold_for, cost }, i) => (
         <Item key={i} label={label} imei={imei} price={sold_for}>

@@ -1,4 +1,3 @@
-import { Pencil, Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { TextValue } from '../text/translator.ts'
@@ -25,19 +24,12 @@ export function RowActions({ editTo, warn, name, canDelete, reason, title, onDel
   return (
     <div data-testid="row-actions" className="flex shrink-0 items-center gap-1">
       {editTo && (
-        <IconAction
-          icon={<Pencil size={16} />}
-          label="del.rowEdit"
-          tone="text-emerald-deep"
-          testid="row-edit"
-          onClick={() => goTo(editTo)}
-        />
+        <IconAction action="edit" label="del.rowEdit" testid="row-edit" onClick={() => goTo(editTo)} />
       )}
       {canDelete && (
         <IconAction
-          icon={<Trash2 size={16} />}
+          action="delete"
           label="del.rowDelete"
-          tone="text-payable"
           testid="row-delete"
           onClick={() => setAsking(true)}
         />

@@ -1,11 +1,9 @@
-import { QueryClientProvider } from '@tanstack/react-query'
-import { act, fireEvent, render, screen } from '@testing-library/react'
+import { screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
-import { MemoryRouter, useLocation } from 'react-router'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
-import { type Asked, refusal, serve, signIn } from '../../testing/server.ts'
-import { queryCache } from '../connection/queries.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Asked, refusal, serve } from '../../testing/server.ts'
 import {
   BillActions,
   blockerText,
@@ -15,26 +13,19 @@ import {
   RowActions,
 } from './index.ts'
 
-beforeEach(() => signIn())
-
-const Address = () => <output>{useLocation().pathname}</output>
 const show = (content: ReactNode) =>
-  render(
-    <QueryClientProvider client={queryCache}>
-      <MemoryRouter>
-        {content}
-        <Address />
-      </MemoryRouter>
-    </QueryClientProvider>,
+  openScreen(
+    <>
+      {content}
+      <Address />
+    </>,
   )
-const tap = (element: HTMLElement) => act(async () => void fireEvent.click(element))
-const type = (element: HTMLElement, value: string) => fireEvent.change(element, { target: { value } })
 const isOff = (button: HTMLElement) => (button as HTMLButtonElement).disabled
 const address = () => screen.getByRole('status').textContent
 
 test('a delete asks why, passes the reason on and keeps it when the server refuses', async () => {
   const onConfirm = vi.fn().mockRejectedValueOnce(new Error()).mockResolvedValue(undefined)
-  show(<RowActions name="Tea" warn="expense" canDelete reason onDelete={onConfirm} />)
+  await show(<RowActions name="Tea" warn="expense" canDelete reason onDelete={onConfirm} />)
   await tap(screen.getByTestId('row-delete'))
   const button = () => screen.getAllByRole('button', { name: 'Delete' }).at(-1)!
 
@@ -55,7 +46,7 @@ test('a delete asks why, passes the reason on and keeps it when the server refus
 
 test('where no reason is asked, none is needed', async () => {
   const onConfirm = vi.fn().mockResolvedValue(undefined)
-  show(<ConfirmDelete open onClose={() => {}} name="Ali" onConfirm={onConfirm} />)
+  await show(<ConfirmDelete open onClose={() => {}} name="Ali" onConfirm={onConfirm} />)
   await tap(screen.getByRole('button', { name: 'Delete' }))
   expect(onConfirm).toHaveBeenCalledWith('')
 })
@@ -72,7 +63,7 @@ test.each<[string, DeleteBlocker]>([
 test('what stands in the way of a delete leads to the screen where it can be undone', async () => {
   const blockers = [{ code: 'later_payment', to: '/payments' }, { code: 'moved_after_sale' }]
   serve(({ path }) => [200, path === '/api/v1/delete-check/sale/7' ? { ok: false, blockers } : null])
-  show(<BillActions kind="sale" id="7" no="INV-7" canDelete />)
+  await show(<BillActions kind="sale" id="7" no="INV-7" canDelete />)
   await tap(screen.getByTestId('bill-delete'))
   await tap(screen.getByTestId('blocker-open'))
   expect(address()).toBe('/payments')
@@ -90,7 +81,7 @@ test('a delete whose preview is out of date shows the new one and is confirmed a
     token = 'second'
     return isFresh && requests.filter(isVoid).length > 1 ? undefined : refusal(409, 'preview_stale')
   })
-  show(
+  await show(
     <BillActions
       kind="saleReturn"
       id="7"
@@ -117,7 +108,7 @@ test('a delete whose preview is out of date shows the new one and is confirmed a
 
 test('the pencil leads to the bill, does what the screen wants, or is not there', async () => {
   const onEdit = vi.fn()
-  show(
+  await show(
     <>
       <BillActions kind="sale" id="7" no="1" />
       <BillActions kind="sale" id="7" no="2" editTo={null} />
@@ -148,8 +139,8 @@ const preview: ChangePreview = {
 }
 const impact = () => [...screen.getByTestId('pv-impact').children].map((line) => line.textContent)
 
-test('a preview tells what happens to stock, cash and khata, and the books only to those who may see them', () => {
-  const { unmount } = show(<ChangePreviewPanel pv={preview} />)
+test('a preview tells what happens to stock, cash and khata, and the books only to those who may see them', async () => {
+  const { unmount } = await show(<ChangePreviewPanel pv={preview} />)
   expect(impact()).toEqual([
     '1 phone(s) go back to the customer as sold',
     'No cash moves now',
@@ -160,7 +151,7 @@ test('a preview tells what happens to stock, cash and khata, and the books only 
   unmount()
 
   const account = 'Khata: 7c3a8a52-9a6c-4f0e-8d1e-3c5d2f9a1b77'.replace(' ', '')
-  show(
+  await show(
     <ChangePreviewPanel
       pv={{
         ...preview,
@@ -196,7 +187,7 @@ test.each([
   const requests = serve(() => undefined)
   const p = { id: '7', no: 'PAY-7', amount: 500, date: '2025-05-03', due_date: '2025-05-30', purpose }
   const onClose = vi.fn()
-  show(<PaymentEditSheet p={p} onClose={onClose} />)
+  await show(<PaymentEditSheet p={p} onClose={onClose} />)
   const save = screen.getByTestId('pedit-save')
   type(screen.getByTestId('pedit-reason'), 'typed wrong')
   type(screen.getByTestId('pedit-amount'), '0')

@@ -1,7 +1,7 @@
 import { Download, FileSpreadsheet, FileText, type LucideIcon, Printer, Share2, Sheet } from 'lucide-react'
 import { useState } from 'react'
 import type { TextKey } from '../../texts/index.ts'
-import { BottomSheet, IconCaption } from '../kit/index.ts'
+import { BottomSheet, SquareButton } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DocLanguageToggle } from './DocLanguageToggle.tsx'
 import { fetchDocumentFile } from './files.ts'
@@ -50,15 +50,15 @@ export function ExportButtons({ path, name, formats = ['pdf', 'xlsx', 'csv'], co
 
   return (
     <div className="no-print flex gap-2">
-      <OpenButton
-        icon={Download}
-        label="counter.download"
+      <SquareButton
+        icon={<Download size={20} />}
+        text="counter.download"
         compact={compact}
         onClick={() => open('download')}
       />
-      <OpenButton
-        icon={Share2}
-        label="docShare.share"
+      <SquareButton
+        icon={<Share2 size={20} />}
+        text="docShare.share"
         compact={compact}
         tone="text-emerald-deep bg-emerald-tint"
         onClick={() => open('share')}
@@ -115,29 +115,6 @@ const choices: { format: Format; icon: LucideIcon; tone: string; title: TextKey;
   },
   { format: 'csv', icon: Sheet, tone: 'bg-buy-tint text-buy', title: 'counter.csv', hint: 'counter.csvHint' },
 ]
-
-interface OpenButtonProps {
-  icon: LucideIcon
-  label: TextKey
-  compact: boolean
-  tone?: string
-  onClick: () => void
-}
-
-function OpenButton({ icon: Icon, label, compact, tone = 'bg-surface text-ink', onClick }: OpenButtonProps) {
-  const { pick } = useUiLanguage()
-  return (
-    <button
-      type="button"
-      aria-label={pick(label)}
-      onClick={onClick}
-      className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line transition active:scale-95 ${compact ? 'size-10' : 'min-h-14 min-w-14 px-1.5 py-1'} ${tone}`}
-    >
-      <Icon size={20} />
-      {!compact && <IconCaption k={label} />}
-    </button>
-  )
-}
 
 interface ChoiceProps {
   icon: LucideIcon

@@ -102,6 +102,8 @@ interface SquareProps {
   onClick: () => void
   /** Classes for ground and text. */
   tone?: string
+  /** Smaller, and without its word. */
+  compact?: boolean
 }
 
 /** A square with its word under the icon, as at the end of a page's header. */
@@ -111,6 +113,7 @@ export function SquareButton({
   label = text,
   onClick,
   tone = 'bg-surface text-ink',
+  compact = false,
 }: SquareProps) {
   const { pick } = useUiLanguage()
   return (
@@ -118,10 +121,10 @@ export function SquareButton({
       type="button"
       aria-label={pick(label)}
       onClick={onClick}
-      className={`flex min-h-14 min-w-14 shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line px-1.5 py-1 transition active:scale-95 ${tone}`}
+      className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line transition active:scale-95 ${compact ? 'size-10' : 'min-h-14 min-w-14 px-1.5 py-1'} ${tone}`}
     >
       {icon}
-      <IconCaption k={text} />
+      {!compact && <IconCaption k={text} />}
     </button>
   )
 }

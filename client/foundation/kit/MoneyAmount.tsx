@@ -4,8 +4,9 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 
 const sizes = { sm: 'text-sm', md: 'text-base', lg: 'text-2xl' }
 
-// To get, to give, or even.
-const toneOf = (value: number) => (value > 0 ? 'text-receivable' : value < 0 ? 'text-payable' : 'text-muted')
+/** The colour of who owes whom: to get, to give, or even. */
+export const balanceTone = (value: number) =>
+  value > 0 ? 'text-receivable' : value < 0 ? 'text-payable' : 'text-muted'
 
 interface Props {
   value: Amount
@@ -18,7 +19,7 @@ interface Props {
 
 export function MoneyAmount({ value, tone = 'auto', size = 'md', signed = false }: Props) {
   const amount = toNumber(value)
-  const colour = { ink: 'text-ink', muted: 'text-muted', auto: toneOf(amount) }[tone]
+  const colour = { ink: 'text-ink', muted: 'text-muted', auto: balanceTone(amount) }[tone]
   const minus = amount < 0 && (signed || tone !== 'auto') ? '− ' : ''
   return (
     <span dir="ltr" className={`number font-semibold whitespace-nowrap ${sizes[size]} ${colour}`}>
@@ -37,7 +38,7 @@ export function PartyBalance({ value }: { value: Amount }) {
       <MoneyAmount value={amount} />
       <span
         dir={dir}
-        className={`max-w-24 text-end text-balance text-xs font-semibold ${ur ? 'urdu leading-[1.7]' : 'leading-tight'} ${toneOf(amount)}`}
+        className={`max-w-24 text-end text-balance text-xs font-semibold ${ur ? 'urdu leading-[1.7]' : 'leading-tight'} ${balanceTone(amount)}`}
       >
         {pick(caption)}
       </span>

@@ -2,7 +2,7 @@ import { ArrowLeft, ArrowRight } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { IconCaption } from './Button.tsx'
+import { SquareButton } from './Button.tsx'
 import { HelpMark } from './HelpButton.tsx'
 import { Text } from './Text.tsx'
 
@@ -23,15 +23,12 @@ export function PageHeader({ title, back = true, onBack, help, right }: Props) {
   return (
     <header dir={dir} className="flex flex-wrap items-center gap-3 py-3">
       {back && (
-        <button
-          type="button"
-          aria-label="Back"
+        <SquareButton
+          icon={<Arrow size={22} />}
+          text="common.back"
+          label={{ en: 'Back' }}
           onClick={() => (onBack ? onBack() : window.history.back())}
-          className="flex min-h-14 min-w-14 flex-col items-center justify-center rounded-control border border-line bg-surface px-1.5 py-1 transition active:scale-95"
-        >
-          <Arrow size={22} />
-          <IconCaption k="common.back" />
-        </button>
+        />
       )}
       <div className="flex min-w-[110px] flex-1 items-center gap-1.5">
         <h1>

@@ -1,8 +1,8 @@
 import { Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { AccountBook, BookRow, CashAccount } from '../../../contract/accounts.ts'
-import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
-import { apiRequest } from '../../foundation/connection/requests.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -27,14 +27,10 @@ interface Props {
 /** What came into an account and went out of it, with the balance after each entry. */
 export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   const { pick } = useUiLanguage()
-  const refresh = useInvalidateShop()
+  const remove = useShopMutation<void>('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
   const [isDeleting, setDeleting] = useState(false)
   const book = useShopQuery<AccountBook>(['book', account.id], `/api/v1/ledger/accounts/${account.id}/book`)
 
-  const remove = async () => {
-    await apiRequest('DELETE', `/api/v1/ledger/accounts/${account.id}`)
-    await refresh()
-  }
   if (isDeleting)
     return (
       <ConfirmDelete
@@ -42,7 +38,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
         onClose={onClose}
         name={pick(nameOf(account))}
         warn="cashAccount"
-        onConfirm={remove}
+        onConfirm={() => remove.mutateAsync()}
       />
     )
   return (

@@ -7,6 +7,7 @@ import { BillActions } from '../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
+  Facts,
   HelpButton,
   ListRow,
   MoneyAmount,
@@ -130,39 +131,29 @@ function ExpenseList(actions: RowActions) {
 const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & RowActions) => {
   const { pick } = useUiLanguage()
   const mayCorrect = useIsOwnerOrManager()
-  const { id, no, date, amount, status } = expense
+  const { id, no, date, amount, description, staff_name, party_name, status } = expense
   const category = pick({ en: expense.category_name, ur: expense.category_name_ur })
-  const about = [expense.description, expense.staff_name, expense.party_name].filter(Boolean)
-  const row = {
-    sub: (
-      <>
-        <span className="number">{formatDate(date)}</span>
-        {about.map((text, i) => (
-          <span key={i}>
-            {' · '}
-            <bdi>{text}</bdi>
-          </span>
-        ))}
-      </>
-    ),
-    right: <MoneyAmount value={-amount} />,
-  }
-  if (status === 'voided') {
-    return (
-      <div className="opacity-50">
-        <ListRow {...row} title={<s>{category}</s>} />
-      </div>
-    )
-  }
+  const isVoid = status === 'voided'
   return (
-    <ListRow
-      {...row}
-      title={category}
-      onClick={() => onOpen(expense)}
-      actions={
-        mayCorrect && <BillActions kind="expense" id={id} no={no} canDelete onEdit={() => onEdit(expense)} />
-      }
-    />
+    <div className={isVoid ? 'opacity-50' : ''}>
+      <ListRow
+        title={isVoid ? <s>{category}</s> : category}
+        sub={
+          <Facts>
+            <span className="number">{formatDate(date)}</span>
+            {description}
+            {staff_name}
+            {party_name}
+          </Facts>
+        }
+        right={<MoneyAmount value={-amount} />}
+        onClick={isVoid ? undefined : () => onOpen(expense)}
+        actions={
+          mayCorrect &&
+          !isVoid && <BillActions kind="expense" id={id} no={no} canDelete onEdit={() => onEdit(expense)} />
+        }
+      />
+    </div>
   )
 })
 

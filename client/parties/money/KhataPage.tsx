@@ -10,6 +10,7 @@ import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
+  balanceTone,
   ListRow,
   PageHeader,
   SearchBox,
@@ -117,7 +118,7 @@ function useSide() {
 const KhataRow = memo(({ party: { id, name, phone, balance } }: { party: Party }) => {
   const { ur, pick } = useUiLanguage()
   const goTo = useNavigate()
-  const tone = balance > 0 ? 'text-receivable' : balance < 0 ? 'text-payable' : 'text-muted'
+  const tone = balanceTone(balance)
   const badge = balance > 0 ? 'bg-receivable-tint' : balance < 0 ? 'bg-payable-tint' : 'bg-ground'
   return (
     <ListRow

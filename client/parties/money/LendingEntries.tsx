@@ -1,7 +1,7 @@
 import type { LendingEntry } from '../../../contract/payments.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
-import { HelpButton, Text } from '../../foundation/kit/index.ts'
+import { Facts, HelpButton, Text } from '../../foundation/kit/index.ts'
 import { GlossText } from '../../foundation/text/gloss.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -47,13 +47,10 @@ function Entry({ entry, onCorrect }: EntryProps) {
             {!isLive && ` · ${pick('lending.cancelled')}`}
           </p>
           <p className={`break-words text-muted ${cls('sm')}`}>
-            <EntryMark entry={entry} />
-            {entry.notes && (
-              <>
-                {' · '}
-                <bdi>{entry.notes}</bdi>
-              </>
-            )}
+            <Facts>
+              <EntryMark entry={entry} />
+              {entry.notes}
+            </Facts>
           </p>
         </div>
         <LendingAmount entry={entry} />

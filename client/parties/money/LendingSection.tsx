@@ -13,7 +13,15 @@ import { useInvalidateShop, useShopQuery } from '../../foundation/connection/que
 import { apiPatch, apiPost } from '../../foundation/connection/requests.ts'
 import { PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
-import { Alert, BottomSheet, Button, ErrorNote, HelpButton, Text } from '../../foundation/kit/index.ts'
+import {
+  Alert,
+  BottomSheet,
+  Button,
+  balanceTone,
+  ErrorNote,
+  HelpButton,
+  Text,
+} from '../../foundation/kit/index.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
 import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -148,9 +156,6 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   )
 }
 
-const toneOf = (amount: number) =>
-  amount > 0 ? 'text-receivable' : amount < 0 ? 'text-payable' : 'text-muted'
-
 function Heading({ lending }: { lending: number }) {
   return (
     <div className="flex items-center gap-3">
@@ -170,7 +175,7 @@ function Heading({ lending }: { lending: number }) {
           tone="muted"
         />
       </div>
-      <span className={`number shrink-0 text-xl font-extrabold ${toneOf(lending)}`}>
+      <span className={`number shrink-0 text-xl font-extrabold ${balanceTone(lending)}`}>
         {lending === 0 ? '0' : formatMoney(Math.abs(lending))}
       </span>
     </div>
@@ -213,7 +218,7 @@ function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrow
   const figures: [TextKey, number, string][] = [
     ['lending.lent', lent, 'text-ink'],
     ['lending.borrowed', borrowed, 'text-ink'],
-    ['lending.fromBills', bills, toneOf(bills)],
+    ['lending.fromBills', bills, balanceTone(bills)],
   ]
   return (
     <dl className="grid grid-cols-3 gap-2 rounded-control bg-ground px-3 py-2.5">

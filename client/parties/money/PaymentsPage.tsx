@@ -5,7 +5,7 @@ import { usePaymentsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { Badge, ListRow, MoneyAmount, PageHeader, VirtualRows } from '../../foundation/kit/index.ts'
+import { Badge, Facts, ListRow, MoneyAmount, PageHeader, VirtualRows } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -42,13 +42,11 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
       whole
       title={party_name}
       sub={
-        <>
+        <Facts>
           <span className="number whitespace-nowrap">{no}</span>
-          {' · '}
           <span className="number whitespace-nowrap">{formatDate(date)}</span>
-          {' · '}
           <span className="whitespace-nowrap">{pick(keyOf('pay.', method))}</span>
-        </>
+        </Facts>
       }
       right={<MoneyAmount value={direction === 'in' ? amount : -amount} />}
       onClick={() => goTo(partyPage)}

@@ -1,26 +1,13 @@
 import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { NotificationMessage, ReminderRow } from '../../../contract/messages.ts'
-import type { Party } from '../../../contract/parties.ts'
+import { aParty } from '../../testing/records.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, serve } from '../../testing/server.ts'
 import { KhataPage } from './KhataPage.tsx'
 import { RemindersPage } from './RemindersPage.tsx'
 
-const party = (name: string, balance: number): Party => ({
-  id: name,
-  name,
-  name_ur: null,
-  phone: `0300 ${name}`,
-  whatsapp: null,
-  cnic: null,
-  city: null,
-  address: null,
-  notes: null,
-  kinds: ['customer'],
-  wholesale: false,
-  balance,
-})
+const party = (name: string, balance: number) => aParty({ id: name, name, phone: `0300 ${name}`, balance })
 const people = [party('Ali', 6000.24), party('Bilal', -2500), party('Chand', 0)]
 const owing: ReminderRow[] = ['Ali', 'Danish'].map((name) => ({
   party_id: name,

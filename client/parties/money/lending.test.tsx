@@ -1,12 +1,12 @@
 import { screen, waitFor, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Party } from '../../../contract/parties.ts'
 import type { LendingDue, LendingEntry, LendingSummary } from '../../../contract/payments.ts'
+import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, refusal, serve } from '../../testing/server.ts'
 import { LendingSection } from './LendingSection.tsx'
 
-const ali = { id: 'ali', name: 'Ali', phone: '03001234567', balance: 0 } as Party
+const ali = aParty()
 const entry = (id: string, changes: Partial<LendingEntry> = {}): LendingEntry => ({
   id,
   no: `PAY-${id}`,

@@ -1,13 +1,14 @@
 import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import type { Brand, Model } from '../../../contract/catalogue.ts'
-import type { OpeningBalanceEntry, Party } from '../../../contract/parties.ts'
+import type { OpeningBalanceEntry } from '../../../contract/parties.ts'
+import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, serve } from '../../testing/server.ts'
 import { OpeningBalancesSection } from './OpeningBalancesSection.tsx'
 import { finishedLine, goodsKinds, noGoods } from './oldGoods.ts'
 
-const ali = { id: 'ali', name: 'Ali', name_ur: null } as Party
+const ali = aParty()
 const apple: Brand = { id: 'apple', name: 'Apple', name_ur: null, is_global: true, model_count: 1 }
 const model = (name: string): Model => ({ id: name, name, brand_id: 'apple', is_global: true })
 

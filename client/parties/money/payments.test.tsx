@@ -1,12 +1,11 @@
-import { QueryClientProvider } from '@tanstack/react-query'
-import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { screen } from '@testing-library/react'
 import { type ComponentProps, useState } from 'react'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import type { Party } from '../../../contract/parties.ts'
 import type { Allocation, PaymentResult } from '../../../contract/payments.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
-import { queryCache } from '../../foundation/connection/queries.ts'
-import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import { aParty } from '../../testing/records.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
 import type { BillTarget } from './billTargets.ts'
 import { PartPaymentPicker } from './PartPaymentPicker.tsx'
 import { PaymentForm } from './PaymentForm.tsx'
@@ -81,20 +80,7 @@ describe('how money moved', () => {
   })
 })
 
-const ali: Party = {
-  id: 'ali',
-  name: 'Ali',
-  name_ur: null,
-  phone: '03001234567',
-  whatsapp: null,
-  cnic: null,
-  city: null,
-  address: null,
-  notes: null,
-  kinds: ['customer'],
-  wholesale: false,
-  balance: 13_000,
-}
+const ali = aParty({ balance: 13_000 })
 const saved: PaymentResult = {
   id: '1',
   no: 'PAY-1',
@@ -115,23 +101,15 @@ let requests: Asked[]
 let answer: (asked: Asked) => ReturnType<Parameters<typeof serve>[0]>
 
 beforeEach(() => {
-  signIn()
   answer = () => [200, saved]
   requests = serve((asked) => answer(asked))
 })
 
 const show = (props: Partial<ComponentProps<typeof PaymentForm>> = {}) =>
-  render(
-    <QueryClientProvider client={queryCache}>
-      <PaymentForm party={ali} direction="in" onDone={() => {}} {...props} />
-    </QueryClientProvider>,
-  )
+  openScreen(<PaymentForm party={ali} direction="in" onDone={() => {}} {...props} />)
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
-const type = (name: string, value: string) => fireEvent.change(field(name), { target: { value } })
-const press = async (name: string | RegExp) => {
-  await act(async () => void fireEvent.click(screen.getByRole('button', { name })))
-  await waitFor(() => expect(queryCache.isMutating()).toBe(0))
-}
+const write = (name: string, value: string) => type(field(name), value)
+const press = (name: string | RegExp) => tap(screen.getByRole('button', { name }))
 const save = () => press(/^(Receive|Pay|Save)/)
 
 describe('a payment', () => {
@@ -151,8 +129,8 @@ describe('a payment', () => {
     ['is set against nothing when told so', { noAllocation: true }, '500', {}],
     ['is left to the server without a bill', {}, '500', undefined],
   ])('%s', async (_, props, amount, expected) => {
-    show(props)
-    if (amount) type('Amount', amount)
+    await show(props)
+    if (amount) write('Amount', amount)
     await save()
     const { allocations } = requests[0]!.body
     expect(
@@ -162,7 +140,7 @@ describe('a payment', () => {
   })
 
   test('for some phones of a bill settles those phones', async () => {
-    show({ allocations: [bill('a', 2000, { device_id: 'x' }), bill('a', 1500, { device_id: 'y' })] })
+    await show({ allocations: [bill('a', 2000, { device_id: 'x' }), bill('a', 1500, { device_id: 'y' })] })
     expect(screen.getAllByText('INV-a')).toHaveLength(1)
     await save()
     expect(requests[0]!.body.allocations).toMatchObject([
@@ -172,19 +150,19 @@ describe('a payment', () => {
   })
 
   test('from abroad is taken at its worth in rupees', async () => {
-    show()
+    await show()
     await press('From abroad')
-    type('Amount (SAR)', '500')
-    type('1 SAR = Rs.', '74.83')
+    write('Amount (SAR)', '500')
+    write('1 SAR = Rs.', '74.83')
     expect(field('Amount').value).toBe('37415')
   })
 
   test('is refused without losing anything, and keeps its key until it is saved', async () => {
     const onDone = vi.fn()
     answer = () => (requests.length === 1 ? refusal(500, 'broken') : [200, saved])
-    show({ onDone })
-    type('Amount', '5000')
-    type('Notes', 'half')
+    await show({ onDone })
+    write('Amount', '5000')
+    write('Notes', 'half')
     await save()
     expect(screen.getByRole('alert').textContent).toBe('English broken')
     await save()
@@ -199,8 +177,8 @@ describe('a payment', () => {
 
   test('waits on the device without a connection', async () => {
     answer = noAnswer
-    show({ lending: true })
-    type('Amount', '5000')
+    await show({ lending: true })
+    write('Amount', '5000')
     await save()
     expect(screen.getByRole('alert').textContent).toContain('Saved on this phone')
     expect(useOutbox.getState().queue).toMatchObject([
@@ -219,7 +197,7 @@ function Part() {
 }
 
 test('a part payment is neither udhaar nor from abroad', async () => {
-  render(<Part />)
+  await openScreen(<Part />)
   const tiles = () => screen.getAllByRole('button', { pressed: true }).map(({ textContent }) => textContent)
   expect(tiles()).toEqual(['Cash'])
   expect(screen.queryByRole('button', { name: 'Udhaar' })).toBeNull()

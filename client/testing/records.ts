@@ -1,0 +1,18 @@
+import type { Party } from '../../contract/parties.ts'
+
+/** A customer called Ali, and what a test says of him. */
+export const aParty = (changes: Partial<Party> = {}): Party => ({
+  id: 'ali',
+  name: 'Ali',
+  name_ur: null,
+  phone: '03001234567',
+  whatsapp: null,
+  cnic: null,
+  city: null,
+  address: null,
+  notes: null,
+  kinds: ['customer'],
+  wholesale: false,
+  balance: 0,
+  ...changes,
+})
