@@ -2,7 +2,7 @@ import '../client/foundation/look/theme.css'
 import { QueryClientProvider } from '@tanstack/react-query'
 import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
-import { queryCache } from '../client/foundation/connection/queries.ts'
+import { queryCache } from '../client/foundation/connection/queryCache.ts'
 import { ImeiField, SearchBox } from '../client/foundation/kit/index.ts'
 import { translator } from '../client/foundation/text/translator.ts'
 

@@ -1,7 +1,5 @@
 import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
 
-export { useWizardStep } from './wizardStep.ts'
-
 /*
  * Long forms survive a reload of their page. Coming back to a form from another screen opens it empty.
  */

@@ -1,13 +1,13 @@
-import { QueryClientProvider } from '@tanstack/react-query'
-import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { useState } from 'react'
-import { MemoryRouter, Route, Routes } from 'react-router'
+import { Route, Routes } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Party, StatementEntry } from '../../contract/parties.ts'
-import { queryCache } from '../foundation/connection/queries.ts'
+import type { Role } from '../../contract/people.ts'
+import { queryCache } from '../foundation/connection/queryCache.ts'
 import { aParty } from '../testing/records.ts'
-import { Address } from '../testing/screen.tsx'
-import { type Asked, refusal, serve, signIn } from '../testing/server.ts'
+import { Address, openScreen, tap, type } from '../testing/screen.tsx'
+import { type Asked, refusal, serve } from '../testing/server.ts'
 import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
 import { PartiesPage } from './PartiesPage.tsx'
 import { PartyDetailPage } from './PartyDetailPage.tsx'
@@ -34,8 +34,6 @@ let requests: Asked[]
 let onWrite: (asked: Asked) => [number, unknown] | undefined
 
 beforeEach(() => {
-  queryCache.clear()
-  signIn()
   people = [ali]
   statement = []
   canReadPhotos = false
@@ -51,24 +49,22 @@ beforeEach(() => {
   })
 })
 
-const show = (screen: React.ReactNode, at = '/') =>
-  render(
-    <QueryClientProvider client={queryCache}>
-      <MemoryRouter initialEntries={[at]}>
-        <Routes>
-          <Route path="/parties" element={<PartiesPage />} />
-          <Route path="/parties/:id" element={<PartyDetailPage />} />
-          <Route path="/" element={screen} />
-        </Routes>
-        <Address />
-      </MemoryRouter>
-    </QueryClientProvider>,
+const show = (screen: React.ReactNode, at = '/', role: Role = 'owner') =>
+  openScreen(
+    <>
+      <Routes>
+        <Route path="/parties" element={<PartiesPage />} />
+        <Route path="/parties/:id" element={<PartyDetailPage />} />
+        <Route path="/" element={screen} />
+      </Routes>
+      <Address />
+    </>,
+    role,
+    at,
   )
-const open = (at: string) => show(null, at)
-const tap = (name: string | RegExp) =>
-  act(async () => void fireEvent.click(screen.getAllByRole('button', { name }).at(-1)!))
-const type = (label: RegExp, value: string) =>
-  fireEvent.change(screen.getByLabelText(label), { target: { value } })
+const open = (at: string, role?: Role) => show(null, at, role)
+const press = (name: string | RegExp) => tap(screen.getAllByRole('button', { name }).at(-1)!)
+const write = (label: RegExp, value: string) => type(screen.getByLabelText(label), value)
 const asked = (method: string) => requests.filter((request) => request.method === method)
 const lists = () => asked('GET').flatMap(({ path }) => path.match(/parties(\?.*)?$/)?.[1] ?? [])
 
@@ -77,20 +73,20 @@ test.each([
   ['/parties?kind=shop', 'Other shop', 'kind=shop'],
   ['/parties?kind=technician', 'All', ''],
 ])('the list opened at %s starts with "%s"', async (at, chosen, query) => {
-  open(at)
+  await open(at)
   await screen.findByText('Ali')
   expect(screen.getByRole('button', { name: chosen }).getAttribute('aria-pressed')).toBe('true')
   expect(lists()).toEqual(query ? [`?${query}`] : [])
 
-  await tap('With balance')
+  await press('With balance')
   await waitFor(() => expect(lists().at(-1)).toBe('?with_balance=true'))
 })
 
 test('typing asks once it pauses, and the rows stay until the answer has come', async () => {
-  open('/parties')
+  await open('/parties')
   await screen.findByText('Ali')
   people = []
-  for (const text of ['K', 'Ka', 'Kam']) type(/Name, phone or CNIC/, text)
+  for (const text of ['K', 'Ka', 'Kam']) write(/Name, phone or CNIC/, text)
   expect(screen.getByText('Ali')).toBeTruthy()
   await screen.findByText('Nothing found')
   expect(lists()).toEqual(['?q=Kam'])
@@ -100,8 +96,7 @@ test.each([
   ['salesman', 0],
   ['manager', 1],
 ] as const)('a %s edits everybody and has %i delete buttons', async (role, deletes) => {
-  signIn({ role })
-  open('/parties')
+  await open('/parties', role)
   await screen.findByText('Ali')
   expect(screen.getAllByTestId('row-edit')).toHaveLength(1)
   expect(screen.queryAllByTestId('row-delete')).toHaveLength(deletes)
@@ -110,25 +105,25 @@ test.each([
 test('a new person is saved with what is empty as null, and an edit leaves alone what the form does not show', async () => {
   const onDone = vi.fn()
   onWrite = ({ body }) => [200, { ...ali, ...body }]
-  const { unmount } = show(<PartyForm onDone={onDone} defaultKinds={['supplier']} />)
-  type(/^Name/, 'Sana')
-  await tap('Dealer')
+  const { unmount } = await show(<PartyForm onDone={onDone} defaultKinds={['supplier']} />)
+  write(/^Name/, 'Sana')
+  await press('Dealer')
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Save' }).disabled).toBe(true)
-  await tap('Other shop')
+  await press('Other shop')
   // What is folded away again is saved all the same.
   fireEvent.click(screen.getByText('More details'))
-  type(/^City/, 'Lahore')
+  write(/^City/, 'Lahore')
   fireEvent.click(screen.getByText('More details'))
-  await tap('Save')
+  await press('Save')
   const empty = { phone: null, cnic: null, city: null, address: null, notes: null }
   const sana = { ...empty, name: 'Sana', kinds: ['shop'], wholesale: false }
   expect(asked('POST')[0]?.body).toEqual({ ...sana, city: 'Lahore', name_ur: null, whatsapp: null })
   await waitFor(() => expect(onDone).toHaveBeenCalledWith(expect.objectContaining({ name: 'Sana' })))
   unmount()
 
-  show(<PartyForm party={ali} onDone={onDone} />)
-  type(/^Name/, 'Ali Raza')
-  await tap('Save')
+  await show(<PartyForm party={ali} onDone={onDone} />)
+  write(/^Name/, 'Ali Raza')
+  await press('Save')
   expect(asked('PATCH')[0]?.body).toEqual({
     ...empty,
     name: 'Ali Raza',
@@ -141,12 +136,12 @@ test('a new person is saved with what is empty as null, and an edit leaves alone
 test('a number that is already saved leads to its owner', async () => {
   const onDone = vi.fn()
   onWrite = () => refusal(409, 'party_phone_exists')
-  show(<PartyForm onDone={onDone} />)
-  type(/^Name/, 'Ali bhai')
-  type(/^Mobile number/, '0300 1234567')
-  await tap('Save')
+  await show(<PartyForm onDone={onDone} />)
+  write(/^Name/, 'Ali bhai')
+  write(/^Mobile number/, '0300 1234567')
+  await press('Save')
   await screen.findByText('Use this person')
-  await tap(/Use this person/)
+  await press(/Use this person/)
   expect(onDone).toHaveBeenCalledWith(ali)
   expect(lists()).toEqual(['?q=3001234567'])
 })
@@ -170,7 +165,7 @@ test('a photo of a card fills what is missing, and the notes once', async () => 
   }
   onWrite = () => [200, { ...card, expiry: '01.03.2020' }]
   canReadPhotos = true
-  show(<PartyForm party={{ ...ali, notes: 'Old customer' }} onDone={() => {}} />)
+  await show(<PartyForm party={{ ...ali, notes: 'Old customer' }} onDone={() => {}} />)
   await waitFor(() => expect(queryCache.getQueryData(['shop', 'ai-status'])).toBeTruthy())
   await choosePhoto()
   await choosePhoto()
@@ -185,7 +180,7 @@ test('a card that neither server nor device can read changes nothing and says so
   const onRead = vi.fn()
   canReadPhotos = true
   onWrite = () => refusal(502, 'ai_failed')
-  show(<CnicPhotoReader onRead={onRead} />)
+  await show(<CnicPhotoReader onRead={onRead} />)
   await waitFor(() => expect(queryCache.getQueryData(['shop', 'ai-status'])).toBeTruthy())
   await choosePhoto()
   await screen.findByText(/Could not read the card/)
@@ -199,16 +194,16 @@ function Picker() {
 
 test('the picker chooses, gives back, and starts a new person as what it looks for', async () => {
   people = Array.from({ length: 9 }, (_, i) => ({ ...ali, id: `${i}`, name: `Ali ${i}` }))
-  show(<Picker />)
+  await show(<Picker />)
   await screen.findByText('Ali 7')
   expect(screen.queryByText('Ali 8')).toBeNull()
-  type(/Name, phone or CNIC/, 'Ali')
-  await tap(/Ali 2/)
+  write(/Name, phone or CNIC/, 'Ali')
+  await press(/Ali 2/)
   expect(screen.queryByText('Ali 7')).toBeNull()
-  await tap('Change')
+  await press('Change')
   expect(screen.getByLabelText<HTMLInputElement>(/Name, phone or CNIC/).value).toBe('Ali')
 
-  await tap('New person')
+  await press('New person')
   const pressed = within(screen.getByRole('dialog')).getAllByRole('button', { pressed: true })
   expect(pressed.map(({ textContent }) => textContent)).toEqual(['Dealer'])
 })
@@ -223,7 +218,7 @@ test('a person’s page: his balance, and the khata with the latest entry first'
     credit: 0,
   }
   statement = [sale, entry]
-  open('/parties/ali')
+  await open('/parties/ali')
   await screen.findByText('PAY-1')
   expect(screen.getByRole('heading', { level: 1 }).textContent).toBe('Ali')
   expect(screen.getByText('Rs. 15,000')).toBeTruthy()
@@ -236,12 +231,12 @@ test('a person’s page: his balance, and the khata with the latest entry first'
 
 test('a deleted person’s page gives way to the list; a refusal stays in the sheet', async () => {
   onWrite = () => refusal(409, 'party_balance_open')
-  open('/parties/ali')
+  await open('/parties/ali')
   await screen.findByRole('heading', { level: 1 })
-  await tap('Delete')
-  await tap('Delete')
+  await press('Delete')
+  await press('Delete')
   expect(screen.getByRole('alert').textContent).toBe('English party_balance_open')
   onWrite = () => undefined
-  await tap('Delete')
+  await press('Delete')
   expect(screen.getByRole('status').textContent).toBe('/parties')
 })

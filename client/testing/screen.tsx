@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import { MemoryRouter, useLocation } from 'react-router'
 import { expect } from 'vitest'
 import type { Role } from '../../contract/people.ts'
-import { queryCache } from '../foundation/connection/queries.ts'
+import { queryCache } from '../foundation/connection/queryCache.ts'
 import { signIn } from './server.ts'
 
 /** Draws a screen for a signed-in user and waits until its answers are there. */

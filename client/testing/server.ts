@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 import type { Me } from '../../contract/people.ts'
-import { useOutbox } from '../foundation/connection/queue.ts'
+import { useOutbox } from '../foundation/connection/outbox.ts'
 import { useSession } from '../foundation/connection/session.ts'
 
 export interface Asked {

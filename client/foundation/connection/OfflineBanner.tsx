@@ -6,7 +6,8 @@ import { formatDateTime } from '../format/dates.ts'
 import { BottomSheet, Button, EmptyNote, Text } from '../kit/index.ts'
 import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { flushOutbox, isOurs, type OutboxItem, retryOutboxItem, useOutbox } from './outbox.ts'
+import { type OutboxItem, useOutbox } from './outbox.ts'
+import { flushOutbox, isOurs, retryOutboxItem } from './sendOutbox.ts'
 import { useSession } from './session.ts'
 
 const tones = {

@@ -5,7 +5,7 @@ import type { Party, PartyFilter } from '../../../contract/parties.ts'
 import { aParty } from '../../testing/records.ts'
 import { signIn } from '../../testing/server.ts'
 import { useOutbox } from './outbox.ts'
-import { queryCache } from './queries.ts'
+import { queryCache } from './queryCache.ts'
 import { usePartiesQuery } from './reads.ts'
 
 const asif = aParty({ name: 'Asif Ali', name_ur: 'آصف', phone: '0300-1234567' })

@@ -1,6 +1,7 @@
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
 import { digitsOnly } from '../format/numbers.ts'
-import { activeShopKey, queryCache } from './queries.ts'
+import { activeShopKey } from './queries.ts'
+import { queryCache } from './queryCache.ts'
 
 /**
  * Looks for people in all lists that this device holds: a sale or a payment that is written down without a connection

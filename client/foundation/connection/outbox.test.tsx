@@ -2,10 +2,10 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
-import { flushOutbox, type OutboxItem, retryOutboxItem, useOutbox } from './outbox.ts'
-import { isQueued } from './queries.ts'
+import { type OutboxItem, useOutbox } from './outbox.ts'
+import { flushOutbox, retryOutboxItem } from './sendOutbox.ts'
 import { useSession } from './session.ts'
-import { useShopMutation } from './shopMutation.ts'
+import { isQueued, useShopMutation } from './shopMutation.ts'
 
 const cache = new QueryClient()
 const outbox = useOutbox.getState

@@ -1,80 +1,96 @@
-import type { QueryClient } from '@tanstack/react-query'
-import { keepRecord, readRecord, removeRecord } from './device.ts'
-import { type OutboxItem, useOutbox } from './queue.ts'
-import { ApiError, apiRequest, patience } from './requests.ts'
-import { useSession } from './session.ts'
+import { create } from 'zustand'
+import { keepRecord, onOtherTab, readRecord } from './device.ts'
 
-export { type OutboxItem, type OutboxKind, useOutbox } from './queue.ts'
+const place = 'veltora.outbox'
 
-/** Sends what waits, in its order. Afterwards every answer in the cache is read again. */
-export async function flushOutbox(cache: QueryClient): Promise<void> {
-  const { sending, queue, setSending } = useOutbox.getState()
-  const ids = queue.filter(canGo).map(({ id }) => id)
-  if (sending || !ids.length) return
-  setSending(true)
-  try {
-    await asOnlyTab(() => sendAll(ids))
-    const { queue: left } = useOutbox.getState()
-    // Also what another tab has sent: the lists in this one don't know it yet.
-    if (ids.some((id) => !left.some((item) => item.id === id))) void cache.invalidateQueries()
-  } finally {
-    setSending(false)
+export type OutboxKind = 'sale' | 'purchase' | 'payment' | 'expense'
+
+/** A write that waits on this device until the server has answered it. */
+export interface OutboxItem {
+  /** Its idempotency key: however often it is sent, it counts once. */
+  id: string
+  kind: OutboxKind
+  method: 'POST'
+  path: string
+  body: unknown
+  shopId: string | null
+  /** Who made it. */
+  userId: string | null
+  label: string
+  createdAt: string
+  /** Why the server refused it. */
+  error: string | null
+}
+
+interface Outbox {
+  /** Whether the last request was answered, or what the browser says about its connection. */
+  online: boolean
+  queue: OutboxItem[]
+  sending: boolean
+  lastQueuedAt: number | null
+  setOnline: (online: boolean) => void
+  /** False when this device had no room to keep it. */
+  enqueue: (item: Omit<OutboxItem, 'method' | 'createdAt' | 'error'>) => boolean
+  remove: (id: string) => void
+  setError: (id: string, error: string | null) => void
+  setSending: (sending: boolean) => void
+}
+
+const readQueue = () => readRecord<{ queue: OutboxItem[] }>(place)?.queue ?? []
+
+/** The last write that this tab itself has queued. */
+let lastQueuedId: string | undefined
+
+/** The writes that wait here, and whether there is a connection. */
+export const useOutbox = create<Outbox>()((set, get) => {
+  /** Other tabs queue and send, too: every change begins with what the device holds now. */
+  const change = (update: (queue: OutboxItem[]) => OutboxItem[]): boolean => {
+    const queue = update(readQueue())
+    if (!keepRecord(place, { queue })) return false
+    set({ queue })
+    return true
   }
-}
+  return {
+    online: navigator.onLine ?? true,
+    queue: readQueue(),
+    sending: false,
+    lastQueuedAt: null,
 
-export async function retryOutboxItem(id: string, cache: QueryClient): Promise<void> {
-  useOutbox.getState().setError(id, null)
-  await flushOutbox(cache)
-}
-
-/** Whether the signed-in user may work in the item's shop. If not, it waits for somebody who may. */
-export function isOurs({ shopId }: OutboxItem): boolean {
-  const { me } = useSession.getState()
-  return me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
-}
-const canGo = (item: OutboxItem) => item.error === null && isOurs(item)
-
-async function sendAll(ids: string[]) {
-  const { remove, setError } = useOutbox.getState()
-  for (const id of ids) {
-    // Read anew each time: the user may have deleted it, or signed out, while the ones before it went.
-    const item = useOutbox.getState().queue.find((waiting) => waiting.id === id)
-    if (!item || !canGo(item)) continue
-    try {
-      await apiRequest(item.method, item.path, item.body, {
-        shopId: item.shopId,
-        idempotencyKey: item.id,
-        madeAt: item.createdAt,
-        patience,
-      })
-      remove(id)
-    } catch (error) {
-      if (isUndecided(error)) break
-      setError(id, error instanceof ApiError ? error.messageEn : String(error))
-    }
+    setOnline: (online) => online !== get().online && set({ online }),
+    enqueue(item) {
+      const waiting: OutboxItem = {
+        ...item,
+        method: 'POST',
+        createdAt: new Date().toISOString(),
+        error: null,
+      }
+      const kept = change((queue) => [...queue.filter(({ id }) => id !== item.id), waiting])
+      if (kept) {
+        lastQueuedId = item.id
+        set({ lastQueuedAt: Date.now() })
+      }
+      return kept
+    },
+    remove: (id) => void change((queue) => queue.filter((item) => item.id !== id)),
+    setError: (id, error) =>
+      void change((queue) => queue.map((item) => (item.id === id ? { ...item, error } : item))),
+    setSending: (sending) => set({ sending }),
   }
-}
+})
 
-/** The server has not judged the write itself: no answer, an ended sign-in, too many at once, a server in trouble. */
-const isUndecided = (error: unknown) =>
-  error instanceof ApiError &&
-  ([0, 401, 408, 429].includes(error.status) || error.status >= 500 || error.code === 'in_progress')
-
-/** Runs the work once no other open tab is at it. */
-async function asOnlyTab(work: () => Promise<void>) {
-  const name = 'veltora.sending'
-  if (navigator.locks) return navigator.locks.request(name, work)
-
-  // Pages that come without HTTPS have no locks. A mark with a time does nearly as well: should two tabs send after
-  // all, the keys keep every write single.
-  while (Number(readRecord(name)) > Date.now()) await new Promise((later) => setTimeout(later, 500))
-  const mark = () => keepRecord(name, Date.now() + 15_000)
-  mark()
-  const renewal = setInterval(mark, 5_000)
-  try {
-    await work()
-  } finally {
-    clearInterval(renewal)
-    removeRecord(name)
+onOtherTab(place, () => {
+  const queue = readQueue()
+  const { queue: known, lastQueuedAt } = useOutbox.getState()
+  const newest = known.find(({ id }) => id === lastQueuedId)
+  // What was queued here at the very moment the other tab wrote, that tab cannot have seen: put it back. Should it have
+  // gone out after all, sending it again changes nothing.
+  const isFresh = lastQueuedAt !== null && Date.now() - lastQueuedAt < 2_000
+  if (newest && isFresh && !queue.some(({ id }) => id === newest.id)) {
+    queue.push(newest)
+    keepRecord(place, { queue })
   }
-}
+  useOutbox.setState({ queue })
+})
+
+window.addEventListener('online', () => useOutbox.getState().setOnline(true))
+window.addEventListener('offline', () => useOutbox.getState().setOnline(false))

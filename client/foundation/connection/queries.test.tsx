@@ -2,7 +2,8 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { serve, signIn } from '../../testing/server.ts'
-import { cachePersister, queryCache, queryString, useInvalidateShop, useShopQuery } from './queries.ts'
+import { queryString, useInvalidateShop, useShopQuery } from './queries.ts'
+import { cachePersister, queryCache } from './queryCache.ts'
 import { useSession } from './session.ts'
 
 const wrapper = ({ children }: { children: React.ReactNode }) => (

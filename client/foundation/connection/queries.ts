@@ -10,8 +10,6 @@ import { useCallback } from 'react'
 import { apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
-export { cachePersister, queryCache } from './answers.ts'
-
 /** Every key begins with the shop: whoever goes to another shop sees that one's lists. */
 const shopKey = ({ activeShopId }: { activeShopId: string | null }) => activeShopId ?? 'none'
 export const activeShopKey = () => shopKey(useSession.getState())
@@ -75,11 +73,3 @@ async function invalidateShop(cache: QueryClient, shop: string, names: string[])
   const longEnough = new Promise((resolve) => setTimeout(resolve, 5_000))
   await Promise.race([refreshed, longEnough])
 }
-
-/** What a write answers that waits in the outbox. */
-export interface QueuedWrite {
-  queued: true
-  id: string
-}
-export const isQueued = (result: unknown): result is QueuedWrite =>
-  typeof result === 'object' && result !== null && 'queued' in result && result.queued === true

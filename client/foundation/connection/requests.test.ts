@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { uploadFile } from './files.ts'
-import { useOutbox } from './queue.ts'
+import { useOutbox } from './outbox.ts'
 import { apiGet, apiPost } from './requests.ts'
 import { useSession } from './session.ts'
 

@@ -1,10 +1,8 @@
 import type { Tokens } from '../../../contract/people.ts'
 import type { RefusalBody } from '../../../contract/refusals.ts'
 import { apiBase } from './address.ts'
-import { useOutbox } from './queue.ts'
+import { useOutbox } from './outbox.ts'
 import { followOtherTabs, useSession } from './session.ts'
-
-export { apiBase }
 
 /** A request that failed: refused by the server, or never answered (`status` 0). */
 export class ApiError extends Error {

@@ -1,7 +1,7 @@
 import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import { useRef } from 'react'
-import { type QueuedWrite, useInvalidateShop } from './queries.ts'
-import { type OutboxItem, type OutboxKind, useOutbox } from './queue.ts'
+import { type OutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
+import { useInvalidateShop } from './queries.ts'
 import { ApiError, apiRequest, newUuid, patience } from './requests.ts'
 import { useSession } from './session.ts'
 
@@ -81,6 +81,14 @@ export function useShopMutation<Variables, Answer>(
     onSuccess: () => (useOutbox.getState().online ? refresh() : void refresh()),
   })
 }
+
+/** What a write answers that waits in the outbox. */
+export interface QueuedWrite {
+  queued: true
+  id: string
+}
+export const isQueued = (result: unknown): result is QueuedWrite =>
+  typeof result === 'object' && result !== null && 'queued' in result && result.queued === true
 
 /**
  * The keys of all writes that have no answer yet. On a slow connection the user closes his form, sees nothing booked and

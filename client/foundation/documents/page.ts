@@ -1,4 +1,5 @@
-import { apiBase, fetchWithSession } from '../connection/requests.ts'
+import { apiBase } from '../connection/address.ts'
+import { fetchWithSession } from '../connection/requests.ts'
 import { toDataAddress } from '../dataAddress.ts'
 
 /** A printable page of the server, with its fonts inside: nothing of it has to be fetched later. */

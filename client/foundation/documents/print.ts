@@ -1,4 +1,5 @@
-import { apiBase, apiPost } from '../connection/requests.ts'
+import { apiBase } from '../connection/address.ts'
+import { apiPost } from '../connection/requests.ts'
 import { stackSheet } from '../kit/sheetStack.ts'
 import { isNativeApp, openInPhoneBrowser } from '../native.ts'
 import { fetchDocumentFile, saveDocumentFile } from './files.ts'

@@ -3,7 +3,7 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { useState } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { refusal, serve, signIn } from '../../testing/server.ts'
-import { queryCache } from '../connection/queries.ts'
+import { queryCache } from '../connection/queryCache.ts'
 import { ImeiField, SearchBox } from '../kit/index.ts'
 import { switchLanguage } from '../text/translator.ts'
 

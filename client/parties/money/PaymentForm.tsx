@@ -1,9 +1,8 @@
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction, PaymentRequest, PaymentResult } from '../../../contract/payments.ts'
-import { isQueued } from '../../foundation/connection/queries.ts'
 import { newUuid } from '../../foundation/connection/requests.ts'
-import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   Alert,

@@ -7,7 +7,7 @@ import {
   QueryClient,
 } from '@tanstack/react-query'
 import { readRecord, removeRecord, savedAnswers } from './device.ts'
-import { useOutbox } from './queue.ts'
+import { useOutbox } from './outbox.ts'
 import { rawRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
