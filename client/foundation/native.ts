@@ -24,7 +24,7 @@ interface Plugins {
   }
 }
 
-export interface BiometricPrompt {
+interface BiometricPrompt {
   reason: string
   title: string
   subtitle: string
@@ -33,7 +33,7 @@ export interface BiometricPrompt {
   /** Whether the phone's own screen lock will do as well. */
   useFallback: boolean
 }
-export interface Credentials {
+interface Credentials {
   username: string
   password: string
 }

@@ -37,9 +37,9 @@ const filterOfKind = (kind: string | null): Filter =>
 
 /** Everybody the shop deals with. */
 export function PartiesPage() {
-  const [address] = useSearchParams()
-  const goTo = useNavigate()
-  const [filter, setFilter] = useState(() => filterOfKind(address.get('kind')))
+  const [params] = useSearchParams()
+  const navigate = useNavigate()
+  const [filter, setFilter] = useState(() => filterOfKind(params.get('kind')))
   const [search, setSearch] = useState('')
   const [adding, setAdding] = useState(false)
   const q = useSettledText(search)
@@ -91,7 +91,7 @@ export function PartiesPage() {
         </VirtualRows>
       </div>
       <BottomSheet open={adding} onClose={() => setAdding(false)} title="party.new">
-        <PartyForm onDone={({ id }) => goTo(`/parties/${id}`)} />
+        <PartyForm onDone={({ id }) => navigate(`/parties/${id}`)} />
       </BottomSheet>
     </>
   )
@@ -104,7 +104,7 @@ interface RowProps {
 
 // Remembered: scrolling through thousands draws each row once.
 const PartyRow = memo(({ party: { id, name, phone, balance }, onDelete }: RowProps) => {
-  const goTo = useNavigate()
+  const navigate = useNavigate()
   const { dir } = useUiLanguage()
   return (
     <div className="relative transition-colors has-[>button:active]:bg-ground">
@@ -112,7 +112,7 @@ const PartyRow = memo(({ party: { id, name, phone, balance }, onDelete }: RowPro
       <button
         type="button"
         aria-label={name}
-        onClick={() => goTo(`/parties/${id}`)}
+        onClick={() => navigate(`/parties/${id}`)}
         className="absolute inset-0 size-full"
       />
       <div className="pointer-events-none relative">

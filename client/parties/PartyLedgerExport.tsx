@@ -10,7 +10,7 @@ export function PartyLedgerExport({ party }: { party: Party }) {
   const [to, setTo] = useState('')
   const period = queryString({ date_from: from, date_to: to })
   return (
-    <section className="space-y-3 rounded-card border border-line bg-surface p-4 shadow-card">
+    <section className="card space-y-3 p-4">
       <div className="flex items-center justify-between gap-3">
         <h2>
           <Text text="ledgerRep.title" size="lg" bold />

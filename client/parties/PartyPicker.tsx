@@ -40,7 +40,7 @@ export function PartyPicker({ value, ...props }: Props) {
 function ChosenParty({ party, onChange }: { party: Party; onChange: () => void }) {
   const { cls } = useUiLanguage()
   return (
-    <div className="rounded-card border border-line bg-surface px-4 py-2.5 shadow-card">
+    <div className="card px-4 py-2.5">
       <div className="flex items-center justify-between gap-3">
         {/* Never cut: half of a khata begins with Muhammad. */}
         <bdi className={`min-w-0 font-semibold ${cls('lg')}`}>{party.name}</bdi>

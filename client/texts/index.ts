@@ -3,7 +3,7 @@
  * `["English", "Roman Urdu", "اردو"]`. The build packs them into one module (`virtual:texts`); these types make a
  * mistyped key fail the type check.
  */
-export interface Dictionary {
+interface Dictionary {
   app: typeof import('./app.json')
   nav: typeof import('./nav.json')
   auth: typeof import('./auth.json')

@@ -1,8 +1,9 @@
 import { useState } from 'react'
+import { formatNumber } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart, Plot, plotLook } from './Plot.tsx'
-import { axisMaximum, inFull } from './scale.ts'
+import { axisMaximum } from './scale.ts'
 
 export interface Bar {
   label: string
@@ -57,7 +58,7 @@ export function BarChart<Item extends Bar>({
         ticks={ticks.map((value) => ({ value, y: zero - value * unit }))}
         labels={data.map(({ label }) => label)}
         stretches={data.map((_, i) => ({ centre: startOf(i) + width / 2, width: width + gap }))}
-        values={data.map(({ value, hint }) => [inFull(value), hint].filter(Boolean).join(' · '))}
+        values={data.map(({ value, hint }) => [formatNumber(value), hint].filter(Boolean).join(' · '))}
         onSelect={select}
         onTap={onTap && ((index) => onTap(data[index]!, index))}
       >
@@ -111,7 +112,7 @@ function BarCaption({ data, selected }: { data: Bar[]; selected?: Bar }) {
       </span>
       {selected && (
         <span className="min-w-0 one-line font-semibold text-ink">
-          <span className="number">{inFull(selected.value)}</span>
+          <span className="number">{formatNumber(selected.value)}</span>
           {selected.hint && (
             <>
               {' '}

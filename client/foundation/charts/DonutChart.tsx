@@ -1,8 +1,8 @@
 import { useState } from 'react'
+import { formatWhole } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart } from './Plot.tsx'
-import { inWhole } from './scale.ts'
 
 export const chartColours = [
   'var(--accent)',
@@ -15,7 +15,7 @@ export const chartColours = [
   '#64748B',
 ]
 
-export interface Slice {
+interface Slice {
   label: string
   value: number
   key?: string
@@ -53,7 +53,7 @@ export function DonutChart<Item extends Slice>({
   const slices = all.slice(0, chartColours.length)
   const percent = ({ value }: Slice) => `${Math.round((value / total) * 100)}%`
   const picked = selected === undefined ? undefined : slices[selected]
-  const figure = picked ? percent(picked) : inWhole(total)
+  const figure = picked ? percent(picked) : formatWhole(total)
   const caption = picked ? picked.label.slice(0, 16) : unit
   const tap = (index: number) => {
     select(index)
@@ -66,7 +66,9 @@ export function DonutChart<Item extends Slice>({
       <div className="relative shrink-0" style={{ width: size, height: size }}>
         <svg role="img" viewBox="0 0 100 100" className="size-full -rotate-90">
           <title>
-            {slices.map((slice) => `${slice.label}: ${inWhole(slice.value)} · ${percent(slice)}`).join(', ')}
+            {slices
+              .map((slice) => `${slice.label}: ${formatWhole(slice.value)} · ${percent(slice)}`)
+              .join(', ')}
           </title>
           <circle cx="50" cy="50" r={radius} fill="none" stroke="var(--line)" strokeWidth="16" />
           {slices.map((slice, i) => {
@@ -135,7 +137,7 @@ export function DonutChart<Item extends Slice>({
                   {slice.label}
                 </span>
                 <span className="number shrink-0 font-semibold text-ink">
-                  {inWhole(slice.value)} · {percent(slice)}
+                  {formatWhole(slice.value)} · {percent(slice)}
                 </span>
               </span>
             </button>

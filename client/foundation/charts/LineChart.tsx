@@ -1,10 +1,11 @@
 import { useId, useState } from 'react'
+import { formatNumber } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { EmptyChart, Plot, plotLook } from './Plot.tsx'
-import { inFull, smoothCurvePath } from './scale.ts'
+import { smoothCurvePath } from './scale.ts'
 
-export interface Series {
+interface Series {
   label: string
   /** As CSS writes it: `var(--receivable)`. */
   color: string
@@ -52,7 +53,7 @@ export function LineChart({ labels, series, height = 150, testid, empty }: Props
         labels={labels}
         stretches={labels.map((_, i) => ({ centre: xOf(i), width: 100 / labels.length }))}
         values={labels.map((_, i) =>
-          series.map(({ label, values }) => `${label} ${inFull(values[i] ?? 0)}`).join(' · '),
+          series.map(({ label, values }) => `${label} ${formatNumber(values[i] ?? 0)}`).join(' · '),
         )}
         onSelect={select}
       >
@@ -134,7 +135,11 @@ function LineCaption({ labels, series, selected }: Pick<Props, 'labels' | 'serie
               />
             </svg>
             <bdi>{label}</bdi>
-            <Reserved texts={values.map(inFull)} shown={selected} className="number font-semibold text-ink" />
+            <Reserved
+              texts={values.map(formatNumber)}
+              shown={selected}
+              className="number font-semibold text-ink"
+            />
           </span>
         ))}
       </div>

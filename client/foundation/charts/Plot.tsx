@@ -4,7 +4,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { labelsShown, shortAmount } from './scale.ts'
 
 /** The stretch of the plot that belongs to one label, in percent of the width. */
-export interface Stretch {
+interface Stretch {
   centre: number
   width: number
 }

@@ -1,11 +1,5 @@
 /** The sums behind the charts. */
 
-const grouping = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
-const wholeGrouping = new Intl.NumberFormat('en-US', { maximumFractionDigits: 0 })
-
-export const inFull = (value: number) => grouping.format(value)
-export const inWhole = (value: number) => wholeGrouping.format(value)
-
 /** An amount short enough for an axis: 2k, 1.5L, 2.5Cr. */
 export function shortAmount(value: number): string {
   const size = Math.abs(value)

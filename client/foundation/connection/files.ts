@@ -1,4 +1,4 @@
-import { fetchWithSession } from './requests.ts'
+import { type Failure, fetchWithSession } from './requests.ts'
 
 export type UploadPurpose = 'misc' | 'cnic' | 'seller' | 'device' | 'thumb' | 'signature'
 
@@ -19,7 +19,7 @@ export async function fileBlobUrl(path: string, shopId?: string): Promise<string
 }
 
 /** What the server read on a photograph. Dates are written DD.MM.YYYY; what it could not read is null. */
-export interface PhotoReadings {
+interface PhotoReadings {
   imei: { imei1: string; imei2: string }
   cnic: Record<'cnic' | 'name' | 'father_name' | 'gender' | 'dob' | 'issue' | 'expiry', string | null>
 }
@@ -39,7 +39,7 @@ export async function readPhotoWithAi<Kind extends keyof PhotoReadings>(
   return answer.json()
 }
 
-function sendFile(path: string, file: Blob, name: string, failure: [string, string, string]) {
+function sendFile(path: string, file: Blob, name: string, failure: Failure) {
   const body = new FormData()
   body.append('file', file, name)
   return fetchWithSession(path, { method: 'POST', body, failure })

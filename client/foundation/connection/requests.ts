@@ -25,7 +25,7 @@ export class ApiError extends Error {
 /** How long a request is given before its connection counts as lost, where something must go on without it. */
 export const patience = 30_000
 
-export interface RequestOptions {
+interface RequestOptions {
   /** False: asked as nobody, without tokens and shop. */
   auth?: boolean
   /** Instead of the active shop. */

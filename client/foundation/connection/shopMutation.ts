@@ -83,7 +83,7 @@ export function useShopMutation<Variables, Answer>(
 }
 
 /** What a write answers that waits in the outbox. */
-export interface QueuedWrite {
+interface QueuedWrite {
   queued: true
   id: string
 }

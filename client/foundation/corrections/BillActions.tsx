@@ -32,10 +32,10 @@ interface Props {
 
 /** Edit and delete of a saved bill, payment or expense. What is deleted stays in the record, marked so. */
 export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props) {
-  const goTo = useNavigate()
+  const navigate = useNavigate()
   const [deleting, setDeleting] = useState(false)
   const editRoute = editTo === undefined ? voidRoutes[bill.kind].edit?.(bill.id) : editTo
-  const edit = onEdit ?? (editRoute && (() => goTo(editRoute)))
+  const edit = onEdit ?? (editRoute && (() => navigate(editRoute)))
   return (
     <div data-testid={`bill-actions-${bill.no}`} className="flex shrink-0 items-center gap-1">
       {label && (

@@ -18,7 +18,7 @@ interface Props {
 /** What must be undone before this record can be deleted. It only tells: the server decides on the delete itself. */
 export function DeleteBlockers({ kind, id, open, onGo }: Props) {
   const { pick, cls, dir } = useUiLanguage()
-  const goTo = useNavigate()
+  const navigate = useNavigate()
   const { data: check } = useFreshAnswer<DeleteCheck>({
     enabled: open,
     url: id && `/api/v1/delete-check/${kind}/${id}`,
@@ -50,7 +50,7 @@ export function DeleteBlockers({ kind, id, open, onGo }: Props) {
                 data-testid="blocker-open"
                 onClick={() => {
                   onGo?.()
-                  goTo(blocker.to!)
+                  navigate(blocker.to!)
                 }}
                 className="flex min-h-11 shrink-0 items-center gap-1 rounded-control bg-ink ps-3.5 pe-2 font-semibold text-ground"
               >

@@ -19,12 +19,12 @@ interface Props {
 
 /** Edit and delete at the end of a list row. */
 export function RowActions({ editTo, warn, name, canDelete, reason, title, onDelete }: Props) {
-  const goTo = useNavigate()
+  const navigate = useNavigate()
   const [asking, setAsking] = useState(false)
   return (
     <div data-testid="row-actions" className="flex shrink-0 items-center gap-1">
       {editTo && (
-        <IconAction action="edit" label="del.rowEdit" testid="row-edit" onClick={() => goTo(editTo)} />
+        <IconAction action="edit" label="del.rowEdit" testid="row-edit" onClick={() => navigate(editTo)} />
       )}
       {canDelete && (
         <IconAction

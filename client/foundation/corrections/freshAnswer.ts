@@ -11,7 +11,7 @@ export interface FreshRequest {
   key?: string
 }
 
-export interface FreshAnswer<Answer> {
+interface FreshAnswer<Answer> {
   data?: Answer
   error?: unknown
   loading: boolean

@@ -5,4 +5,4 @@ export { type DocumentLanguage, useDocumentLanguage, withDocumentLanguage } from
 export { makeDocumentPdf } from './pdf.ts'
 export { downloadBackup, downloadFile, printDocument } from './print.ts'
 export { SharePdfPanel } from './SharePdfPanel.tsx'
-export { type DocumentShare, ShareNowButton, useDocumentShare } from './share.tsx'
+export { ShareNowButton, useDocumentShare } from './share.tsx'

@@ -6,7 +6,7 @@ import { type DocumentFile, saveDocumentFile, shareDocumentFile } from './files.
 
 type Outcome = 'documents' | 'downloads' | 'savedInstead'
 
-export interface DocumentShare {
+interface DocumentShare {
   /** The tag of the action under way. */
   busy: string | null
   error: unknown

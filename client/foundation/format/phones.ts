@@ -8,7 +8,7 @@ import { digitsOnly, foldDigits } from './numbers.ts'
 const compact = (text: string) => foldDigits(text).replace(/[\s\-().]/g, '')
 const withoutZeros = (digits: string) => digits.replace(/^0+/, '')
 
-export interface PhoneParts {
+interface PhoneParts {
   country: Country
   national: string
 }

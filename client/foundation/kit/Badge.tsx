@@ -9,7 +9,7 @@ const tones = {
   muted: 'border-line bg-ground text-muted',
   ink: 'border-transparent bg-ink text-ground',
 }
-export type BadgeTone = keyof typeof tones
+type BadgeTone = keyof typeof tones
 
 export function Badge({ text, tone = 'muted' }: { text: TextValue; tone?: BadgeTone }) {
   const { ur, pick, dir } = useUiLanguage()

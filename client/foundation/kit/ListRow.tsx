@@ -108,9 +108,5 @@ function Line({ whole, className, children }: LineProps) {
 
 /** A card of `ListRow`s with lines between them. */
 export function CardList({ children }: { children: ReactNode }) {
-  return (
-    <div className="divide-y divide-line overflow-hidden rounded-card border border-line bg-surface shadow-card">
-      {children}
-    </div>
-  )
+  return <div className="card divide-y divide-line overflow-hidden">{children}</div>
 }

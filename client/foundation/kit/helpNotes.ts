@@ -1,5 +1,5 @@
 import helpTopics from 'virtual:help-topics'
-import { type Language, translator } from '../text/translator.ts'
+import { type Language, languageNames, translator, uiLanguages } from '../text/translator.ts'
 
 /*
  * The explanations behind every "?": long texts, so each language is a file of its own, loaded when the first of its
@@ -12,11 +12,7 @@ const glossaries: Record<Language, () => Promise<{ default: Record<string, unkno
   en: () => import('../../help/en.ts'),
 }
 
-export const helpLanguages: { code: Language; name: string }[] = [
-  { code: 'ur', name: 'اردو' },
-  { code: 'roman', name: 'Roman' },
-  { code: 'en', name: 'English' },
-]
+export const helpLanguages = uiLanguages.map((code) => ({ code, name: languageNames[code] }))
 
 /** Whether there is a note to open, without loading any. */
 export const hasHelp = (term: string) => helpTopics.includes(term.split('.')[0] ?? '')

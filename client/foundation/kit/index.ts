@@ -1,6 +1,6 @@
 export { Alert } from './Alert.tsx'
 export { AmountField } from './AmountField.tsx'
-export { Badge, type BadgeTone } from './Badge.tsx'
+export { Badge } from './Badge.tsx'
 export { BottomSheet } from './BottomSheet.tsx'
 export { Button, ChipButton, DirChevron, IconCaption, SquareButton } from './Button.tsx'
 export { ChoiceChips } from './ChoiceChips.tsx'

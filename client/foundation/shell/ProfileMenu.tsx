@@ -73,20 +73,20 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
         </p>
       )}
       <Divider />
-      <Entry icon={<User />} text="profile.open" testId="profile-open" onClick={go('/more')} />
+      <Entry icon={<User />} text="profile.open" testid="profile-open" onClick={go('/more')} />
       {user.role === 'owner' && (
         <Entry icon={<Settings />} text="more.settings" onClick={go('/more/settings')} />
       )}
       <Entry
         icon={<Palette />}
         text="look.title"
-        testId="profile-appearance"
+        testid="profile-appearance"
         onClick={go('/more/appearance')}
       />
       <Entry
         icon={<theme.icon />}
         text={theme.label}
-        testId="profile-theme"
+        testid="profile-theme"
         onClick={theme.change}
         className="wide:hidden"
       />
@@ -94,7 +94,7 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
       <Entry
         icon={<LogOut />}
         text="auth.logout"
-        testId="profile-logout"
+        testid="profile-logout"
         className="text-payable"
         onClick={() => {
           close()
@@ -111,17 +111,17 @@ interface EntryProps {
   icon: ReactNode
   text: TextKey
   onClick: () => void
-  testId?: string
+  testid?: string
   className?: string
 }
 
-function Entry({ icon, text, onClick, testId, className = '' }: EntryProps) {
+function Entry({ icon, text, onClick, testid, className = '' }: EntryProps) {
   const { pick, cls } = useUiLanguage()
   return (
     <button
       type="button"
       role="menuitem"
-      data-testid={testId}
+      data-testid={testid}
       onClick={onClick}
       className={`flex min-h-12 w-full items-center gap-3 rounded-control px-3 text-start font-semibold hover:bg-ground active:bg-ground ${cls('md')} ${className}`}
     >

@@ -2,7 +2,7 @@ import { Bell, Ellipsis, Globe } from 'lucide-react'
 import { Link } from 'react-router'
 import { useActiveShop } from '../connection/session.ts'
 import { IconCaption } from '../kit/index.ts'
-import { nameOf } from '../text/translator.ts'
+import { languageNames, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { barItem } from './barItem.ts'
 import { ProfileMenu } from './ProfileMenu.tsx'
@@ -53,7 +53,7 @@ function LanguageButton({ onClick }: { onClick: () => void }) {
   return (
     <button type="button" aria-label={pick('more.language')} onClick={onClick} className={barItem}>
       <Globe size={21} />
-      <IconCaption k={{ en: 'English', roman: 'Roman', ur: 'اردو' }} />
+      <IconCaption k={languageNames} />
     </button>
   )
 }

@@ -114,7 +114,7 @@ export function jobsFor(lines: TradeLines): ShopJob[] {
     })
 }
 
-export interface ShopPage {
+interface ShopPage {
   to: string
   label: TextKey
   icon: LucideIcon

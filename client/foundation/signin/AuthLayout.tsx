@@ -3,11 +3,9 @@ import type { ReactNode } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { providerContact } from '../format/provider.ts'
 import { Text } from '../kit/index.ts'
-import { type Language, switchLanguage, uiLanguages, useLanguage } from '../text/translator.ts'
+import { languageNames, switchLanguage, uiLanguages, useLanguage } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AppMark } from './AppMark.tsx'
-
-const shortNames: Record<Language, string> = { ur: 'اردو', roman: 'Roman', en: 'English' }
 
 /** The frame of the sign-in and sign-up screens: who we are, the screen's card, and whom to call. */
 export function AuthLayout({ title, children }: { title: TextKey; children: ReactNode }) {
@@ -59,7 +57,7 @@ function LanguageSwitch() {
             language === 'ur' && current === 'ur' ? 'urdu' : ''
           } ${language === current ? 'bg-white text-emerald' : 'bg-white/15 text-white hover:bg-white/25'}`}
         >
-          {shortNames[language]}
+          {languageNames[language]}
         </button>
       ))}
     </div>

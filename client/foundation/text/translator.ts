@@ -6,6 +6,8 @@ export type { Language, Texts }
 
 /** The languages in the order of every language switch. */
 export const uiLanguages: Language[] = ['ur', 'roman', 'en']
+/** Each by its own name, short enough for a switch. */
+export const languageNames: Record<Language, string> = { ur: 'اردو', roman: 'Roman', en: 'English' }
 
 const isLanguage = (value: unknown): value is Language => uiLanguages.includes(value as Language)
 

@@ -10,7 +10,7 @@ const sizes: Record<SizeStep, { latin: string; urdu: string }> = {
   xl: { latin: 'text-xl', urdu: 'urdu text-2xl' },
 }
 
-export interface UiLanguage {
+interface UiLanguage {
   ur: boolean
   roman: boolean
   /** The text of the current language. */

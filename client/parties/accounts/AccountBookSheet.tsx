@@ -28,10 +28,10 @@ interface Props {
 export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   const { pick } = useUiLanguage()
   const remove = useShopMutation<void>('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
-  const [isDeleting, setDeleting] = useState(false)
+  const [deleting, setDeleting] = useState(false)
   const book = useShopQuery<AccountBook>(['book', account.id], `/api/v1/ledger/accounts/${account.id}/book`)
 
-  if (isDeleting)
+  if (deleting)
     return (
       <ConfirmDelete
         open

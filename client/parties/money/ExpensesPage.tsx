@@ -105,12 +105,12 @@ export function ExpensesPage() {
   )
 }
 
-interface RowActions {
+interface ExpenseActions {
   onOpen: (expense: Expense) => void
   onEdit: (expense: Expense) => void
 }
 
-function ExpenseList(actions: RowActions) {
+function ExpenseList(actions: ExpenseActions) {
   const { data: expenses, error, refetch } = useShopQuery<Expense[]>(['expenses'], '/api/v1/expenses')
   if (expenses?.length === 0) {
     return (
@@ -128,7 +128,7 @@ function ExpenseList(actions: RowActions) {
 }
 
 // Remembered: scrolling through a long list draws each row once.
-const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & RowActions) => {
+const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & ExpenseActions) => {
   const { pick } = useUiLanguage()
   const mayCorrect = useIsOwnerOrManager()
   const { id, no, date, amount, description, staff_name, party_name, status } = expense
@@ -166,7 +166,7 @@ function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
     ['expense.expected', drawer?.expected],
   ]
   return (
-    <dl className="grid grid-cols-2 gap-x-4 gap-y-2.5 rounded-card border border-line bg-surface px-4 py-3 shadow-card wide:grid-cols-3">
+    <dl className="card grid grid-cols-2 gap-x-4 gap-y-2.5 px-4 py-3 wide:grid-cols-3">
       {figures.map(([text, amount]) => (
         <div
           key={text}

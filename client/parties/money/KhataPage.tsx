@@ -27,7 +27,7 @@ import { type Side, SideTile } from './SideTile.tsx'
 
 /** Everybody with an open balance: what the shop will get, and what it has to give. */
 export function KhataPage() {
-  const goTo = useNavigate()
+  const navigate = useNavigate()
   const [side, setSide] = useSide()
   const [search, setSearch] = useState('')
   const q = useSettledText(search)
@@ -52,7 +52,7 @@ export function KhataPage() {
               icon={<MessageCircle size={22} />}
               text="remind.short"
               label="remind.title"
-              onClick={() => goTo('/khata/reminders')}
+              onClick={() => navigate('/khata/reminders')}
             />
             <SquareButton
               icon={<UserPlus size={22} />}
@@ -100,7 +100,7 @@ export function KhataPage() {
         <MoneySheet direction={sheet} onClose={() => setSheet(undefined)} />
       )}
       <BottomSheet open={sheet === 'newPerson'} onClose={() => setSheet(undefined)} title="counter.newPerson">
-        <PartyForm onDone={({ id }) => goTo(`/parties/${id}`)} />
+        <PartyForm onDone={({ id }) => navigate(`/parties/${id}`)} />
       </BottomSheet>
     </>
   )
@@ -108,16 +108,16 @@ export function KhataPage() {
 
 /** Whom the list shows. It stands in the address, so that the home screen's figures can lead to it. */
 function useSide() {
-  const [address, setAddress] = useSearchParams()
-  const f = address.get('f')
+  const [params, setParams] = useSearchParams()
+  const f = params.get('f')
   const side: Side | undefined = f === 'get' || f === 'give' ? f : undefined
-  return [side, (next?: Side) => setAddress(next ? { f: next } : {}, { replace: true })] as const
+  return [side, (next?: Side) => setParams(next ? { f: next } : {}, { replace: true })] as const
 }
 
 // Remembered: scrolling through thousands draws each row once.
 const KhataRow = memo(({ party: { id, name, phone, balance } }: { party: Party }) => {
   const { ur, pick } = useUiLanguage()
-  const goTo = useNavigate()
+  const navigate = useNavigate()
   const tone = balanceTone(balance)
   const badge = balance > 0 ? 'bg-receivable-tint' : balance < 0 ? 'bg-payable-tint' : 'bg-ground'
   return (
@@ -143,7 +143,7 @@ const KhataRow = memo(({ party: { id, name, phone, balance } }: { party: Party }
           </span>
         )
       }
-      onClick={() => goTo(`/parties/${id}`)}
+      onClick={() => navigate(`/parties/${id}`)}
     />
   )
 })

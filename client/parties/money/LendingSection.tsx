@@ -81,7 +81,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
     })
 
   return (
-    <section className="space-y-4 rounded-card border border-line bg-surface p-4 shadow-card">
+    <section className="card space-y-4 p-4">
       <Heading lending={lending} />
       {due && <DueLine due={due} />}
       {lending > 0 && party.phone && <LendingReminder party={party} work={work} />}

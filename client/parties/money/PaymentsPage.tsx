@@ -33,7 +33,7 @@ export function PaymentsPage() {
 // Remembered: scrolling through a long list draws each row once.
 const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payment: Payment) => void }) => {
   const { pick } = useUiLanguage()
-  const goTo = useNavigate()
+  const navigate = useNavigate()
   const mayCorrect = useIsOwnerOrManager()
   const { id, party_id, party_name, no, date, method, status, direction, amount, purpose } = payment
   const partyPage = `/parties/${party_id}`
@@ -49,7 +49,7 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
         </Facts>
       }
       right={<MoneyAmount value={direction === 'in' ? amount : -amount} />}
-      onClick={() => goTo(partyPage)}
+      onClick={() => navigate(partyPage)}
       actions={
         status === 'voided' ? (
           <Badge text="sale.status.void" />

@@ -3,7 +3,7 @@ import { apiPost } from '../../foundation/connection/requests.ts'
 import { showWaiting } from '../../foundation/documents/page.ts'
 import { isNativeApp, openInPhoneBrowser } from '../../foundation/native.ts'
 
-export interface Chat {
+interface Chat {
   /** Goes to the chat of a message and marks the message as sent. False: nothing opened, and the user needs its link. */
   show(message: NotificationMessage): Promise<boolean>
   close(): void
