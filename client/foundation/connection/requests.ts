@@ -1,6 +1,7 @@
 import type { Tokens } from '../../../contract/people.ts'
 import type { RefusalBody } from '../../../contract/refusals.ts'
 import { apiBase } from './address.ts'
+import { deviceKey } from './keys.ts'
 import { useOutbox } from './outbox.ts'
 import { followOtherTabs, useSession } from './session.ts'
 
@@ -203,35 +204,4 @@ function parse(text: string): unknown {
   } catch {
     return undefined
   }
-}
-
-const keyPlace = 'veltora.device'
-let knownKey: string | undefined
-
-/** Names this browser to the server, for the owner who decides which devices his staff may use. */
-export function deviceKey(): string {
-  knownKey ??= readDeviceKey()
-  return knownKey
-}
-
-function readDeviceKey(): string {
-  const fresh = newUuid()
-  try {
-    const stored = localStorage.getItem(keyPlace) ?? ''
-    if (stored.length >= 20) return stored
-    localStorage.setItem(keyPlace, fresh)
-  } catch {
-    // Without storage the key lasts until the page closes.
-  }
-  return fresh
-}
-
-export function newUuid(): string {
-  // Browsers keep `randomUUID` for pages that come over HTTPS; a till in the shop's own network may not.
-  if (crypto.randomUUID) return crypto.randomUUID()
-  const bytes = crypto.getRandomValues(new Uint8Array(16))
-  bytes[6] = (bytes[6]! & 0x0f) | 0x40
-  bytes[8] = (bytes[8]! & 0x3f) | 0x80
-  const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
-  return hex.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
 }

@@ -1,8 +1,9 @@
 import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import { useRef } from 'react'
+import { newUuid } from './keys.ts'
 import { type OutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
 import { useInvalidateShop } from './queries.ts'
-import { ApiError, apiRequest, newUuid, patience } from './requests.ts'
+import { ApiError, apiRequest, patience } from './requests.ts'
 import { useSession } from './session.ts'
 
 interface Options<Variables> {

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { CashAccount, CashAccountChanges, CashAccountRequest } from '../../../contract/accounts.ts'
-import { newUuid } from '../../foundation/connection/requests.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   AmountField,

@@ -13,6 +13,7 @@ import {
   BottomSheet,
   ChoiceChips,
   HelpButton,
+  LinkButton,
   LoadState,
   SaveButton,
   Text,
@@ -46,7 +47,7 @@ interface Props {
 }
 
 export function ExpenseForm({ edited, categories, values, onChange, onClose, onSaved }: Props) {
-  const { pick, cls } = useUiLanguage()
+  const { pick } = useUiLanguage()
   const [categoriesOpen, setCategoriesOpen] = useState(false)
   const add = useShopMutation<ExpenseRequest>('POST', () => '/api/v1/expenses', {
     queue: {
@@ -80,13 +81,9 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
           <div className="mb-1.5 flex items-center gap-1.5">
             <Text text="expense.category" tone="muted" />
             <HelpButton term="expense.category" />
-            <button
-              type="button"
-              onClick={() => setCategoriesOpen(true)}
-              className={`ms-auto min-h-11 px-2 font-semibold text-emerald-deep ${cls('sm')}`}
-            >
-              {pick('crud.categories')}
-            </button>
+            <span className="ms-auto">
+              <LinkButton text="crud.categories" onClick={() => setCategoriesOpen(true)} />
+            </span>
           </div>
           {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}
           <ChoiceChips

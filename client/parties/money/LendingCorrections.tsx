@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { LendingEntry } from '../../../contract/payments.ts'
-import { newUuid } from '../../foundation/connection/requests.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
 import { DeleteWarning } from '../../foundation/corrections/index.ts'
 import {
   BottomSheet,

@@ -1,11 +1,10 @@
 import type { LendingEntry } from '../../../contract/payments.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
-import { Facts, HelpButton, Text } from '../../foundation/kit/index.ts'
+import { Facts, HelpButton, LinkButton, Text } from '../../foundation/kit/index.ts'
 import { GlossText } from '../../foundation/text/gloss.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { LinkButton } from './LinkButton.tsx'
 
 interface Props {
   entries: LendingEntry[]

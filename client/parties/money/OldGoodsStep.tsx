@@ -1,24 +1,10 @@
 import { Headphones, Laptop, type LucideIcon, Package, Smartphone, Tablet, Trash2, Watch } from 'lucide-react'
-import type { Brand, Model } from '../../../contract/catalogue.ts'
-import { useBrandsQuery, useModelsQuery } from '../../foundation/connection/reads.ts'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
-import {
-  AmountField,
-  Button,
-  ChoiceChips,
-  FieldLabel,
-  HelpButton,
-  LoadState,
-  SearchBox,
-  Text,
-  TextField,
-} from '../../foundation/kit/index.ts'
-import { useSettledText } from '../../foundation/settledText.ts'
-import { nameOf } from '../../foundation/text/translator.ts'
+import { AmountField, Button, HelpButton, LinkButton, Text, TextField } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { LinkButton } from './LinkButton.tsx'
+import { CataloguePick } from './CataloguePick.tsx'
 import {
   finishedLine,
   type GoodsDraft,
@@ -223,93 +209,6 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
           />
         </>
       )}
-    </div>
-  )
-}
-
-interface PickProps {
-  category: string
-  draft: GoodsDraft
-  set: (changes: Partial<GoodsDraft>) => void
-}
-
-/** First the brand, then its model. What is chosen stands alone, and a tap on it offers the others again. */
-function CataloguePick({ category, draft: { brand, model, search }, set }: PickProps) {
-  const brands = useBrandsQuery(category)
-  return (
-    <div className="space-y-4">
-      {!brands.data && <LoadState error={brands.error} retry={brands.refetch} />}
-      {brands.data && (
-        <ChoiceChips
-          label="stock.brand"
-          options={(brand ? [brand] : brands.data).map(chipOf)}
-          value={brand?.id}
-          onChange={(id) =>
-            set({
-              brand: brand ? undefined : brands.data.find((row) => row.id === id),
-              model: undefined,
-              search: '',
-            })
-          }
-        />
-      )}
-      {brand && (
-        <ModelPick
-          brand={brand}
-          category={category}
-          model={model}
-          search={search}
-          onSearch={(text) => set({ search: text })}
-          onPick={(picked) => set({ model: picked })}
-        />
-      )}
-      <LinkButton
-        text="old.notListed"
-        onClick={() => set({ typed: `${brand?.name ?? ''} ${search}`.trim(), model: undefined })}
-      />
-    </div>
-  )
-}
-
-const chipOf = (row: Brand | Model) => ({ value: row.id, text: nameOf(row) })
-
-interface ModelProps {
-  brand: Brand
-  category: string
-  model: Model | undefined
-  search: string
-  onSearch: (text: string) => void
-  onPick: (model: Model | undefined) => void
-}
-
-function ModelPick({ brand, category, model, search, onSearch, onPick }: ModelProps) {
-  const models = useModelsQuery(brand.id, useSettledText(search.trim()), category)
-  if (model) {
-    return (
-      <ChoiceChips
-        label="stock.model"
-        options={[chipOf(model)]}
-        value={model.id}
-        onChange={() => onPick(undefined)}
-      />
-    )
-  }
-  return (
-    <div className="space-y-2">
-      <FieldLabel label="stock.model" />
-      <SearchBox value={search} onChange={onSearch} placeholder="common.search" />
-      {/* A big brand has hundreds: they scroll in a place of their own, and the sheet stays short. */}
-      <div className="h-64 overflow-y-auto">
-        {models.data ? (
-          <ChoiceChips
-            options={models.data.map(chipOf)}
-            value={undefined}
-            onChange={(id) => onPick(models.data.find((row) => row.id === id))}
-          />
-        ) : (
-          <LoadState error={models.error} retry={models.refetch} />
-        )}
-      </div>
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { type ComponentProps, useRef, useState } from 'react'
 import type { OpeningBalanceRequest, Party } from '../../../contract/parties.ts'
-import { newUuid } from '../../foundation/connection/requests.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney, localDate } from '../../foundation/format/index.ts'
 import {

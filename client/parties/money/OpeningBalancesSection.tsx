@@ -1,15 +1,24 @@
 import { History, Plus } from 'lucide-react'
 import { useState } from 'react'
 import type { OpeningBalanceEntry, Party } from '../../../contract/parties.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
 import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
-import { apiPost, newUuid } from '../../foundation/connection/requests.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { Alert, Badge, Button, HelpButton, LoadState, MoneyAmount, Text } from '../../foundation/kit/index.ts'
+import {
+  Alert,
+  Badge,
+  Button,
+  HelpButton,
+  LinkButton,
+  LoadState,
+  MoneyAmount,
+  Text,
+} from '../../foundation/kit/index.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { LinkButton } from './LinkButton.tsx'
 import { OpeningBalanceWizard } from './OpeningBalanceWizard.tsx'
 
 /** What was open with a person before the shop began here. Only the owner and the manager bring it in. */

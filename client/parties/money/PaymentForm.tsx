@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction, PaymentRequest, PaymentResult } from '../../../contract/payments.ts'
-import { newUuid } from '../../foundation/connection/requests.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {

@@ -1,6 +1,6 @@
 import type { ButtonHTMLAttributes } from 'react'
-import type { TextValue } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
 
 interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
   text: TextValue

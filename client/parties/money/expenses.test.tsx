@@ -1,12 +1,10 @@
 import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import type { Expense, ExpenseCategory } from '../../../contract/expenses.ts'
-import type { Payment } from '../../../contract/payments.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, serve } from '../../testing/server.ts'
 import { ExpensesPage } from './ExpensesPage.tsx'
-import { PaymentsPage } from './PaymentsPage.tsx'
 
 const tea: ExpenseCategory = { id: 'tea', key: 'tea', name: 'Tea', name_ur: 'چائے', is_global: true }
 const generator: ExpenseCategory = { ...tea, id: 'generator', key: 'g1', name: 'Generator', is_global: false }
@@ -49,7 +47,6 @@ beforeEach(() => {
       expected: 18_500,
       closed: false,
     }),
-    '/api/v1/payments': () => payments,
   }
   requests = serve((asked) => (asked.method === 'GET' ? [200, answers[asked.path]?.()] : onWrite(asked)))
 })
@@ -147,44 +144,4 @@ test('a salesman enters expenses and closes the day, but corrects nothing', asyn
   fill('Counted cash', '0')
   await press('Close the day')
   expect(written()).toMatchObject([{ path: '/api/v1/expenses/day-close', body: { counted: 0 } }])
-})
-
-const payment: Payment = {
-  id: '1',
-  no: 'PAY-1',
-  party_id: 'ali',
-  party_name: 'Ali',
-  date: '2025-05-03',
-  method: 'cash',
-  status: 'posted',
-  direction: 'out',
-  amount: 2000,
-  purpose: 'lending',
-  notes: null,
-  due_date: null,
-}
-const payments = [payment, { ...payment, id: '2', no: 'PAY-2', status: 'voided' }]
-
-test('len-den is corrected and deleted as such; what is deleted stays and has no buttons', async () => {
-  await openScreen(<PaymentsPage />)
-  expect(screen.getByText('Deleted')).toBeTruthy()
-  await tap(screen.getByTestId('bill-edit'))
-  expect(field('Return date (optional)')).toBeTruthy()
-  await press('Close')
-  await tap(screen.getByTestId('bill-delete'))
-  expect(screen.getByTestId('delete-warning').textContent).toContain('The len-den is cancelled')
-  expect(requests.at(-1)!.path).toBe('/api/v1/delete-check/lending/1')
-})
-
-test('a salesman’s pencil leads to the person', async () => {
-  const page = (
-    <>
-      <PaymentsPage />
-      <Address />
-    </>
-  )
-  await openScreen(page, 'salesman')
-  expect(screen.queryByTestId('bill-delete')).toBeNull()
-  await tap(screen.getByTestId('bill-edit'))
-  expect(screen.getByRole('status').textContent).toBe('/parties/ali')
 })

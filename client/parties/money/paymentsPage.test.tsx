@@ -1,0 +1,51 @@
+import { screen } from '@testing-library/react'
+import { beforeEach, expect, test } from 'vitest'
+import type { Payment } from '../../../contract/payments.ts'
+import { Address, openScreen, tap } from '../../testing/screen.tsx'
+import { type Asked, serve } from '../../testing/server.ts'
+import { PaymentsPage } from './PaymentsPage.tsx'
+
+const payment: Payment = {
+  id: '1',
+  no: 'PAY-1',
+  party_id: 'ali',
+  party_name: 'Ali',
+  date: '2025-05-03',
+  method: 'cash',
+  status: 'posted',
+  direction: 'out',
+  amount: 2000,
+  purpose: 'lending',
+  notes: null,
+  due_date: null,
+}
+const payments = [payment, { ...payment, id: '2', no: 'PAY-2', status: 'voided' }]
+
+let requests: Asked[]
+beforeEach(() => {
+  requests = serve(({ path }) => [200, path === '/api/v1/payments' ? payments : undefined])
+})
+
+test('len-den is corrected and deleted as such; what is deleted stays and has no buttons', async () => {
+  await openScreen(<PaymentsPage />)
+  expect(screen.getByText('Deleted')).toBeTruthy()
+  await tap(screen.getByTestId('bill-edit'))
+  expect(screen.getByLabelText('Return date (optional)')).toBeTruthy()
+  await tap(screen.getByRole('button', { name: 'Close' }))
+  await tap(screen.getByTestId('bill-delete'))
+  expect(screen.getByTestId('delete-warning').textContent).toContain('The len-den is cancelled')
+  expect(requests.at(-1)!.path).toBe('/api/v1/delete-check/lending/1')
+})
+
+test('a salesman’s pencil leads to the person', async () => {
+  const page = (
+    <>
+      <PaymentsPage />
+      <Address />
+    </>
+  )
+  await openScreen(page, 'salesman')
+  expect(screen.queryByTestId('bill-delete')).toBeNull()
+  await tap(screen.getByTestId('bill-edit'))
+  expect(screen.getByRole('status').textContent).toBe('/parties/ali')
+})
