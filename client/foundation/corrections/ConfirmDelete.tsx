@@ -34,7 +34,7 @@ function ConfirmSheet({
   const { ur } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const reason = typed.trim()
-  const deleting = useMutation({ mutationFn: () => onConfirm(reason), onSuccess: onClose })
+  const confirm = useMutation({ mutationFn: () => onConfirm(reason), onSuccess: onClose })
   return (
     <BottomSheet open onClose={onClose} title={title}>
       <div className="space-y-4">
@@ -44,11 +44,11 @@ function ConfirmSheet({
         {warn ? <DeleteWarning kind={warn} /> : <Text text={hint} tone="muted" />}
         {asksReason && <TextField label="crud.reason" autoFocus value={typed} onChange={setTyped} />}
         <SaveButton
-          write={deleting}
+          write={confirm}
           variant="danger"
           text={title}
           disabled={asksReason && reason.length < 3}
-          onClick={() => deleting.mutate()}
+          onClick={() => confirm.mutate()}
         />
       </div>
     </BottomSheet>

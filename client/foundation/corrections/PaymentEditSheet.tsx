@@ -27,7 +27,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
   const isLending = p.purpose === 'lending'
 
   const correct = useShopMutation<PaymentCorrection>('PUT', () => `/api/v1/payments/${p.id}`)
-  const save = async () => {
+  const save = () => {
     const corrected = {
       amount: Number(amount),
       ...(date && { date }),
@@ -35,13 +35,12 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
       ...(isLending && dueDate && { due_date: dueDate }),
       reason,
     }
-    try {
-      await correct.mutateAsync(corrected)
-      onClose()
-      onDone?.()
-    } catch {
-      // Stands above the button.
-    }
+    correct.mutate(corrected, {
+      onSuccess() {
+        onClose()
+        onDone?.()
+      },
+    })
   }
   return (
     <BottomSheet open onClose={onClose} title={{ en: p.no }}>

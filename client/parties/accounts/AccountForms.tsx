@@ -36,13 +36,13 @@ interface AddProps {
 
 export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
   const [key] = useState(newUuid)
-  const adding = useShopMutation<CashAccountRequest>('POST', () => '/api/v1/ledger/accounts', {
+  const add = useShopMutation<CashAccountRequest>('POST', () => '/api/v1/ledger/accounts', {
     key: () => key,
   })
   const set = (changes: Partial<NewAccount>) => onChange({ ...values, ...changes })
   const name = values.name.trim()
   const save = () => {
-    adding.mutate(
+    add.mutate(
       {
         kind: values.kind,
         name,
@@ -88,7 +88,7 @@ export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
           value={values.opening}
           onChange={(opening) => set({ opening })}
         />
-        <SaveButton write={adding} disabled={!name} />
+        <SaveButton write={add} disabled={!name} />
       </Form>
     </BottomSheet>
   )
@@ -98,12 +98,12 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
   const shown = useUiLanguage().pick(nameOf(account))
   const [typed, setName] = useState(shown)
   const [opening, setOpening] = useState(String(account.opening_balance))
-  const changing = useShopMutation<CashAccountChanges>('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
+  const change = useShopMutation<CashAccountChanges>('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
   const name = typed.trim()
   const save = () => {
     // A name that wasn't touched stays as it is in both languages.
     const changes = { name: name === shown ? account.name : name, opening_balance: Number(opening) }
-    changing.mutate(changes, { onSuccess: onClose })
+    change.mutate(changes, { onSuccess: onClose })
   }
   return (
     <BottomSheet open onClose={onClose} title="crud.editAccount">
@@ -117,7 +117,7 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
           onChange={setName}
         />
         <AmountField label="cash.opening" help="accounts.opening" value={opening} onChange={setOpening} />
-        <SaveButton write={changing} disabled={!name} />
+        <SaveButton write={change} disabled={!name} />
       </Form>
     </BottomSheet>
   )

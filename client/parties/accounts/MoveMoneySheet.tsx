@@ -20,17 +20,16 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
   const [amount, setAmount] = useState('')
   const [note, setNote] = useState('')
   const [key] = useState(newUuid)
-  const moving = useShopMutation<TransferRequest>('POST', () => '/api/v1/ledger/transfers', {
+  const move = useShopMutation<TransferRequest>('POST', () => '/api/v1/ledger/transfers', {
     key: () => key,
   })
 
   const chips = accounts.map((account) => ({ value: account.id, text: nameOf(account) }))
-  const save = () => {
-    moving.mutate(
+  const save = () =>
+    move.mutate(
       { from_account_id: from!, to_account_id: to!, amount: Number(amount), note: note.trim() || null },
       { onSuccess: onClose },
     )
-  }
   return (
     <BottomSheet open onClose={onClose} title="cash.move">
       <Form onSubmit={save}>
@@ -67,7 +66,7 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
           value={note}
           onChange={setNote}
         />
-        <SaveButton write={moving} text="cash.moveNow" disabled={!from || !to || !(Number(amount) > 0)} />
+        <SaveButton write={move} text="cash.moveNow" disabled={!from || !to || !(Number(amount) > 0)} />
       </Form>
     </BottomSheet>
   )

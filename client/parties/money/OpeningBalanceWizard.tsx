@@ -42,7 +42,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   const [rest, setRest] = useState(nothingMore)
 
   const [key] = useState(newUuid)
-  const booking = useShopMutation<OpeningBalanceRequest>(
+  const book = useShopMutation<OpeningBalanceRequest>(
     'POST',
     () => `/api/v1/ledger/parties/${party.id}/opening-balance`,
     { key: () => key },
@@ -57,7 +57,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
     const request = withGoods
       ? { ...dealing, items: lines, settled: Number(rest.settled) }
       : { ...dealing, amount: Number(amount) }
-    booking.mutate(request, {
+    book.mutate(request, {
       onSuccess() {
         onSaved()
         onClose()
@@ -66,7 +66,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
   }
 
   const goTo = (next: number) => {
-    booking.reset()
+    book.reset()
     setStep(next)
     // The last step may have been long: the next one is read from its beginning.
     top.current?.scrollIntoView({ block: 'nearest' })
@@ -121,7 +121,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
             amount={Number(amount)}
             value={rest}
             onChange={setRest}
-            write={booking}
+            write={book}
             onSave={save}
           />
         )}
@@ -131,7 +131,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
             variant="ghost"
             full
             text="common.back"
-            disabled={booking.isPending}
+            disabled={book.isPending}
             onClick={() => goTo(step - 1)}
           />
         )}
