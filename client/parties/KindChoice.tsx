@@ -15,6 +15,11 @@ interface Props {
 export function KindChoice({ value, onChange }: Props) {
   const { pick, cls } = useUiLanguage()
   const labelId = useId()
+  const toggle = (kind: PartyKind) => {
+    const chosen = value.includes(kind) ? value.filter((other) => other !== kind) : [...value, kind]
+    // In the order of the list, whatever the order of the taps.
+    onChange(kinds.filter((other) => chosen.includes(other)))
+  }
   return (
     <div role="group" aria-labelledby={labelId}>
       <FieldLabel id={labelId} label="party.kinds" help="party.kinds" />
@@ -26,8 +31,7 @@ export function KindChoice({ value, onChange }: Props) {
               key={kind}
               type="button"
               aria-pressed={isChosen}
-              // In the order of the list, whatever the order of the taps.
-              onClick={() => onChange(kinds.filter((other) => value.includes(other) !== (other === kind)))}
+              onClick={() => toggle(kind)}
               className={`flex min-h-12 items-center justify-between gap-2 rounded-control border px-4 text-start font-semibold transition-colors ${cls('md')} ${isChosen ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink'}`}
             >
               {pick(`party.${kind}`)}

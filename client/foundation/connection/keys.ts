@@ -23,6 +23,7 @@ export function newUuid(): string {
   // Browsers keep `randomUUID` for pages that come over HTTPS; a till in the shop's own network may not.
   if (crypto.randomUUID) return crypto.randomUUID()
   const bytes = crypto.getRandomValues(new Uint8Array(16))
+  // The marks of a random one (version 4).
   bytes[6] = (bytes[6]! & 0x0f) | 0x40
   bytes[8] = (bytes[8]! & 0x3f) | 0x80
   const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')

@@ -190,13 +190,13 @@ const dueTints = {
 
 function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { due: LendingDue }) {
   const { pick, cls } = useUiLanguage()
-  const date = formatDate(due_date)
-  const text = {
-    late: () =>
-      `${fill(pick('lending.dueOn'), { date })} · ${fill(pick('lending.lateBy'), { n: days_late })}`,
-    today: () => pick('lending.dueToday'),
-    later: () => fill(pick(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn'), { date }),
-  }[status]()
+  const on = (key: TextKey) => fill(pick(key), { date: formatDate(due_date) })
+  const text =
+    status === 'late'
+      ? `${on('lending.dueOn')} · ${fill(pick('lending.lateBy'), { n: days_late })}`
+      : status === 'today'
+        ? pick('lending.dueToday')
+        : on(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn')
   return (
     <div className={`flex items-center gap-3 rounded-control px-4 py-2.5 ${dueTints[status]}`}>
       <CalendarClock size={20} className="shrink-0" />
