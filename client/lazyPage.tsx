@@ -1,13 +1,20 @@
-import { Component, type ComponentType, lazy, type ReactNode } from 'react'
+import { Component, type ComponentType, lazy, type ReactNode, Suspense } from 'react'
 import { removeRecord, savedAnswers } from './foundation/connection/device.ts'
 import { LoadState } from './foundation/kit/index.ts'
+import { loadTexts } from './foundation/text/dictionary.ts'
 
 type Pages = typeof import('./pages.ts')
 
 let pages: Promise<Pages> | undefined
-/** Loads the screens once for the whole page load. */
+/** Loads the screens, and the texts that they speak, once for the whole page load. */
 export function loadPagesModule(): Promise<Pages> {
-  pages ??= import('./pages.ts')
+  pages ??= Promise.all([insist(() => import('./pages.ts')), insist(loadTexts)]).then(
+    ([screens]) => screens,
+    (error) => {
+      pages = undefined
+      throw error
+    },
+  )
   return pages
 }
 
@@ -19,6 +26,44 @@ export function lazyPage(name: keyof Pages) {
       <Page />
     </ScreenBoundary>
   )
+}
+
+const subjects: (() => Promise<unknown>)[] = []
+
+/** The screens of a subject, in a file of their own that is loaded when the first of them is drawn. */
+export function screensOf<Screens extends Record<string, ComponentType>>(file: () => Promise<Screens>) {
+  const load = () => insist(file)
+  subjects.push(load)
+  return (name: keyof Screens): ComponentType => {
+    const Screen = lazy(async () => ({ default: (await load())[name] as ComponentType }))
+    return () => (
+      <Suspense fallback={<PageSpinner />}>
+        <Screen />
+      </Suspense>
+    )
+  }
+}
+
+/** Afterwards every screen opens at once, also without internet. What can't be had now is loaded when it is needed. */
+export async function loadEverything() {
+  try {
+    await loadPagesModule()
+    for (const load of subjects) await load()
+  } catch {
+    // As said above.
+  }
+}
+
+/** In a bazaar the connection breaks every few minutes, and is back a moment later. */
+async function insist<Module>(load: () => Promise<Module>): Promise<Module> {
+  for (let pause = 500; ; pause *= 2) {
+    try {
+      return await load()
+    } catch (error) {
+      if (pause > 4_000) throw error
+      await new Promise((later) => setTimeout(later, pause))
+    }
+  }
 }
 
 /** A screen that can't be loaded or drawn says so in its own place, instead of taking the whole app with it. */

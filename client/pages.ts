@@ -1,10 +1,17 @@
-/** Every screen but the sign-in: one module, loaded when the first of them is opened. */
+import { screensOf } from './lazyPage.tsx'
+
+/*
+ * Every screen but the sign-in: one module, loaded when the first of them is opened. The frame and the home screen come
+ * with it, the screens of a subject in its own file: nobody waits for those that he did not open.
+ */
 export { HomePage } from './foundation/home/HomePage.tsx'
 export { Shell } from './foundation/shell/Shell.tsx'
-export { CashAccountsPage } from './parties/accounts/CashAccountsPage.tsx'
-export { ExpensesPage } from './parties/money/ExpensesPage.tsx'
-export { KhataPage } from './parties/money/KhataPage.tsx'
-export { PaymentsPage } from './parties/money/PaymentsPage.tsx'
-export { RemindersPage } from './parties/money/RemindersPage.tsx'
-export { PartiesPage } from './parties/PartiesPage.tsx'
-export { PartyDetailPage } from './parties/PartyDetailPage.tsx'
+
+const parties = screensOf(() => import('./parties/pages.ts'))
+export const CashAccountsPage = parties('CashAccountsPage')
+export const ExpensesPage = parties('ExpensesPage')
+export const KhataPage = parties('KhataPage')
+export const PartiesPage = parties('PartiesPage')
+export const PartyDetailPage = parties('PartyDetailPage')
+export const PaymentsPage = parties('PaymentsPage')
+export const RemindersPage = parties('RemindersPage')

@@ -1,9 +1,9 @@
-import { Suspense } from 'react'
+import { Suspense, useEffect } from 'react'
 import { Navigate, Outlet, type RouteObject, useRoutes } from 'react-router'
 import { useSession } from './foundation/connection/session.ts'
 import { LoginPage } from './foundation/signin/LoginPage.tsx'
 import { SignupPage } from './foundation/signin/SignupPage.tsx'
-import { lazyPage, PageSpinner } from './lazyPage.tsx'
+import { lazyPage, loadEverything, PageSpinner } from './lazyPage.tsx'
 import { useScrollPlaces } from './scrollPlaces.ts'
 
 /** Every address of the app. Who may see what is decided by the screens and the server, not here. */
@@ -45,6 +45,11 @@ export function Screens() {
 function AppRouteGuard() {
   const isSignedIn = useSession((session) => session.accessToken !== null)
   const userId = useSession((session) => session.me?.user.id)
+  useEffect(() => {
+    // The first screen and its figures go before.
+    const start = setTimeout(loadEverything, 5_000)
+    return () => clearTimeout(start)
+  }, [])
   if (!isSignedIn) return <Navigate to="/login" replace />
   return (
     // Another user gets screens of his own: nothing of the last one's stays in them.
@@ -57,7 +62,19 @@ function AppRouteGuard() {
 /** The sign-in screens only fill the session; this takes the user on. */
 function AuthRouteGuard() {
   const isSignedIn = useSession((session) => session.accessToken !== null)
+  useEffect(loadAtFirstTouch, [])
   return isSignedIn ? <Navigate to={placeAfterSignIn()} replace /> : <Outlet />
+}
+
+/** The screens behind the sign-in arrive while he types. */
+function loadAtFirstTouch() {
+  const stop = new AbortController()
+  const load = () => {
+    stop.abort()
+    void loadEverything()
+  }
+  for (const event of ['pointerdown', 'input']) window.addEventListener(event, load, stop)
+  return () => stop.abort()
 }
 
 /** The control room remembers where it was opened before it asked for a sign-in. */

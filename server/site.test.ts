@@ -33,7 +33,7 @@ test.each([
   { path: '/', ...page },
   { path: '/index.html', ...page },
   { path: '/parties/7?tab=khata', ...page },
-  { path: '/icon.svg', status: 200, type: 'image/svg+xml', cache: 'no-cache' },
+  { path: '/icon.svg', status: 200, type: 'image/svg+xml', cache: 'public, max-age=86400' },
   {
     path: '/assets/main-1a2b.js',
     status: 200,

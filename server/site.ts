@@ -24,13 +24,17 @@ export async function serveSite(server: FastifyInstance, folder = built) {
     const isFile = names.has(path) && !path.endsWith('.html')
     // These are asked for as files: a page in their place would be taken for one.
     if (!isFile && /^\/(api|assets)\/|^\/app\.apk$/.test(path)) return reply.callNotFound()
-    // A name with a hash never gets another content. Everything else is asked about each time.
-    reply.header(
-      'cache-control',
-      path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
-    )
+    reply.header('cache-control', howLong(path, isFile))
     return reply.sendFile(isFile ? path : '/index.html')
   })
+}
+
+function howLong(path: string, isFile: boolean): string {
+  // A name with a hash never gets another content.
+  if (path.startsWith('/assets/')) return 'public, max-age=31536000, immutable'
+  // Browsers want the icon with every page that is opened.
+  if (isFile && /\.(svg|js)$/.test(path)) return 'public, max-age=86400'
+  return 'no-cache'
 }
 
 async function protect(server: FastifyInstance) {

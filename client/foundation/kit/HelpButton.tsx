@@ -112,7 +112,7 @@ function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
       <div
         className={`mt-4 rounded-card bg-emerald-tint px-4 py-3 text-[15px] whitespace-pre-line ${ur ? 'leading-[1.9]' : 'leading-relaxed'}`}
       >
-        <h4 className="font-bold text-emerald-deep">{text('example')}</h4>
+        <h4 className="font-bold text-emerald-deep">{translator.lookup('help.example', language)}</h4>
         {text(`${term}.example`)}
       </div>
     </div>

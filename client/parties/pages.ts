@@ -1,0 +1,7 @@
+export { CashAccountsPage } from './accounts/CashAccountsPage.tsx'
+export { ExpensesPage } from './money/ExpensesPage.tsx'
+export { KhataPage } from './money/KhataPage.tsx'
+export { PaymentsPage } from './money/PaymentsPage.tsx'
+export { RemindersPage } from './money/RemindersPage.tsx'
+export { PartiesPage } from './PartiesPage.tsx'
+export { PartyDetailPage } from './PartyDetailPage.tsx'
