@@ -4,7 +4,7 @@ import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Party } from '../../contract/parties.ts'
 import type { Direction } from '../../contract/payments.ts'
 import { useInvalidateShop } from '../foundation/connection/queries.ts'
-import { usePartyQuery } from '../foundation/connection/reads.ts'
+import { usePartyQuery, usePartyStatementQuery } from '../foundation/connection/reads.ts'
 import { apiRequest } from '../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { ConfirmDelete } from '../foundation/corrections/index.ts'
@@ -14,7 +14,7 @@ import { ActionTile } from './ActionTile.tsx'
 import { BalanceCard } from './BalanceCard.tsx'
 import { KhataHistory } from './KhataHistory.tsx'
 import { LendingSection, usePartyLendingQuery } from './money/LendingSection.tsx'
-import { OpeningBalancesSection } from './money/OpeningBalancesSection.tsx'
+import { OpeningBalancesSection, useOldBalancesQuery } from './money/OpeningBalancesSection.tsx'
 import { PaymentForm } from './money/PaymentForm.tsx'
 import { PartyForm } from './PartyForm.tsx'
 import { PartyLedgerExport } from './PartyLedgerExport.tsx'
@@ -22,12 +22,15 @@ import { PartyLedgerExport } from './PartyLedgerExport.tsx'
 /** One person: how his khata stands, money both ways, and everything that is known of him. */
 export function PartyDetailPage() {
   const { id } = useParams()
-  const { data: party, error, refetch } = usePartyQuery(id)
+  const { data: party, isPlaceholderData, error, refetch } = usePartyQuery(id)
   const lending = usePartyLendingQuery(id)
+  // The sections below use these. Asked for here, all answers come together.
+  usePartyStatementQuery(id)
+  useOldBalancesQuery(id)
   if (!party) return <LoadState error={error} retry={refetch} />
   return (
     <div key={party.id} className="space-y-4">
-      <PartyHeader party={party} />
+      <PartyHeader party={party} isCurrent={!isPlaceholderData} />
       <BalanceCard party={party} />
       <MoneyTiles party={party} />
       <Details party={party} />
@@ -42,7 +45,8 @@ export function PartyDetailPage() {
   )
 }
 
-function PartyHeader({ party }: { party: Party }) {
+/** A record is only corrected as the server has it now. */
+function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean }) {
   const [address] = useSearchParams()
   const goTo = useNavigate()
   const refresh = useInvalidateShop()
@@ -75,7 +79,7 @@ function PartyHeader({ party }: { party: Party }) {
           </>
         }
       />
-      <BottomSheet open={sheet === 'edit'} onClose={close} title="party.edit">
+      <BottomSheet open={sheet === 'edit' && isCurrent} onClose={close} title="party.edit">
         <PartyForm party={party} onDone={close} />
       </BottomSheet>
       <ConfirmDelete

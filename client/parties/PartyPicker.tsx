@@ -10,6 +10,7 @@ import {
   FieldLabel,
   HelpButton,
   ListRow,
+  LoadingRows,
   PartyBalance,
   SearchBox,
   SquareButton,
@@ -62,7 +63,7 @@ interface SearchProps extends Omit<Props, 'value'> {
 function PartySearch({ search, onSearch, onChange, kind, label, allowNone = false }: SearchProps) {
   const [adding, setAdding] = useState(false)
   const q = useSettledText(search)
-  const { data: parties } = usePartiesQuery({ q, ...(kind && { kind }) })
+  const { data: parties, isLoading } = usePartiesQuery({ q, ...(kind && { kind }) })
   return (
     <div className="space-y-3">
       <div>
@@ -87,6 +88,8 @@ function PartySearch({ search, onSearch, onChange, kind, label, allowNone = fals
           <HelpButton term="picker.walkIn" />
         </div>
       )}
+      {/* As tall as the people who are coming: the sheet must not grow under the thumb. */}
+      {isLoading && <LoadingRows rows={8} />}
       {Boolean(parties?.length) && (
         <CardList>
           {parties!.slice(0, 8).map((party) => (

@@ -1,5 +1,4 @@
 import {
-  onlineManager,
   type QueryClient,
   skipToken,
   type UseQueryResult,
@@ -29,7 +28,7 @@ interface ReadOptions<Answer> {
    * on the device.
    */
   search?: boolean
-  /** Answers without a connection what was never asked before, from what the device knows otherwise. */
+  /** What the device knows of it from other answers. It stands in until this one has come. */
   known?: () => Answer | undefined
 }
 
@@ -47,9 +46,9 @@ export function useShopQuery<Answer>(
     queryKey: [shop, ...key],
     queryFn: path === null ? skipToken : read,
     placeholderData(last, from) {
-      if (known && !onlineManager.isOnline()) return known() as typeof last
       // Never another shop's.
-      return search && from?.queryKey[0] === shop ? last : undefined
+      const lastFound = search && from?.queryKey[0] === shop ? last : undefined
+      return (known?.() as typeof last) ?? lastFound
     },
     ...(search && { gcTime: 60_000, meta: { passing: true } }),
     ...options,
@@ -69,7 +68,8 @@ export function useInvalidateShop() {
 async function invalidateShop(cache: QueryClient, shop: string, names: string[]) {
   const keys = names.length ? names.map((name) => [shop, name]) : [[shop]]
   const refreshed = Promise.all(keys.map((queryKey) => cache.invalidateQueries({ queryKey })))
-  // What was saved is saved: a connection that breaks now must not leave the user before a form that seems to hang.
-  const longEnough = new Promise((resolve) => setTimeout(resolve, 5_000))
+  // What was saved is saved: a connection that is slow or breaks now must not leave the user before a form that seems to
+  // hang. The lists follow when they come.
+  const longEnough = new Promise((resolve) => setTimeout(resolve, 1_500))
   await Promise.race([refreshed, longEnough])
 }

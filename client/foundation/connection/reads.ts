@@ -1,3 +1,4 @@
+import { onlineManager } from '@tanstack/react-query'
 import type { CashAccount } from '../../../contract/accounts.ts'
 import type { Brand, CatalogueKind, CatalogueRow, Colour, Model } from '../../../contract/catalogue.ts'
 import type { NotificationMessage, NotificationSettings } from '../../../contract/messages.ts'
@@ -53,7 +54,8 @@ export function useCatalogueEdits() {
 export const usePartiesQuery = (filters: PartyFilter = {}) =>
   useShopQuery<Party[]>(['parties', filters], `/api/v1/parties${queryString(filters)}`, {
     search: Boolean(filters.q),
-    known: () => findKnownParties(filters),
+    // Not while the server answers: its order is another one, and the row under a thumb would change.
+    known: () => (onlineManager.isOnline() ? undefined : findKnownParties(filters)),
   })
 export const usePartyQuery = (id?: string | null) =>
   useShopQuery<Party>(['party', id], id ? `/api/v1/parties/${id}` : null, {

@@ -17,10 +17,10 @@ export function LoadState({ error, retry }: { error?: unknown; retry?: () => unk
   )
 }
 
-export function LoadingRows() {
+export function LoadingRows({ rows = 3 }: { rows?: number }) {
   return (
     <div aria-hidden className="space-y-3 py-3">
-      {[1, 2, 3].map((row) => (
+      {Array.from({ length: rows }, (_, row) => (
         <div key={row} className="h-16 animate-pulse rounded-card bg-line/60" />
       ))}
     </div>

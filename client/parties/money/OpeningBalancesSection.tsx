@@ -21,16 +21,19 @@ import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { OpeningBalanceWizard } from './OpeningBalanceWizard.tsx'
 
+export const useOldBalancesQuery = (id?: string) =>
+  useShopQuery<OpeningBalanceEntry[]>(
+    ['old-balances', id],
+    useIsOwnerOrManager() && id ? `/api/v1/ledger/parties/${id}/opening-balances` : null,
+  )
+
 /** What was open with a person before the shop began here. Only the owner and the manager bring it in. */
 export const OpeningBalancesSection = ({ party }: { party: Party }) =>
   useIsOwnerOrManager() && <OldBalances party={party} />
 
 function OldBalances({ party }: { party: Party }) {
   const refresh = useInvalidateShop()
-  const balances = useShopQuery<OpeningBalanceEntry[]>(
-    ['old-balances', party.id],
-    `/api/v1/ledger/parties/${party.id}/opening-balances`,
-  )
+  const balances = useOldBalancesQuery(party.id)
   const [isAdding, setAdding] = useState(false)
   const [isSaved, setSaved] = useState(false)
   // One key per opened sheet: a second tap after a lost answer must not be refused as already deleted.
