@@ -47,17 +47,17 @@ export function PartyDetailPage() {
 
 /** A record is only corrected as the server has it now. */
 function PartyHeader({ party, isCurrent }: { party: Party; isCurrent: boolean }) {
-  const [address] = useSearchParams()
-  const goTo = useNavigate()
+  const [params] = useSearchParams()
+  const navigate = useNavigate()
   const refresh = useInvalidateShop()
   const mayDelete = useIsOwnerOrManager()
-  const [sheet, setSheet] = useState(address.get('edit') === '1' ? 'edit' : undefined)
+  const [sheet, setSheet] = useState(params.get('edit') === '1' ? 'edit' : undefined)
   const close = () => setSheet(undefined)
 
   const remove = async () => {
     await apiRequest('DELETE', `/api/v1/parties/${party.id}`)
     // Left first: read again, a deleted person's page would be an error.
-    goTo('/parties', { replace: true })
+    navigate('/parties', { replace: true })
     await refresh()
   }
   return (
@@ -128,7 +128,7 @@ function MoneyTiles({ party }: { party: Party }) {
 
 function Details({ party: { phone, whatsapp, cnic, city, address } }: { party: Party }) {
   return (
-    <section className="divide-y divide-line rounded-card border border-line bg-surface px-4 py-1 shadow-card">
+    <section className="card divide-y divide-line px-4 py-1">
       <KeyValueRow k="party.phone" help="common.phone" v={<span className="number">{phone ?? '—'}</span>} />
       {whatsapp && (
         <KeyValueRow

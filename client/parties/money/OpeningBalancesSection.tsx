@@ -1,10 +1,10 @@
 import { History, Plus } from 'lucide-react'
 import { useState } from 'react'
+import type { ReasonRequest } from '../../../contract/corrections.ts'
 import type { OpeningBalanceEntry, Party } from '../../../contract/parties.ts'
-import { newUuid } from '../../foundation/connection/keys.ts'
-import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
-import { apiPost } from '../../foundation/connection/requests.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
@@ -32,24 +32,16 @@ export const OpeningBalancesSection = ({ party }: { party: Party }) =>
   useIsOwnerOrManager() && <OldBalances party={party} />
 
 function OldBalances({ party }: { party: Party }) {
-  const refresh = useInvalidateShop()
   const balances = useOldBalancesQuery(party.id)
-  const [isAdding, setAdding] = useState(false)
-  const [isSaved, setSaved] = useState(false)
-  // One key per opened sheet: a second tap after a lost answer must not be refused as already deleted.
-  const [undoing, setUndoing] = useState<{ entry: OpeningBalanceEntry; key: string }>()
-
-  const undo = async (reason: string) => {
-    const { entry, key } = undoing!
-    await apiPost(
-      `/api/v1/ledger/opening-balances/${entry.group_id}/undo`,
-      { reason },
-      { idempotencyKey: key },
-    )
-    await refresh()
-  }
+  const [adding, setAdding] = useState(false)
+  const [saved, setSaved] = useState(false)
+  const [undone, setUndone] = useState<OpeningBalanceEntry>()
+  const undo = useShopMutation<ReasonRequest>(
+    'POST',
+    () => `/api/v1/ledger/opening-balances/${undone!.group_id}/undo`,
+  )
   return (
-    <section className="space-y-4 rounded-card border border-line bg-surface p-4 shadow-card">
+    <section className="card space-y-4 p-4">
       <div className="flex items-center gap-3">
         <span className="grid size-11 shrink-0 place-items-center rounded-control bg-khata-tint text-khata">
           <History size={24} />
@@ -63,12 +55,12 @@ function OldBalances({ party }: { party: Party }) {
         <Text text="old.hint" size="sm" tone="muted" />
         <SayLine k="say.old" englishOnly className="text-muted" />
       </div>
-      {isSaved && <Alert kind="success" text="old.saved" />}
+      {saved && <Alert kind="success" text="old.saved" />}
       {balances.error && !balances.data && <LoadState error={balances.error} retry={balances.refetch} />}
       {Boolean(balances.data?.length) && (
         <ul className="divide-y divide-line rounded-control border border-line">
           {balances.data!.map((entry) => (
-            <Entry key={entry.group_id} entry={entry} onUndo={() => setUndoing({ entry, key: newUuid() })} />
+            <Entry key={entry.group_id} entry={entry} onUndo={() => setUndone(entry)} />
           ))}
         </ul>
       )}
@@ -83,17 +75,17 @@ function OldBalances({ party }: { party: Party }) {
           setAdding(true)
         }}
       />
-      {isAdding && (
+      {adding && (
         <OpeningBalanceWizard party={party} onClose={() => setAdding(false)} onSaved={() => setSaved(true)} />
       )}
       <ConfirmDelete
-        open={undoing !== undefined}
-        onClose={() => setUndoing(undefined)}
+        open={undone !== undefined}
+        onClose={() => setUndone(undefined)}
         title="old.undo"
-        name={undoing && <MoneyAmount value={undoing.entry.amount} tone="ink" size="lg" />}
+        name={undone && <MoneyAmount value={undone.amount} tone="ink" size="lg" />}
         hint="old.undoHint"
         reason
-        onConfirm={undo}
+        onConfirm={(reason) => undo.mutateAsync({ reason })}
       />
     </section>
   )

@@ -149,7 +149,7 @@ const ChequeDetails = ({ draft, set }: DetailsProps) => (
 
 interface BankProps {
   label: TextKey
-  help?: ReactNode
+  help?: string
   bank: string
   onChoose: (bank: string) => void
 }
