@@ -1,20 +1,16 @@
 import { Component, type ComponentType, lazy, type ReactNode, Suspense } from 'react'
 import { removeRecord, savedAnswers } from './foundation/connection/device.ts'
 import { LoadState } from './foundation/kit/index.ts'
-import { loadTexts } from './foundation/text/dictionary.ts'
 
 type Pages = typeof import('./pages.ts')
 
 let pages: Promise<Pages> | undefined
-/** Loads the screens, and the texts that they speak, once for the whole page load. */
+/** Loads the screens once for the whole page load. */
 export function loadPagesModule(): Promise<Pages> {
-  pages ??= Promise.all([insist(() => import('./pages.ts')), insist(loadTexts)]).then(
-    ([screens]) => screens,
-    (error) => {
-      pages = undefined
-      throw error
-    },
-  )
+  pages ??= insist(() => import('./pages.ts')).catch((error) => {
+    pages = undefined
+    throw error
+  })
   return pages
 }
 

@@ -4,7 +4,6 @@ import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { queryCache } from '../client/foundation/connection/queryCache.ts'
 import { ImeiField, SearchBox } from '../client/foundation/kit/index.ts'
-import { loadTexts } from '../client/foundation/text/dictionary.ts'
 import { translator } from '../client/foundation/text/translator.ts'
 
 /** The fields that read codes, without a shop around them. */
@@ -21,7 +20,6 @@ function ScanPage() {
   )
 }
 
-await loadTexts()
 translator.announce()
 createRoot(document.getElementById('root')!).render(
   <QueryClientProvider client={queryCache}>

@@ -1,8 +1,5 @@
 import { cleanup, configure } from '@testing-library/react'
 import { afterEach } from 'vitest'
-import { loadSiteTexts, loadTexts } from '../foundation/text/dictionary.ts'
-
-await Promise.all([loadTexts(), loadSiteTexts()])
 
 // What is loaded on first need takes more than the usual second on a busy machine.
 configure({ asyncUtilTimeout: 15_000 })

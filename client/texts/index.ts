@@ -1,6 +1,6 @@
 /**
  * The namespaces of the dictionary, one file each: keys nested as on the screens, every leaf
- * `["English", "Roman Urdu", "اردو"]`. The build packs them (`scripts/texts-plugin.ts`); these types make a
+ * `["English", "Roman Urdu", "اردو"]`. The build packs them into one module (`virtual:texts`); these types make a
  * mistyped key fail the type check.
  */
 interface Dictionary {
