@@ -52,14 +52,22 @@ function nameStatement(text: string): string | undefined {
   return name
 }
 
+/** The database went away before the commit: nothing of the work is saved, and all of it can begin anew. */
+class WentAway extends Error {}
+
+// A restart takes a few seconds. Who has waited for ten is better told.
+const longestAbsence = 10_000
+
 const ignore = () => {}
 
 export function openPool(pool: pg.Pool, report: (error: unknown) => void): Database {
   // An idle connection that breaks (the database restarted) would otherwise end the whole process.
-  pool.on('error', report)
+  pool.on('error', ({ message }) => report(`A connection to the database broke: ${message}`))
 
   async function attempt<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result> {
-    const client = await pool.connect()
+    const client = await pool.connect().catch((cause) => {
+      throw new WentAway('', { cause })
+    })
     // So would one in use. Its next statement fails and tells.
     client.on('error', ignore)
     const ask = (query: Sql) => {
@@ -78,16 +86,18 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
       script: async (text) => void (await client.query(text)),
     }
     let broken: Error | undefined
+    let isDecided = false
     try {
       await client.query('begin')
       const result = await work(tx)
+      isDecided = true
       await client.query('commit')
       return result
     } catch (error) {
       await client.query('rollback').catch((failure) => {
         broken = failure
       })
-      throw error
+      throw broken && !isDecided ? new WentAway('', { cause: error }) : error
     } finally {
       client.off('error', ignore)
       // A connection that cannot even roll back is thrown away, not handed to the next request.
@@ -96,11 +106,15 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
   }
 
   const transaction: Database['transaction'] = async (work) => {
+    const start = Date.now()
     for (let tries = 1; ; tries++) {
       try {
         return await attempt(work)
       } catch (error) {
-        if (tries === 3 || !worthRepeating.has((error as { code?: string }).code ?? '')) throw error
+        if (error instanceof WentAway) {
+          if (Date.now() - start > longestAbsence) throw error.cause
+          await new Promise((back) => setTimeout(back, 250))
+        } else if (tries >= 3 || !worthRepeating.has((error as { code?: string }).code ?? '')) throw error
       }
     }
   }

@@ -32,5 +32,12 @@ export async function migrate(database: Database) {
   }
 }
 
-/** Several servers may start at once over one database: one after the other brings its data up to date. */
-export const waitForOtherStarts = (tx: Transaction) => tx.run(sql`select pg_advisory_xact_lock(4600)`)
+/**
+ * Several servers may start at once over one database: one after the other brings its data up to date, however long that
+ * takes for years of trade. Requests wait less patiently.
+ */
+export async function waitForOtherStarts(tx: Transaction) {
+  await tx.run(sql`set local lock_timeout = 0`)
+  await tx.run(sql`select pg_advisory_xact_lock(4600)`)
+  await tx.run(sql`set local lock_timeout to default`)
+}

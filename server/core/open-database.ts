@@ -23,8 +23,13 @@ export async function openDatabase(
 }
 
 async function connect(connectionString: string) {
-  // A request that waits longer than this for a row that another one holds is told so, instead of hanging.
-  const pool = new pg.Pool({ connectionString, max: 20, lock_timeout: 10_000 })
+  const pool = new pg.Pool({
+    connectionString,
+    max: 20,
+    // A request that waits longer than this, for a row that another one holds or for a connection, is told so.
+    lock_timeout: 10_000,
+    connectionTimeoutMillis: 10_000,
+  })
   await pool.query('select 1').catch((error) => {
     const { host } = new URL(connectionString)
     throw new StartRefusal(`The database at ${host} does not answer: ${error.message}. Check DATABASE_URL.`)
