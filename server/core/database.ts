@@ -1,3 +1,4 @@
+import { setImmediate as letOthersCome, setTimeout as wait } from 'node:timers/promises'
 import pg from 'pg'
 import sql, { join as joinSql, raw as rawSql, type Sql } from 'sql-template-tag'
 
@@ -70,6 +71,9 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     })
     // So would one in use. Its next statement fails and tells.
     client.on('error', ignore)
+    // The embedded database works in this same thread without a pause. While the tills queue for it, new requests and the
+    // files of a phone that opens the app would only come when the queue is empty.
+    await letOthersCome()
     const ask = (query: Sql) => {
       const text = query.text
       return client.query({ name: nameStatement(text), text, values: query.values })
@@ -113,7 +117,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
       } catch (error) {
         if (error instanceof WentAway) {
           if (Date.now() - start > longestAbsence) throw error.cause
-          await new Promise((back) => setTimeout(back, 250))
+          await wait(250)
         } else if (tries >= 3 || !worthRepeating.has((error as { code?: string }).code ?? '')) throw error
       }
     }
