@@ -1,4 +1,5 @@
-import writeExcelFile, { type Cell as ExcelCell } from 'write-excel-file/node'
+import { once } from 'node:events'
+import { Worker } from 'node:worker_threads'
 import type { z } from 'zod'
 import type { DocumentLanguage, ExportQuery, PeriodExportQuery } from '../../contract/documents.ts'
 import { toRupees } from '../../contract/money.ts'
@@ -83,32 +84,20 @@ ${rows.map(({ cells, gone }) => line(cells, gone ? 'gone' : ''))}${sums?.map((ce
 
 const excelType = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
 
-function writeWorkbook({ title, columns, rows, sums }: Sheet, lang: DocumentLanguage): Promise<Buffer> {
-  const write = (cell: Cell, column: Column | undefined, style: object): ExcelCell => {
-    if (cell === null || cell === '') return null
-    if (column?.kind === 'money' && typeof cell === 'number') {
-      return { ...style, value: toRupees(cell), type: Number, format: cell % 100 ? '#,##0.00' : '#,##0' }
-    }
-    if (column?.kind === 'day')
-      return { ...style, value: new Date(`${cell}T00:00:00Z`), type: Date, format: 'dd-mm-yyyy' }
-    // Typed as a text, it is none of the workbook's formulas, whatever it begins with.
-    return { ...style, value: String(cell), type: String }
-  }
-  const bold = { fontWeight: 'bold' } as const
-  const data = [
-    columns.map((column) => ({ ...bold, value: column.name[lang], type: String })),
-    ...rows.map(({ cells, gone }) =>
-      cells.map((cell, at) => write(cell, columns[at], gone ? { strikethrough: true } : {})),
-    ),
-    ...(sums ?? []).map((cells) => cells.map((cell, at) => write(cell, columns[at], bold))),
-  ]
-  const widths = { text: 28, code: 18, money: 14, day: 12 }
-  return writeExcelFile(data, {
-    sheet: title[lang].slice(0, 31),
-    columns: columns.map(({ kind }) => ({ width: widths[kind] })),
-    stickyRowsCount: 1,
-    rightToLeft: lang === 'ur',
-  }).toBuffer()
+/** In a thread of its own: twenty thousand rows take seconds on a shop's machine, and its tills must not wait for them. */
+async function writeWorkbook(sheet: Sheet, lang: DocumentLanguage): Promise<Buffer> {
+  const writer = new Worker(new URL('./workbook.mjs', import.meta.url), {
+    execArgv: [],
+    workerData: {
+      title: sheet.title[lang],
+      isUrdu: lang === 'ur',
+      columns: sheet.columns.map(({ name, kind }) => ({ name: name[lang], kind })),
+      rows: sheet.rows,
+      sums: sheet.sums ?? [],
+    },
+  })
+  const [workbook] = await once(writer, 'message')
+  return Buffer.from(workbook)
 }
 
 function writeCsv({ columns, rows, sums }: Sheet, lang: DocumentLanguage): string {
