@@ -1,11 +1,21 @@
 import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 import { textsPlugin } from './scripts/texts-plugin.ts'
+
+/** Screens take only types and plain values from `contract`: its schemas would cost every phone 60 KB. */
+const noSchemas: Plugin = {
+  name: 'no-schemas',
+  enforce: 'pre',
+  resolveId(name, importer) {
+    if (name === 'zod')
+      throw new Error(`A screen takes a value from ${importer}. Put it into a file without schemas.`)
+  },
+}
 
 export default defineConfig({
   root: 'client',
-  plugins: [react(), tailwind(), textsPlugin()],
+  plugins: [react(), tailwind(), textsPlugin(), noSchemas],
   build: {
     outDir: '../dist',
     emptyOutDir: true,

@@ -1,6 +1,7 @@
-import { Component, type ComponentType, lazy, type ReactNode, Suspense } from 'react'
+import { Component, type ComponentType, lazy, type ReactNode } from 'react'
 import { removeRecord, savedAnswers } from './foundation/connection/device.ts'
 import { LoadState } from './foundation/kit/index.ts'
+import { insist, subjects } from './screens.tsx'
 
 type Pages = typeof import('./pages.ts')
 
@@ -24,22 +25,6 @@ export function lazyPage(name: keyof Pages) {
   )
 }
 
-const subjects: (() => Promise<unknown>)[] = []
-
-/** The screens of a subject, in a file of their own that is loaded when the first of them is drawn. */
-export function screensOf<Screens extends Record<string, ComponentType>>(file: () => Promise<Screens>) {
-  const load = () => insist(file)
-  subjects.push(load)
-  return (name: keyof Screens): ComponentType => {
-    const Screen = lazy(async () => ({ default: (await load())[name] as ComponentType }))
-    return () => (
-      <Suspense fallback={<PageSpinner />}>
-        <Screen />
-      </Suspense>
-    )
-  }
-}
-
 /** Afterwards every screen opens at once, also without internet. What can't be had now is loaded when it is needed. */
 export async function loadEverything() {
   try {
@@ -47,18 +32,6 @@ export async function loadEverything() {
     for (const load of subjects) await load()
   } catch {
     // As said above.
-  }
-}
-
-/** In a bazaar the connection breaks every few minutes, and is back a moment later. */
-async function insist<Module>(load: () => Promise<Module>): Promise<Module> {
-  for (let pause = 500; ; pause *= 2) {
-    try {
-      return await load()
-    } catch (error) {
-      if (pause > 4_000) throw error
-      await new Promise((later) => setTimeout(later, pause))
-    }
   }
 }
 
@@ -81,12 +54,4 @@ function startAnew() {
   // A saved answer from before an update may be what can't be drawn: it would come back with every reload.
   removeRecord(savedAnswers)
   location.reload()
-}
-
-export function PageSpinner() {
-  return (
-    <div className="grid min-h-dvh place-items-center">
-      <div className="size-10 animate-spin rounded-full border-4 border-line border-t-emerald" />
-    </div>
-  )
 }

@@ -1,4 +1,4 @@
-import { screensOf } from './lazyPage.tsx'
+import { screensOf } from './screens.tsx'
 
 /*
  * Every screen but the sign-in: one module, loaded when the first of them is opened. The frame and the home screen come

@@ -3,7 +3,8 @@ import { Navigate, Outlet, type RouteObject, useRoutes } from 'react-router'
 import { useSession } from './foundation/connection/session.ts'
 import { LoginPage } from './foundation/signin/LoginPage.tsx'
 import { SignupPage } from './foundation/signin/SignupPage.tsx'
-import { lazyPage, loadEverything, PageSpinner } from './lazyPage.tsx'
+import { lazyPage, loadEverything } from './lazyPage.tsx'
+import { PageSpinner } from './screens.tsx'
 import { useScrollPlaces } from './scrollPlaces.ts'
 
 /** Every address of the app. Who may see what is decided by the screens and the server, not here. */

@@ -1,22 +1,25 @@
 import { z } from 'zod'
+import { moment, money, record } from './answers.ts'
+import { VoidRequest } from './corrections.ts'
 import { id, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
-import type { Rupees } from './money.ts'
 
 /** Where the shop's money is. `cheque` and `remittance` hold what is on its way; only the server opens those. */
 const openedKinds = ['cash', 'bank', 'easypaisa', 'jazzcash'] as const
-export type CashAccountKind = (typeof openedKinds)[number] | 'cheque' | 'remittance'
+const CashAccountKind = z.enum([...openedKinds, 'cheque', 'remittance'])
+export type CashAccountKind = z.output<typeof CashAccountKind>
 
-export interface CashAccount {
-  id: string
-  name: string
-  name_ur: string | null
-  kind: CashAccountKind
-  balance: Rupees
-  opening_balance: Rupees
+export const CashAccount = record({
+  id: z.string(),
+  name: z.string(),
+  name_ur: z.string().nullable(),
+  kind: CashAccountKind,
+  balance: money,
+  opening_balance: money,
   /** The shop's main drawer. */
-  is_default: boolean
-  account_no: string | null
-}
+  is_default: z.boolean(),
+  account_no: z.string().nullable(),
+})
+export type CashAccount = z.output<typeof CashAccount>
 
 export const CashAccountRequest = z.object({
   kind: z.enum(openedKinds),
@@ -30,20 +33,22 @@ export type CashAccountRequest = z.input<typeof CashAccountRequest>
 export const CashAccountChanges = z.object({ name: text(80), opening_balance: rupees }).partial()
 export type CashAccountChanges = z.input<typeof CashAccountChanges>
 
-export interface BookRow {
-  entry_id: string
-  memo: string | null
-  at: string
-  in: Rupees
-  out: Rupees
-  balance: Rupees
-  reversed: boolean
-}
+export const BookRow = record({
+  entry_id: z.string(),
+  memo: z.string().nullable(),
+  at: moment,
+  in: money,
+  out: money,
+  balance: money,
+  reversed: z.boolean(),
+})
+export type BookRow = z.output<typeof BookRow>
 
 /** An account's latest entries, newest first. */
-export interface AccountBook {
-  rows: BookRow[]
-}
+export const AccountBook = record({
+  rows: z.array(BookRow),
+})
+export type AccountBook = z.output<typeof AccountBook>
 
 export const TransferRequest = z.object({
   from_account_id: id,
@@ -56,15 +61,27 @@ export type TransferRequest = z.input<typeof TransferRequest>
 export const TransferFilter = z.object({ limit: z.coerce.number().int().min(1).max(200).default(20) })
 
 /** Money moved between two accounts of the shop: neither income nor expense. */
-export interface AccountTransfer {
-  id: string
-  from_name: string
-  from_name_ur: string | null
-  to_name: string
-  to_name_ur: string | null
-  at: string
-  posted_by_name: string | null
-  memo: string | null
-  amount: Rupees
-  reversed: boolean
-}
+export const AccountTransfer = record({
+  id: z.string(),
+  from_name: z.string(),
+  from_name_ur: z.string().nullable(),
+  to_name: z.string(),
+  to_name_ur: z.string().nullable(),
+  at: moment,
+  posted_by_name: z.string().nullable(),
+  memo: z.string().nullable(),
+  amount: money,
+  reversed: z.boolean(),
+})
+export type AccountTransfer = z.output<typeof AccountTransfer>
+
+export const accountsApi = {
+  'GET /ledger/accounts': { answer: z.array(CashAccount) },
+  'POST /ledger/accounts': { body: CashAccountRequest, answer: CashAccount },
+  'PATCH /ledger/accounts/:id': { body: CashAccountChanges, answer: CashAccount },
+  'DELETE /ledger/accounts/:id': {},
+  'GET /ledger/accounts/:id/book': { answer: AccountBook },
+  'GET /ledger/transfers': { query: TransferFilter, answer: z.array(AccountTransfer) },
+  'POST /ledger/transfers': { body: TransferRequest, answer: record({ id: z.string() }) },
+  'POST /ledger/groups/:id/reverse': { body: VoidRequest },
+} as const

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { record } from './answers.ts'
 import { id, optionalText, text } from './fields.ts'
 
 /** What phones, tablets, watches and laptops are called. Built-in rows (`is_global`) are shared by all shops and locked. */
@@ -8,21 +9,25 @@ export type CatalogueKind = 'brands' | 'models' | 'storages' | 'colours'
 export const deviceCategories = ['phone', 'tablet', 'watch', 'laptop'] as const
 export type DeviceCategory = (typeof deviceCategories)[number]
 
-export interface CatalogueRow {
-  id: string
-  name: string
-  is_global: boolean
-}
-export interface Brand extends CatalogueRow {
-  name_ur: string | null
-  model_count: number
-}
-export interface Model extends CatalogueRow {
-  brand_id: string
-}
-export interface Colour extends CatalogueRow {
-  name_ur: string | null
-}
+export const CatalogueRow = record({
+  id: z.string(),
+  name: z.string(),
+  is_global: z.boolean(),
+})
+export type CatalogueRow = z.output<typeof CatalogueRow>
+export const Brand = CatalogueRow.extend({
+  name_ur: z.string().nullable(),
+  model_count: z.number(),
+})
+export type Brand = z.output<typeof Brand>
+export const Model = CatalogueRow.extend({
+  brand_id: z.string(),
+})
+export type Model = z.output<typeof Model>
+export const Colour = CatalogueRow.extend({
+  name_ur: z.string().nullable(),
+})
+export type Colour = z.output<typeof Colour>
 
 const category = z.enum(deviceCategories).nullish()
 export const BrandFilter = z.object({ category })
@@ -34,3 +39,25 @@ export const NamedRequest = z.object({ name })
 export const ModelRequest = z.object({ name, brand_id: id, category })
 export const StorageRequest = z.object({ name, gigabytes: z.number().int().min(1).max(1_000_000) })
 export const StorageChanges = StorageRequest.partial({ gigabytes: true })
+
+/** What a write answers. A model names its brand. */
+const SavedRow = CatalogueRow.extend({ brand_id: z.string().optional() })
+
+export const catalogueApi = {
+  'GET /catalogue/brands': { query: BrandFilter, answer: z.array(Brand) },
+  'GET /catalogue/models': { query: ModelFilter, answer: z.array(Model) },
+  'GET /catalogue/storages': { answer: z.array(CatalogueRow) },
+  'GET /catalogue/colours': { answer: z.array(Colour) },
+  'POST /catalogue/brands': { body: NamedRequest, answer: SavedRow },
+  'POST /catalogue/models': { body: ModelRequest, answer: SavedRow },
+  'POST /catalogue/storages': { body: StorageRequest, answer: SavedRow },
+  'POST /catalogue/colours': { body: NamedRequest, answer: SavedRow },
+  'PATCH /catalogue/brands/:id': { body: NamedRequest, answer: SavedRow },
+  'PATCH /catalogue/models/:id': { body: NamedRequest, answer: SavedRow },
+  'PATCH /catalogue/storages/:id': { body: StorageChanges, answer: SavedRow },
+  'PATCH /catalogue/colours/:id': { body: NamedRequest, answer: SavedRow },
+  'DELETE /catalogue/brands/:id': {},
+  'DELETE /catalogue/models/:id': {},
+  'DELETE /catalogue/storages/:id': {},
+  'DELETE /catalogue/colours/:id': {},
+} as const

@@ -1,11 +1,10 @@
 import { z } from 'zod'
-import type { Day } from './days.ts'
+import { date, money, record, secret } from './answers.ts'
 import { reason } from './fields.ts'
-import type { Rupees } from './money.ts'
 
 /** Whoever voids a record says why. */
-export const ReasonRequest = z.object({ reason })
-export type ReasonRequest = z.input<typeof ReasonRequest>
+export const VoidRequest = z.object({ reason })
+export type VoidRequest = z.input<typeof VoidRequest>
 
 /** The records that are deleted with a reason and kept as deleted. */
 export type BillKind =
@@ -20,80 +19,102 @@ export type BillKind =
   | 'purchaseReturn'
 
 /** What stands in the way of a delete. */
-type DeleteBlockerCode =
-  | 'in_repair'
-  | 'on_loan'
-  | 'on_approval'
-  | 'sold'
-  | 'returned_to_supplier'
-  | 'not_in_shop'
-  | 'reserved'
-  | 'went_out_and_back'
-  | 'later_payment'
-  | 'in_exchange'
-  | 'has_return'
-  | 'khata_adjusted'
-  | 'has_installments'
-  | 'moved_after_sale'
-  | 'moved_after_return'
-  | 'repair_given_back'
-  | 'lab_charge_booked'
+const DeleteBlockerCode = z.enum([
+  'in_repair',
+  'on_loan',
+  'on_approval',
+  'sold',
+  'returned_to_supplier',
+  'not_in_shop',
+  'reserved',
+  'went_out_and_back',
+  'later_payment',
+  'in_exchange',
+  'has_return',
+  'khata_adjusted',
+  'has_installments',
+  'moved_after_sale',
+  'moved_after_return',
+  'repair_given_back',
+  'lab_charge_booked',
+])
 
-export interface DeleteBlocker {
-  code: DeleteBlockerCode
+export const DeleteBlocker = record({
+  code: DeleteBlockerCode,
   /** The device, by its label. */
-  phone?: string | null
-  who?: string | null
+  phone: z.string().nullish(),
+  who: z.string().nullish(),
   /** The number of a bill, job or payment. */
-  ref?: string | null
-  amount?: Rupees | null
+  ref: z.string().nullish(),
+  amount: money.nullish(),
   /** The client's screen on which it can be undone. */
-  to?: string | null
-}
+  to: z.string().nullish(),
+})
+export type DeleteBlocker = z.output<typeof DeleteBlocker>
 
 /** Asked before a delete is confirmed. The delete itself looks again. */
-export interface DeleteCheck {
-  ok: boolean
-  blockers: DeleteBlocker[]
-}
+export const DeleteCheck = record({
+  ok: z.boolean(),
+  blockers: z.array(DeleteBlocker),
+})
+export type DeleteCheck = z.output<typeof DeleteCheck>
 
 /** What an undo or a replacement will do, worked out without doing it. */
-export interface ChangePreview {
+export const ChangePreview = record({
   /** False: it can't be done, and only the blockers count. */
-  ok: boolean
-  blockers?: DeleteBlocker[]
+  ok: z.boolean(),
+  blockers: z.array(DeleteBlocker).optional(),
   /** Sent back with the confirmation, which is refused as `preview_stale` once the records have changed. */
-  token?: string
+  token: z.string().optional(),
   /** `sale`: a customer's bill. Anything else: a dealer's. */
-  kind?: string
+  kind: z.string().optional(),
   /** A saved record is undone. */
-  undo?: boolean
+  undo: z.boolean().optional(),
   /** A saved record is replaced by the one being confirmed. */
-  replaces?: boolean
-  original?: {
-    no?: string
-    bill_no?: string
-    bill_date?: Day | null
-    party_name?: string | null
-    items?: { label: string; imei?: string | null; sold_for?: Rupees | null; cost?: Rupees | null }[]
-  }
+  replaces: z.boolean().optional(),
+  original: record({
+    no: z.string().optional(),
+    bill_no: z.string().optional(),
+    bill_date: date.nullish(),
+    party_name: z.string().nullish(),
+    items: z
+      .array(
+        record({
+          label: z.string(),
+          imei: z.string().nullish(),
+          sold_for: money.nullish(),
+          cost: secret(money.nullish()),
+        }),
+      )
+      .optional(),
+  }).optional(),
   /** The devices concerned, with their status before and after. */
-  devices?: { device_id: string; label: string; imei?: string | null; before: string; after: string }[]
+  devices: z
+    .array(
+      record({
+        device_id: z.string(),
+        label: z.string(),
+        imei: z.string().nullish(),
+        before: z.string(),
+        after: z.string(),
+      }),
+    )
+    .optional(),
   /** Devices that come into stock, or below zero: that leave it. */
-  stock_count?: number
+  stock_count: z.number().optional(),
   /** Money that moves now. */
-  cash?: { change: Rupees; account: string }[]
+  cash: z.array(record({ change: money, account: z.string() })).optional(),
   /** What the shop keeps; with a dealer, what he keeps. */
-  kept?: Rupees
+  kept: money.optional(),
   /** Above zero the party owes the shop. */
-  khata?: { party_id: string; name: string; before: Rupees; after: Rupees }[]
-
+  khata: z.array(record({ party_id: z.string(), name: z.string(), before: money, after: money })).optional(),
   // For those who may see profit:
-  profit?: Rupees
-  stock_value?: Rupees
-  sales_change?: Rupees
-  cogs_reversed?: Rupees
-  retained_income?: Rupees
-  journal?: { account: string; debit: Rupees; credit: Rupees }[]
-  balanced?: boolean
-}
+  profit: secret(money),
+  stock_value: secret(money),
+  sales_change: secret(money),
+  cogs_reversed: secret(money),
+  retained_income: secret(money),
+  journal: secret(z.array(record({ account: z.string(), debit: money, credit: money }))),
+  balanced: secret(z.boolean()),
+})
+export type ChangePreview = z.output<typeof ChangePreview>

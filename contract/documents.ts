@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { file, record } from './answers.ts'
 import { day } from './fields.ts'
 
 /** Documents are made in one of these, whatever the language of the screens. */
@@ -21,3 +22,15 @@ export const PeriodExportQuery = ExportQuery.extend({
   date_from: day.optional(),
   date_to: day.optional(),
 }).refine(({ date_from, date_to }) => !date_from || !date_to || date_from <= date_to, 'period')
+
+/** Whether the server can read photos and answer questions, and how much of that is left today. */
+export const AiStatus = record({ configured: z.boolean(), used_today: z.number(), limit: z.number() })
+export type AiStatus = z.output<typeof AiStatus>
+
+export const documentsApi = {
+  'GET /documents/fonts.css': { answer: file },
+  'GET /documents/fonts/:name': { answer: file },
+  'POST /files': { answer: record({ path: z.string() }) },
+  'GET /files/*': { answer: file },
+  'GET /ai/status': { answer: AiStatus },
+} as const

@@ -1,40 +1,43 @@
 import { z } from 'zod'
-import type { Day } from './days.ts'
+import { date, file, money, record } from './answers.ts'
+import { DeleteCheck, VoidRequest } from './corrections.ts'
+import { PeriodExportQuery } from './documents.ts'
 import { dayNotAfterToday, id, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
-import type { Rupees } from './money.ts'
 
-export interface ExpenseCategory {
-  id: string
+export const ExpenseCategory = record({
+  id: z.string(),
   /** Names the category's line in profit and loss. */
-  key: string
-  name: string
-  name_ur: string | null
+  key: z.string(),
+  name: z.string(),
+  name_ur: z.string().nullable(),
   /** Built in: every shop has it and none can change it. */
-  is_global: boolean
-}
+  is_global: z.boolean(),
+})
+export type ExpenseCategory = z.output<typeof ExpenseCategory>
 
-export interface Expense {
-  id: string
-  no: string
-  category_id: string
-  category_key: string
-  category_name: string
-  category_name_ur: string | null
-  amount: Rupees
-  date: Day
-  description: string | null
-  notes: string | null
+export const Expense = record({
+  id: z.string(),
+  no: z.string(),
+  category_id: z.string(),
+  category_key: z.string(),
+  category_name: z.string(),
+  category_name_ur: z.string().nullable(),
+  amount: money,
+  date: date,
+  description: z.string().nullable(),
+  notes: z.string().nullable(),
   /** A member of the staff whom it concerns, such as a salary. */
-  staff_user_id: string | null
-  staff_name: string | null
-  party_id: string | null
-  party_name: string | null
-  status: 'posted' | 'voided'
-  cash_account_id: string
-  account_name: string
+  staff_user_id: z.string().nullable(),
+  staff_name: z.string().nullable(),
+  party_id: z.string().nullable(),
+  party_name: z.string().nullable(),
+  status: z.enum(['posted', 'voided']),
+  cash_account_id: z.string(),
+  account_name: z.string(),
   /** Who entered it. */
-  user_name: string
-}
+  user_name: z.string(),
+})
+export type Expense = z.output<typeof Expense>
 
 export const ExpenseRequest = z.object({
   category_id: id,
@@ -57,20 +60,36 @@ export const CategoryChanges = z.object({ name: text(80) })
 export type CategoryChanges = z.input<typeof CategoryChanges>
 
 /** The cash drawer today. */
-export interface DayClosePreview {
-  opening: Rupees
-  cash_in: Rupees
-  cash_out: Rupees
-  expected: Rupees
-  closed: boolean
-}
+export const DayClosePreview = record({
+  opening: money,
+  cash_in: money,
+  cash_out: money,
+  expected: money,
+  closed: z.boolean(),
+})
+export type DayClosePreview = z.output<typeof DayClosePreview>
 
 export const DayCloseRequest = z.object({ counted: rupees })
 export type DayCloseRequest = z.input<typeof DayCloseRequest>
 
 /** What a closed day keeps. Nothing is booked for the difference. */
-export interface DayClose extends Omit<DayClosePreview, 'closed'> {
-  date: Day
-  counted: Rupees
-  difference: Rupees
-}
+export const DayClose = DayClosePreview.omit({ closed: true }).extend({
+  date: date,
+  counted: money,
+  difference: money,
+})
+export type DayClose = z.output<typeof DayClose>
+
+export const expensesApi = {
+  'GET /expenses': { answer: z.array(Expense) },
+  'POST /expenses': { body: ExpenseRequest, answer: Expense },
+  'PUT /expenses/:id': { body: ExpenseCorrection, answer: Expense },
+  'POST /expenses/:id/void': { body: VoidRequest },
+  'GET /delete-check/expense/:id': { answer: DeleteCheck },
+  'GET /exports/expenses': { query: PeriodExportQuery, answer: file },
+  'GET /expenses/categories': { answer: z.array(ExpenseCategory) },
+  'PATCH /expenses/categories/:id': { body: CategoryChanges, answer: ExpenseCategory },
+  'DELETE /expenses/categories/:id': {},
+  'GET /expenses/day-close/preview': { answer: DayClosePreview },
+  'POST /expenses/day-close': { body: DayCloseRequest, answer: DayClose },
+} as const

@@ -41,7 +41,8 @@ const isDay = (value: string) => {
 export const day = z.string().refine(isDay, 'day')
 export const dayNotAfterToday = day.refine((value) => value <= shopDay(new Date()), 'future')
 
-export const id = z.uuid()
+// The database takes capitals for the same id, and a comparison in a rule must too.
+export const id = z.uuid().toLowerCase()
 
 /**
  * The server form of a number: `03` and nine digits, or `+`, the dialling code and the national number. A number signs

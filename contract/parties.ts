@@ -1,28 +1,31 @@
 import { z } from 'zod'
-import type { EntryType } from './books.ts'
+import { file, moment, money, record } from './answers.ts'
+import { entryTypes } from './books.ts'
+import { VoidRequest } from './corrections.ts'
+import { ExportQuery, PeriodExportQuery } from './documents.ts'
 import { dayNotAfterToday, mostRupees, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
-import type { Rupees } from './money.ts'
 
 /** Everyone the shop deals with on khata, in the order in which the screens offer the kinds. */
 const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as const
 export type PartyKind = (typeof partyKinds)[number]
 
-export interface Party {
-  id: string
-  name: string
-  name_ur: string | null
-  phone: string | null
-  whatsapp: string | null
-  cnic: string | null
-  city: string | null
-  address: string | null
-  notes: string | null
-  kinds: PartyKind[]
+export const Party = record({
+  id: z.string(),
+  name: z.string(),
+  name_ur: z.string().nullable(),
+  phone: z.string().nullable(),
+  whatsapp: z.string().nullable(),
+  cnic: z.string().nullable(),
+  city: z.string().nullable(),
+  address: z.string().nullable(),
+  notes: z.string().nullable(),
+  kinds: z.array(z.enum(partyKinds)),
   /** Gets the wholesale price of items. */
-  wholesale: boolean
+  wholesale: z.boolean(),
   /** Above 0 the party owes the shop, below 0 the shop owes the party. */
-  balance: Rupees
-}
+  balance: money,
+})
+export type Party = z.output<typeof Party>
 
 export const PartyRequest = z.object({
   name: text(120, 2),
@@ -55,34 +58,37 @@ export interface PartyFilter {
 }
 
 /** One row of a party's khata, oldest first. */
-export interface StatementEntry {
-  entry_id: string
-  at: string
-  memo: string | null
-  document_type: EntryType
-  document_id: string | null
+export const StatementEntry = record({
+  entry_id: z.string(),
+  at: moment,
+  memo: z.string().nullable(),
+  document_type: z.enum(entryTypes),
+  document_id: z.string().nullable(),
   /** Adds to what the party owes. */
-  debit: Rupees
-  credit: Rupees
+  debit: money,
+  credit: money,
   /** The khata after this row. */
-  balance: Rupees
+  balance: money,
   /** Undone, or undoing: the row stays so that the running balance adds up. */
-  reversed: boolean
-}
+  reversed: z.boolean(),
+})
+export type StatementEntry = z.output<typeof StatementEntry>
 
-export interface Statement {
-  rows: StatementEntry[]
-}
+export const Statement = record({
+  rows: z.array(StatementEntry),
+})
+export type Statement = z.output<typeof Statement>
 
 /** An old balance, brought in from the paper khata. */
-export interface OpeningBalanceEntry {
-  group_id: string
-  party_owes: boolean
-  amount: Rupees
-  memo: string | null
-  at: string
-  deleted: boolean
-}
+export const OpeningBalanceEntry = record({
+  group_id: z.string(),
+  party_owes: z.boolean(),
+  amount: money,
+  memo: z.string().nullable(),
+  at: moment,
+  deleted: z.boolean(),
+})
+export type OpeningBalanceEntry = z.output<typeof OpeningBalanceEntry>
 
 const OpeningBalanceItem = z.object({
   description: text(120),
@@ -115,3 +121,24 @@ export const OpeningBalanceRequest = z
       })
   })
 export type OpeningBalanceRequest = z.input<typeof OpeningBalanceRequest>
+
+export const partiesApi = {
+  'GET /parties': { query: PartyFilter, answer: z.array(Party) },
+  'GET /parties/by-phone/:phone': { answer: Party },
+  'GET /parties/:id': { answer: Party },
+  'POST /parties': { body: PartyRequest, answer: Party },
+  'PATCH /parties/:id': { body: PartyChanges, answer: Party },
+  'DELETE /parties/:id': {},
+
+  'GET /ledger/parties/:id/statement': { answer: Statement },
+  'GET /exports/khata': { query: ExportQuery, answer: file },
+  'GET /exports/parties/:id/statement': { query: ExportQuery, answer: file },
+  'GET /exports/parties/:id/ledger': { query: PeriodExportQuery, answer: file },
+
+  'GET /ledger/parties/:id/opening-balances': { answer: z.array(OpeningBalanceEntry) },
+  'POST /ledger/parties/:id/opening-balance': {
+    body: OpeningBalanceRequest,
+    answer: record({ group_id: z.string() }),
+  },
+  'POST /ledger/opening-balances/:id/undo': { body: VoidRequest },
+} as const

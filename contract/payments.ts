@@ -1,8 +1,10 @@
 import { z } from 'zod'
+import { date, file, moment, money, record } from './answers.ts'
 import { entryTypes } from './books.ts'
-import type { Day } from './days.ts'
+import { DeleteCheck, VoidRequest } from './corrections.ts'
+import { PageQuery } from './documents.ts'
 import { day, dayNotAfterToday, id, optionalText, reason, rupeesAboveZero, text } from './fields.ts'
-import type { Rupees } from './money.ts'
+import { NotificationMessage } from './settings/messages.ts'
 
 /** How money that is not cash moved. Cash carries no details. */
 export const PaymentDetails = z.discriminatedUnion('method', [
@@ -29,10 +31,12 @@ export const PaymentDetails = z.discriminatedUnion('method', [
   }),
 ])
 export type PaymentDetails = z.input<typeof PaymentDetails>
-export type PaymentMethod = 'cash' | PaymentDetails['method']
+export const PaymentMethod = z.enum(['cash', 'online', 'cheque', 'remittance'])
+export type PaymentMethod = z.output<typeof PaymentMethod>
 
 /** `in`: received from the party, `out`: paid to it. */
-export type Direction = 'in' | 'out'
+export const Direction = z.enum(['in', 'out'])
+export type Direction = z.output<typeof Direction>
 
 /** The part of a payment that is meant for one document, or for one phone of it. */
 export const Allocation = z.object({
@@ -45,7 +49,7 @@ export type Allocation = z.input<typeof Allocation>
 
 export const PaymentRequest = z.object({
   party_id: id,
-  direction: z.enum(['in', 'out']),
+  direction: Direction,
   amount: rupeesAboveZero,
   /** Absent: cash. */
   payment: PaymentDetails.nullish(),
@@ -60,15 +64,16 @@ export const PaymentRequest = z.object({
 export type PaymentRequest = z.input<typeof PaymentRequest>
 
 /** What the server did with the money. */
-export interface PaymentResult {
-  id: string
-  no: string
-  amount: Rupees
-  allocations: { document_id: string; document_no: string; amount: Rupees }[]
+export const PaymentResult = record({
+  id: z.string(),
+  no: z.string(),
+  amount: money,
+  allocations: z.array(record({ document_id: z.string(), document_no: z.string(), amount: money })),
   /** Left over, kept as the party's advance. */
-  unallocated: Rupees
-  party_balance_after: Rupees
-}
+  unallocated: money,
+  party_balance_after: money,
+})
+export type PaymentResult = z.output<typeof PaymentResult>
 
 /** A correction: the old entry stays as deleted and a new one takes its place. */
 export const PaymentCorrection = z.object({
@@ -84,56 +89,76 @@ export const DueDateRequest = z.object({ due_date: day.nullable() })
 export type DueDateRequest = z.input<typeof DueDateRequest>
 
 /** A row of the payments list, newest first. */
-export interface Payment {
-  id: string
-  no: string
-  party_id: string
-  party_name: string
-  date: Day
-  method: PaymentMethod
-  status: 'posted' | 'voided'
-  direction: Direction
-  amount: Rupees
-  purpose: 'lending' | null
-  notes: string | null
-  due_date: Day | null
-}
+export const Payment = record({
+  id: z.string(),
+  no: z.string(),
+  party_id: z.string(),
+  party_name: z.string(),
+  date: date,
+  method: PaymentMethod,
+  status: z.enum(['posted', 'voided']),
+  direction: Direction,
+  amount: money,
+  purpose: z.literal('lending').nullable(),
+  notes: z.string().nullable(),
+  due_date: date.nullable(),
+})
+export type Payment = z.output<typeof Payment>
 
-export interface LendingEntry {
-  id: string
-  no: string
-  date: Day
-  notes: string | null
+export const LendingEntry = record({
+  id: z.string(),
+  no: z.string(),
+  date: date,
+  notes: z.string().nullable(),
   /** `out`: given, `in`: taken. */
-  direction: Direction
-  amount: Rupees
-  status: 'posted' | 'voided'
+  direction: Direction,
+  amount: money,
+  status: z.enum(['posted', 'voided']),
   /** What has neither come back nor been set against a bill. */
-  open: Rupees
-  due_date: Day | null
-}
+  open: money,
+  due_date: date.nullable(),
+})
+export type LendingEntry = z.output<typeof LendingEntry>
 
-export interface LendingDue {
-  status: 'late' | 'today' | 'later'
-  due_date: Day
-  days_late: number
-  side: 'we_owe' | 'they_owe'
-  reminded_at: string | null
-}
+export const LendingDue = record({
+  status: z.enum(['late', 'today', 'later']),
+  due_date: date,
+  days_late: z.number(),
+  side: z.enum(['we_owe', 'they_owe']),
+  reminded_at: moment.nullable(),
+})
+export type LendingDue = z.output<typeof LendingDue>
 
-export interface LendingSummary {
+export const LendingSummary = record({
   /** Open len-den: above 0 the party owes the shop. */
-  lending: Rupees
-  lent: Rupees
-  borrowed: Rupees
+  lending: money,
+  lent: money,
+  borrowed: money,
   /** The rest of the khata: bills, payments, old balances. */
-  bills: Rupees
+  bills: money,
   /** Money already given that can pay what is open: `in` the party's, `out` the shop's. */
-  settle: { in: { amount: Rupees }; out: { amount: Rupees } }
-  due: LendingDue | null
-  entries: LendingEntry[]
-}
+  settle: record({ in: record({ amount: money }), out: record({ amount: money }) }),
+  due: LendingDue.nullable(),
+  entries: z.array(LendingEntry),
+})
+export type LendingSummary = z.output<typeof LendingSummary>
 
-export interface SettleResult {
-  total: Rupees
-}
+export const SettleResult = record({
+  total: money,
+})
+export type SettleResult = z.output<typeof SettleResult>
+
+export const paymentsApi = {
+  'GET /payments': { answer: z.array(Payment) },
+  'POST /payments': { body: PaymentRequest, answer: PaymentResult },
+  'PUT /payments/:id': { body: PaymentCorrection, answer: Payment },
+  'POST /payments/:id/void': { body: VoidRequest },
+  'GET /payments/:id/receipt': { query: PageQuery, answer: file },
+  'GET /delete-check/payment/:id': { answer: DeleteCheck },
+  'GET /delete-check/lending/:id': { answer: DeleteCheck },
+
+  'GET /payments/lending/:party_id': { answer: LendingSummary },
+  'POST /payments/lending/:party_id/remind': { answer: NotificationMessage },
+  'POST /payments/settle/:party_id': { answer: SettleResult },
+  'PATCH /payments/:id/due-date': { body: DueDateRequest },
+} as const

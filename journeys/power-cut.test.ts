@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { Party } from '../contract/parties.ts'
-import type { SignInAnswer } from '../contract/people.ts'
+import type { SignInAnswer } from '../contract/users/users.ts'
 import { launch, newFolder, owner, type Server, startServer } from './product.ts'
 
 /** A till without its screens: it signs up once, and works on after every restart. */

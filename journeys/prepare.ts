@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import type { TestProject } from 'vitest/node'
 import { buildClient } from '../scripts/build-client.ts'
 import { buildApp } from '../server/app.ts'
-import { openDatabase } from '../server/core/open-database.ts'
-import { readSettings } from '../server/core/settings.ts'
+import { openDatabase } from '../server/core/database/open-database.ts'
+import { readEnvironment } from '../server/core/environment.ts'
 
 declare module 'vitest' {
   export interface ProvidedContext {
@@ -18,7 +18,7 @@ declare module 'vitest' {
 export default async function prepare(project: TestProject) {
   await buildClient()
   const folder = await mkdtemp(join(tmpdir(), 'veltora-empty-'))
-  const settings = readSettings({ DATA_DIR: folder })
+  const settings = readEnvironment({ DATA_DIR: folder })
   const database = await openDatabase(settings)
   await (await buildApp(database, settings)).close()
   await database.close()

@@ -79,7 +79,14 @@ export async function startServer(settings: Record<string, string> = {}): Promis
 export async function launch(settings: Record<string, string> = {}): Promise<Launched> {
   const folder = settings.DATA_DIR ?? join(await newFolder(), 'data')
   const server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
-    env: { PATH: process.env.PATH, HOST: '127.0.0.1', PORT: '0', DATA_DIR: folder, ...settings },
+    env: {
+      PATH: process.env.PATH,
+      HOST: '127.0.0.1',
+      PORT: '0',
+      DATA_DIR: folder,
+      CHECK_ANSWERS: 'yes',
+      ...settings,
+    },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   running.add(server)

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { cp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { openEmbedded } from '../server/core/embedded.ts'
+import { openEmbedded } from '../server/core/database/embedded.ts'
 import { launch, newFolder, type Server, startServer } from './product.ts'
 
 /*

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import pg from 'pg'
 import { buildApp } from '../server/app.ts'
-import { type Database, sql } from '../server/core/database.ts'
-import { openDatabase } from '../server/core/open-database.ts'
-import { readSettings } from '../server/core/settings.ts'
+import { type Database, sql } from '../server/core/database/database.ts'
+import { openDatabase } from '../server/core/database/open-database.ts'
+import { readEnvironment } from '../server/core/environment.ts'
 
 /**
  * How fast a shop with years of trade answers: `npm run bench`. Each request goes through HTTP to a server on the
@@ -54,9 +54,9 @@ const inDatabase = countDatabaseTime()
 const results = new Map<string, string[]>(Object.keys(measures).map((name) => [name, []]))
 for (const size of sizes) {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-bench-'))
-  const settings = readSettings({ DATA_DIR: folder })
-  const database = await openDatabase(settings)
-  const server = await buildApp(database, settings)
+  const environment = readEnvironment({ DATA_DIR: folder })
+  const database = await openDatabase(environment)
+  const server = await buildApp(database, environment)
   const address = await server.listen({ port: 0, host: '127.0.0.1' })
   try {
     const shop = await fillShop(database, address, size)

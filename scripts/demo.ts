@@ -1,25 +1,25 @@
 /** `npm run demo`: an empty data folder becomes a shop with half a year behind it, to look around in. */
 import { readdir } from 'node:fs/promises'
 import { buildApp } from '../server/app.ts'
-import { type Database, sql } from '../server/core/database.ts'
-import { openDatabase } from '../server/core/open-database.ts'
-import { readSettings, type Settings, StartRefusal } from '../server/core/settings.ts'
+import { type Database, sql } from '../server/core/database/database.ts'
+import { openDatabase } from '../server/core/database/open-database.ts'
+import { type Environment, readEnvironment, StartRefusal } from '../server/core/environment.ts'
 import { fillShop } from './demo/fill-shop.ts'
 
 async function start() {
-  const settings = readSettings(process.env)
-  await refuseUsedFolder(settings)
+  const environment = readEnvironment(process.env)
+  await refuseUsedFolder(environment)
   let database: Database | undefined
   try {
     const { staff, secrets } = await fillShop({
       days: 182,
       async openApp() {
-        database = await openDatabase(settings)
+        database = await openDatabase(environment)
         await refuseUsedDatabase(database)
         // Should it end halfway, it begins anew anyway: no entry needs to wait for the disk.
         await database.transaction((tx) => tx.script('set synchronous_commit to off'))
         // Of the settings only the place of the data counts: a message gateway must not write to the people of the demo.
-        return buildApp(database, readSettings({ DATA_DIR: settings.DATA_DIR }))
+        return buildApp(database, readEnvironment({ DATA_DIR: environment.DATA_DIR }))
       },
       async onMonth(month) {
         console.log(`Living through ${month} …`)
@@ -40,7 +40,7 @@ ${people.map(({ phone, role, name }) => `  ${phone}  ${name}, ${role}`).join('\n
   }
 }
 
-async function refuseUsedFolder({ DATA_DIR }: Settings) {
+async function refuseUsedFolder({ DATA_DIR }: Environment) {
   const files = await readdir(DATA_DIR).catch(() => [])
   if (files.length)
     throw new StartRefusal(

@@ -3,11 +3,11 @@ import { createInterface } from 'node:readline'
 import { Writable } from 'node:stream'
 import { z } from 'zod'
 import { password, phone, text } from '../contract/fields.ts'
-import { openDatabase } from '../server/core/open-database.ts'
-import { Refusal } from '../server/core/refusal.ts'
-import { readSettings, StartRefusal } from '../server/core/settings.ts'
-import { saveProvider } from '../server/people/providers.ts'
-import { hashSecret } from '../server/people/secrets.ts'
+import { openDatabase } from '../server/core/database/open-database.ts'
+import { readEnvironment, StartRefusal } from '../server/core/environment.ts'
+import { Refusal } from '../server/core/http/refusal.ts'
+import { saveProvider } from '../server/users/providers.ts'
+import { hashSecret } from '../server/users/secrets.ts'
 
 let hidden = false
 const screen = new Writable({
@@ -43,7 +43,7 @@ async function askPassword() {
 }
 
 async function start() {
-  const database = await openDatabase(readSettings(process.env))
+  const database = await openDatabase(readEnvironment(process.env))
   try {
     const name = await ask('Name: ', text(120, 2), 'At least 2 characters.')
     const number = await ask(

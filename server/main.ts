@@ -1,17 +1,17 @@
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { buildApp } from './app.ts'
-import { sql } from './core/database.ts'
-import { openDatabase } from './core/open-database.ts'
-import { readSettings, type Settings, StartRefusal } from './core/settings.ts'
+import { sql } from './core/database/database.ts'
+import { openDatabase } from './core/database/open-database.ts'
+import { type Environment, readEnvironment, StartRefusal } from './core/environment.ts'
 
-/** Starts the shop: settings, database, listen. Whatever forbids it is one clear sentence and a non-zero exit. */
+/** Starts the shop: environment, database, listen. Whatever forbids it is one clear sentence and a non-zero exit. */
 async function start() {
-  const settings = readSettings(process.env)
-  await checkAddress(settings)
-  const database = await openDatabase(settings)
-  const server = await buildApp(database, settings)
-  await server.listen({ port: settings.PORT, host: settings.HOST })
+  const environment = readEnvironment(process.env)
+  await checkAddress(environment)
+  const database = await openDatabase(environment)
+  const server = await buildApp(database, environment)
+  await server.listen({ port: environment.PORT, host: environment.HOST })
 
   const stop = async () => {
     // Requests under way are answered first, then the database closes: nothing that was promised is lost.
@@ -32,15 +32,15 @@ async function start() {
   }
 
   const { port } = server.server.address() as { port: number }
-  const address = settings.PUBLIC_URL ?? `http://localhost:${port}`
+  const address = environment.PUBLIC_URL ?? `http://localhost:${port}`
   console.log(`Veltora is open: ${address}`)
   const hasShop = await database.transaction((tx) => tx.find(sql`select 1 as yes from shop limit 1`))
   // No screen leads there: a shop opens its account once.
-  if (!hasShop && settings.OPEN_SIGNUP) console.log(`Create your shop account: ${address}/signup`)
+  if (!hasShop && environment.OPEN_SIGNUP) console.log(`Create your shop account: ${address}/signup`)
 }
 
 /** Asked before the data is opened: a start that can't end well leaves no new folder and no changed table behind. */
-async function checkAddress({ PORT, HOST }: Settings) {
+async function checkAddress({ PORT, HOST }: Environment) {
   const trial = createServer().listen(PORT, HOST)
   await once(trial, 'listening').catch(({ code }: NodeJS.ErrnoException) => {
     throw new StartRefusal(

@@ -45,7 +45,7 @@ export function PartiesPage() {
   const q = useSettledText(search)
   const parties = usePartiesQuery({ ...filters[filter].asks, q })
   const mayDelete = useIsOwnerOrManager()
-  const { mutateAsync: remove } = useShopMutation<string>('DELETE', (id) => `/api/v1/parties/${id}`, {
+  const { mutateAsync: remove } = useShopMutation('DELETE', (id: string) => `/api/v1/parties/${id}`, {
     body: () => undefined,
   })
   return (

@@ -137,7 +137,7 @@ const hasDetails = ({ cnic, city, address, notes, wholesale }: Fields) =>
 function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party) => void }) {
   const { pick, cls } = useUiLanguage()
   const digits = digitsOnly(phone).slice(-10)
-  const { data: owners } = useShopQuery<Party[]>(
+  const { data: owners } = useShopQuery(
     ['parties', 'same-phone', digits],
     digits.length < 7 ? null : `/api/v1/parties?q=${digits}`,
   )

@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import type { Me } from '../../contract/people.ts'
+import type { Me } from '../../contract/users/users.ts'
 import { useOutbox } from '../foundation/connection/outbox.ts'
 import { useSession } from '../foundation/connection/session.ts'
 

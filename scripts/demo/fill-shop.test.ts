@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AccountBook, CashAccount } from '../../contract/accounts.ts'
-import type { Me } from '../../contract/people.ts'
+import type { Me } from '../../contract/users/users.ts'
 import { checkBooks } from '../../server/testing/books.ts'
 import { testApp } from '../../server/testing/shop.ts'
 import { fillShop } from './fill-shop.ts'

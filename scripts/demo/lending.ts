@@ -1,7 +1,7 @@
 import { addDays } from '../../contract/days.ts'
-import type { NotificationMessage } from '../../contract/messages.ts'
 import type { Party, PartyKind } from '../../contract/parties.ts'
 import type { Direction, PaymentRequest, PaymentResult, SettleResult } from '../../contract/payments.ts'
+import type { NotificationMessage } from '../../contract/settings/messages.ts'
 import { bringCash } from './accounts.ts'
 import type { ShopDay, Subject } from './days.ts'
 import { throwDice } from './luck.ts'

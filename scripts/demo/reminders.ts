@@ -1,4 +1,4 @@
-import type { NotificationMessage, ReminderRow } from '../../contract/messages.ts'
+import type { NotificationMessage, ReminderRow } from '../../contract/settings/messages.ts'
 import type { Subject } from './days.ts'
 import { throwDice } from './luck.ts'
 

@@ -1,9 +1,9 @@
 import { randomInt } from 'node:crypto'
 import type { FastifyInstance } from 'fastify'
-import type { Role, SignInAnswer, Tokens } from '../../contract/people.ts'
-import type { SettingsChanges } from '../../contract/settings-changes.ts'
-import type { SignupRequest } from '../../contract/signing-in.ts'
-import type { StaffRequest } from '../../contract/staff.ts'
+import type { SettingsChanges } from '../../contract/settings/changes.ts'
+import type { SignupRequest } from '../../contract/users/signing-in.ts'
+import type { StaffRequest } from '../../contract/users/staff.ts'
+import type { AuthTokens, Role, SignInAnswer } from '../../contract/users/users.ts'
 
 /** Somebody at work in the demo shop. What he does is an ordinary request, as his screen would send it. */
 export interface Colleague {
@@ -88,7 +88,7 @@ async function enter(app: FastifyInstance, path: string, body: object): Promise<
     if (answer.statusCode >= 400) throw new Error(`${method} ${url} was refused: ${answer.body}`)
     return answer.body ? answer.json() : undefined
   }
-  const keep = ({ access_token, refresh_token }: Tokens) => {
+  const keep = ({ access_token, refresh_token }: AuthTokens) => {
     headers = { authorization: `Bearer ${access_token}`, 'x-shop-id': me.active_shop_id ?? '' }
     refreshToken = refresh_token
     freshUntil = Date.now() + tokenMinutes * 60_000

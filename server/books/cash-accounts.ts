@@ -2,8 +2,8 @@ import type { AccountTransfer, BookRow, CashAccount, CashAccountKind } from '../
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { PaymentDetails } from '../../contract/payments.ts'
-import { listLong, sql, type Transaction } from '../core/database.ts'
-import { Refusal } from '../core/refusal.ts'
+import { listLong, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
 
 /**
  * The id of the account that a payment moves. Screens name the way of paying, never an account: cash is the main
@@ -19,16 +19,11 @@ export async function accountFor(
   const kind = kindFor(payment)
   // A shop calls its account Meezan, or Alfalah 0123: without the "Bank" of the full name.
   const bank = payment?.method === 'online' ? payment.bank.toLowerCase().replace(/ ?\bbank\b ?/, '') : ''
-  const find = () =>
-    tx.find<{ id: string }>(sql`
+  const known = await tx.find<{ id: string }>(sql`
       select id from cash_account
       where shop_id = ${shop} and kind = ${kind} and hidden_at is null
       order by is_default desc, strpos(lower(name), ${bank}) > 0 desc, created_at, id limit 1`)
-  const known = await find()
-  if (known) return known.id
-  // Two tills may miss the same account at the same moment: the second one finds what the first has opened.
-  await tx.run(sql`select id from shop where id = ${shop} for no key update`)
-  return (await find())?.id ?? (await openAccount(tx, shop, today, kind))
+  return known?.id ?? (await openAccount(tx, shop, today, kind))
 }
 
 function kindFor(payment: PaymentDetails | null | undefined): CashAccountKind {
@@ -121,11 +116,11 @@ export const listTransfers = (tx: Transaction, shop: string, most: number) =>
     join app_user on app_user.id = latest.user_id
     order by latest.day desc, latest.at desc`)
 
-/** A transfer, held until the transaction ends. Entries of bills, payments and expenses are none. */
-export async function lockTransfer(tx: Transaction, shop: string, id: string) {
+/** A transfer that is not undone. Entries of bills, payments and expenses are none. */
+export async function readLiveTransfer(tx: Transaction, shop: string, id: string) {
   const transfer = await tx.find<{ reversed: boolean; document_no: string }>(sql`
     select reversed, document_no from journal_entry
-    where shop_id = ${shop} and document_id = ${id} and type = 'transfer' and reverses_id is null for update`)
+    where shop_id = ${shop} and document_id = ${id} and type = 'transfer' and reverses_id is null`)
   if (!transfer) throw new Refusal('not_found')
   if (transfer.reversed) throw new Refusal('already_voided')
   return transfer

@@ -1,8 +1,8 @@
 import type { EntryType } from '../../contract/books.ts'
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
-import { listLong, noSql, type Sql, sql, type Transaction } from '../core/database.ts'
-import { Refusal } from '../core/refusal.ts'
+import { listLong, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
 
 /** A person as the books know him. */
 export interface Khata {
@@ -14,18 +14,9 @@ export interface Khata {
   balance_paisa: Paisa
 }
 
-export const readParty = (tx: Transaction, shop: string, id: string) => readKhata(tx, shop, id, noSql)
-
-/**
- * Finds the party and holds it until the transaction ends. Whoever reads what a party owes in order to change it
- * comes through here first, or two tills would settle the same debt twice.
- */
-export const lockParty = (tx: Transaction, shop: string, id: string) =>
-  readKhata(tx, shop, id, sql`for no key update`)
-
-async function readKhata(tx: Transaction, shop: string, id: string, hold: Sql): Promise<Khata> {
+export async function readKhata(tx: Transaction, shop: string, id: string): Promise<Khata> {
   const party = await tx.find<Khata>(sql`
-    select id, name, name_ur, phone, balance_paisa from party where shop_id = ${shop} and id = ${id} ${hold}`)
+    select id, name, name_ur, phone, balance_paisa from party where shop_id = ${shop} and id = ${id}`)
   if (!party) throw new Refusal('not_found')
   return party
 }

@@ -1,8 +1,8 @@
 import type { EntryType, KhataMovement, MoneyReason } from '../../contract/books.ts'
 import { type Day, middayOf } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
-import { sql, type Transaction } from '../core/database.ts'
-import type { Asker } from '../core/requests.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import type { Asker } from '../core/http/requests.ts'
 
 /**
  * The one place that writes money. Every bill, payment, expense and correction posts a balanced entry here, in its
@@ -91,7 +91,7 @@ export async function reverse(tx: Transaction, asker: Asker, documentId: string,
   const entries = await tx.list<{ id: string; type: EntryType; day: Day }>(sql`
     select id, type, day from journal_entry
     where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed
-    order by at, id for update`)
+    order by at, id`)
   const memo = why.replaced_by ? `Edited, replaced by ${why.replaced_by}` : null
   for (const entry of entries) {
     const day = why.cause === 'correction' ? entry.day : asker.day

@@ -1,5 +1,5 @@
-import { sql, type Transaction } from './database.ts'
-import type { Asker } from './requests.ts'
+import { sql, type Transaction } from './database/database.ts'
+import type { Asker } from './http/requests.ts'
 
 interface Activity {
   /** What was done to what, as the staff activity log names it: `create` a `payment`, `void` an `expense`. */
@@ -11,8 +11,12 @@ interface Activity {
 }
 
 /** Leaves the entry by which the owner sees who did what. Every write leaves one. */
-export async function note(tx: Transaction, asker: Asker, { action, entity, ref, amount_paisa }: Activity) {
-  asker.hasNoted = true
+export async function logActivity(
+  tx: Transaction,
+  asker: Asker,
+  { action, entity, ref, amount_paisa }: Activity,
+) {
+  asker.hasLogged = true
   await tx.run(sql`
     insert into activity (shop_id, user_id, action, entity, ref, amount_paisa)
     values (${asker.shop}, ${asker.user.id}, ${action}, ${entity}, ${ref ?? null}, ${amount_paisa ?? null})`)

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { NotificationMessage } from '../../contract/messages.ts'
-import { listLong, sql, type Transaction } from './database.ts'
+import type { NotificationMessage } from '../../contract/settings/messages.ts'
+import { listLong, sql, type Transaction } from './database/database.ts'
 
 interface NewMessage {
   /** What it is about, and which record: a reminder of a party's khata, the receipt of a payment. */

@@ -1,4 +1,4 @@
-import { sql, type Transaction } from './database.ts'
+import { sql, type Transaction } from './database/database.ts'
 
 /**
  * The next number of a kind of document, such as PAY-000123. It is taken in the document's own transaction, so that

@@ -1,6 +1,6 @@
-import { NotificationSettings } from '../../contract/messages.ts'
-import { defaultSettings, type ShopSettings } from '../../contract/settings.ts'
-import { sql, type Transaction } from './database.ts'
+import { NotificationSettings } from '../../contract/settings/messages.ts'
+import { defaultSettings, type ShopSettings } from '../../contract/settings/settings.ts'
+import { sql, type Transaction } from './database/database.ts'
 
 /** What the owner has set for his shop, with the default for everything he has not. */
 export async function readShopSettings(tx: Transaction, shop: string): Promise<ShopSettings> {

@@ -1,29 +1,33 @@
 import type { z } from 'zod'
-import {
-  type AccountBook,
+import type {
+  AccountBook,
   CashAccountChanges,
   CashAccountRequest,
-  TransferFilter,
   TransferRequest,
 } from '../../contract/accounts.ts'
-import { ReasonRequest } from '../../contract/corrections.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import { listAccounts, listBook, listTransfers, lockTransfer, readAccount } from '../books/cash-accounts.ts'
+import {
+  listAccounts,
+  listBook,
+  listTransfers,
+  readAccount,
+  readLiveTransfer,
+} from '../books/cash-accounts.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
-import { note } from '../core/activity.ts'
-import { removeUnused, sql, type Transaction } from '../core/database.ts'
+import { logActivity } from '../core/activity.ts'
+import { removeUnused, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, owner, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
 import { nextNumber } from '../core/numbers.ts'
-import { Refusal } from '../core/refusal.ts'
-import { type Asker, everyone, owner, ownerOrManager, subject } from '../core/requests.ts'
 
 // Years of a busy drawer are more than a phone can show.
 const longestBook = 500
 
 /** The shop's drawers, banks and wallets, and money moved between them. */
 export const accounts = subject((on) => {
-  on.get('/ledger/accounts', { who: everyone }, (tx, asker) => listAccounts(tx, asker.shop))
-  on.post('/ledger/accounts', { who: owner, body: CashAccountRequest, once: true }, addAccount)
-  on.patch('/ledger/accounts/:id', { who: owner, body: CashAccountChanges, once: true }, changeAccount)
+  on.get('/ledger/accounts', { who: shopStaff }, (tx, asker) => listAccounts(tx, asker.shop))
+  on.post('/ledger/accounts', { who: owner, once: true }, addAccount)
+  on.patch('/ledger/accounts/:id', { who: owner, once: true }, changeAccount)
   on.delete('/ledger/accounts/:id', { who: owner }, deleteAccount)
   on.get(
     '/ledger/accounts/:id/book',
@@ -34,15 +38,11 @@ export const accounts = subject((on) => {
     },
   )
 
-  on.get('/ledger/transfers', { who: ownerOrManager, query: TransferFilter }, (tx, asker, { limit }) =>
+  on.get('/ledger/transfers', { who: ownerOrManager }, (tx, asker, { limit }) =>
     listTransfers(tx, asker.shop, limit),
   )
-  on.post('/ledger/transfers', { who: ownerOrManager, body: TransferRequest, once: true }, transferMoney)
-  on.post(
-    '/ledger/groups/:id/reverse',
-    { who: ownerOrManager, body: ReasonRequest, once: true },
-    voidTransfer,
-  )
+  on.post('/ledger/transfers', { who: ownerOrManager, once: true }, transferMoney)
+  on.post('/ledger/groups/:id/reverse', { who: ownerOrManager, once: true }, voidTransfer)
 })
 
 async function addAccount(tx: Transaction, asker: Asker, account: z.output<typeof CashAccountRequest>) {
@@ -51,7 +51,7 @@ async function addAccount(tx: Transaction, asker: Asker, account: z.output<typeo
     values (${asker.shop}, ${account.kind}, ${account.name}, ${account.name_ur}, ${account.account_no}, ${asker.day})
     returning id`)
   await setOpening(tx, asker, id, toPaisa(account.opening_balance))
-  await note(tx, asker, { action: 'create', entity: 'cash_account', ref: account.name })
+  await logActivity(tx, asker, { action: 'create', entity: 'cash_account', ref: account.name })
   return readAccount(tx, asker.shop, id)
 }
 
@@ -68,14 +68,14 @@ async function changeAccount(
     )
   }
   if (opening_balance !== undefined) await setOpening(tx, asker, id, toPaisa(opening_balance))
-  await note(tx, asker, { action: 'update', entity: 'cash_account', ref: name ?? account.name })
+  await logActivity(tx, asker, { action: 'update', entity: 'cash_account', ref: name ?? account.name })
   return readAccount(tx, asker.shop, id)
 }
 
 /** The new opening balance takes the old one's place: the difference counts on the account's first day. */
 async function setOpening(tx: Transaction, asker: Asker, id: string, opening: Paisa) {
   const before = await tx.one<{ opening_paisa: Paisa; opened_on: string }>(sql`
-    select opening_paisa, opened_on from cash_account where shop_id = ${asker.shop} and id = ${id} for no key update`)
+    select opening_paisa, opened_on from cash_account where shop_id = ${asker.shop} and id = ${id}`)
   const difference = opening - before.opening_paisa
   if (!difference) return
   await tx.run(
@@ -91,7 +91,7 @@ async function setOpening(tx: Transaction, asker: Asker, id: string, opening: Pa
 
 async function deleteAccount(tx: Transaction, asker: Asker, { id }: { id: string }) {
   const account = await tx.find<{ name: string; is_default: boolean; balance_paisa: Paisa }>(sql`
-    select name, is_default, balance_paisa from cash_account where shop_id = ${asker.shop} and id = ${id} for update`)
+    select name, is_default, balance_paisa from cash_account where shop_id = ${asker.shop} and id = ${id}`)
   if (!account) throw new Refusal('not_found')
   if (account.is_default) throw new Refusal('main_account')
   if (account.balance_paisa !== 0) throw new Refusal('account_holds_money', { name: account.name })
@@ -101,7 +101,7 @@ async function deleteAccount(tx: Transaction, asker: Asker, { id }: { id: string
   )
   if (!removed)
     await tx.run(sql`update cash_account set hidden_at = now() where shop_id = ${asker.shop} and id = ${id}`)
-  await note(tx, asker, { action: 'delete', entity: 'cash_account', ref: account.name })
+  await logActivity(tx, asker, { action: 'delete', entity: 'cash_account', ref: account.name })
 }
 
 async function transferMoney(tx: Transaction, asker: Asker, request: z.output<typeof TransferRequest>) {
@@ -115,13 +115,13 @@ async function transferMoney(tx: Transaction, asker: Asker, request: z.output<ty
     credit({ cash: from.id, reason: 'transfer_out' }, amount),
   ])
   const ref = `${from.name} → ${to.name}`
-  await note(tx, asker, { action: 'create', entity: 'ledger_group', ref, amount_paisa: amount })
+  await logActivity(tx, asker, { action: 'create', entity: 'ledger_group', ref, amount_paisa: amount })
   return { id: document.id }
 }
 
 /** Undoes a transfer, and nothing else: bills, payments and expenses have their own ways back. */
 async function voidTransfer(tx: Transaction, asker: Asker, { id, reason }: { id: string; reason: string }) {
-  const { document_no } = await lockTransfer(tx, asker.shop, id)
+  const { document_no } = await readLiveTransfer(tx, asker.shop, id)
   await reverse(tx, asker, id, { cause: 'void', reason })
-  await note(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: document_no })
+  await logActivity(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: document_no })
 }

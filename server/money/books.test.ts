@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { sql } from '../core/database.ts'
+import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 

@@ -1,14 +1,14 @@
-import { type DayClose, type DayClosePreview, DayCloseRequest } from '../../contract/expenses.ts'
+import type { DayClose, DayClosePreview } from '../../contract/expenses.ts'
 import { toPaisa, toRupees } from '../../contract/money.ts'
 import { sumMoney } from '../books/cash-accounts.ts'
-import { note } from '../core/activity.ts'
-import { sql, type Transaction } from '../core/database.ts'
-import { Refusal } from '../core/refusal.ts'
-import { type Asker, everyone, subject } from '../core/requests.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 
 /** At closing time the cash in the drawers is counted and kept beside what the books expect. Nothing is booked. */
 export const dayClose = subject((on) => {
-  on.get('/expenses/day-close/preview', { who: everyone }, async (tx, asker): Promise<DayClosePreview> => {
+  on.get('/expenses/day-close/preview', { who: shopStaff }, async (tx, asker): Promise<DayClosePreview> => {
     const closed = await tx.find(
       sql`select 1 as closed from day_close where shop_id = ${asker.shop} and day = ${asker.day}`,
     )
@@ -21,7 +21,7 @@ export const dayClose = subject((on) => {
       closed: Boolean(closed),
     }
   })
-  on.post('/expenses/day-close', { who: everyone, body: DayCloseRequest, once: true }, closeDay)
+  on.post('/expenses/day-close', { who: shopStaff, once: true }, closeDay)
 })
 
 async function readDrawers(tx: Transaction, asker: Asker) {
@@ -38,7 +38,12 @@ async function closeDay(tx: Transaction, asker: Asker, request: { counted: numbe
     values (${asker.shop}, ${asker.day}, ${opening_paisa}, ${in_paisa}, ${out_paisa}, ${counted}, ${asker.user.id})
     on conflict do nothing`)
   if (!saved) throw new Refusal('day_closed')
-  await note(tx, asker, { action: 'create', entity: 'day_close', ref: asker.day, amount_paisa: counted })
+  await logActivity(tx, asker, {
+    action: 'create',
+    entity: 'day_close',
+    ref: asker.day,
+    amount_paisa: counted,
+  })
   return {
     date: asker.day,
     opening: toRupees(opening_paisa),

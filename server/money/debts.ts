@@ -1,12 +1,11 @@
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { Direction } from '../../contract/payments.ts'
-import { sql, type Transaction } from '../core/database.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
 
 /**
  * What is still owed on documents, and the payments that pay it. Whoever saves a document on which somebody owes
- * opens a debt for it; payments find it there. The caller holds the party (`lockParty`): two tills must not pay
- * the same debt.
+ * opens a debt for it; payments find it there.
  */
 interface Debt {
   document_id: string

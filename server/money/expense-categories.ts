@@ -1,15 +1,15 @@
 import type { z } from 'zod'
-import { CategoryChanges, type ExpenseCategory } from '../../contract/expenses.ts'
-import { note } from '../core/activity.ts'
-import { removeUnused, sql, type Transaction } from '../core/database.ts'
-import { Refusal } from '../core/refusal.ts'
-import { type Asker, everyone, subject } from '../core/requests.ts'
+import type { CategoryChanges, ExpenseCategory } from '../../contract/expenses.ts'
+import { logActivity } from '../core/activity.ts'
+import { removeUnused, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 
 /** What money is spent on: the built-in categories, and the shop's own. */
 export const expenseCategories = subject((on) => {
-  on.get('/expenses/categories', { who: everyone }, (tx, asker) => listCategories(tx, asker.shop))
-  on.patch('/expenses/categories/:id', { who: everyone, body: CategoryChanges }, renameCategory)
-  on.delete('/expenses/categories/:id', { who: everyone }, deleteCategory)
+  on.get('/expenses/categories', { who: shopStaff }, (tx, asker) => listCategories(tx, asker.shop))
+  on.patch('/expenses/categories/:id', { who: shopStaff }, renameCategory)
+  on.delete('/expenses/categories/:id', { who: shopStaff }, deleteCategory)
 })
 
 const listCategories = (tx: Transaction, shop: string) =>
@@ -38,7 +38,7 @@ async function renameCategory(
   await tx.run(
     sql`update expense_category set name = ${name}, name_ur = null where shop_id = ${asker.shop} and id = ${id}`,
   )
-  await note(tx, asker, { action: 'update', entity: 'expense_category', ref: name })
+  await logActivity(tx, asker, { action: 'update', entity: 'expense_category', ref: name })
   return { ...category, name, name_ur: null }
 }
 
@@ -49,5 +49,5 @@ async function deleteCategory(tx: Transaction, asker: Asker, { id }: { id: strin
     sql`delete from expense_category where shop_id = ${asker.shop} and id = ${id}`,
   )
   if (!removed) throw new Refusal('category_in_use', { name })
-  await note(tx, asker, { action: 'delete', entity: 'expense_category', ref: name })
+  await logActivity(tx, asker, { action: 'delete', entity: 'expense_category', ref: name })
 }

@@ -1,29 +1,29 @@
 import type { z } from 'zod'
-import { ReasonRequest } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
-import { PeriodExportQuery } from '../../contract/documents.ts'
-import { type Expense, ExpenseCorrection, ExpenseRequest } from '../../contract/expenses.ts'
+import type { PeriodExportQuery } from '../../contract/documents.ts'
+import type { Expense, ExpenseCorrection, ExpenseRequest } from '../../contract/expenses.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import { accountFor, readAccount } from '../books/cash-accounts.ts'
-import { readParty } from '../books/khata.ts'
+import { readKhata } from '../books/khata.ts'
 import { type Account, credit, debit, post, reverse } from '../books/ledger.ts'
-import { note } from '../core/activity.ts'
-import { listLong, type Sql, sql, type Transaction } from '../core/database.ts'
+import { logActivity } from '../core/activity.ts'
+import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { column, exportSheet, periodText } from '../core/documents/sheets.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
 import { nextNumber } from '../core/numbers.ts'
-import { Refusal } from '../core/refusal.ts'
-import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
-import { column, exportSheet, periodText } from '../core/sheets.ts'
 import { readCategory } from './expense-categories.ts'
 
 /** Money spent that is no stock. What the owner takes for himself stands here too, but lowers no profit. */
 export const expenses = subject((on) => {
-  on.get('/expenses', { who: everyone }, (tx, asker) =>
+  on.get('/expenses', { who: shopStaff }, (tx, asker) =>
     selectExpenses(tx, sql`expense.shop_id = ${asker.shop} ${newestFirst} limit ${longestList}`),
   )
-  on.post('/expenses', { who: everyone, body: ExpenseRequest, once: true }, addExpense)
-  on.put('/expenses/:id', { who: ownerOrManager, body: ExpenseCorrection, once: true }, correctExpense)
-  on.post('/expenses/:id/void', { who: ownerOrManager, body: ReasonRequest, once: true }, voidExpense)
-  on.get('/exports/expenses', { who: everyone, query: PeriodExportQuery }, exportExpenses)
+  on.post('/expenses', { who: shopStaff, once: true, late: true }, addExpense)
+  on.put('/expenses/:id', { who: ownerOrManager, once: true }, correctExpense)
+  on.post('/expenses/:id/void', { who: ownerOrManager, once: true }, voidExpense)
+  on.get('/delete-check/expense/:id', { who: shopStaff }, checkDelete)
+  on.get('/exports/expenses', { who: shopStaff }, exportExpenses)
 })
 
 async function addExpense(tx: Transaction, asker: Asker, request: z.output<typeof ExpenseRequest>) {
@@ -36,7 +36,7 @@ async function addExpense(tx: Transaction, asker: Asker, request: z.output<typeo
     values (${asker.shop}, ${no}, ${category.id}, ${amount}, ${asker.day}, ${request.description}, ${drawer}, ${asker.user.id})
     returning id`)
   await bookExpense(tx, asker, id)
-  await note(tx, asker, { action: 'create', entity: 'expense', ref: no, amount_paisa: amount })
+  await logActivity(tx, asker, { action: 'create', entity: 'expense', ref: no, amount_paisa: amount })
   return readExpense(tx, asker.shop, id)
 }
 
@@ -71,10 +71,10 @@ async function correctExpense(
   asker: Asker,
   { id, ...changes }: z.output<typeof ExpenseCorrection> & { id: string },
 ) {
-  const before = await lockExpense(tx, asker.shop, id)
+  const before = await readLiveExpense(tx, asker.shop, id)
   const category = await readCategory(tx, asker.shop, changes.category_id)
   const account = await readAccount(tx, asker.shop, changes.cash_account_id ?? before.cash_account_id)
-  if (changes.party_id) await readParty(tx, asker.shop, changes.party_id)
+  if (changes.party_id) await readKhata(tx, asker.shop, changes.party_id)
   if (changes.staff_user_id) await refuseStranger(tx, asker, changes.staff_user_id)
   const amount = toPaisa(changes.amount)
 
@@ -85,7 +85,7 @@ async function correctExpense(
       staff_user_id = ${changes.staff_user_id ?? null}, party_id = ${changes.party_id ?? null}
     where shop_id = ${asker.shop} and id = ${id}`)
   await bookExpense(tx, asker, id)
-  await note(tx, asker, { action: 'update', entity: 'expense', ref: before.no, amount_paisa: amount })
+  await logActivity(tx, asker, { action: 'update', entity: 'expense', ref: before.no, amount_paisa: amount })
   return readExpense(tx, asker.shop, id)
 }
 
@@ -97,12 +97,18 @@ async function refuseStranger(tx: Transaction, asker: Asker, userId: string) {
 }
 
 async function voidExpense(tx: Transaction, asker: Asker, { id, reason }: { id: string; reason: string }) {
-  const { no, amount_paisa } = await lockExpense(tx, asker.shop, id)
+  const { no, amount_paisa } = await readLiveExpense(tx, asker.shop, id)
   await reverse(tx, asker, id, { cause: 'void', reason })
   await tx.run(sql`
     update expense set voided_at = now(), voided_by = ${asker.user.id}, void_reason = ${reason}
     where shop_id = ${asker.shop} and id = ${id}`)
-  await note(tx, asker, { action: 'void', entity: 'expense', ref: no, amount_paisa })
+  await logActivity(tx, asker, { action: 'void', entity: 'expense', ref: no, amount_paisa })
+}
+
+/** Nothing is ever built on an expense, so nothing holds it. */
+async function checkDelete(tx: Transaction, asker: Asker, { id }: { id: string }) {
+  await readExpense(tx, asker.shop, id)
+  return { ok: true, blockers: [] }
 }
 
 interface StoredExpense {
@@ -113,10 +119,10 @@ interface StoredExpense {
   voided_at: Date | null
 }
 
-async function lockExpense(tx: Transaction, shop: string, id: string): Promise<StoredExpense> {
+async function readLiveExpense(tx: Transaction, shop: string, id: string): Promise<StoredExpense> {
   const expense = await tx.find<StoredExpense>(sql`
     select no, day, cash_account_id, amount_paisa, voided_at from expense
-    where shop_id = ${shop} and id = ${id} for update`)
+    where shop_id = ${shop} and id = ${id}`)
   if (!expense) throw new Refusal('not_found')
   if (expense.voided_at) throw new Refusal('already_voided')
   return expense
@@ -126,8 +132,11 @@ async function lockExpense(tx: Transaction, shop: string, id: string): Promise<S
 const longestList = 1000
 const newestFirst = sql`order by day desc, expense.created_at desc`
 
-const readExpense = async (tx: Transaction, shop: string, id: string) =>
-  (await selectExpenses(tx, sql`expense.shop_id = ${shop} and expense.id = ${id}`))[0]
+async function readExpense(tx: Transaction, shop: string, id: string): Promise<Expense> {
+  const [expense] = await selectExpenses(tx, sql`expense.shop_id = ${shop} and expense.id = ${id}`)
+  if (!expense) throw new Refusal('not_found')
+  return expense
+}
 
 const selectExpenses = (tx: Transaction, which: Sql, accountName = sql`account.name`) =>
   listLong<Expense>(

@@ -1,26 +1,25 @@
 import { addDays, type Day, daysBetween } from '../../contract/days.ts'
 import { type Paisa, toRupees } from '../../contract/money.ts'
-import {
-  type Direction,
-  DueDateRequest,
-  type LendingDue,
-  type LendingEntry,
-  type LendingSummary,
-  type SettleResult,
+import type {
+  Direction,
+  LendingDue,
+  LendingEntry,
+  LendingSummary,
+  SettleResult,
 } from '../../contract/payments.ts'
-import { lockParty, readParty } from '../books/khata.ts'
-import { note } from '../core/activity.ts'
-import { sql, type Transaction } from '../core/database.ts'
+import { readKhata } from '../books/khata.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 import { lastSent } from '../core/messages.ts'
-import { Refusal } from '../core/refusal.ts'
-import { type Asker, everyone, subject } from '../core/requests.ts'
 import { allocate, listOpenDebts, payOldestFirst, sumFreeMoney } from './debts.ts'
 
 /** Len-den: money given or taken without a bill. A loan comes back as an entry the other way, or as a plain payment. */
 export const lending = subject((on) => {
-  on.get('/payments/lending/:party_id', { who: everyone }, readLending)
-  on.post('/payments/settle/:party_id', { who: everyone, once: true }, settle)
-  on.patch('/payments/:id/due-date', { who: everyone, body: DueDateRequest }, changeDueDate)
+  on.get('/payments/lending/:party_id', { who: shopStaff }, readLending)
+  on.post('/payments/settle/:party_id', { who: shopStaff, once: true }, settle)
+  on.patch('/payments/:id/due-date', { who: shopStaff }, changeDueDate)
 })
 
 async function readLending(
@@ -28,7 +27,7 @@ async function readLending(
   asker: Asker,
   { party_id: party }: { party_id: string },
 ): Promise<LendingSummary> {
-  const { balance_paisa } = await readParty(tx, asker.shop, party)
+  const { balance_paisa } = await readKhata(tx, asker.shop, party)
   const sums = await sumLending(tx, asker.shop, party)
   const settling = await matchFreeMoney(tx, asker.shop, party)
   const entries = await tx.list<LendingEntry>(sql`
@@ -80,13 +79,13 @@ async function settle(
   asker: Asker,
   { party_id }: { party_id: string },
 ): Promise<SettleResult> {
-  const party = await lockParty(tx, asker.shop, party_id)
+  const party = await readKhata(tx, asker.shop, party_id)
   const settling = await matchFreeMoney(tx, asker.shop, party.id)
   for (const { payment, allocations } of [...settling.in.payments, ...settling.out.payments])
     await allocate(tx, asker.shop, payment, allocations)
   const total = settling.in.total + settling.out.total
   await recountLending(tx, asker.shop, party.id)
-  await note(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
+  await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
 }
 
@@ -141,11 +140,11 @@ async function changeDueDate(
   { id, due_date }: { id: string; due_date: Day | null },
 ) {
   const entry = await tx.find<{ no: string; open_paisa: Paisa }>(sql`
-    select no, open_paisa from payment where shop_id = ${asker.shop} and id = ${id} and is_lending for update`)
+    select no, open_paisa from payment where shop_id = ${asker.shop} and id = ${id} and is_lending`)
   if (!entry) throw new Refusal('not_found')
   if (entry.open_paisa === 0) throw new Refusal('lending_closed')
   await tx.run(sql`update payment set due_date = ${due_date} where shop_id = ${asker.shop} and id = ${id}`)
-  await note(tx, asker, { action: 'update', entity: 'payment', ref: entry.no })
+  await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: entry.no })
 }
 
 /** People who are late in returning len-den, and len-den that the shop must soon return. */

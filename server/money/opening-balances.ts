@@ -1,19 +1,18 @@
 import type { z } from 'zod'
-import { ReasonRequest } from '../../contract/corrections.ts'
 import { type Day, middayOf } from '../../contract/days.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import {
-  type OpeningBalanceEntry,
-  type OpeningBalanceItem,
+import type {
+  OpeningBalanceEntry,
+  OpeningBalanceItem,
   OpeningBalanceRequest,
 } from '../../contract/parties.ts'
-import { lockParty } from '../books/khata.ts'
+import { readKhata } from '../books/khata.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
-import { note } from '../core/activity.ts'
-import { sql, type Transaction } from '../core/database.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, ownerOrManager, subject } from '../core/http/requests.ts'
 import { nextNumber } from '../core/numbers.ts'
-import { Refusal } from '../core/refusal.ts'
-import { type Asker, ownerOrManager, subject } from '../core/requests.ts'
 import { closeDebt, openDebt } from './debts.ts'
 import { recountLending } from './lending.ts'
 
@@ -22,16 +21,8 @@ export const openingBalances = subject((on) => {
   on.get('/ledger/parties/:id/opening-balances', { who: ownerOrManager }, (tx, asker, { id }) =>
     listOpeningBalances(tx, asker.shop, id),
   )
-  on.post(
-    '/ledger/parties/:id/opening-balance',
-    { who: ownerOrManager, body: OpeningBalanceRequest, once: true },
-    addOpeningBalance,
-  )
-  on.post(
-    '/ledger/opening-balances/:id/undo',
-    { who: ownerOrManager, body: ReasonRequest, once: true },
-    voidOpeningBalance,
-  )
+  on.post('/ledger/parties/:id/opening-balance', { who: ownerOrManager, once: true }, addOpeningBalance)
+  on.post('/ledger/opening-balances/:id/undo', { who: ownerOrManager, once: true }, voidOpeningBalance)
 })
 
 async function listOpeningBalances(tx: Transaction, shop: string, party: string) {
@@ -47,7 +38,7 @@ async function addOpeningBalance(
   asker: Asker,
   request: z.output<typeof OpeningBalanceRequest> & { id: string },
 ) {
-  const party = await lockParty(tx, asker.shop, request.id)
+  const party = await readKhata(tx, asker.shop, request.id)
   const { party_owes, items, memo } = request
   const settled = toPaisa(request.settled)
   const amount = items ? worthOf(items) - settled : toPaisa(request.amount ?? 0)
@@ -78,7 +69,7 @@ async function addOpeningBalance(
     day,
     amount_paisa: amount,
   })
-  await note(tx, asker, {
+  await logActivity(tx, asker, {
     action: 'opening_balance',
     entity: 'party',
     ref: party.name,
@@ -99,7 +90,7 @@ async function voidOpeningBalance(
     sql`select party_id from opening_balance where shop_id = ${asker.shop} and id = ${id}`,
   )
   if (!found) throw new Refusal('not_found')
-  const party = await lockParty(tx, asker.shop, found.party_id)
+  const party = await readKhata(tx, asker.shop, found.party_id)
   const voided = await tx.find<{ amount_paisa: Paisa }>(sql`
     update opening_balance set voided_at = now(), voided_by = ${asker.user.id}, void_reason = ${reason}
     where shop_id = ${asker.shop} and id = ${id} and voided_at is null returning amount_paisa`)
@@ -109,5 +100,5 @@ async function voidOpeningBalance(
   await closeDebt(tx, asker.shop, id)
   await recountLending(tx, asker.shop, party.id)
   const { amount_paisa } = voided
-  await note(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: party.name, amount_paisa })
+  await logActivity(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: party.name, amount_paisa })
 }

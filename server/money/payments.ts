@@ -1,23 +1,22 @@
 import type { z } from 'zod'
-import { ReasonRequest } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
-import {
-  type Direction,
-  type Payment,
+import type {
+  Direction,
+  Payment,
   PaymentCorrection,
-  type PaymentDetails,
+  PaymentDetails,
   PaymentRequest,
-  type PaymentResult,
+  PaymentResult,
 } from '../../contract/payments.ts'
 import { accountFor } from '../books/cash-accounts.ts'
-import { type Khata, lockParty } from '../books/khata.ts'
+import { type Khata, readKhata } from '../books/khata.ts'
 import { credit, debit, post, type Reversal, reverse } from '../books/ledger.ts'
-import { note } from '../core/activity.ts'
-import { listLong, type Sql, sql, type Transaction } from '../core/database.ts'
+import { logActivity } from '../core/activity.ts'
+import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
 import { nextNumber } from '../core/numbers.ts'
-import { Refusal } from '../core/refusal.ts'
-import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
 import {
   type Allocation,
   allocate,
@@ -32,10 +31,12 @@ import { recountLending } from './lending.ts'
 import { dropReceiptMessage, writeReceiptMessage } from './reminders.ts'
 
 export const payments = subject((on) => {
-  on.get('/payments', { who: everyone }, (tx, asker) => listPayments(tx, asker.shop))
-  on.post('/payments', { who: everyone, body: PaymentRequest, once: true }, takePayment)
-  on.put('/payments/:id', { who: ownerOrManager, body: PaymentCorrection, once: true }, correctPayment)
-  on.post('/payments/:id/void', { who: ownerOrManager, body: ReasonRequest, once: true }, voidPayment)
+  on.get('/payments', { who: shopStaff }, (tx, asker) => listPayments(tx, asker.shop))
+  on.post('/payments', { who: shopStaff, once: true, late: true }, takePayment)
+  on.put('/payments/:id', { who: ownerOrManager, once: true }, correctPayment)
+  on.post('/payments/:id/void', { who: ownerOrManager, once: true }, voidPayment)
+  on.get('/delete-check/payment/:id', { who: shopStaff }, checkDelete)
+  on.get('/delete-check/lending/:id', { who: shopStaff }, checkDelete)
 })
 
 /** Books money received from a party or paid to it, and sets it against what is owed in that direction. */
@@ -44,8 +45,7 @@ async function takePayment(
   asker: Asker,
   request: z.output<typeof PaymentRequest>,
 ): Promise<PaymentResult> {
-  // Held before its debts are read, or two tills taking money at once would pay the same debt twice.
-  const party = await lockParty(tx, asker.shop, request.party_id)
+  const party = await readKhata(tx, asker.shop, request.party_id)
   const amount = toPaisa(request.amount)
   const isLending = request.purpose === 'lending'
 
@@ -68,7 +68,7 @@ async function takePayment(
   })
   await allocate(tx, asker.shop, payment.id, allocations)
   await recountLending(tx, asker.shop, party.id)
-  await note(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amount_paisa: amount })
+  await logActivity(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amount_paisa: amount })
   if (request.direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, payment)
 
   const left = isLending ? 0 : allocations.reduce((rest, { amount_paisa }) => rest - amount_paisa, amount)
@@ -160,8 +160,7 @@ async function correctPayment(
   asker: Asker,
   { id, ...correction }: z.output<typeof PaymentCorrection> & { id: string },
 ) {
-  const { party, payment } = await lockPayment(tx, asker.shop, id)
-  // Numbers before money, as everywhere: two who hold them the other way round would wait for each other.
+  const { party, payment } = await readLivePayment(tx, asker.shop, id)
   const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
   const before = await listAllocations(tx, asker.shop, id)
   await takeBack(tx, asker, payment, { cause: 'correction', reason: correction.reason, replaced_by: no })
@@ -181,16 +180,21 @@ async function correctPayment(
   const debts = await listOpenDebts(tx, asker.shop, party.id, payment.direction)
   await allocate(tx, asker.shop, corrected.id, payAsAsked(amount, wishes, debts))
   await recountLending(tx, asker.shop, party.id)
-  await note(tx, asker, { action: 'update', entity: 'payment', ref: corrected.no, amount_paisa: amount })
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'payment',
+    ref: corrected.no,
+    amount_paisa: amount,
+  })
   if (payment.direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, corrected)
   return readPayment(tx, asker.shop, corrected.id)
 }
 
 async function voidPayment(tx: Transaction, asker: Asker, { id, reason }: { id: string; reason: string }) {
-  const { party, payment } = await lockPayment(tx, asker.shop, id)
+  const { party, payment } = await readLivePayment(tx, asker.shop, id)
   await takeBack(tx, asker, payment, { cause: 'void', reason })
   await recountLending(tx, asker.shop, party.id)
-  await note(tx, asker, {
+  await logActivity(tx, asker, {
     action: 'void',
     entity: 'payment',
     ref: payment.no,
@@ -198,10 +202,15 @@ async function voidPayment(tx: Transaction, asker: Asker, { id, reason }: { id: 
   })
 }
 
+/** Nothing is ever built on a payment, so nothing holds it. */
+async function checkDelete(tx: Transaction, asker: Asker, { id }: { id: string }) {
+  await readPayment(tx, asker.shop, id)
+  return { ok: true, blockers: [] }
+}
+
 type StoredPayment = PaymentRecord & { id: string; voided_at: Date | null }
 
-/** A live payment, its party held: nobody else can change either until the transaction ends. */
-async function lockPayment(
+async function readLivePayment(
   tx: Transaction,
   shop: string,
   id: string,
@@ -210,7 +219,7 @@ async function lockPayment(
     sql`select party_id from payment where shop_id = ${shop} and id = ${id}`,
   )
   if (!found) throw new Refusal('not_found')
-  const party = await lockParty(tx, shop, found.party_id)
+  const party = await readKhata(tx, shop, found.party_id)
   const payment = await tx.one<StoredPayment>(sql`
     select id, no, direction, is_lending, amount_paisa, day, details, cash_account_id, notes, due_date, voided_at
     from payment where shop_id = ${shop} and id = ${id}`)
@@ -237,8 +246,11 @@ const listPayments = (tx: Transaction, shop: string) =>
     sql`payment.shop_id = ${shop} order by payment.day desc, payment.created_at desc limit ${longestList}`,
   )
 
-const readPayment = async (tx: Transaction, shop: string, id: string) =>
-  (await selectPayments(tx, sql`payment.shop_id = ${shop} and payment.id = ${id}`))[0]
+async function readPayment(tx: Transaction, shop: string, id: string): Promise<Payment> {
+  const [payment] = await selectPayments(tx, sql`payment.shop_id = ${shop} and payment.id = ${id}`)
+  if (!payment) throw new Refusal('not_found')
+  return payment
+}
 
 const selectPayments = (tx: Transaction, which: Sql) =>
   listLong<Payment>(

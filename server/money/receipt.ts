@@ -1,22 +1,22 @@
 import type { z } from 'zod'
 import type { Day } from '../../contract/days.ts'
-import { type DocumentLanguage, PageQuery } from '../../contract/documents.ts'
+import type { DocumentLanguage, PageQuery } from '../../contract/documents.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { Direction, PaymentDetails, PaymentMethod } from '../../contract/payments.ts'
-import type { ShopSettings } from '../../contract/settings.ts'
+import type { ShopSettings } from '../../contract/settings/settings.ts'
 import { listKhata } from '../books/khata.ts'
-import { sql, type Transaction } from '../core/database.ts'
-import { ltr, printPage } from '../core/documents.ts'
-import { dayText, moneyText } from '../core/format.ts'
-import { html } from '../core/html.ts'
-import { Refusal } from '../core/refusal.ts'
-import { type Asker, everyone, subject } from '../core/requests.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { dayText, moneyText } from '../core/documents/format.ts'
+import { html } from '../core/documents/html.ts'
+import { ltr, printPage } from '../core/documents/page.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { type Allocation, listAllocations } from './debts.ts'
 
 /** The paper that a payment or len-den entry is given with. */
 export const receipts = subject((on) => {
-  on.get('/payments/:id/receipt', { who: everyone, query: PageQuery }, printReceipt)
+  on.get('/payments/:id/receipt', { who: shopStaff }, printReceipt)
 })
 
 async function printReceipt(

@@ -1,21 +1,21 @@
 import type { z } from 'zod'
-import { ReminderFilter, ReminderRequest, type ReminderRow } from '../../contract/messages.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import type { ShopSettings } from '../../contract/settings.ts'
-import { readParty } from '../books/khata.ts'
-import { listLong, noSql, sql, type Transaction } from '../core/database.ts'
-import { moneyText } from '../core/format.ts'
+import type { ReminderRequest, ReminderRow } from '../../contract/settings/messages.ts'
+import type { ShopSettings } from '../../contract/settings/settings.ts'
+import { readKhata } from '../books/khata.ts'
+import { listLong, noSql, sql, type Transaction } from '../core/database/database.ts'
+import { moneyText } from '../core/documents/format.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 import { dropMessages, writeMessage, writeMessages } from '../core/messages.ts'
-import { Refusal } from '../core/refusal.ts'
-import { type Asker, everyone, subject } from '../core/requests.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
 import { sumLending } from './lending.ts'
 
 /** What the shop writes to people about their khata. Each message waits with a link that sends it by hand. */
 export const reminders = subject((on) => {
-  on.get('/notifications/reminders', { who: everyone, query: ReminderFilter }, listOwing)
-  on.post('/notifications/reminders', { who: everyone, quiet: true, body: ReminderRequest }, remindOfKhatas)
-  on.post('/payments/lending/:party_id/remind', { who: everyone, quiet: true }, remindOfLending)
+  on.get('/notifications/reminders', { who: shopStaff }, listOwing)
+  on.post('/notifications/reminders', { who: shopStaff, quiet: true }, remindOfKhatas)
+  on.post('/payments/lending/:party_id/remind', { who: shopStaff, quiet: true }, remindOfLending)
 })
 
 /** Who owes the shop, those who were quiet longest first: the morning's call list. People who are named come anyhow. */
@@ -66,7 +66,7 @@ async function remindOfLending(tx: Transaction, asker: Asker, { party_id }: { pa
 
 /** Whom to write to. Who owes nothing, or has no number, is refused. */
 async function readDebtor(tx: Transaction, shop: string, id: string, owed: Paisa) {
-  const party = await readParty(tx, shop, id)
+  const party = await readKhata(tx, shop, id)
   if (owed <= 0) throw new Refusal('owes_nothing', { name: party.name })
   if (!party.phone) throw new Refusal('no_phone', { name: party.name })
   return { name: party.name, phone: party.phone }
@@ -80,7 +80,7 @@ export async function writeReceiptMessage(
   payment: { id: string; no: string; amount_paisa: Paisa },
 ) {
   if (!(await readNotificationSettings(tx, shop)).customer_on_payment_whatsapp) return
-  const { name, phone, balance_paisa: balance } = await readParty(tx, shop, party)
+  const { name, phone, balance_paisa: balance } = await readKhata(tx, shop, party)
   if (!phone) return
   const { words, money } = await readVoice(tx, shop)
   const khata =

@@ -1,8 +1,7 @@
 import type { z } from 'zod'
-import { type Party, PartyChanges, PartyFilter, PartyRequest } from '../../contract/parties.ts'
-import { lockParty } from '../books/khata.ts'
-import { note } from '../core/activity.ts'
-import { JsonAnswer } from '../core/answers.ts'
+import type { Party, PartyChanges, PartyFilter, PartyRequest } from '../../contract/parties.ts'
+import { readKhata } from '../books/khata.ts'
+import { logActivity } from '../core/activity.ts'
 import {
   assignments,
   listText,
@@ -11,22 +10,21 @@ import {
   type Sql,
   sql,
   type Transaction,
-} from '../core/database.ts'
-import { Refusal } from '../core/refusal.ts'
-import { type Asker, everyone, ownerOrManager, subject } from '../core/requests.ts'
+} from '../core/database/database.ts'
+import { JsonAnswer } from '../core/http/answers.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
 
 export const parties = subject((on) => {
-  on.get('/parties', { who: everyone, query: PartyFilter }, (tx, asker, filter) =>
-    listParties(tx, asker.shop, filter),
-  )
-  on.get('/parties/by-phone/:phone', { who: everyone }, async (tx, asker, { phone }) =>
+  on.get('/parties', { who: shopStaff }, (tx, asker, filter) => listParties(tx, asker.shop, filter))
+  on.get('/parties/by-phone/:phone', { who: shopStaff }, async (tx, asker, { phone }) =>
     readParty(tx, sql`shop_id = ${asker.shop} and phone = ${phone} and hidden_at is null`),
   )
-  on.get('/parties/:id', { who: everyone }, (tx, asker, { id }) =>
+  on.get('/parties/:id', { who: shopStaff }, (tx, asker, { id }) =>
     readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`),
   )
-  on.post('/parties', { who: everyone, body: PartyRequest }, addParty)
-  on.patch('/parties/:id', { who: everyone, body: PartyChanges }, changeParty)
+  on.post('/parties', { who: shopStaff }, addParty)
+  on.patch('/parties/:id', { who: shopStaff }, changeParty)
   on.delete('/parties/:id', { who: ownerOrManager }, deleteParty)
 })
 
@@ -76,7 +74,7 @@ async function addParty(tx: Transaction, asker: Asker, party: z.output<typeof Pa
     values (${asker.shop}, ${party.name}, ${party.name_ur}, ${party.phone}, ${party.whatsapp}, ${party.cnic}, ${party.city},
       ${party.address}, ${party.notes}, ${party.kinds}, ${party.wholesale}, ${asker.at})
     returning id`)
-  await note(tx, asker, { action: 'create', entity: 'party', ref: party.name })
+  await logActivity(tx, asker, { action: 'create', entity: 'party', ref: party.name })
   return readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`)
 }
 
@@ -85,11 +83,11 @@ async function changeParty(
   asker: Asker,
   { id, ...changes }: z.output<typeof PartyChanges> & { id: string },
 ) {
-  const party = await lockParty(tx, asker.shop, id)
+  const party = await readKhata(tx, asker.shop, id)
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)
   if (Object.keys(changes).length)
     await tx.run(sql`update party set ${assignments(changes)} where shop_id = ${asker.shop} and id = ${id}`)
-  await note(tx, asker, { action: 'update', entity: 'party', ref: changes.name ?? party.name })
+  await logActivity(tx, asker, { action: 'update', entity: 'party', ref: changes.name ?? party.name })
   return readParty(tx, sql`shop_id = ${asker.shop} and id = ${id}`)
 }
 
@@ -108,10 +106,10 @@ async function refuseTakenPhone(
 
 /** Somebody who was never dealt with is removed; of the others the record stays and only the lists forget them. */
 async function deleteParty(tx: Transaction, asker: Asker, { id }: { id: string }) {
-  const party = await lockParty(tx, asker.shop, id)
+  const party = await readKhata(tx, asker.shop, id)
   if (party.balance_paisa !== 0) throw new Refusal('party_balance_open', { name: party.name })
   const removed = await removeUnused(tx, sql`delete from party where shop_id = ${asker.shop} and id = ${id}`)
   if (!removed)
     await tx.run(sql`update party set hidden_at = now() where shop_id = ${asker.shop} and id = ${id}`)
-  await note(tx, asker, { action: 'delete', entity: 'party', ref: party.name })
+  await logActivity(tx, asker, { action: 'delete', entity: 'party', ref: party.name })
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { defaultSettings } from '../../contract/settings.ts'
+import { defaultSettings } from '../../contract/settings/settings.ts'
 import { formWith, startShop } from '../testing/shop.ts'
 
 const png = (content: string) =>

@@ -1,22 +1,15 @@
-import type { ShopSettings } from '../../contract/settings.ts'
-import { SettingsChanges } from '../../contract/settings-changes.ts'
-import { note } from '../core/activity.ts'
-import { sql, type Transaction } from '../core/database.ts'
+import type { ShopSettings } from '../../contract/settings/settings.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
 import type { FileStore } from '../core/files.ts'
-import { type Asker, everyone, mayManage, owner, subject } from '../core/requests.ts'
+import { type Asker, owner, shopStaff, subject } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 
 export const shopSettings = (files: FileStore) =>
   subject((on) => {
-    on.get('/shops/current', { who: everyone }, async (tx, asker): Promise<ShopSettings> => {
-      const settings = await readShopSettings(tx, asker.shop)
-      // The codes hide the cost from whoever reads a sticker.
-      return mayManage(asker)
-        ? settings
-        : { ...settings, label_code_word: null, price_code: null, owner_cnic: null }
-    })
+    on.get('/shops/current', { who: shopStaff }, (tx, asker) => readShopSettings(tx, asker.shop))
 
-    on.patch('/shops/current', { who: owner, body: SettingsChanges }, async (tx, asker, changes) => {
+    on.patch('/shops/current', { who: owner }, async (tx, asker, changes) => {
       const { name, name_ur, city, fingerprint_staff, ...settings } = changes
       await save(tx, asker, settings)
       await tx.run(sql`
@@ -49,13 +42,13 @@ async function save(tx: Transaction, asker: Asker, changes: Partial<ShopSettings
   await tx.run(
     sql`update shop set settings = settings || ${JSON.stringify(changes)}::jsonb where id = ${asker.shop}`,
   )
-  await note(tx, asker, { action: 'update', entity: 'shop' })
+  await logActivity(tx, asker, { action: 'update', entity: 'shop' })
 }
 
 /** Names the new logo, or none, and answers the old one. */
 async function changeLogo(tx: Transaction, asker: Asker, path: string | null): Promise<string | null> {
   const { old } = await tx.one<{ old: string | null }>(sql`
-    select settings ->> 'logo_path' as old from shop where id = ${asker.shop} for update`)
+    select settings ->> 'logo_path' as old from shop where id = ${asker.shop}`)
   await save(tx, asker, { logo_path: path })
   return old
 }

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { sql } from '../core/database.ts'
+import { sql } from '../core/database/database.ts'
 import { testApp } from './shop.ts'
 
 /** Fails unless a shop's books hold together: entries, stored balances, and every khata as the sum of its parts. */

@@ -5,9 +5,9 @@ import { PGlite } from '@electric-sql/pglite'
 import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import pg from 'pg'
 import type { TestProject } from 'vitest/node'
-import { openPool } from '../core/database.ts'
-import { migrate } from '../core/migrations.ts'
-import { loadBuiltInCatalogue } from '../stock/built-in-catalogue.ts'
+import { loadBuiltInCatalogue } from '../catalogue/built-in-catalogue.ts'
+import { openPool } from '../core/database/database.ts'
+import { migrate } from '../core/database/migrations.ts'
 
 declare module 'vitest' {
   export interface ProvidedContext {

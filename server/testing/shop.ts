@@ -7,14 +7,14 @@ import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import type { FastifyInstance } from 'fastify'
 import pg from 'pg'
 import { afterAll, inject } from 'vitest'
-import type { Role } from '../../contract/people.ts'
+import type { Role } from '../../contract/users/users.ts'
 import { buildApp } from '../app.ts'
-import { type Database, openPool, sql, type Transaction } from '../core/database.ts'
-import { migrate } from '../core/migrations.ts'
-import { Refusal } from '../core/refusal.ts'
-import { readSettings } from '../core/settings.ts'
-import { openBusiness } from '../people/businesses.ts'
-import { signIn } from '../people/sign-ins.ts'
+import { type Database, openPool, sql, type Transaction } from '../core/database/database.ts'
+import { migrate } from '../core/database/migrations.ts'
+import { readEnvironment } from '../core/environment.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { openBusiness } from '../users/businesses.ts'
+import { signIn } from '../users/sign-ins.ts'
 
 /**
  * Real requests through the real app on a real database. Each test opens a shop of its own, so tests share one
@@ -57,7 +57,7 @@ async function start() {
   const database = openPool(pool, console.error)
   await migrate(database)
   const folder = await mkdtemp(join(tmpdir(), 'veltora-test-files-'))
-  const app = await buildApp(database, readSettings({ DATA_DIR: folder }))
+  const app = await buildApp(database, readEnvironment({ DATA_DIR: folder, CHECK_ANSWERS: 'yes' }))
   return {
     app,
     database,
@@ -106,9 +106,9 @@ export const newPhone = () =>
 
 export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
   const { app, database } = await testApp()
-  const device = { key: randomUUID(), agent: 'test', ip: '127.0.0.1' }
+  const browser = { key: randomUUID(), agent: 'test', ip: '127.0.0.1' }
   const enter = async (tx: Transaction, user: string) => {
-    const answer = await signIn(tx, user, 'resumed', { device })
+    const answer = await signIn(tx, user, 'resumed', { browser })
     if (answer instanceof Refusal) throw answer
     return answer.tokens.access_token
   }
@@ -121,6 +121,8 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
       password_hash: 'none',
       locale: 'en',
     })
+    // Late entries count from the shop's first day on.
+    await tx.run(sql`update shop set created_at = now() - interval '1 year' where id = ${opened.shop}`)
     return { ...opened, token: await enter(tx, opened.user) }
   })
   return {

@@ -26,10 +26,10 @@ const queue = { kind: 'sale' as const, label: ({ total }: Sale) => `Sell · Rs. 
 
 /** A form, of a sale unless told otherwise; `save` presses its button. */
 function openForm(options: object = { queue }) {
-  const { result } = renderHook(() => useShopMutation<Sale>('POST', () => '/api/v1/sales', options), {
+  const { result } = renderHook(() => useShopMutation('POST', () => '/api/v1/sales' as never, options), {
     wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
   })
-  const send = (sale: Sale) => result.current.mutateAsync(sale)
+  const send = (sale: Sale): Promise<unknown> => result.current.mutateAsync(sale as never)
   return { send, save: async (sale: Sale) => act(() => send(sale)) }
 }
 const wait = (id: string, shopId = 'shop') =>

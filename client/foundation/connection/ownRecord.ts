@@ -1,4 +1,3 @@
-import type { Me } from '../../../contract/people.ts'
 import { apiGet } from './requests.ts'
 import { firstShop, useSession } from './session.ts'
 
@@ -14,7 +13,7 @@ export function keepOwnRecordFresh() {
 async function readAgain() {
   const asked = useSession.getState()
   if (!asked.accessToken) return
-  const me = await apiGet<Me>('/api/v1/me').catch(() => null)
+  const me = await apiGet('/api/v1/me').catch(() => null)
   const now = useSession.getState()
   // Another user, shop or newer record has come meanwhile: this answer is out of date.
   if (!me || now.me !== asked.me || now.activeShopId !== asked.activeShopId) return

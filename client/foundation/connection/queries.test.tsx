@@ -39,7 +39,7 @@ test('a write refreshes the lists it names, or all of its shop', async () => {
 test('each shop has its own answers, shown again at once on the way back', async () => {
   signIn({}, ['shop', 'other'])
   const requests = serve(({ headers }) => [200, `stock of ${headers['X-Shop-Id']}`])
-  const { result } = renderHook(() => useShopQuery<string>(['stock'], '/stock').data, { wrapper })
+  const { result } = renderHook(() => useShopQuery(['stock'], '/stock' as never).data, { wrapper })
   await waitFor(() => expect(result.current).toBe('stock of shop'))
   act(() => useSession.getState().setActiveShop('other'))
   expect(result.current).toBeUndefined()
@@ -53,8 +53,11 @@ test('a search shows its last answer until the next has come, and leaves nothing
   signIn({}, ['shop', 'other'])
   serve(({ path }) => [200, path])
   const { result, rerender } = renderHook(
-    ({ q }) => useShopQuery<string>(['people', q], q, { search: true }).data,
-    { wrapper, initialProps: { q: 'as' } },
+    ({ q }) => useShopQuery(['people', q], q as never, { search: true }).data,
+    {
+      wrapper,
+      initialProps: { q: 'as' },
+    },
   )
   await waitFor(() => expect(result.current).toBe('as'))
   rerender({ q: 'asif' })
@@ -99,7 +102,7 @@ test.each([
 
 test('lists load whatever the browser says about the internet, as long as the shop server answers', async () => {
   serve(({ path }) => [200, path])
-  const { result, rerender } = renderHook(({ path }) => useShopQuery<string>(['stock'], path).data, {
+  const { result, rerender } = renderHook(({ path }) => useShopQuery(['stock'], path as never).data, {
     wrapper,
     initialProps: { path: null as string | null },
   })

@@ -6,7 +6,8 @@ import {
   useQueryClient,
 } from '@tanstack/react-query'
 import { useCallback } from 'react'
-import { apiRequest } from './requests.ts'
+import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
+import { sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 /** Every key begins with the shop: whoever goes to another shop sees that one's lists. */
@@ -14,7 +15,7 @@ const shopKey = ({ activeShopId }: { activeShopId: string | null }) => activeSho
 export const activeShopKey = () => shopKey(useSession.getState())
 
 /** The fields as `?name=value&…`, without those that are empty. */
-export function queryString(fields: object): string {
+export function queryString(fields: object): '' | `?${string}` {
   const given = Object.entries(fields).filter(
     ([, value]) => value !== null && value !== undefined && value !== '',
   )
@@ -33,15 +34,17 @@ interface ReadOptions<Answer> {
 }
 
 /** A cached read. `key` begins with a name in kebab case; with no path nothing is read. */
-export function useShopQuery<Answer>(
+export function useShopQuery<Path extends string>(
   key: unknown[],
-  path: string | null,
-  { search = false, known, ...options }: ReadOptions<Answer> = {},
-): UseQueryResult<Answer> {
+  path: KnownPath<'GET', Path> | null,
+  { search = false, known, ...options }: ReadOptions<AnswerAt<'GET', NoInfer<Path>>> = {},
+): UseQueryResult<AnswerAt<'GET', Path>> {
+  type Answer = AnswerAt<'GET', Path>
   const shop = useSession(shopKey)
   // The shop of the key, whichever is active when the request goes out.
   const shopId = shop === 'none' ? null : shop
-  const read = async () => (await apiRequest<Answer>('GET', path!, undefined, { shopId })) ?? (null as Answer)
+  const read = async () =>
+    (await sendRequest<Answer>('GET', path!, undefined, { shopId })) ?? (null as Answer)
   return useQuery({
     queryKey: [shop, ...key],
     queryFn: path === null ? skipToken : read,

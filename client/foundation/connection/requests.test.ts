@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { uploadFile } from './files.ts'
 import { useOutbox } from './outbox.ts'
-import { apiGet, apiPost } from './requests.ts'
+import { sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 const session = useSession.getState
@@ -22,8 +22,8 @@ beforeEach(() => signIn())
 test('one refresh serves all requests that wait for it, uploads too', async () => {
   const requests = serveExpired(async () => [200, newTokens])
   const answers = await Promise.all([
-    apiGet('/a'),
-    apiGet('/b'),
+    sendRequest('GET', '/a'),
+    sendRequest('GET', '/b'),
     uploadFile(new File(['x'], 'cnic.jpg'), 'cnic'),
   ])
   expect(answers).toEqual([{ path: '/a' }, { path: '/b' }, '/api/v1/files?purpose=cnic'])
@@ -52,18 +52,18 @@ test.each([
 ])('when the refresh $refresh, the user stays signed in: $staysIn', async ({ answer, code, staysIn }) => {
   localStorage.setItem('veltora.cache', '{}')
   serveExpired(answer)
-  await expect(apiGet('/a')).rejects.toMatchObject({ code })
+  await expect(sendRequest('GET', '/a')).rejects.toMatchObject({ code })
   expect(session().accessToken !== null).toBe(staysIn)
   expect(localStorage.getItem('veltora.cache') !== null).toBe(staysIn)
 })
 
 test('a wrong password and a second 401 are passed on without another refresh', async () => {
   const wrong = serve(() => refusal(401, 'bad_credentials'))
-  await expect(apiPost('/password', {})).rejects.toMatchObject({ code: 'bad_credentials' })
+  await expect(sendRequest('POST', '/password', {})).rejects.toMatchObject({ code: 'bad_credentials' })
   expect(wrong).toHaveLength(1)
 
   const deaf = serve(({ path }) => (path === refreshPath ? [200, newTokens] : refusal(401, 'signed_out')))
-  await expect(apiGet('/a')).rejects.toMatchObject({ status: 401 })
+  await expect(sendRequest('GET', '/a')).rejects.toMatchObject({ status: 401 })
   expect(paths(deaf)).toEqual(['/a', refreshPath, '/a'])
 })
 
@@ -74,7 +74,7 @@ test('tokens that another tab has bought are used instead of buying again', asyn
     'veltora.auth',
     JSON.stringify({ ...stored, accessToken: 'access 2', refreshToken: 'refresh 2' }),
   )
-  expect(await apiGet('/a')).toEqual({ path: '/a' })
+  expect(await sendRequest('GET', '/a')).toEqual({ path: '/a' })
   expect(paths(requests)).toEqual(['/a', '/a'])
 })
 
@@ -83,7 +83,7 @@ test('a refresh that is answered after the sign-out signs nobody in', async () =
     session().logout()
     return [200, newTokens]
   })
-  await expect(apiGet('/a')).rejects.toMatchObject({ status: 401 })
+  await expect(sendRequest('GET', '/a')).rejects.toMatchObject({ status: 401 })
   expect(session().accessToken).toBeNull()
   expect(JSON.parse(localStorage.getItem('veltora.auth')!).accessToken).toBeNull()
 })
@@ -93,7 +93,7 @@ test('a request says who asks, where, and from which device; a repeated one goes
     session().setActiveShop('other')
     return [200, newTokens]
   })
-  await apiPost('/a', { n: 1 }, { idempotencyKey: 'key' })
+  await sendRequest('POST', '/a', { n: 1 }, { idempotencyKey: 'key' })
   const repeated = requests.at(-1)!
   expect(repeated).toMatchObject({ method: 'POST', body: { n: 1 } })
   expect(repeated.headers).toMatchObject({ 'X-Shop-Id': 'shop', 'Idempotency-Key': 'key' })
@@ -102,17 +102,17 @@ test('a request says who asks, where, and from which device; a repeated one goes
 
 test('the connection counts as lost without an answer, and as back with any answer', async () => {
   serve(noAnswer)
-  await expect(apiGet('/a')).rejects.toMatchObject({ status: 0, code: 'offline' })
+  await expect(sendRequest('GET', '/a')).rejects.toMatchObject({ status: 0, code: 'offline' })
   expect(useOutbox.getState().online).toBe(false)
   serve(() => 502)
-  await expect(apiGet('/a')).rejects.toMatchObject({
+  await expect(sendRequest('GET', '/a')).rejects.toMatchObject({
     status: 502,
     code: 'http_error',
     messageEn: 'Request failed',
   })
   expect(useOutbox.getState().online).toBe(true)
   serve(() => undefined)
-  expect(await apiGet('/a')).toBeUndefined()
+  expect(await sendRequest('GET', '/a')).toBeUndefined()
 })
 
 test('what another tab does to the session holds here, but each tab stays in its shop', () => {

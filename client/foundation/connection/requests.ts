@@ -1,5 +1,6 @@
-import type { Tokens } from '../../../contract/people.ts'
+import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
 import type { RefusalBody } from '../../../contract/refusals.ts'
+import type { AuthTokens } from '../../../contract/users/users.ts'
 import { apiBase } from './address.ts'
 import { deviceKey } from './keys.ts'
 import { useOutbox } from './outbox.ts'
@@ -75,7 +76,15 @@ export async function rawRequest<Answer>(
 }
 
 /** A JSON request that survives an expired access token. Everything the client asks of the server goes through it. */
-export function apiRequest<Answer>(
+export const apiRequest = <M extends Method, Path extends string>(
+  method: M,
+  path: KnownPath<M, Path>,
+  body?: BodyAt<M, NoInfer<Path>>,
+  options?: RequestOptions,
+) => sendRequest<AnswerAt<M, Path>>(method, path, body, options)
+
+/** The same for the foundation's own use, where the path was held to the contract further up. */
+export function sendRequest<Answer>(
   method: string,
   path: string,
   body?: unknown,
@@ -87,10 +96,17 @@ export function apiRequest<Answer>(
   return auth ? withFreshToken(send) : send()
 }
 
-export const apiGet = <Answer>(path: string) => apiRequest<Answer>('GET', path)
-export const apiPost = <Answer>(path: string, body?: unknown, options?: RequestOptions) =>
-  apiRequest<Answer>('POST', path, body, options)
-export const apiPatch = <Answer>(path: string, body: unknown) => apiRequest<Answer>('PATCH', path, body)
+export const apiGet = <Path extends string>(path: KnownPath<'GET', Path>) =>
+  apiRequest<'GET', Path>('GET', path)
+export const apiPost = <Path extends string>(
+  path: KnownPath<'POST', Path>,
+  body?: BodyAt<'POST', NoInfer<Path>>,
+  options?: RequestOptions,
+) => apiRequest<'POST', Path>('POST', path, body, options)
+export const apiPatch = <Path extends string>(
+  path: KnownPath<'PATCH', Path>,
+  body: BodyAt<'PATCH', NoInfer<Path>>,
+) => apiRequest<'PATCH', Path>('PATCH', path, body)
 
 /**
  * The one way to everything that is no JSON: uploads, stored files, documents, downloads. Fails with an `ApiError`
@@ -151,9 +167,9 @@ async function buyTokens(): Promise<boolean> {
 
   const body = { refresh_token: before.refreshToken }
   // All requests wait for this one: on a dead connection a sale would hang with it.
-  const answer = await rawRequest<Tokens>('POST', '/api/v1/auth/refresh', body, false, { patience }).catch(
-    (error: Error) => error,
-  )
+  const answer = await rawRequest<AuthTokens>('POST', '/api/v1/auth/refresh', body, false, {
+    patience,
+  }).catch((error: Error) => error)
 
   // Whoever signed out meanwhile must not be signed in again by the late answer.
   followOtherTabs()

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { keepRecord, readRecord, removeRecord } from './device.ts'
 import { type OutboxItem, useOutbox } from './outbox.ts'
-import { ApiError, apiRequest, patience } from './requests.ts'
+import { ApiError, patience, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 /** Sends what waits, in its order. Afterwards every answer in the cache is read again. */
@@ -39,7 +39,7 @@ async function sendAll(ids: string[]) {
     const item = useOutbox.getState().queue.find((waiting) => waiting.id === id)
     if (!item || !canGo(item)) continue
     try {
-      await apiRequest(item.method, item.path, item.body, {
+      await sendRequest(item.method, item.path, item.body, {
         shopId: item.shopId,
         idempotencyKey: item.id,
         madeAt: item.createdAt,

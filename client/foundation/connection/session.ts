@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { Me, ShopBrief, Tokens } from '../../../contract/people.ts'
+import type { AuthTokens, Me, ShopBrief } from '../../../contract/users/users.ts'
 import { setCurrencySettings } from '../format/money.ts'
 import { apiBase } from './address.ts'
 import { keepRecord, onOtherTab, readRecord, removeRecord, savedAnswers } from './device.ts'
@@ -15,8 +15,8 @@ interface Kept {
 }
 
 interface Session extends Kept {
-  setSession: (tokens: Tokens, me: Me) => void
-  setTokens: (tokens: Tokens) => void
+  setSession: (tokens: AuthTokens, me: Me) => void
+  setTokens: (tokens: AuthTokens) => void
   setMe: (me: Me) => void
   setActiveShop: (shopId: string | null) => void
   logout: () => void
@@ -52,7 +52,7 @@ export const useSession = create<Session>()((set, get) => {
   }
 })
 
-const namedTokens = (tokens: Tokens) => ({
+const namedTokens = (tokens: AuthTokens) => ({
   accessToken: tokens.access_token,
   refreshToken: tokens.refresh_token,
 })

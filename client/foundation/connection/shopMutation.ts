@@ -1,16 +1,20 @@
 import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import { useRef } from 'react'
+import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
 import { type OutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
 import { useInvalidateShop } from './queries.ts'
-import { ApiError, apiRequest, patience } from './requests.ts'
+import { ApiError, patience, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
-interface Options<Variables> {
-  /** The request's body, where it isn't the variables themselves. */
-  body?: (variables: Variables) => unknown
+interface Options {
   /** For forms that hold one idempotency key over several attempts. */
   key?: () => string
+}
+
+/** The request's body, where it isn't the variables themselves. */
+interface OwnBody<Variables, Body> {
+  body: (variables: Variables) => Body
 }
 
 /** Lets a new sale, purchase, payment or expense wait on this device while there is no connection. */
@@ -20,27 +24,34 @@ interface Queue<Variables> {
   label: (variables: Variables) => string
 }
 
-type Method = 'POST' | 'PUT' | 'PATCH' | 'DELETE'
-type Path<Variables> = (variables: Variables) => string
+type WriteMethod = Exclude<Method, 'GET'>
 
 /**
  * A screen's write. Afterwards the shop's answers are read again, and only then is it done: the list to which the screen
  * goes on already knows the new entry.
+ *
+ * What it takes and answers follows from the path. Where the variables are not the body, give their type at the path's
+ * function: `({ id }: Party) => …`.
  */
-export function useShopMutation<Variables, Answer = unknown>(
-  method: 'POST',
-  path: Path<Variables>,
-  options: Options<Variables> & { queue: Queue<Variables> },
-): UseMutationResult<Answer | QueuedWrite, Error, Variables>
-export function useShopMutation<Variables, Answer = unknown>(
-  method: Method,
-  path: Path<Variables>,
-  options?: Options<Variables>,
-): UseMutationResult<Answer, Error, Variables>
+export function useShopMutation<M extends WriteMethod, Path extends string, Variables = void>(
+  method: M,
+  path: (variables: Variables) => KnownPath<M, Path>,
+  options: Options & OwnBody<Variables, BodyAt<M, NoInfer<Path>>>,
+): UseMutationResult<AnswerAt<M, Path>, Error, Variables>
+export function useShopMutation<M extends 'POST', Path extends string>(
+  method: M,
+  path: () => KnownPath<'POST', Path>,
+  options: Options & { queue: Queue<BodyAt<'POST', NoInfer<Path>>> },
+): UseMutationResult<AnswerAt<'POST', Path> | QueuedWrite, Error, BodyAt<'POST', Path>>
+export function useShopMutation<M extends WriteMethod, Path extends string>(
+  method: M,
+  path: () => KnownPath<M, Path>,
+  options?: Options,
+): UseMutationResult<AnswerAt<M, Path>, Error, BodyAt<M, Path>>
 export function useShopMutation<Variables, Answer>(
-  method: Method,
-  path: Path<Variables>,
-  options: Options<Variables> & { queue?: Queue<Variables> } = {},
+  method: WriteMethod,
+  path: (variables: Variables) => string,
+  options: Options & Partial<OwnBody<Variables, unknown>> & { queue?: Queue<Variables> } = {},
 ): UseMutationResult<Answer | QueuedWrite, Error, Variables> {
   const { queue } = options
   const refresh = useInvalidateShop()
@@ -57,7 +68,7 @@ export function useShopMutation<Variables, Answer>(
       openKeys.current.set(content, key)
       underway.set(content, key)
 
-      const sending = apiRequest<Answer>(method, url, body, {
+      const sending = sendRequest<Answer>(method, url, body, {
         shopId,
         idempotencyKey: key,
         ...(queue && { patience }),

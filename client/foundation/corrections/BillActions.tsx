@@ -72,9 +72,11 @@ function DeleteSheet({ kind, id, no, onDone, previewUrl, onClose }: SheetProps) 
   const [typed, setTyped] = useState('')
   const [changed, setChanged] = useState(false)
   const preview = useLoadChangePreview({ enabled: true, url: previewUrl, key: id })
-  const remove = useShopMutation<{ reason: string }>('POST', () => {
-    return voidRoutes[kind].remove(id) + queryString({ preview_token: preview.data?.token })
-  })
+  const remove = useShopMutation(
+    'POST',
+    () =>
+      `${voidRoutes[kind].remove(id)}${queryString({ preview_token: preview.data?.token })}` as `/api/v1/payments/${string}/void`,
+  )
   const reason = typed.trim()
 
   const confirm = async () => {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { Payment, PaymentCorrection } from '../../../contract/payments.ts'
+import type { Payment } from '../../../contract/payments.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { localDate } from '../format/index.ts'
 import { AmountField, BottomSheet, DateField, SaveButton, Text, TextField } from '../kit/index.ts'
@@ -26,7 +26,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
   const reason = typedReason.trim()
   const isLending = p.purpose === 'lending'
 
-  const correct = useShopMutation<PaymentCorrection>('PUT', () => `/api/v1/payments/${p.id}`)
+  const correct = useShopMutation('PUT', () => `/api/v1/payments/${p.id}`)
   const save = () => {
     const corrected = {
       amount: Number(amount),

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
-import { apiRequest } from '../connection/requests.ts'
+import { sendRequest } from '../connection/requests.ts'
 
 export interface FreshRequest {
   /** Nothing is asked, and nothing known, while it is false. */
@@ -30,7 +30,7 @@ export function useFreshAnswer<Answer>({
   const [state, setState] = useState<Omit<FreshAnswer<Answer>, 'again'>>({ loading: false })
   const [round, setRound] = useState(0)
   const ask = useEffectEvent((path: string) =>
-    apiRequest<Answer>(method, path, method === 'POST' ? body : undefined),
+    sendRequest<Answer>(method, path, method === 'POST' ? body : undefined),
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: key and round are there to ask again

@@ -76,7 +76,7 @@ function showPrintOverlay(page: Document) {
 
 /** The phone's own browser fetches the document by a signed link, and prints or downloads it. */
 async function openWithAuthLink(path: string, autoprint: boolean) {
-  const { url } = await apiPost<{ url: string }>('/api/v1/auth/link', {
+  const { url } = await apiPost('/api/v1/auth/link', {
     path: autoprint ? withQuery(path, 'autoprint=1') : path,
   })
   await openInPhoneBrowser(apiBase + url)

@@ -1,4 +1,4 @@
-import type { CurrencySettings } from '../../../contract/people.ts'
+import type { CurrencySettings } from '../../../contract/users/users.ts'
 import type { Amount } from './numbers.ts'
 
 let currency: CurrencySettings = { symbol: 'Rs.', position: 'before', decimals: 0 }

@@ -1,7 +1,7 @@
 import { TriangleAlert, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useNavigate } from 'react-router'
-import type { BarcodeLookup } from '../../../contract/barcodes.ts'
+import type { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { ChipButton } from '../kit/Button.tsx'
 import { Text } from '../kit/Text.tsx'
 import { useUiLanguage } from '../text/uiLanguage.ts'

@@ -1,7 +1,7 @@
 import { LogOut, Palette, Settings, Store, User } from 'lucide-react'
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
-import type { MeUser } from '../../../contract/people.ts'
+import type { MeUser } from '../../../contract/users/users.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useActiveShop, useSession } from '../connection/session.ts'
 import { Badge, IconCaption } from '../kit/index.ts'

@@ -20,7 +20,7 @@ import {
   Wallet,
   Wrench,
 } from 'lucide-react'
-import type { Role } from '../../../contract/people.ts'
+import type { Role } from '../../../contract/users/users.ts'
 import type { TextKey } from '../../texts/index.ts'
 import type { TradeLines } from '../connection/session.ts'
 

@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import type { SignInAnswer } from '../../../contract/people.ts'
 import { apiPost } from '../connection/requests.ts'
 import { useSession } from '../connection/session.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
@@ -42,34 +41,41 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
     roman: 'Request fail hui',
   })
 
-  const post = <Answer,>(path: string, body: object) =>
-    apiPost<Answer>(`/api/v1/auth/${path}`, { phone: phoneForApi(phone), ...body }, { auth: false })
+  const number = { phone: phoneForApi(phone) }
+  const asNobody = { auth: false }
 
   const sendCode = () =>
     attempt(async () => {
-      const { delivery } = await post<{ delivery: string }>('otp/send', {
-        purpose: 'reset',
-        lang: ur ? 'ur' : 'en',
-      })
+      const { delivery } = await apiPost(
+        '/api/v1/auth/otp/send',
+        { ...number, purpose: 'reset', lang: ur ? 'ur' : 'en' },
+        asNobody,
+      )
       if (delivery === 'unknown') setAsked('none')
       else if (delivery === 'none') setNoSender(true)
       else setCodeSent(true)
     })
   const confirmCode = () =>
     attempt(async () => {
-      const { otp_token } = await post<{ otp_token: string }>('otp/verify', {
-        purpose: 'reset',
-        code: code.trim(),
-      })
+      const { otp_token } = await apiPost(
+        '/api/v1/auth/otp/verify',
+        { ...number, purpose: 'reset', code: code.trim() },
+        asNobody,
+      )
       setProof(otp_token)
     })
   const savePassword = () =>
     attempt(async () => {
-      const { tokens, me } = await post<SignInAnswer>('reset-password', { otp_token: proof, password })
+      const { tokens, me } = await apiPost(
+        '/api/v1/auth/reset-password',
+        { ...number, otp_token: proof ?? '', password },
+        asNobody,
+      )
       useSession.getState().setSession(tokens, me)
       onDone()
     })
-  const askForHelp = () => attempt(async () => setAsked((await post<{ to: ForgotAnswer }>('forgot', {})).to))
+  const askForHelp = () =>
+    attempt(async () => setAsked((await apiPost('/api/v1/auth/forgot', number, asNobody)).to))
 
   const problem = message && <Alert text={message} />
 

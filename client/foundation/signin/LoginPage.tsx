@@ -1,7 +1,6 @@
 import { Fingerprint, LockKeyhole } from 'lucide-react'
 import { useState } from 'react'
 import { Link } from 'react-router'
-import type { SignInAnswer } from '../../../contract/people.ts'
 import { apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, SegmentedChoice, Text, TextField } from '../kit/index.ts'
@@ -41,7 +40,7 @@ export function LoginPage() {
     const path = mode === 'pin' ? 'pin-login' : 'login'
     const proof = { phone: phoneForApi(phone), ...(mode === 'pin' ? { pin } : { password }) }
     const signedIn = await attempt(async () =>
-      enter(await apiPost<SignInAnswer>(`/api/v1/auth/${path}`, proof, { auth: false })),
+      enter(await apiPost(`/api/v1/auth/${path}`, proof, { auth: false })),
     )
     if (!signedIn) setPin('')
   }

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { Link } from 'react-router'
-import type { SignInAnswer } from '../../../contract/people.ts'
 import { ApiError, apiPost } from '../connection/requests.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, Button, Form, PhoneField, Text, TextField } from '../kit/index.ts'
@@ -33,16 +32,15 @@ export function SignupPage() {
 
   const phone = phoneForApi(form.phone)
   const locale = ur ? 'ur' : 'en'
-  const post = <Answer,>(path: string, body: object) =>
-    apiPost<Answer>(`/api/v1/auth/${path}`, { phone, ...body }, { auth: false })
+  const asNobody = { auth: false }
 
   function submit() {
     if (!isValidPhone(form.phone)) return setMessage(invalidPhone)
     if (form.password.length < 6) return setMessage(shortPassword)
     attempt(async () => {
       try {
-        const details = { ...form, city: form.city || null, phone, locale, otp_token: proof }
-        enter(await post<SignInAnswer>('signup', details))
+        const details = { ...form, city: form.city || null, phone, locale, otp_token: proof } as const
+        enter(await apiPost('/api/v1/auth/signup', details, asNobody))
       } catch (error) {
         if (!(error instanceof ApiError) || error.code !== 'otp_required') throw error
         await sendCode()
@@ -50,7 +48,11 @@ export function SignupPage() {
     })
   }
   async function sendCode() {
-    const { delivery } = await post<{ delivery: string }>('otp/send', { purpose: 'signup', lang: locale })
+    const { delivery } = await apiPost(
+      '/api/v1/auth/otp/send',
+      { phone, purpose: 'signup', lang: locale },
+      asNobody,
+    )
     if (delivery === 'none') return setMessage(noCodes)
     if (delivery === 'registered') return setMessage(hasAccount)
     setCodeSent(true)
@@ -59,7 +61,11 @@ export function SignupPage() {
   }
   const confirmCode = () =>
     attempt(async () => {
-      const { otp_token } = await post<{ otp_token: string }>('otp/verify', { purpose: 'signup', code })
+      const { otp_token } = await apiPost(
+        '/api/v1/auth/otp/verify',
+        { phone, purpose: 'signup', code },
+        asNobody,
+      )
       setProof(otp_token)
     })
 

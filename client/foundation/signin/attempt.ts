@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { SignInAnswer } from '../../../contract/people.ts'
+import type { SignInAnswer } from '../../../contract/users/users.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useSession } from '../connection/session.ts'
 import type { InlineText } from '../text/translator.ts'

@@ -1,9 +1,5 @@
-import type {
-  PublicKeyCredentialCreationOptionsJSON,
-  PublicKeyCredentialRequestOptionsJSON,
-} from '@simplewebauthn/browser'
-import { nameBrowser } from '../../../contract/browsers.ts'
-import type { SignInAnswer } from '../../../contract/people.ts'
+import { nameBrowser } from '../../../contract/users/browsers.ts'
+import type { SignInAnswer } from '../../../contract/users/users.ts'
 import { keepRecord, readRecord, removeRecord } from '../connection/device.ts'
 import { ApiError, apiPost, apiRequest } from '../connection/requests.ts'
 import { isNativeApp, phoneBiometrics } from '../native.ts'
@@ -91,7 +87,7 @@ const failedAt = (step: FingerprintStepError['step']) => (cause: unknown) => {
 
 async function enrolPhone(): Promise<string> {
   await phoneBiometrics.verify(fingerprintPrompt).catch(failedAt('prompt'))
-  const key = await apiPost<{ key_id: string; secret: string }>('/api/v1/auth/fingerprint/device', {
+  const key = await apiPost('/api/v1/auth/fingerprint/device', {
     name: 'Android phone',
   }).catch(failedAt('server'))
   await phoneBiometrics.forget(credentialServer).catch(() => {})
@@ -113,12 +109,9 @@ const passkeys = () => import('@simplewebauthn/browser')
 
 async function enrolBrowser(): Promise<string> {
   const { startRegistration } = await passkeys()
-  const { options, token } = await apiPost<{
-    options: PublicKeyCredentialCreationOptionsJSON
-    token: string
-  }>('/api/v1/auth/passkey/register-options')
+  const { options, token } = await apiPost('/api/v1/auth/passkey/register-options')
   const credential = await startRegistration({ optionsJSON: options })
-  const { id } = await apiPost<{ id: string }>('/api/v1/auth/passkey/register', {
+  const { id } = await apiPost('/api/v1/auth/passkey/register', {
     credential,
     token,
     name: browserDeviceLabel(),
@@ -128,11 +121,7 @@ async function enrolBrowser(): Promise<string> {
 
 async function browserLogin(): Promise<SignInAnswer> {
   const { startAuthentication } = await passkeys()
-  const { options, token } = await apiPost<{ options: PublicKeyCredentialRequestOptionsJSON; token: string }>(
-    '/api/v1/auth/passkey/login-options',
-    undefined,
-    { auth: false },
-  )
+  const { options, token } = await apiPost('/api/v1/auth/passkey/login-options', undefined, { auth: false })
   const credential = await startAuthentication({ optionsJSON: options })
   return apiPost('/api/v1/auth/passkey/login', { credential, token }, { auth: false })
 }

@@ -1,4 +1,4 @@
-import type { Me } from '../../../contract/people.ts'
+import type { Me } from '../../../contract/users/users.ts'
 import { keepRecord, readRecord, removeRecord } from '../connection/device.ts'
 
 const place = 'veltora.lastLogin'

@@ -1,6 +1,6 @@
 import { Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import type { AccountBook, BookRow, CashAccount } from '../../../contract/accounts.ts'
+import type { BookRow, CashAccount } from '../../../contract/accounts.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
@@ -27,9 +27,9 @@ interface Props {
 /** What came into an account and went out of it, with the balance after each entry. */
 export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   const { pick } = useUiLanguage()
-  const remove = useShopMutation<void>('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
+  const remove = useShopMutation('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
   const [deleting, setDeleting] = useState(false)
-  const book = useShopQuery<AccountBook>(['book', account.id], `/api/v1/ledger/accounts/${account.id}/book`)
+  const book = useShopQuery(['book', account.id], `/api/v1/ledger/accounts/${account.id}/book`)
 
   if (deleting)
     return (

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { CashAccount, CashAccountChanges, CashAccountRequest } from '../../../contract/accounts.ts'
+import type { CashAccount, CashAccountRequest } from '../../../contract/accounts.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
@@ -36,7 +36,7 @@ interface AddProps {
 
 export function AddAccountSheet({ values, onChange, onClose }: AddProps) {
   const [key] = useState(newUuid)
-  const add = useShopMutation<CashAccountRequest>('POST', () => '/api/v1/ledger/accounts', {
+  const add = useShopMutation('POST', () => '/api/v1/ledger/accounts', {
     key: () => key,
   })
   const set = (changes: Partial<NewAccount>) => onChange({ ...values, ...changes })
@@ -98,7 +98,7 @@ export function EditAccountSheet({ account, onClose }: { account: CashAccount; o
   const shown = useUiLanguage().pick(nameOf(account))
   const [typed, setName] = useState(shown)
   const [opening, setOpening] = useState(String(account.opening_balance))
-  const change = useShopMutation<CashAccountChanges>('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
+  const change = useShopMutation('PATCH', () => `/api/v1/ledger/accounts/${account.id}`)
   const name = typed.trim()
   const save = () => {
     // A name that wasn't touched stays as it is in both languages.

@@ -1,5 +1,4 @@
 import type { AccountTransfer } from '../../../contract/accounts.ts'
-import type { ReasonRequest } from '../../../contract/corrections.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
@@ -9,10 +8,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** The last moves between the shop's own accounts. */
 export function MoneyMoved() {
-  const { data: moves } = useShopQuery<AccountTransfer[]>(
-    ['account-transfers'],
-    '/api/v1/ledger/transfers?limit=20',
-  )
+  const { data: moves } = useShopQuery(['account-transfers'], '/api/v1/ledger/transfers?limit=20')
   if (!moves?.length) return null
   return (
     <Section title="cash.transfers" help="accounts.transfers">
@@ -27,7 +23,7 @@ export function MoneyMoved() {
 
 function MoveRow({ move }: { move: AccountTransfer }) {
   const { ur, pick, dir } = useUiLanguage()
-  const undo = useShopMutation<ReasonRequest>('POST', () => `/api/v1/ledger/groups/${move.id}/reverse`)
+  const undo = useShopMutation('POST', () => `/api/v1/ledger/groups/${move.id}/reverse`)
   const names = (
     // In the screen's direction, whatever the names are written in: else the arrow points at where the money came from.
     <span dir={dir}>

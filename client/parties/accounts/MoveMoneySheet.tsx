@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { CashAccount, TransferRequest } from '../../../contract/accounts.ts'
+import type { CashAccount } from '../../../contract/accounts.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
@@ -20,7 +20,7 @@ export function MoveMoneySheet({ accounts, onClose }: { accounts: CashAccount[];
   const [amount, setAmount] = useState('')
   const [note, setNote] = useState('')
   const [key] = useState(newUuid)
-  const move = useShopMutation<TransferRequest>('POST', () => '/api/v1/ledger/transfers', {
+  const move = useShopMutation('POST', () => '/api/v1/ledger/transfers', {
     key: () => key,
   })
 

@@ -1,0 +1,84 @@
+import type { UseQueryResult } from '@tanstack/react-query'
+import type { DayClosePreview } from '../../../contract/expenses.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import {
+  AmountField,
+  BottomSheet,
+  KeyValueRow,
+  LoadState,
+  MoneyAmount,
+  SaveButton,
+  Text,
+} from '../../foundation/kit/index.ts'
+
+interface Props {
+  drawer: UseQueryResult<DayClosePreview>
+  /** As typed. */
+  counted: string
+  onCount: (counted: string) => void
+  onClose: () => void
+}
+
+/** At night the cash is counted and kept beside what should be there. Once a day. */
+export function DayCloseSheet({
+  drawer: { data: drawer, error, refetch },
+  counted,
+  onCount,
+  onClose,
+}: Props) {
+  const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
+  return (
+    <BottomSheet open onClose={onClose} title="expense.dayClose">
+      {!drawer && <LoadState error={error} retry={refetch} />}
+      {drawer && (
+        <div className="space-y-4">
+          <div className="rounded-card border border-line bg-ground px-4 py-2">
+            {(
+              [
+                ['expense.opening', drawer.opening],
+                ['expense.in', drawer.cash_in],
+                ['expense.out', drawer.cash_out],
+              ] as const
+            ).map(([text, amount]) => (
+              <KeyValueRow key={text} k={text} help={text} v={<MoneyAmount value={amount} tone="ink" />} />
+            ))}
+            <div className="border-t border-line">
+              <KeyValueRow
+                k="expense.expected"
+                help="expense.expected"
+                v={<MoneyAmount value={drawer.expected} tone="ink" size="lg" />}
+              />
+            </div>
+          </div>
+          {drawer.closed ? (
+            <Text text="expense.alreadyClosed" align="center" tone="emerald" bold className="py-2" />
+          ) : (
+            <>
+              <AmountField
+                label="expense.counted"
+                help="expense.counted"
+                autoFocus
+                value={counted}
+                onChange={onCount}
+              />
+              {/* Its room is kept, or the sheet would jump under the first digit. */}
+              <div className={counted ? '' : 'invisible'}>
+                <KeyValueRow
+                  k="expense.difference"
+                  help="expense.difference"
+                  v={<MoneyAmount value={Number(counted) - drawer.expected} />}
+                />
+              </div>
+              <SaveButton
+                write={closeDay}
+                text="expense.dayClose"
+                disabled={!counted}
+                onClick={() => closeDay.mutate({ counted: Number(counted) }, { onSuccess: onClose })}
+              />
+            </>
+          )}
+        </div>
+      )}
+    </BottomSheet>
+  )
+}

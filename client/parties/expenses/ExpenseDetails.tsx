@@ -1,0 +1,47 @@
+import type { Expense } from '../../../contract/expenses.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { ConfirmDelete } from '../../foundation/corrections/index.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import { BottomSheet, Button, KeyValueRow, MoneyAmount } from '../../foundation/kit/index.ts'
+
+interface Props {
+  expense: Expense
+  onClose: () => void
+  onEdit: () => void
+  onCancel: () => void
+}
+
+export function ExpenseDetails({ expense, onClose, onEdit, onCancel }: Props) {
+  const mayCorrect = useIsOwnerOrManager()
+  return (
+    <BottomSheet open onClose={onClose} title={{ en: expense.no }}>
+      <div className="rounded-card border border-line bg-ground px-4 py-2">
+        <KeyValueRow k="expense.amount" v={<MoneyAmount value={expense.amount} tone="ink" />} />
+        <KeyValueRow k="common.date" v={<span className="number">{formatDate(expense.date)}</span>} />
+        {expense.description && <KeyValueRow k="expense.description" v={expense.description} />}
+      </div>
+      {mayCorrect && (
+        <div className="mt-4 space-y-2">
+          <Button type="button" full variant="secondary" text="common.edit" onClick={onEdit} />
+          <Button type="button" full variant="danger" text="crud.cancelExpense" onClick={onCancel} />
+        </div>
+      )}
+    </BottomSheet>
+  )
+}
+
+export function CancelExpense({ expense, onClose }: Pick<Props, 'expense' | 'onClose'>) {
+  const cancel = useShopMutation('POST', () => `/api/v1/expenses/${expense.id}/void`)
+  return (
+    <ConfirmDelete
+      open
+      onClose={onClose}
+      title="crud.cancelExpense"
+      name={<MoneyAmount value={expense.amount} tone="ink" />}
+      warn="expense"
+      reason
+      onConfirm={(reason) => cancel.mutateAsync({ reason })}
+    />
+  )
+}

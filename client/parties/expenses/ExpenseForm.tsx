@@ -1,0 +1,110 @@
+import type { UseQueryResult } from '@tanstack/react-query'
+import { useState } from 'react'
+import type { Expense, ExpenseCategory, ExpenseRequest } from '../../../contract/expenses.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  ChoiceChips,
+  HelpButton,
+  LinkButton,
+  LoadState,
+  SaveButton,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { nameOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { ExpenseCategories } from './ExpenseCategories.tsx'
+
+export interface ExpenseFormValues {
+  category_id: string
+  amount: string
+  description: string
+}
+export const emptyForm: ExpenseFormValues = { category_id: '', amount: '', description: '' }
+export const formOf = ({ category_id, amount, description }: Expense): ExpenseFormValues => ({
+  category_id,
+  amount: String(amount),
+  description: description ?? '',
+})
+
+interface Props {
+  /** The expense being corrected; none: a new one. */
+  edited?: Expense | undefined
+  categories: UseQueryResult<ExpenseCategory[]>
+  values: ExpenseFormValues
+  onChange: (values: ExpenseFormValues) => void
+  onClose: () => void
+  /** Also when it waits on the device for the connection. */
+  onSaved: () => void
+}
+
+export function ExpenseForm({ edited, categories, values, onChange, onClose, onSaved }: Props) {
+  const { pick } = useUiLanguage()
+  const [categoriesOpen, setCategoriesOpen] = useState(false)
+  const add = useShopMutation('POST', () => '/api/v1/expenses', {
+    queue: {
+      kind: 'expense',
+      label: ({ amount }) => `${pick('more.expenses')} · ${formatMoney(amount)}`,
+    },
+  })
+  const correct = useShopMutation('PUT', () => `/api/v1/expenses/${edited?.id}`)
+  // One that was removed meanwhile is no longer chosen.
+  const category = categories.data?.find(({ id }) => id === values.category_id)
+  // Lost stock is taken off the stock itself: as an expense it would also take its worth out of the drawer.
+  const offered = categories.data?.filter(({ key }) => key !== 'stock_loss') ?? []
+
+  const save = () => {
+    const expense: ExpenseRequest = {
+      category_id: values.category_id,
+      amount: Number(values.amount),
+      ...(values.description && { description: values.description }),
+    }
+    const { cash_account_id, date, party_id, staff_user_id, notes } = edited ?? {}
+    const saving = edited
+      ? correct.mutateAsync({ ...expense, cash_account_id, date, party_id, staff_user_id, notes })
+      : add.mutateAsync(expense)
+    // A failure stands above the button.
+    saving.then(onSaved, () => {})
+  }
+  return (
+    <BottomSheet open onClose={onClose} title={edited ? 'crud.editExpense' : 'expense.new'}>
+      <div className="space-y-4">
+        <div>
+          <div className="mb-1.5 flex items-center gap-1.5">
+            <Text text="expense.category" tone="muted" />
+            <HelpButton term="expense.category" />
+            <span className="ms-auto">
+              <LinkButton text="crud.categories" onClick={() => setCategoriesOpen(true)} />
+            </span>
+          </div>
+          {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}
+          <ChoiceChips
+            options={offered.map((offer) => ({ value: offer.id, text: nameOf(offer) }))}
+            value={category?.id}
+            onChange={(category_id) => onChange({ ...values, category_id })}
+          />
+        </div>
+        <AmountField
+          label="expense.amount"
+          help="common.amount"
+          value={values.amount}
+          onChange={(amount) => onChange({ ...values, amount })}
+        />
+        <TextField
+          label="expense.description"
+          help="expense.description"
+          maxLength={300}
+          value={values.description}
+          onChange={(description) => onChange({ ...values, description })}
+        />
+        <SaveButton write={edited ? correct : add} disabled={!category || !values.amount} onClick={save} />
+      </div>
+      {categoriesOpen && (
+        <ExpenseCategories categories={categories} onClose={() => setCategoriesOpen(false)} />
+      )}
+    </BottomSheet>
+  )
+}

@@ -1,0 +1,31 @@
+import type { Party } from '../../../contract/parties.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import { Badge, HelpButton, Text } from '../../foundation/kit/index.ts'
+
+const sides = {
+  get: { text: 'counter.toGet', card: 'bg-khata text-surface **:data-help:text-current' },
+  give: { text: 'counter.toGive', card: 'bg-expense text-surface **:data-help:text-current' },
+  clear: { text: 'party.clear', card: 'border border-line bg-surface text-ink' },
+} as const
+
+/** Who owes whom, and what the person is to the shop. */
+export function BalanceCard({ party: { balance, kinds } }: { party: Party }) {
+  const { text, card } = sides[balance > 0 ? 'get' : balance < 0 ? 'give' : 'clear']
+  return (
+    <section className={`rounded-card p-5 ${card}`}>
+      <div className="flex items-center gap-1.5">
+        <Text text={text} tone="inherit" bold />
+        <HelpButton term="party.balance" size="sm" />
+      </div>
+      <p className="mt-1 text-4xl font-extrabold break-words">
+        <span className="number">{balance === 0 ? '0' : formatMoney(Math.abs(balance))}</span>
+      </p>
+      <div className="mt-3 flex flex-wrap items-center gap-1.5">
+        {kinds.map((kind) => (
+          <Badge key={kind} text={`party.${kind}`} />
+        ))}
+        <HelpButton term="party.kinds" size="sm" />
+      </div>
+    </section>
+  )
+}

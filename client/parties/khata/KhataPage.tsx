@@ -1,0 +1,180 @@
+import { HandCoins, MessageCircle, UserPlus, Wallet } from 'lucide-react'
+import { memo, useState } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
+import type { Party } from '../../../contract/parties.ts'
+import type { Direction } from '../../../contract/payments.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { usePartiesQuery } from '../../foundation/connection/reads.ts'
+import { ExportButtons } from '../../foundation/documents/index.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
+import {
+  BottomSheet,
+  balanceTone,
+  ListRow,
+  PageHeader,
+  SearchBox,
+  SquareButton,
+  Text,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
+import { useSettledText } from '../../foundation/settledText.ts'
+import { SayLine } from '../../foundation/text/gloss.tsx'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { PartyForm } from '../PartyForm.tsx'
+import { MoneySheet } from '../payments/MoneySheet.tsx'
+import { type Side, SideTile } from './SideTile.tsx'
+
+/** Everybody with an open balance: what the shop will get, and what it has to give. */
+export function KhataPage() {
+  const navigate = useNavigate()
+  const [side, setSide] = useSide()
+  const [search, setSearch] = useState('')
+  const q = useSettledText(search)
+  const parties = usePartiesQuery(q ? { q } : { with_balance: true })
+  const { data: totals } = useShopQuery(['dashboard'], '/api/v1/reports/dashboard')
+  const [sheet, setSheet] = useState<Direction | 'newPerson'>()
+
+  const owing = parties.data?.filter(({ balance }) => balance > 0)
+  const owed = parties.data?.filter(({ balance }) => balance < 0)
+  // A search finds others as well.
+  const isEverybody = !search && !parties.isPlaceholderData
+  const shown = side === 'get' ? owing : side === 'give' ? owed : parties.data
+  return (
+    <>
+      <PageHeader
+        title="counter.khataTitle"
+        help="khata"
+        right={
+          <>
+            <ExportButtons path="/api/v1/exports/khata" name="udhaar-khata" />
+            <SquareButton
+              icon={<MessageCircle size={22} />}
+              text="remind.short"
+              label="remind.title"
+              onClick={() => navigate('/khata/reminders')}
+            />
+            <SquareButton
+              icon={<UserPlus size={22} />}
+              text="counter.newPerson"
+              onClick={() => setSheet('newPerson')}
+            />
+          </>
+        }
+      />
+      <div className="space-y-3 pb-24 wide:pb-0">
+        <div className="grid grid-cols-2 gap-3">
+          <SideTile
+            side="get"
+            total={totals?.receivable}
+            people={isEverybody ? owing?.length : undefined}
+            chosen={side}
+            onChoose={setSide}
+          />
+          <SideTile
+            side="give"
+            total={totals?.payable}
+            people={isEverybody ? owed?.length : undefined}
+            chosen={side}
+            onChoose={setSide}
+          />
+        </div>
+        <SearchBox
+          value={search}
+          onChange={setSearch}
+          placeholder="party.searchPlaceholder"
+          help="common.search"
+        />
+        <VirtualRows
+          rows={shown}
+          error={parties.error}
+          retry={parties.refetch}
+          empty="counter.nobody"
+          keyOf={({ id }) => id}
+        >
+          {(party) => <KhataRow party={party} />}
+        </VirtualRows>
+      </div>
+      <MoneyButtons onChoose={setSheet} />
+      {(sheet === 'in' || sheet === 'out') && (
+        <MoneySheet direction={sheet} onClose={() => setSheet(undefined)} />
+      )}
+      <BottomSheet open={sheet === 'newPerson'} onClose={() => setSheet(undefined)} title="counter.newPerson">
+        <PartyForm onDone={({ id }) => navigate(`/parties/${id}`)} />
+      </BottomSheet>
+    </>
+  )
+}
+
+/** Whom the list shows. It stands in the address, so that the home screen's figures can lead to it. */
+function useSide() {
+  const [params, setParams] = useSearchParams()
+  const f = params.get('f')
+  const side: Side | undefined = f === 'get' || f === 'give' ? f : undefined
+  return [side, (next?: Side) => setParams(next ? { f: next } : {}, { replace: true })] as const
+}
+
+// Remembered: scrolling through thousands draws each row once.
+const KhataRow = memo(({ party: { id, name, phone, balance } }: { party: Party }) => {
+  const { ur, pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const tone = balanceTone(balance)
+  const badge = balance > 0 ? 'bg-receivable-tint' : balance < 0 ? 'bg-payable-tint' : 'bg-ground'
+  return (
+    <ListRow
+      icon={
+        <span className={`grid size-10 place-items-center rounded-full text-lg font-bold ${badge} ${tone}`}>
+          {[...name][0]?.toUpperCase()}
+        </span>
+      }
+      iconTone=""
+      whole
+      title={name}
+      sub={<span className="number">{phone}</span>}
+      right={
+        balance !== 0 && (
+          <span className={`flex shrink-0 flex-col items-end ${tone}`}>
+            <span className="number font-bold">{formatNumber(Math.abs(balance))}</span>
+            <span
+              className={`max-w-24 text-end text-xs text-balance ${ur ? 'urdu leading-[1.7]' : 'leading-tight'}`}
+            >
+              {pick(balance > 0 ? 'counter.owesMe' : 'counter.iOwe')}
+            </span>
+          </span>
+        )
+      }
+      onClick={() => navigate(`/parties/${id}`)}
+    />
+  )
+})
+
+/** In reach of the thumb, however long the list. */
+function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }) {
+  const button =
+    'rounded-control border px-2.5 py-2 text-start tracking-tight transition active:scale-[0.985]'
+  return (
+    <div className="fixed inset-x-0 bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 mx-auto grid max-w-md grid-cols-2 gap-2 bg-ground px-4 py-2 wide:sticky wide:bottom-0 wide:-mx-1 wide:max-w-none wide:px-1 wide:pb-6">
+      <button
+        type="button"
+        onClick={() => onChoose('in')}
+        className={`${button} border-transparent bg-emerald text-white`}
+      >
+        <span className="flex items-center gap-2">
+          <Wallet size={22} className="shrink-0" />
+          <Text text="counter.gotMoney" tone="inherit" bold />
+        </span>
+        <SayLine k="say.gotShort" className="opacity-85" />
+      </button>
+      <button
+        type="button"
+        onClick={() => onChoose('out')}
+        className={`${button} border-line bg-surface text-ink`}
+      >
+        <span className="flex items-center gap-2">
+          <HandCoins size={22} className="shrink-0 text-payable" />
+          <Text text="counter.gaveMoney" tone="inherit" bold />
+        </span>
+        <SayLine k="say.gaveShort" className="text-muted" />
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,67 @@
+import { Check, MessageCircle } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import type { NotificationMessage, ReminderRow } from '../../../contract/settings/messages.ts'
+import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { Alert } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { markSent } from './chat.ts'
+
+export interface Reminded {
+  messages: NotificationMessage[]
+  /** The server sends by itself. */
+  isAutomatic: boolean
+  /** The one chat opened at once. */
+  isOpen: boolean
+  /** Those who were on the list. */
+  people: ReminderRow[]
+}
+
+/** How a reminder went out; where the server can't send, the chats to open one by one. */
+export function ReminderResult({ messages, isAutomatic, isOpen, people }: Reminded) {
+  const { pick, cls } = useUiLanguage()
+  const refresh = useInvalidateShop()
+  const [opened, setOpened] = useState<string[]>([])
+  const byHand = isAutomatic ? [] : messages.filter(({ status, link }) => status !== 'sent' && link)
+  const sent = messages.filter(({ status }) => status === 'sent').length
+
+  const noteOpened = async ({ id }: NotificationMessage) => {
+    setOpened((before) => [...before, id])
+    await markSent(id)
+    void refresh()
+  }
+
+  // Whoever reminded somebody far down the list has to see that there is more to tap, from the first name on.
+  const box = useRef<HTMLDivElement>(null)
+  const isSeen = isOpen || isAutomatic
+  useEffect(() => {
+    if (messages.length && !isSeen) box.current?.scrollIntoView()
+  }, [messages, isSeen])
+  return (
+    <div ref={box} className="scroll-mt-32 space-y-2">
+      <Alert
+        kind="success"
+        text={byHand.length ? 'remind.openEach' : { en: fill(pick('remind.sentN'), { n: sent }) }}
+      />
+      {byHand.map((message) => (
+        <a
+          key={message.id}
+          href={message.link!}
+          target="_blank"
+          rel="noreferrer"
+          onClick={() => noteOpened(message)}
+          className={`flex min-h-12 items-center gap-3 rounded-control border border-line bg-surface px-4 font-semibold ${cls('md')}`}
+        >
+          <span className="min-w-0 flex-1">
+            <bdi>{people.find(({ phone }) => phone === message.recipient)?.name ?? message.recipient}</bdi>
+          </span>
+          {isOpen || opened.includes(message.id) ? (
+            <Check size={20} className="text-muted" />
+          ) : (
+            <MessageCircle size={20} className="text-emerald-deep" />
+          )}
+        </a>
+      ))}
+    </div>
+  )
+}

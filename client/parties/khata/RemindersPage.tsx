@@ -1,0 +1,145 @@
+import { MessageCircle } from 'lucide-react'
+import { useState } from 'react'
+import type { ReminderRequest, ReminderRow } from '../../../contract/settings/messages.ts'
+import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import { formatDate, formatNumber } from '../../foundation/format/index.ts'
+import {
+  Button,
+  ChoiceChips,
+  ErrorNote,
+  ListRow,
+  PageHeader,
+  Text,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { prepareChat } from './chat.ts'
+import { type Reminded, ReminderResult } from './ReminderResult.tsx'
+
+const path = '/api/v1/notifications/reminders'
+type MinDays = NonNullable<ReminderRequest['min_days']>
+
+/** Asks those who owe the shop for its money, one by one or all at once, on WhatsApp. */
+export function RemindersPage() {
+  const { pick } = useUiLanguage()
+  const [minDays, setMinDays] = useState<MinDays>(0)
+  const owing = useShopQuery(['reminders', minDays], `${path}?min_days=${minDays}`)
+  const provider = useShopQuery(['notif-provider'], '/api/v1/notifications/provider')
+  const isAutomatic = provider.data?.whatsapp_api ?? false
+  const refresh = useInvalidateShop()
+  const [sendingTo, setSendingTo] = useState<ReminderRow | 'all'>()
+  const [error, setError] = useState<unknown>()
+  const [reminded, setReminded] = useState<Reminded>()
+
+  const remind = async (to: ReminderRow | 'all') => {
+    const chat = to === 'all' || isAutomatic ? undefined : prepareChat()
+    setSendingTo(to)
+    setError(undefined)
+    try {
+      const request: ReminderRequest = { party_ids: to === 'all' ? null : [to.party_id], min_days: minDays }
+      const messages = await apiPost(path, request)
+      const isOpen = (await chat?.show(messages[0]!)) ?? false
+      setReminded({ messages, isOpen, isAutomatic, people: owing.data! })
+      void refresh()
+    } catch (failure) {
+      chat?.close()
+      setError(failure)
+    } finally {
+      setSendingTo(undefined)
+    }
+  }
+
+  return (
+    <>
+      <PageHeader title="remind.title" help="counter.reminders" />
+      <div className="space-y-4">
+        <Text text={isAutomatic ? 'remind.autoHint' : 'remind.handHint'} tone="muted" />
+        <ChoiceChips
+          help="counter.remindFilter"
+          options={([0, 7, 15, 30] as const).map((days) => ({
+            value: days,
+            text: days ? { en: fill(pick('remind.olderThan'), { n: days }) } : 'remind.everyone',
+          }))}
+          value={minDays}
+          onChange={setMinDays}
+        />
+        {reminded && <ReminderResult {...reminded} />}
+        <ErrorNote error={error} />
+        {owing.data && owing.data.length > 0 && (
+          <Button
+            type="button"
+            full
+            text={{ en: fill(pick('remind.sendAll'), { n: owing.data.length }) }}
+            loading={sendingTo === 'all'}
+            disabled={sendingTo !== undefined}
+            onClick={() => remind('all')}
+          />
+        )}
+        <VirtualRows
+          rows={owing.data}
+          error={owing.error}
+          retry={owing.refetch}
+          empty="remind.none"
+          keyOf={(row) => row.party_id}
+        >
+          {(row) => (
+            <OwingRow
+              row={row}
+              isSending={row === sendingTo}
+              disabled={sendingTo !== undefined}
+              onRemind={() => remind(row)}
+            />
+          )}
+        </VirtualRows>
+      </div>
+    </>
+  )
+}
+
+interface RowProps {
+  row: ReminderRow
+  isSending: boolean
+  disabled: boolean
+  onRemind: () => void
+}
+
+function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
+  const { pick } = useUiLanguage()
+  const { name, phone, balance, days_since, last_reminded_at } = row
+  return (
+    <ListRow
+      whole
+      title={name}
+      sub={
+        <>
+          {days_since !== null && (
+            <span className="block">{fill(pick('remind.daysSince'), { n: days_since })}</span>
+          )}
+          {last_reminded_at && (
+            <span className="block">
+              {pick('remind.lastSent')}{' '}
+              <span className="number whitespace-nowrap">{formatDate(last_reminded_at)}</span>
+            </span>
+          )}
+        </>
+      }
+      right={
+        <>
+          <span className="number font-bold text-receivable">{formatNumber(balance)}</span>
+          <button
+            type="button"
+            aria-label={`${pick('remind.send')} ${name}`}
+            aria-busy={isSending || undefined}
+            disabled={disabled || !phone}
+            onClick={onRemind}
+            className={`grid size-11 shrink-0 place-items-center rounded-full bg-emerald text-white transition active:scale-95 disabled:opacity-40 ${isSending ? 'animate-pulse' : ''}`}
+          >
+            <MessageCircle size={20} />
+          </button>
+        </>
+      }
+    />
+  )
+}

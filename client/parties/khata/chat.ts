@@ -1,0 +1,46 @@
+import type { NotificationMessage } from '../../../contract/settings/messages.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import { showWaiting } from '../../foundation/documents/page.ts'
+import { isNativeApp, openInPhoneBrowser } from '../../foundation/native.ts'
+
+interface Chat {
+  /** Goes to the chat of a message and marks the message as sent. False: nothing opened, and the user needs its link. */
+  show(message: NotificationMessage): Promise<boolean>
+  close(): void
+}
+
+/**
+ * A window for a WhatsApp chat whose message the server has still to write. To be called in the tap itself: later the
+ * browser would take it for a window that nobody asked for.
+ */
+export function prepareChat(): Chat {
+  const page = isNativeApp() ? null : window.open('', '_blank')
+  if (page) showWaiting(page)
+  return {
+    async show({ id, link }) {
+      const isOpen = link !== null && (isNativeApp() ? await openInApp(link) : goTo(link, page))
+      if (isOpen) await markSent(id)
+      else page?.close()
+      return isOpen
+    },
+    close: () => page?.close(),
+  }
+}
+
+function goTo(link: string, page: Window | null): boolean {
+  if (!page || page.closed) return false
+  // The chat gets no hold of the app.
+  page.opener = null
+  page.location.replace(link)
+  return true
+}
+
+const openInApp = (link: string) =>
+  openInPhoneBrowser(link).then(
+    () => true,
+    () => false,
+  )
+
+/** The chat is open whether or not this can be written down. */
+export const markSent = (messageId: string) =>
+  apiPost(`/api/v1/notifications/${messageId}/mark-sent`).catch(() => {})

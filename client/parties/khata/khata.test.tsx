@@ -1,0 +1,108 @@
+import { screen, within } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { NotificationMessage, ReminderRow } from '../../../contract/settings/messages.ts'
+import { aParty } from '../../testing/records.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Asked, serve } from '../../testing/server.ts'
+import { KhataPage } from './KhataPage.tsx'
+import { RemindersPage } from './RemindersPage.tsx'
+
+const party = (name: string, balance: number) => aParty({ id: name, name, phone: `0300 ${name}`, balance })
+const people = [party('Ali', 6000.24), party('Bilal', -2500), party('Chand', 0)]
+const owing: ReminderRow[] = ['Ali', 'Danish'].map((name) => ({
+  party_id: name,
+  name,
+  phone: name === 'Ali' ? '03001234567' : null,
+  balance: 6000,
+  days_since: 20,
+  last_reminded_at: null,
+}))
+const message: NotificationMessage = {
+  id: 'm1',
+  channel: 'whatsapp',
+  recipient: '03001234567',
+  created_at: '2025-05-03T10:00:00Z',
+  status: 'queued',
+  body: '…',
+  error: null,
+  link: 'https://wa.me/923001234567?text=x',
+}
+
+let requests: Asked[]
+let sendsItself: boolean
+beforeEach(() => {
+  sendsItself = false
+  requests = serve(({ method, path }) => {
+    if (method === 'POST') return [200, [sendsItself ? { ...message, status: 'sent', link: null } : message]]
+    if (path.endsWith('dashboard')) return [200, { receivable: 6000.24, payable: 2500 }]
+    if (path.endsWith('provider')) return [200, { whatsapp_api: sendsItself, email: false }]
+    if (path.includes('reminders')) return [200, owing]
+    return [200, path.includes('with_balance') ? people.filter(({ balance }) => balance) : people]
+  })
+})
+
+const press = (name: string | RegExp) => tap(screen.getByRole('button', { name }))
+const names = () => people.map(({ name }) => name).filter((name) => screen.queryByText(name))
+
+test('the khata shows one side when its total is tapped, and a search finds those without a balance', async () => {
+  const page = (
+    <>
+      <KhataPage />
+      <Address />
+    </>
+  )
+  await openScreen(page, 'owner', '/khata?f=give')
+  expect(names()).toEqual(['Bilal'])
+  expect(screen.getByRole('button', { name: /Bilal/ }).textContent).toContain('2,500I have to give')
+  // To the paisa, as on the person's own page.
+  await press(/^I will get.*6,000\.24.*1 people/)
+  expect(screen.getByRole('button', { name: /^A.*Ali/ }).textContent).toContain('6,000.24I will get')
+  expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali'], '/khata?f=get'])
+  await press(/^I will get/)
+  expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali', 'Bilal'], '/khata'])
+
+  type(screen.getByRole('textbox'), 'a')
+  await screen.findByText('Chand')
+  expect(screen.queryByText(/people/)).toBeNull()
+})
+
+/** What the browser gives for `window.open`: a window, or none where it blocks them. */
+function browserWindow(isBlocked: boolean) {
+  const page = document.implementation.createHTMLDocument()
+  const chat = { closed: false, document: page, location: { replace: vi.fn() }, close: vi.fn() }
+  // Only in the tap itself: once the server was asked it is too late.
+  vi.stubGlobal('open', () => (isBlocked || requests.some(({ method }) => method === 'POST') ? null : chat))
+  return chat
+}
+const written = () => requests.filter(({ method }) => method === 'POST').map(({ path }) => path)
+
+test('a reminder opens its chat in the tap, and only then counts as sent', async () => {
+  const chat = browserWindow(false)
+  await openScreen(<RemindersPage />)
+  await press('Remind Ali')
+  expect(chat.location.replace).toHaveBeenCalledWith(message.link)
+  expect(written()).toEqual(['/api/v1/notifications/reminders', '/api/v1/notifications/m1/mark-sent'])
+  expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ party_ids: ['Ali'], min_days: 0 })
+})
+
+test('where no window opens, the link is there to be tapped', async () => {
+  browserWindow(true)
+  await openScreen(<RemindersPage />)
+  await press('Remind Ali')
+  expect(written()).toHaveLength(1)
+  const link = screen.getByRole<HTMLAnchorElement>('link', { name: 'Ali' })
+  expect(link.href).toBe(message.link)
+  await tap(link)
+  expect(written()[1]).toBe('/api/v1/notifications/m1/mark-sent')
+})
+
+test('a server that sends by itself is told whom the filter means', async () => {
+  sendsItself = true
+  await openScreen(<RemindersPage />)
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Remind Danish' }).disabled).toBe(true)
+  await press('Older than 15 days')
+  await press('Send to all (2)')
+  expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ party_ids: null, min_days: 15 })
+  expect(within(screen.getByRole('alert')).getByText('1 reminders sent.')).toBeTruthy()
+  expect(screen.queryByRole('link')).toBeNull()
+})

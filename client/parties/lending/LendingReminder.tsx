@@ -1,0 +1,76 @@
+import type { UseMutationResult } from '@tanstack/react-query'
+import { MessageCircle } from 'lucide-react'
+import { useState } from 'react'
+import type { Party } from '../../../contract/parties.ts'
+import type { NotificationMessage } from '../../../contract/settings/messages.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import { Alert, Button, HelpButton } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { markSent, prepareChat } from '../khata/chat.ts'
+
+interface Props {
+  party: Party
+  work: UseMutationResult<unknown, Error, () => Promise<unknown>>
+}
+
+/** Asks for the money on WhatsApp. Where the browser opens no window for the chat, its link stands here to be tapped. */
+export function LendingReminder({ party, work }: Props) {
+  const { pick, cls } = useUiLanguage()
+  const { data: provider } = useShopQuery(['notif-provider'], '/api/v1/notifications/provider')
+  const [waiting, setWaiting] = useState<NotificationMessage>()
+  const [notice, setNotice] = useState<TextKey>()
+
+  const remind = () => {
+    const chat = provider?.whatsapp_api ? undefined : prepareChat()
+    return work.mutate(async () => {
+      const message = await apiPost(`/api/v1/payments/lending/${party.id}/remind`, {}).catch((failure) => {
+        chat?.close()
+        throw failure
+      })
+      const isOpen = await chat?.show(message)
+      const isSent = message.status === 'sent'
+      setWaiting(isOpen || isSent ? undefined : message)
+      setNotice(isOpen ? 'lending.reminderOpened' : isSent ? 'lending.reminderSent' : undefined)
+    })
+  }
+  const noteOpened = ({ id }: NotificationMessage) =>
+    work.mutate(async () => {
+      await markSent(id)
+      setWaiting(undefined)
+      setNotice('lending.reminderOpened')
+    })
+
+  if (waiting?.link) {
+    return (
+      <a
+        href={waiting.link}
+        target="_blank"
+        rel="noreferrer"
+        onClick={() => noteOpened(waiting)}
+        className={`flex min-h-14 items-center justify-center gap-2 rounded-control bg-emerald px-5 font-semibold text-white ${cls('lg')}`}
+      >
+        <MessageCircle size={20} />
+        {pick('admin.sendWhatsapp')}
+      </a>
+    )
+  }
+  return (
+    <div className="space-y-2">
+      <div className="flex items-center gap-1.5">
+        <Button
+          type="button"
+          variant="secondary"
+          full
+          text="lending.remind"
+          icon={<MessageCircle size={20} />}
+          loading={work.isPending}
+          onClick={remind}
+        />
+        <HelpButton term="lending.remind" />
+      </div>
+      {notice && <Alert kind="success" text={notice} />}
+    </div>
+  )
+}

@@ -1,0 +1,271 @@
+import { useMutation } from '@tanstack/react-query'
+import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
+import { useState } from 'react'
+import type { Party } from '../../../contract/parties.ts'
+import type { Direction, LendingDue, LendingEntry, LendingSummary } from '../../../contract/payments.ts'
+import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiPatch, apiPost } from '../../foundation/connection/requests.ts'
+import { PaymentEditSheet } from '../../foundation/corrections/index.ts'
+import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
+import {
+  Alert,
+  BottomSheet,
+  Button,
+  balanceTone,
+  ErrorNote,
+  HelpButton,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { SayLine } from '../../foundation/text/gloss.tsx'
+import { fill, type TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { ActionTile } from '../ActionTile.tsx'
+import { PaymentForm } from '../payments/PaymentForm.tsx'
+import { CancelLending, LendingDateSheet } from './LendingCorrections.tsx'
+import { LendingEntries } from './LendingEntries.tsx'
+import { LendingReminder } from './LendingReminder.tsx'
+
+export const usePartyLendingQuery = (id?: string) =>
+  useShopQuery(['party-lending', id], id ? `/api/v1/payments/lending/${id}` : null)
+
+/** Len-den: money given or taken without a bill, how much of it is open, and when it is to come back. */
+export function LendingSection({ party }: { party: Party }) {
+  const { data: summary } = usePartyLendingQuery(party.id)
+  return summary ? <Lending party={party} summary={summary} /> : null
+}
+
+type Sheet =
+  | { name: 'money'; direction: Direction; amount?: number }
+  | { name: 'date' | 'edit' | 'cancel'; entry: LendingEntry }
+
+function Lending({ party, summary }: { party: Party; summary: LendingSummary }) {
+  const { lending, lent, borrowed, bills, settle, due, entries } = summary
+  const { pick } = useUiLanguage()
+  const [sheet, setSheet] = useState<Sheet>()
+  const [notice, setNotice] = useState<TextValue>()
+  const refresh = useInvalidateShop()
+  // One thing at a time: all buttons wait for it, and the figures are read again before it counts as done.
+  const work = useMutation({
+    mutationFn: (todo: () => Promise<unknown>) => todo(),
+    onSuccess: () => refresh(),
+  })
+
+  const open = (next: Sheet) => {
+    // A new sheet does not begin with what went wrong before.
+    if (work.isError) work.reset()
+    setSheet(next)
+  }
+  const close = () => setSheet(undefined)
+
+  const adjust = () =>
+    work.mutate(async () => {
+      const { total } = await apiPost(`/api/v1/payments/settle/${party.id}`, {})
+      setNotice({ en: fill(pick('lending.settled'), { amount: formatMoney(total) }) })
+    })
+  const saveDate = (entry: LendingEntry, date: string) =>
+    work.mutate(async () => {
+      await apiPatch(`/api/v1/payments/${entry.id}/due-date`, { due_date: date || null })
+      close()
+    })
+  const cancel = ({ id, direction, amount }: LendingEntry, reason: string, key: string, otherWay: boolean) =>
+    work.mutate(async () => {
+      await apiPost(`/api/v1/payments/${id}/void`, { reason }, { idempotencyKey: key })
+      setSheet(otherWay ? { name: 'money', direction: direction === 'in' ? 'out' : 'in', amount } : undefined)
+    })
+
+  return (
+    <section className="card space-y-4 p-4">
+      <Heading lending={lending} />
+      {due && <DueLine due={due} />}
+      {lending > 0 && party.phone && <LendingReminder party={party} work={work} />}
+      <div className="space-y-1">
+        <Text text="lending.hint" size="sm" tone="muted" />
+        <SayLine k="say.lending" englishOnly className="text-muted" />
+      </div>
+      {(entries.length > 0 || bills !== 0) && <Totals lent={lent} borrowed={borrowed} bills={bills} />}
+      <div className="grid gap-3 wide:grid-cols-2">
+        <ActionTile
+          tone="out"
+          icon={<HandCoins size={24} />}
+          title="lending.give"
+          say="say.lendOut"
+          help="lending.give"
+          onClick={() => open({ name: 'money', direction: 'out' })}
+        />
+        <ActionTile
+          tone="in"
+          icon={<Wallet size={24} />}
+          title="lending.take"
+          say="say.lendIn"
+          help="lending.take"
+          onClick={() => open({ name: 'money', direction: 'in' })}
+        />
+      </div>
+      {(settle.in.amount > 0 || settle.out.amount > 0) && (
+        <Adjustment settle={settle} busy={work.isPending} onAdjust={adjust} />
+      )}
+      {notice && <Alert kind="success" text={notice} />}
+      <ErrorNote error={work.error} />
+      {entries.length > 0 && (
+        <LendingEntries
+          // Older ones stand in the khata history below.
+          entries={entries.slice(0, 8)}
+          onCorrect={(name, entry) => open({ name, entry })}
+        />
+      )}
+
+      {sheet?.name === 'money' && (
+        <BottomSheet open onClose={close} title={sheet.direction === 'in' ? 'lending.take' : 'lending.give'}>
+          <PaymentForm
+            party={party}
+            direction={sheet.direction}
+            lending
+            amount={sheet.amount}
+            onDone={close}
+          />
+        </BottomSheet>
+      )}
+      {sheet?.name === 'date' && (
+        <LendingDateSheet
+          entry={sheet.entry}
+          write={work}
+          onSave={(date) => saveDate(sheet.entry, date)}
+          onClose={close}
+        />
+      )}
+      {sheet?.name === 'cancel' && (
+        <CancelLending
+          entry={sheet.entry}
+          write={work}
+          onCancel={(...how) => cancel(sheet.entry, ...how)}
+          onClose={close}
+        />
+      )}
+      <PaymentEditSheet
+        p={sheet?.name === 'edit' ? { ...sheet.entry, purpose: 'lending' } : null}
+        onClose={close}
+      />
+    </section>
+  )
+}
+
+function Heading({ lending }: { lending: number }) {
+  return (
+    <div className="flex items-center gap-3">
+      <span className="grid size-11 shrink-0 place-items-center rounded-control bg-khata-tint text-khata">
+        <Handshake size={24} />
+      </span>
+      <div className="min-w-0 flex-1">
+        <div className="flex items-center gap-1.5">
+          <h2>
+            <Text text="lending.title" size="lg" bold />
+          </h2>
+          <HelpButton term="lending.title" size="sm" />
+        </div>
+        <Text
+          text={lending > 0 ? 'lending.theyOwe' : lending < 0 ? 'lending.weOwe' : 'lending.clear'}
+          size="sm"
+          tone="muted"
+        />
+      </div>
+      <span className={`number shrink-0 text-xl font-extrabold ${balanceTone(lending)}`}>
+        {lending === 0 ? '0' : formatMoney(Math.abs(lending))}
+      </span>
+    </div>
+  )
+}
+
+const dueTints = {
+  late: 'bg-payable-tint text-payable',
+  today: 'bg-receivable-tint text-receivable',
+  later: 'bg-ground text-ink',
+}
+
+function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { due: LendingDue }) {
+  const { pick, cls } = useUiLanguage()
+  const on = (key: TextKey) => fill(pick(key), { date: formatDate(due_date) })
+  const text =
+    status === 'late'
+      ? `${on('lending.dueOn')} · ${fill(pick('lending.lateBy'), { n: days_late })}`
+      : status === 'today'
+        ? pick('lending.dueToday')
+        : on(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn')
+  return (
+    <div className={`flex items-center gap-3 rounded-control px-4 py-2.5 ${dueTints[status]}`}>
+      <CalendarClock size={20} className="shrink-0" />
+      <div className="min-w-0 flex-1">
+        <p className={`font-semibold ${cls('md')}`}>{text}</p>
+        {reminded_at && (
+          <p className={`opacity-80 ${cls('sm')}`}>
+            {fill(pick('lending.lastReminded'), { date: formatDate(reminded_at) })}
+          </p>
+        )}
+      </div>
+      <HelpButton term="lending.due" size="sm" />
+    </div>
+  )
+}
+
+function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrowed' | 'bills'>) {
+  const { pick, cls } = useUiLanguage()
+  const figures: [TextKey, number, string][] = [
+    ['lending.lent', lent, 'text-ink'],
+    ['lending.borrowed', borrowed, 'text-ink'],
+    ['lending.fromBills', bills, balanceTone(bills)],
+  ]
+  return (
+    <dl className="grid grid-cols-3 gap-2 rounded-control bg-ground px-3 py-2.5">
+      {figures.map(([text, amount, tone]) => (
+        <div key={text} className="min-w-0">
+          <dt className={`flex items-center gap-0.5 text-muted ${cls('sm')}`}>
+            {pick(text)}
+            <HelpButton term={text} size="sm" />
+          </dt>
+          <dd className={`font-bold ${tone}`}>
+            <span className="number">{formatNumber(amount)}</span>
+          </dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+interface AdjustmentProps extends Pick<LendingSummary, 'settle'> {
+  busy: boolean
+  onAdjust: () => void
+}
+
+/** Money that is already here or there, and open bills that it could pay. */
+function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
+  const { pick, cls } = useUiLanguage()
+  const sides = [
+    { text: 'lending.settleIn', amount: settle.in.amount },
+    { text: 'lending.settleOut', amount: settle.out.amount },
+  ] as const
+  return (
+    <div className="space-y-2 rounded-control border border-khata/40 bg-khata-tint p-4">
+      <div className="flex items-center gap-1.5 text-khata">
+        <Text text="lending.settleTitle" bold tone="inherit" />
+        <HelpButton term="lending.settle" size="sm" />
+      </div>
+      <SayLine k="say.settle" englishOnly className="text-muted" />
+      {sides.map(
+        ({ text, amount }) =>
+          amount > 0 && (
+            <p key={text} className={cls('md')}>
+              {fill(pick(text), { amount: formatMoney(amount) })}
+            </p>
+          ),
+      )}
+      <Button
+        type="button"
+        variant="secondary"
+        full
+        text="lending.settle"
+        loading={busy}
+        onClick={onAdjust}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,255 @@
+import { type ComponentProps, useRef, useState } from 'react'
+import type { Party } from '../../../contract/parties.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatMoney, localDate } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  Button,
+  DateField,
+  Form,
+  SaveButton,
+  StepsBar,
+  Text,
+  TextField,
+  type Write,
+} from '../../foundation/kit/index.ts'
+import { SayLine } from '../../foundation/text/gloss.tsx'
+import { nameOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { sumRupees } from '../payments/billTargets.ts'
+import { OldGoodsStep } from './OldGoodsStep.tsx'
+import { type GoodsDraft, type GoodsLine, noGoods, worthOf } from './oldGoods.ts'
+
+interface Props {
+  party: Party
+  onClose: () => void
+  onSaved: () => void
+}
+
+/** Brings an old dealing onto the khata: who owes, what went or only the amount, and what is left of it. */
+export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
+  const { ur, pick } = useUiLanguage()
+  const top = useRef<HTMLParagraphElement>(null)
+  const [step, setStep] = useState(0)
+  const [partyOwes, setPartyOwes] = useState<boolean>()
+  const [withGoods, setWithGoods] = useState<boolean>()
+  const [amount, setAmount] = useState('')
+  const [lines, setLines] = useState<GoodsLine[]>([])
+  const [draft, setDraft] = useState(noGoods)
+  const [rest, setRest] = useState(nothingMore)
+
+  const [key] = useState(newUuid)
+  const book = useShopMutation('POST', () => `/api/v1/ledger/parties/${party.id}/opening-balance`, {
+    key: () => key,
+  })
+  const save = () => {
+    const memo = rest.notes.trim()
+    const dealing = {
+      party_owes: partyOwes!,
+      ...(memo && { memo }),
+      ...(rest.date && { as_of: rest.date }),
+    }
+    const request = withGoods
+      ? { ...dealing, items: lines, settled: Number(rest.settled) }
+      : { ...dealing, amount: Number(amount) }
+    book.mutate(request, {
+      onSuccess() {
+        onSaved()
+        onClose()
+      },
+    })
+  }
+
+  const goTo = (next: number) => {
+    book.reset()
+    setStep(next)
+    // The last step may have been long: the next one is read from its beginning.
+    top.current?.scrollIntoView({ block: 'nearest' })
+  }
+  return (
+    <BottomSheet open onClose={onClose} title="old.add">
+      <div className="space-y-4">
+        <p ref={top} className={`text-lg font-bold ${ur ? 'urdu' : ''}`}>
+          <bdi>{pick(nameOf(party))}</bdi>
+        </p>
+        <StepsBar steps={['old.step1', 'old.step2', 'old.step3', 'old.step4']} current={step} onStep={goTo} />
+        {step === 0 && (
+          <Choices
+            question="old.q1"
+            options={sides}
+            value={partyOwes}
+            onChoose={(owes) => {
+              setPartyOwes(owes)
+              goTo(1)
+            }}
+          />
+        )}
+        {step === 1 && (
+          <Choices
+            question={partyOwes ? 'old.q2They' : 'old.q2I'}
+            options={modes}
+            value={withGoods}
+            onChoose={(goods) => {
+              setWithGoods(goods)
+              goTo(2)
+            }}
+          />
+        )}
+        {step === 2 && withGoods && (
+          <OldGoodsStep
+            lines={lines}
+            draft={draft}
+            onChange={(changedLines: GoodsLine[], changedDraft: GoodsDraft) => {
+              setLines(changedLines)
+              setDraft(changedDraft)
+            }}
+            onNext={() => goTo(3)}
+          />
+        )}
+        {step === 2 && !withGoods && (
+          <AmountStep value={amount} onChange={setAmount} onNext={() => goTo(3)} />
+        )}
+        {step === 3 && (
+          <LastStep
+            partyOwes={partyOwes!}
+            goods={withGoods ? worthOf(lines) : null}
+            amount={Number(amount)}
+            value={rest}
+            onChange={setRest}
+            write={book}
+            onSave={save}
+          />
+        )}
+        {step > 0 && (
+          <Button
+            type="button"
+            variant="ghost"
+            full
+            text="common.back"
+            disabled={book.isPending}
+            onClick={() => goTo(step - 1)}
+          />
+        )}
+      </div>
+    </BottomSheet>
+  )
+}
+
+interface Choice {
+  value: boolean
+  text: TextKey
+  about: TextKey
+  say?: ComponentProps<typeof SayLine>['k']
+}
+const sides: Choice[] = [
+  { value: true, text: 'party.partyOwes', about: 'old.theyOweD', say: 'say.oldTheyOwe' },
+  { value: false, text: 'party.iOwe', about: 'old.iOweD', say: 'say.oldIOwe' },
+]
+const modes: Choice[] = [
+  { value: true, text: 'old.withGoods', about: 'old.withGoodsD' },
+  { value: false, text: 'old.onlyAmount', about: 'old.onlyAmountD' },
+]
+
+interface ChoicesProps {
+  question: TextKey
+  options: Choice[]
+  value: boolean | undefined
+  onChoose: (value: boolean) => void
+}
+
+const Choices = ({ question, options, value, onChoose }: ChoicesProps) => (
+  <div className="space-y-3">
+    <Text text={question} size="lg" bold />
+    {options.map(({ text, about, say, ...option }) => (
+      <button
+        key={text}
+        type="button"
+        aria-pressed={option.value === value}
+        onClick={() => onChoose(option.value)}
+        className={`w-full space-y-1 rounded-card border p-4 text-start transition active:scale-[0.985] ${option.value === value ? 'border-emerald bg-emerald-tint ring-1 ring-emerald' : 'border-line bg-surface'}`}
+      >
+        <Text text={text} size="lg" bold />
+        <Text text={about} tone="muted" />
+        {say && <SayLine k={say} englishOnly className="text-muted" />}
+      </button>
+    ))}
+  </div>
+)
+
+interface AmountProps {
+  value: string
+  onChange: (amount: string) => void
+  onNext: () => void
+}
+
+const AmountStep = ({ value, onChange, onNext }: AmountProps) => (
+  <Form onSubmit={onNext}>
+    <Text text="old.q3Amount" size="lg" bold />
+    <AmountField label="old.amount" help="old.page" autoFocus value={value} onChange={onChange} />
+    <Button full text="common.next" disabled={!(Number(value) > 0)} />
+  </Form>
+)
+
+const nothingMore = { settled: '', date: '', notes: '' }
+
+interface LastProps {
+  partyOwes: boolean
+  /** What the goods were worth; null when only the amount that is left was written. */
+  goods: number | null
+  amount: number
+  value: typeof nothingMore
+  onChange: (value: typeof nothingMore) => void
+  write: Write
+  onSave: () => void
+}
+
+function LastStep({ partyOwes, goods, amount, value, onChange, write, onSave }: LastProps) {
+  const left = goods === null ? amount : sumRupees([goods, -Number(value.settled)])
+  const set = (changes: Partial<typeof nothingMore>) => onChange({ ...value, ...changes })
+  return (
+    <Form onSubmit={onSave}>
+      <Text text={goods === null ? 'old.q4Amount' : partyOwes ? 'old.q4They' : 'old.q4I'} size="lg" bold />
+      {goods !== null && (
+        <AmountField
+          label={partyOwes ? 'old.settledThey' : 'old.settledI'}
+          help="old.settled"
+          hint="old.settledHint"
+          value={value.settled}
+          onChange={(settled) => set({ settled })}
+        />
+      )}
+      <dl className="space-y-1 rounded-control bg-ground px-4 py-3">
+        {goods !== null && <Sum text="old.total" amount={goods} />}
+        <Sum text="old.left" amount={Math.max(0, left)} tone={left > 0 ? '' : 'text-payable'} />
+      </dl>
+      {left <= 0 && Boolean(goods) && <Text text="old.nothingLeft" tone="payable" />}
+      <DateField label="old.asOf" max={localDate()} value={value.date} onChange={(date) => set({ date })} />
+      <TextField
+        label="common.notes"
+        autoComplete="off"
+        maxLength={200}
+        value={value.notes}
+        onChange={(notes) => set({ notes })}
+      />
+      <SaveButton write={write} disabled={left <= 0} />
+    </Form>
+  )
+}
+
+interface SumProps {
+  text: TextKey
+  amount: number
+  tone?: string
+}
+
+const Sum = ({ text, amount, tone = '' }: SumProps) => (
+  <div className="flex items-center justify-between gap-3">
+    <dt>
+      <Text text={text} tone="muted" />
+    </dt>
+    <dd className={`number text-lg font-bold ${tone}`}>{formatMoney(amount)}</dd>
+  </div>
+)

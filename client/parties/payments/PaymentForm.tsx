@@ -1,0 +1,177 @@
+import { useState } from 'react'
+import type { Party } from '../../../contract/parties.ts'
+import type { Direction, PaymentResult } from '../../../contract/payments.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import {
+  Alert,
+  AmountField,
+  Button,
+  CardList,
+  DateField,
+  ErrorNote,
+  FieldLabel,
+  Form,
+  HelpButton,
+  ListRow,
+  MoneyAmount,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { SayLine } from '../../foundation/text/gloss.tsx'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { BillBand } from './BillBand.tsx'
+import { type BillTarget, mergeTargets, spread, sumRupees } from './billTargets.ts'
+import { PaymentMethodPicker } from './PaymentMethodPicker.tsx'
+import { PaymentSaved } from './PaymentSaved.tsx'
+import {
+  newPaymentDraft,
+  type PaymentDraft,
+  paymentDetailsOf,
+  paymentDraftComplete,
+  remittanceRupees,
+} from './paymentDraft.ts'
+
+interface Props {
+  party: Party
+  /** `in`: received from the party, `out`: paid to it. */
+  direction: Direction
+  /** The user is done with the saved payment. A payment that waits for the connection ends with its notice. */
+  onDone: (payment: PaymentResult) => void
+  /** The bill that the money is for. */
+  allocation?: BillTarget | undefined
+  /** Several bills that the money is for: they are paid in this order. */
+  allocations?: BillTarget[] | undefined
+  /** Len-den: money that goes or comes without any bill. */
+  lending?: boolean
+  /** An amount to start with. */
+  amount?: number | undefined
+  /** Without a bill the money is set against nothing, where otherwise the server pays the oldest debts. */
+  noAllocation?: boolean
+  /** The caller shows the party itself. */
+  partyShown?: boolean
+}
+
+/** Money between the shop and a person outside a bill. */
+export function PaymentForm({
+  party,
+  direction,
+  onDone,
+  allocation,
+  allocations,
+  lending = false,
+  amount: firstAmount,
+  noAllocation = false,
+  partyShown = false,
+}: Props) {
+  const { pick } = useUiLanguage()
+  const bills = mergeTargets(allocations?.length ? allocations : allocation ? [allocation] : [])
+  const owed = sumRupees(bills.map(({ remaining }) => remaining))
+  const [amount, setAmount] = useState(() => String(owed || firstAmount || ''))
+  const [draft, setDraft] = useState(newPaymentDraft)
+  const [dueDate, setDueDate] = useState('')
+  const [notes, setNotes] = useState('')
+  const isIn = direction === 'in'
+  const texts = (lending ? lendingTexts : khataTexts)[direction]
+
+  // One key per opened form: a second tap, or a retry after a lost answer, must not move the money twice.
+  const [key] = useState(newUuid)
+  const payment = useShopMutation('POST', () => '/api/v1/payments', {
+    key: () => key,
+    queue: {
+      kind: 'payment',
+      label: (request) => `${pick(texts.action)} · ${party.name} · ${formatMoney(Number(request.amount))}`,
+    },
+  })
+
+  if (isQueued(payment.data)) return <Alert kind="success" text="offline.queued" />
+  if (payment.data) return <PaymentSaved payment={payment.data} lending={lending} onDone={onDone} />
+
+  const changeDraft = (changed: PaymentDraft) => {
+    setDraft(changed)
+    if (changed.method === 'remittance' && remittanceRupees(changed) > 0)
+      setAmount(String(remittanceRupees(changed)))
+  }
+  const save = () => {
+    const details = paymentDetailsOf(draft)
+    payment.mutate({
+      party_id: party.id,
+      direction,
+      amount: Number(amount),
+      ...(details && { payment: details }),
+      ...(notes && { notes }),
+      ...((bills.length > 0 || noAllocation) && { allocations: spread(Number(amount), bills) }),
+      ...(lending && { purpose: 'lending' }),
+      ...(lending && dueDate && { due_date: dueDate }),
+    })
+  }
+  const isTooMuch = bills.length === 1 && Number(amount) > owed
+  return (
+    <Form onSubmit={save}>
+      <SayLine k={texts.say} className="text-muted" />
+      {!partyShown && <PartyCard party={party} />}
+      {bills.length > 0 && <BillBand bills={bills} owed={owed} direction={direction} />}
+      {lending && (
+        <div className="flex items-center gap-1.5">
+          <Text text={lendingHints[direction]} size="sm" tone="muted" />
+          <HelpButton term="payment.lending" size="sm" />
+        </div>
+      )}
+      <AmountField
+        label="common.amount"
+        help={lending ? 'payment.lendAmount' : 'payment.amount'}
+        hint={isTooMuch ? 'unit.moreThanLeft' : undefined}
+        required
+        autoFocus
+        value={amount}
+        onChange={setAmount}
+      />
+      <div>
+        <FieldLabel label="pay.method" help="common.method" />
+        <PaymentMethodPicker value={draft} onChange={changeDraft} remittance={isIn} udhaar={false} />
+      </div>
+      {lending && (
+        <DateField label="lending.dueDate" help="payment.lendDue" value={dueDate} onChange={setDueDate} />
+      )}
+      <TextField label="common.notes" autoComplete="off" maxLength={1000} value={notes} onChange={setNotes} />
+      <ErrorNote error={payment.error} />
+      {/* In reach of the thumb while the keyboard takes half of the screen. Its shadow covers the sheet's lower margin. */}
+      <div className="sticky bottom-0 -mx-1 bg-surface px-1 pt-2 shadow-[0_2.2rem_var(--surface)]">
+        <Button
+          full
+          variant={isIn ? 'primary' : 'secondary'}
+          text={texts.save}
+          loading={payment.isPending}
+          disabled={!(Number(amount) > 0) || !paymentDraftComplete(draft)}
+        />
+      </div>
+    </Form>
+  )
+}
+
+const khataTexts = {
+  in: { say: 'say.got', action: 'pay.in', save: 'party.receive' },
+  out: { say: 'say.gave', action: 'pay.out', save: 'party.pay' },
+} as const
+const lendingTexts = {
+  in: { say: 'say.lendIn', action: 'lending.take', save: 'lending.saveTake' },
+  out: { say: 'say.lendOut', action: 'lending.give', save: 'lending.saveGive' },
+} as const
+const lendingHints = { in: 'lending.formHintIn', out: 'lending.formHintOut' } as const
+
+const PartyCard = ({ party }: { party: Party }) => (
+  <CardList>
+    <ListRow
+      whole
+      title={party.name}
+      sub={party.phone && <span className="number">{party.phone}</span>}
+      right={
+        <span className="flex items-center gap-1">
+          <MoneyAmount value={party.balance} />
+          <HelpButton term="payment.balance" size="sm" />
+        </span>
+      }
+    />
+  </CardList>
+)

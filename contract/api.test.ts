@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { z } from 'zod'
+import { file, findSecretMark, marks, partsOf } from './answers.ts'
+import { api } from './api.ts'
+
+const soundsSecret = /cost|profit|margin|cogs|stock_value|payable_after/
+
+/** The fields of an answer that sound like cost or profit, and of which nobody has said who may see them. */
+function listUnmarked(schema: z.core.$ZodType, path: string): string[] {
+  if (!(schema instanceof z.ZodObject)) return partsOf(schema).flatMap((part) => listUnmarked(part, path))
+  return Object.entries(schema.shape).flatMap(([name, field]) => {
+    if (findSecretMark(field) || marks.get(field)?.whyOpen) return []
+    return soundsSecret.test(name) ? [`${path} ${name}`] : listUnmarked(field, `${path} ${name}`)
+  })
+}
+
+test('no answer holds cost or profit without saying who may see it', () => {
+  const unmarked = Object.entries(api).flatMap(([name, address]) =>
+    'answer' in address && address.answer !== file ? listUnmarked(address.answer, `${name}:`) : [],
+  )
+  expect(unmarked).toEqual([])
+})
+
+test('a forgotten cost is found however deep it lies', () => {
+  const answer = z.array(z.object({ lines: z.array(z.object({ unit_cost: z.number() }).nullable()) }))
+  expect(listUnmarked(answer, 'bill')).toEqual(['bill lines unit_cost'])
+})

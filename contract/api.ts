@@ -1,0 +1,36 @@
+import { accountsApi } from './accounts.ts'
+import type { Address } from './answers.ts'
+import { catalogueApi } from './catalogue.ts'
+import { documentsApi } from './documents.ts'
+import { expensesApi } from './expenses.ts'
+import { partiesApi } from './parties.ts'
+import { paymentsApi } from './payments.ts'
+import { barcodesApi } from './reports/barcodes.ts'
+import { dashboardApi } from './reports/dashboard.ts'
+import { settingsApi } from './settings/changes.ts'
+import { messagesApi } from './settings/messages.ts'
+import { signingInApi } from './users/signing-in.ts'
+import { staffApi } from './users/staff.ts'
+import { usersApi } from './users/users.ts'
+
+/**
+ * Every address below `/api/v1`, with what it takes and what it answers. The server can declare no other, and a screen
+ * can ask for no other (paths.ts).
+ */
+export const api = {
+  ...documentsApi,
+  ...usersApi,
+  ...signingInApi,
+  ...staffApi,
+  ...partiesApi,
+  ...catalogueApi,
+  ...settingsApi,
+  ...messagesApi,
+  ...paymentsApi,
+  ...accountsApi,
+  ...expensesApi,
+  ...barcodesApi,
+  ...dashboardApi,
+} satisfies Record<string, Address>
+
+export type Api = typeof api

@@ -1,0 +1,54 @@
+import type { z } from 'zod'
+import type { file } from './answers.ts'
+import type { Api } from './api.ts'
+
+/*
+ * What the type check knows of a path as a screen writes it, such as `/api/v1/parties/${id}/units?all=1`: whether the
+ * server has it, what it takes and what it answers.
+ */
+
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+
+/** The path itself when the server knows it; else a text that no path fits, and that the type check shows. */
+export type KnownPath<M extends Method, Path extends string> = [Key<M, Path>] extends [keyof Table]
+  ? Path
+  : `contract/api.ts has no ${Key<M, Path>}`
+
+export type AnswerAt<M extends Method, Path extends string> = AnswerOf<At<M, Path>>
+export type BodyAt<M extends Method, Path extends string> = BodyOf<At<M, Path>>
+
+/** The path of any page to print, export or stored picture. */
+export type FilePath = {
+  [Name in keyof Api]: Api[Name] extends { answer: typeof file }
+    ? Name extends `GET ${infer Path}`
+      ? `/api/v1${Filled<Path>}${'' | `?${string}`}`
+      : never
+    : never
+}[keyof Api]
+
+type AnswerOf<Address> = Address extends { answer: infer Answer extends z.ZodType }
+  ? z.output<Answer>
+  : undefined
+type BodyOf<Address> = Address extends { body: infer Body extends z.ZodType }
+  ? z.input<Body>
+  : // biome-ignore lint/suspicious/noConfusingVoidType: so that a write of nothing is called with nothing
+    Record<string, never> | undefined | void
+
+type At<M extends Method, Path extends string> = Table[Key<M, Path> & keyof Table]
+
+// Both sides are brought to one form, in which every step that takes a value is a bare colon.
+type Table = { [Name in keyof Api as Plain<Name>]: Api[Name] }
+type Key<M extends Method, Path extends string> = Path extends `/api/v1${infer Rest}`
+  ? `${M} ${Plain<Rest extends `${infer Bare}?${string}` ? Bare : Rest>}`
+  : `${M} ${Path}`
+
+type Plain<Path extends string> = Path extends `${infer Step}/${infer Rest}`
+  ? `${PlainStep<Step>}/${Plain<Rest>}`
+  : PlainStep<Path>
+type PlainStep<Step extends string> = string extends Step ? ':' : Step extends `:${string}` | '*' ? ':' : Step
+
+type Filled<Path extends string> = Path extends `${infer Step}/${infer Rest}`
+  ? `${Filled<Step>}/${Filled<Rest>}`
+  : Path extends `:${string}` | '*'
+    ? string
+    : Path

@@ -1,0 +1,64 @@
+/** Of people and money. */
+export const moneyRefusals = {
+  party_phone_exists: {
+    status: 409,
+    en: 'This mobile number is already saved for {{name}}.',
+    ur: 'یہ موبائل نمبر پہلے سے {{name}} کے نام پر محفوظ ہے۔',
+  },
+  party_balance_open: {
+    status: 409,
+    en: 'The khata of {{name}} is not clear. Settle it first, then delete.',
+    ur: '{{name}} کا کھاتہ صاف نہیں۔ پہلے حساب برابر کریں، پھر ڈیلیٹ کریں۔',
+  },
+  already_voided: {
+    status: 409,
+    en: 'This entry was already deleted.',
+    ur: 'یہ اندراج پہلے ہی ڈیلیٹ ہو چکا ہے۔',
+  },
+  nothing_left: {
+    status: 422,
+    en: 'Nothing is left to write on the khata: what was settled covers the total.',
+    ur: 'کھاتے میں لکھنے کو کچھ نہیں بچا: ادا شدہ رقم کل رقم کے برابر یا زیادہ ہے۔',
+  },
+  lending_closed: {
+    status: 409,
+    en: 'Nothing of this len-den is open any more.',
+    ur: 'اس لین دین میں اب کچھ باقی نہیں۔',
+  },
+  owes_nothing: {
+    status: 409,
+    en: '{{name}} owes you nothing right now.',
+    ur: '{{name}} کی طرف ابھی آپ کا کچھ باقی نہیں۔',
+  },
+  no_phone: {
+    status: 409,
+    en: 'No mobile number is saved for {{name}}. Add it first.',
+    ur: '{{name}} کا موبائل نمبر محفوظ نہیں۔ پہلے نمبر لکھیں۔',
+  },
+  main_account: {
+    status: 409,
+    en: 'The main cash account cannot be deleted.',
+    ur: 'دکان کا اصل گلہ ڈیلیٹ نہیں ہو سکتا۔',
+  },
+  account_holds_money: {
+    status: 409,
+    en: '{{name}} is not at zero. Move its money to another account first, then delete it.',
+    ur: '{{name}} کا بیلنس صفر نہیں۔ پہلے اس کی رقم دوسرے اکاؤنٹ میں ٹرانسفر کریں، پھر ڈیلیٹ کریں۔',
+  },
+  same_account: {
+    status: 422,
+    en: 'Choose two different accounts.',
+    ur: 'دو الگ اکاؤنٹ چنیں۔',
+  },
+  built_in_category: {
+    status: 409,
+    en: 'Built-in categories cannot be changed.',
+    ur: 'پہلے سے موجود قسمیں تبدیل نہیں ہو سکتیں۔',
+  },
+  category_in_use: {
+    status: 409,
+    en: 'Expenses stand under {{name}}. Rename it instead of deleting it.',
+    ur: '{{name}} میں خرچے لکھے ہوئے ہیں۔ ڈیلیٹ کرنے کے بجائے نام بدل لیں۔',
+  },
+  day_closed: { status: 409, en: 'Today was already closed.', ur: 'آج کا دن پہلے ہی بند ہو چکا ہے۔' },
+} as const

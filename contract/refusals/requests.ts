@@ -1,0 +1,59 @@
+/** Of any request. */
+export const requestRefusals = {
+  validation: { status: 422, en: '{{problem}}', ur: '{{problem_ur}}' },
+  not_found: {
+    status: 404,
+    en: 'This record was not found in this shop.',
+    ur: 'یہ ریکارڈ اس دکان میں نہیں ملا۔',
+  },
+  forbidden: {
+    status: 403,
+    en: 'Your role may not do this. Ask the owner.',
+    ur: 'آپ کو اس کام کی اجازت نہیں۔ مالک سے کہیں۔',
+  },
+  no_shop: { status: 403, en: 'Choose a shop first.', ur: 'پہلے دکان چنیں۔' },
+  too_many_requests: {
+    status: 429,
+    en: 'Too many requests at once. Wait a moment and try again.',
+    ur: 'ایک ساتھ بہت سارے کام آ گئے۔ ذرا رک کر دوبارہ کوشش کریں۔',
+  },
+  too_large: { status: 413, en: 'This is too large to save.', ur: 'یہ محفوظ کرنے کے لیے بہت بڑا ہے۔' },
+  in_progress: {
+    status: 409,
+    en: 'This entry is still being saved. Wait a moment.',
+    ur: 'یہ اندراج ابھی محفوظ ہو رہا ہے۔ ذرا انتظار کریں۔',
+  },
+  key_reused: {
+    status: 409,
+    en: 'This form was already saved with other details. Open it again to make a new entry.',
+    ur: 'یہ فارم دوسری تفصیل کے ساتھ پہلے ہی محفوظ ہو چکا ہے۔ نیا اندراج کرنے کے لیے اسے دوبارہ کھولیں۔',
+  },
+
+  conflict: {
+    status: 409,
+    en: 'Someone else saved the same thing at this moment. Look again, then try once more.',
+    ur: 'کسی اور نے ابھی یہی چیز محفوظ کی ہے۔ دوبارہ دیکھ لیں، پھر کوشش کریں۔',
+  },
+  no_file: { status: 422, en: 'Choose a file first.', ur: 'پہلے فائل چنیں۔' },
+  no_picture: {
+    status: 422,
+    en: 'This file is not a picture that can be used. Choose a JPEG, PNG or WebP.',
+    ur: 'یہ فائل قابلِ استعمال تصویر نہیں۔ JPEG، PNG یا WebP چنیں۔',
+  },
+  unreadable: {
+    status: 400,
+    en: 'The server could not read this request.',
+    ur: 'سرور یہ درخواست نہیں پڑھ سکا۔',
+  },
+  unknown_address: {
+    status: 404,
+    en: 'The server does not know this address.',
+    ur: 'سرور کو یہ پتہ معلوم نہیں۔',
+  },
+  // The only one that is no refusal but our own failure.
+  fault: {
+    status: 500,
+    en: 'Something went wrong on the server (no. {{number}}). Try again in a moment.',
+    ur: 'سرور میں کوئی خرابی آ گئی (نمبر {{number}})۔ تھوڑی دیر بعد دوبارہ کوشش کریں۔',
+  },
+} as const

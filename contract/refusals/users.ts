@@ -1,0 +1,94 @@
+/** Of signing in. */
+export const userRefusals = {
+  signed_out: {
+    status: 401,
+    en: 'You are signed out. Log in again.',
+    ur: 'آپ لاگ آؤٹ ہو چکے ہیں۔ دوبارہ لاگ اِن کریں۔',
+  },
+  bad_credentials: {
+    status: 401,
+    en: 'The mobile number, password or PIN is not right.',
+    ur: 'موبائل نمبر، پاس ورڈ یا پن درست نہیں۔',
+  },
+  slow_down: {
+    status: 429,
+    en: 'Too many tries. Wait {{minutes}} min, then try again.',
+    ur: 'بار بار کوشش کی گئی۔ {{minutes}} منٹ رک کر دوبارہ کوشش کریں۔',
+  },
+  account_off: {
+    status: 403,
+    en: 'This account is switched off. Ask the shop owner.',
+    ur: 'یہ اکاؤنٹ بند ہے۔ دکان کے مالک سے پوچھیں۔',
+  },
+  business_closed: {
+    status: 403,
+    en: "This shop's account is closed. Contact the software provider.",
+    ur: 'اس دکان کا اکاؤنٹ بند ہے۔ سافٹ ویئر فراہم کنندہ سے رابطہ کریں۔',
+  },
+  outside_hours: {
+    status: 403,
+    en: 'Staff can log in only from {{from}} to {{to}}. Ask the shop owner.',
+    ur: 'عملہ صرف {{from}} سے {{to}} تک لاگ اِن کر سکتا ہے۔ دکان کے مالک سے پوچھیں۔',
+  },
+  device_waiting: {
+    status: 403,
+    en: 'This phone or computer waits for the shop owner. Ask them to allow it, then log in again.',
+    ur: 'یہ موبائل یا کمپیوٹر دکان کے مالک کی اجازت کے انتظار میں ہے۔ ان سے اجازت لیں، پھر دوبارہ لاگ اِن کریں۔',
+  },
+  device_refused: {
+    status: 403,
+    en: 'The shop owner has not allowed this phone or computer.',
+    ur: 'دکان کے مالک نے اس موبائل یا کمپیوٹر کی اجازت نہیں دی۔',
+  },
+  fingerprint_off: {
+    status: 403,
+    en: 'Fingerprint login is off for you. The shop owner can switch it on in Settings.',
+    ur: 'آپ کے لیے فنگر پرنٹ لاگ اِن بند ہے۔ دکان کا مالک اسے ترتیبات سے چالو کر سکتا ہے۔',
+  },
+  fingerprint_unknown: {
+    status: 403,
+    en: 'This fingerprint login is no longer good. Log in with your password, then turn it on again.',
+    ur: 'یہ فنگر پرنٹ لاگ اِن اب کارآمد نہیں۔ پاس ورڈ سے لاگ اِن کریں، پھر اسے دوبارہ چالو کریں۔',
+  },
+  fingerprint_unconfirmed: {
+    status: 422,
+    en: 'Fingerprint was not confirmed. Try again.',
+    ur: 'فنگر پرنٹ کی تصدیق نہیں ہوئی۔ دوبارہ کوشش کریں۔',
+  },
+  link_over: {
+    status: 403,
+    en: 'This link is no longer good. Open the paper in the app again.',
+    ur: 'یہ لنک اب کارآمد نہیں۔ ایپ سے کاغذ دوبارہ کھولیں۔',
+  },
+  phone_taken: {
+    status: 409,
+    en: 'This number already has an account. Log in.',
+    ur: 'اس نمبر کا اکاؤنٹ پہلے سے ہے۔ لاگ اِن کریں۔',
+  },
+  staff_phone_taken: {
+    status: 409,
+    en: 'Somebody already logs in with this number. Use another one.',
+    ur: 'اس نمبر سے کوئی پہلے ہی لاگ اِن کرتا ہے۔ دوسرا نمبر لکھیں۔',
+  },
+  signup_closed: {
+    status: 403,
+    en: 'New shop accounts are made by the software provider. Contact them.',
+    ur: 'دکان کا نیا اکاؤنٹ سافٹ ویئر فراہم کنندہ بناتا ہے۔ ان سے رابطہ کریں۔',
+  },
+  otp_required: {
+    status: 403,
+    en: 'Confirm your mobile number with a code first.',
+    ur: 'پہلے کوڈ سے اپنے موبائل نمبر کی تصدیق کریں۔',
+  },
+  code_wrong: { status: 422, en: 'This code is not right.', ur: 'یہ کوڈ درست نہیں۔' },
+  code_over: {
+    status: 422,
+    en: 'This code is no longer good. Send a new one.',
+    ur: 'یہ کوڈ اب کارآمد نہیں۔ نیا کوڈ بھیجیں۔',
+  },
+  code_not_sent: {
+    status: 409,
+    en: 'The code could not be sent. Try again in a moment.',
+    ur: 'کوڈ نہیں بھیجا جا سکا۔ تھوڑی دیر بعد دوبارہ کوشش کریں۔',
+  },
+} as const

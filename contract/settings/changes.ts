@@ -1,0 +1,170 @@
+import { z } from 'zod'
+import { noSecret, record, secret } from '../answers.ts'
+import { phone } from '../fields.ts'
+import { defaultSettings, type ShopSettings } from './settings.ts'
+
+// A field that a card does not send stays as it was, so nothing here has a default of its own at the top level.
+const clearable = (most: number) =>
+  z
+    .string()
+    .nullable()
+    .transform((value) => value?.trim() || null)
+    .pipe(z.string().max(most).nullable())
+const page = z.string().trim().max(120).default('')
+const line = z.string().trim().max(200).default('')
+const percent = z.number().min(0).max(100)
+const whole = z.number().int().min(1).max(100_000)
+
+const { audit_prefs, device_prefs, item_prefs, print_prefs, sale_rules } = defaultSettings
+const on = (option: keyof typeof print_prefs) => z.boolean().default(print_prefs[option])
+
+const priceSign = z.string().regex(/^\S$/u)
+const sizeSign = z.union([z.literal(''), priceSign])
+const besideCode = z.string().regex(/^\S{0,8}$/)
+const allDiffer = (signs: string[]) => new Set(signs).size === signs.length
+
+/** A pattern that can be read back: no two digits share a sign, and no two sizes. A size may use a digit's sign. */
+const PriceCode = z
+  .object({
+    digits: z.array(priceSign).length(10).refine(allDiffer, 'signs'),
+    lakh: sizeSign,
+    thousand: sizeSign,
+    hundred: sizeSign,
+    prefix: besideCode.default(''),
+    postfix: besideCode.default(''),
+    style: z.enum(['short', 'exact', 'digits']),
+  })
+  .refine(({ lakh, thousand, hundred }) => allDiffer([lakh, thousand, hundred].filter(Boolean)), 'signs')
+
+const saleRule = z.enum(['allow', 'manager', 'pin'])
+
+/** What the owner changes at once: any of the fields. A record among them is replaced whole. */
+export const SettingsChanges = z
+  .object({
+    name: z.string().trim().min(2).max(120),
+    name_ur: clearable(120),
+    city: clearable(80),
+    phone: phone.nullable(),
+    whatsapp: phone.nullable(),
+    default_locale: z.enum(['en', 'ur']),
+
+    legal_name: clearable(200),
+    tagline: clearable(120),
+    tagline_ur: clearable(120),
+    address: clearable(300),
+    email: clearable(120),
+    website: clearable(160),
+    business_type: z.enum(['sole', 'partnership', 'company', 'aop', 'other']).nullable(),
+    registration_no: clearable(40),
+    established_year: z.number().int().min(1900).max(2100).nullable(),
+    province: z.enum(['punjab', 'sindh', 'kpk', 'balochistan', 'islamabad', 'gb', 'ajk']).nullable(),
+    opening_hours: clearable(120),
+    social: z.object({ facebook: page, instagram: page, tiktok: page }),
+    owner_name: clearable(120),
+    // Also a half-typed one: it is printed, never computed with.
+    owner_cnic: clearable(20),
+
+    tax_enabled: z.boolean(),
+    tax_inclusive: z.boolean(),
+    tax_rate: percent,
+    phones_tax_at_import: z.boolean(),
+    ntn: clearable(40),
+    strn: clearable(40),
+    fbr_pos_id: clearable(40),
+
+    currency: z.object({
+      symbol: z.enum(['Rs.', 'Rs', 'PKR', '₨', 'روپے']),
+      position: z.enum(['before', 'after']),
+      decimals: z.union([z.literal(0), z.literal(2)]),
+    }),
+    invoice_prefix: z.string().trim().min(1).max(10),
+    receipt_footer: clearable(500),
+    receipt_footer_ur: clearable(500),
+    terms: clearable(1000),
+    terms_ur: clearable(1000),
+    bank_details: z.object({ bank: line, title: line, account: line, iban: line, wallet: line }),
+    print_prefs: z.object({
+      logo: on('logo'),
+      tagline: on('tagline'),
+      ntn: on('ntn'),
+      owner: on('owner'),
+      bank: on('bank'),
+      terms: on('terms'),
+      social: on('social'),
+      qr: on('qr'),
+    }),
+
+    label_code_word: z
+      .string()
+      .regex(/^[A-Z]{10}$/)
+      .refine((word) => allDiffer([...word]), 'signs')
+      .nullable(),
+    price_code: PriceCode.nullable(),
+    label_prefs: z
+      .object({
+        size: z.string().max(20),
+        w: z.string().max(10),
+        h: z.string().max(10),
+        fields: z.array(z.string().max(20)).max(40),
+        copies: z.number().int().min(1).max(1000),
+        bar: z.enum(['imei', 'code']),
+        v: z.number().int(),
+      })
+      .nullable(),
+
+    fingerprint_staff: z.boolean(),
+    sale_rules: z.object({
+      below_asking: saleRule.default(sale_rules.below_asking),
+      asking_change: saleRule.default(sale_rules.asking_change),
+    }),
+    audit_prefs: z.object({
+      age_bands: z
+        .array(whole)
+        .length(4)
+        .refine((bands) => bands.every((band, i) => i === 0 || band > (bands[i - 1] ?? 0)), 'rising')
+        .default(audit_prefs.age_bands),
+      high_value: z.number().min(0).max(9_999_999_999).default(audit_prefs.high_value),
+      low_margin_pct: noSecret(percent.default(audit_prefs.low_margin_pct), 'a threshold, no figure'),
+      top_share: percent.default(audit_prefs.top_share),
+      low_units: z.number().int().min(0).max(100_000).default(audit_prefs.low_units),
+      bypass_share: percent.default(audit_prefs.bypass_share),
+      bypass_min: z.number().int().min(0).max(100_000).default(audit_prefs.bypass_min),
+    }),
+    item_prefs: z.object({
+      valuation: z.enum(['avg', 'fifo']).default(item_prefs.valuation),
+      allow_negative_stock: z.boolean().default(item_prefs.allow_negative_stock),
+      units: z
+        .object({
+          piece: z.number().min(1).max(1).default(1),
+          dozen: whole.default(item_prefs.units.dozen),
+          box: whole.default(item_prefs.units.box),
+          carton: whole.default(item_prefs.units.carton),
+        })
+        .default(item_prefs.units),
+    }),
+    device_prefs: z.object({
+      require_lock_check: z.boolean().default(device_prefs.require_lock_check),
+      grades: z.array(z.string().trim().toLowerCase().min(1).max(30)).max(30).default(device_prefs.grades),
+      cpid_label: z.string().trim().max(20).default(device_prefs.cpid_label),
+    }),
+  })
+  .partial()
+export type SettingsChanges = z.input<typeof SettingsChanges>
+
+const changeable = SettingsChanges.required().shape
+
+/** The whole record. The codes hide the cost from whoever reads a sticker. */
+const WholeSettings = record({
+  ...changeable,
+  logo_path: z.string().nullable(),
+  label_code_word: secret(changeable.label_code_word),
+  price_code: secret(changeable.price_code),
+  owner_cnic: secret(changeable.owner_cnic),
+}) as z.ZodType as z.ZodType<ShopSettings, ShopSettings>
+
+export const settingsApi = {
+  'GET /shops/current': { answer: WholeSettings },
+  'PATCH /shops/current': { body: SettingsChanges },
+  'POST /shops/current/logo': {},
+  'DELETE /shops/current/logo': {},
+} as const

@@ -1,0 +1,74 @@
+import { z } from 'zod'
+import { moment, money, record } from '../answers.ts'
+import { id, optionalText } from '../fields.ts'
+
+/** A message that the server wrote: sent by itself where it can, else by hand through `link`. */
+export const NotificationMessage = record({
+  id: z.string(),
+  channel: z.enum(['whatsapp', 'email']),
+  recipient: z.string(),
+  created_at: moment,
+  status: z.enum(['queued', 'sent', 'failed']),
+  body: z.string(),
+  error: z.string().nullable(),
+  /** Opens the chat with the message ready to send. Only while the server has not sent it. */
+  link: z.string().nullable(),
+})
+export type NotificationMessage = z.output<typeof NotificationMessage>
+
+/** Somebody who owes the shop. */
+export const ReminderRow = record({
+  party_id: z.string(),
+  name: z.string(),
+  phone: z.string().nullable(),
+  balance: money,
+  /** Days since the last entry on the khata. */
+  days_since: z.number().nullable(),
+  last_reminded_at: moment.nullable(),
+})
+export type ReminderRow = z.output<typeof ReminderRow>
+
+const olderThan = z.union([z.literal(0), z.literal(7), z.literal(15), z.literal(30)])
+export const ReminderFilter = z.object({ min_days: z.coerce.number().pipe(olderThan).default(0) })
+export const ReminderRequest = z.object({
+  /** Null: everyone whom the filter selects. */
+  party_ids: z.array(id).max(1000).nullable(),
+  min_days: olderThan.default(0),
+})
+export type ReminderRequest = z.input<typeof ReminderRequest>
+
+const on = z.boolean().default(false)
+const time = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/)
+/** Who is written to about what. The defaults are what a new shop has. */
+export const NotificationSettings = z.object({
+  owner_whatsapp: optionalText(30),
+  owner_email: optionalText(120),
+  owner_on_sale_whatsapp: on,
+  owner_on_sale_email: on,
+  owner_on_purchase_whatsapp: on,
+  owner_on_purchase_email: on,
+  customer_on_sale_whatsapp: on,
+  customer_on_sale_email: on,
+  seller_on_purchase_whatsapp: on,
+  seller_on_purchase_email: on,
+  customer_on_payment_whatsapp: on,
+  owner_daily_report_whatsapp: on,
+  owner_daily_report_email: on,
+  customer_reminder_whatsapp: on,
+  /** Null: the shop's own language. */
+  language: z.enum(['ur', 'en']).nullable().default(null),
+  daily_report_time: time.default('21:30'),
+  reminder_after_days: z.number().int().min(1).max(90).default(7),
+  reminder_time: time.default('11:00'),
+})
+export type NotificationSettings = z.output<typeof NotificationSettings>
+
+export const messagesApi = {
+  'GET /notifications': { answer: z.array(NotificationMessage) },
+  'POST /notifications/:id/mark-sent': {},
+  'GET /notifications/settings': { answer: NotificationSettings },
+  'PUT /notifications/settings': { body: NotificationSettings, answer: NotificationSettings },
+  'GET /notifications/provider': { answer: record({ whatsapp_api: z.boolean(), email: z.boolean() }) },
+  'GET /notifications/reminders': { query: ReminderFilter, answer: z.array(ReminderRow) },
+  'POST /notifications/reminders': { body: ReminderRequest, answer: z.array(NotificationMessage) },
+} as const

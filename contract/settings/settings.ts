@@ -1,0 +1,182 @@
+import type { CurrencySettings } from '../users/users.ts'
+
+/** One shop's settings record, as its owner sees it. Null: not filled in. */
+export interface ShopSettings {
+  name: string
+  name_ur: string | null
+  city: string | null
+  phone: string | null
+  whatsapp: string | null
+  /** The language of receipts and messages. */
+  default_locale: 'en' | 'ur'
+
+  legal_name: string | null
+  tagline: string | null
+  tagline_ur: string | null
+  address: string | null
+  email: string | null
+  website: string | null
+  business_type: 'sole' | 'partnership' | 'company' | 'aop' | 'other' | null
+  registration_no: string | null
+  established_year: number | null
+  province: 'punjab' | 'sindh' | 'kpk' | 'balochistan' | 'islamabad' | 'gb' | 'ajk' | null
+  opening_hours: string | null
+  social: Record<'facebook' | 'instagram' | 'tiktok', string>
+  /** Where the logo is stored. Only the logo's own requests set it. */
+  logo_path: string | null
+  owner_name: string | null
+  owner_cnic: string | null
+
+  tax_enabled: boolean
+  /** Typed prices hold the tax already. */
+  tax_inclusive: boolean
+  tax_rate: number
+  /** Phones carry no tax on the bill: it was paid when they came into the country. */
+  phones_tax_at_import: boolean
+  ntn: string | null
+  strn: string | null
+  fbr_pos_id: string | null
+
+  currency: CurrencySettings
+  invoice_prefix: string
+  receipt_footer: string | null
+  receipt_footer_ur: string | null
+  terms: string | null
+  terms_ur: string | null
+  bank_details: Record<'bank' | 'title' | 'account' | 'iban' | 'wallet', string>
+  /** What printed bills show. */
+  print_prefs: Record<PrintOption, boolean>
+
+  label_code_word: string | null
+  price_code: PriceCodePattern | null
+  label_prefs: LabelPrefs | null
+
+  /** Staff may sign in with a fingerprint or passkey. One choice for all of the owner's shops. */
+  fingerprint_staff: boolean
+  sale_rules: Record<'below_asking' | 'asking_change', SaleRule>
+  audit_prefs: AuditPrefs
+  item_prefs: ItemPrefs
+  device_prefs: DevicePrefs
+}
+
+type PrintOption = 'logo' | 'tagline' | 'ntn' | 'owner' | 'bank' | 'terms' | 'social' | 'qr'
+
+/** Who may do it beside the owner and the manager: anyone, nobody, or whoever has the owner's PIN typed in. */
+type SaleRule = 'allow' | 'manager' | 'pin'
+
+/** How a price is written on a sticker so that only the shop can read it. */
+interface PriceCodePattern {
+  /** The sign of each digit; the index is the digit. */
+  digits: string[]
+  lakh: string
+  thousand: string
+  hundred: string
+  prefix: string
+  postfix: string
+  style: 'short' | 'exact' | 'digits'
+}
+
+/** The owner's remembered sticker choices. Width and height are millimetres as typed. */
+interface LabelPrefs {
+  size: string
+  w: string
+  h: string
+  fields: string[]
+  copies: number
+  bar: 'imei' | 'code'
+  v: number
+}
+
+interface AuditPrefs {
+  /** The days after which stock is no longer fresh, normal, slow, and worth attention. */
+  age_bands: number[]
+  high_value: number
+  low_margin_pct: number
+  top_share: number
+  low_units: number
+  bypass_share: number
+  bypass_min: number
+}
+
+interface ItemPrefs {
+  valuation: 'avg' | 'fifo'
+  allow_negative_stock: boolean
+  /** Pieces in each pack. */
+  units: Record<'piece' | 'dozen' | 'box' | 'carton', number>
+}
+
+interface DevicePrefs {
+  require_lock_check: boolean
+  /** The grades of used units. */
+  grades: string[]
+  /** The shop's own word for the PTA status `cpid`; empty keeps ours. */
+  cpid_label: string
+}
+
+/** What a new shop answers with. */
+export const defaultSettings: Omit<ShopSettings, 'name'> = {
+  name_ur: null,
+  city: null,
+  phone: null,
+  whatsapp: null,
+  default_locale: 'ur',
+  legal_name: null,
+  tagline: null,
+  tagline_ur: null,
+  address: null,
+  email: null,
+  website: null,
+  business_type: null,
+  registration_no: null,
+  established_year: null,
+  province: null,
+  opening_hours: null,
+  social: { facebook: '', instagram: '', tiktok: '' },
+  logo_path: null,
+  owner_name: null,
+  owner_cnic: null,
+  tax_enabled: false,
+  tax_inclusive: false,
+  tax_rate: 0,
+  phones_tax_at_import: false,
+  ntn: null,
+  strn: null,
+  fbr_pos_id: null,
+  currency: { symbol: 'Rs.', position: 'before', decimals: 0 },
+  invoice_prefix: 'INV',
+  receipt_footer: null,
+  receipt_footer_ur: null,
+  terms: null,
+  terms_ur: null,
+  bank_details: { bank: '', title: '', account: '', iban: '', wallet: '' },
+  print_prefs: {
+    logo: true,
+    tagline: true,
+    ntn: true,
+    owner: false,
+    bank: false,
+    terms: true,
+    social: false,
+    qr: true,
+  },
+  label_code_word: null,
+  price_code: null,
+  label_prefs: null,
+  fingerprint_staff: false,
+  sale_rules: { below_asking: 'manager', asking_change: 'manager' },
+  audit_prefs: {
+    age_bands: [15, 30, 60, 90],
+    high_value: 50_000,
+    low_margin_pct: 5,
+    top_share: 20,
+    low_units: 1,
+    bypass_share: 50,
+    bypass_min: 3,
+  },
+  item_prefs: {
+    valuation: 'avg',
+    allow_negative_stock: false,
+    units: { piece: 1, dozen: 12, box: 10, carton: 120 },
+  },
+  device_prefs: { require_lock_check: false, grades: ['a', 'b', 'refurbished', 'copy'], cpid_label: '' },
+}

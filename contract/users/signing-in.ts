@@ -1,0 +1,91 @@
+import type {
+  PublicKeyCredentialCreationOptionsJSON,
+  PublicKeyCredentialRequestOptionsJSON,
+} from '@simplewebauthn/browser'
+import { z } from 'zod'
+import { record } from '../answers.ts'
+import { id, optionalText, password, phone, pin, text } from '../fields.ts'
+import { AuthTokens, FingerprintStatus, SignInAnswer } from './users.ts'
+
+/** What the sign-in screens and a user's own sign-in settings send. */
+
+// An old password may be anything: it is compared, not judged.
+const known = z.string().min(1).max(200)
+const token = z.string().min(1).max(200)
+const purpose = z.enum(['signup', 'reset'])
+
+export const PasswordLogin = z.object({ phone, password: known })
+export const PinLogin = z.object({ phone, pin })
+export const RefreshRequest = z.object({ refresh_token: token })
+
+export const SignupRequest = z.object({
+  shop_name: text(120, 2),
+  owner_name: text(120, 2),
+  city: optionalText(80),
+  phone,
+  password,
+  locale: z.enum(['en', 'ur']),
+  /** Proves the number, where the server asks for that. */
+  otp_token: token.nullish(),
+})
+export type SignupRequest = z.input<typeof SignupRequest>
+
+export const CodeRequest = z.object({ phone, purpose, lang: z.enum(['en', 'ur']) })
+/** `none`: this server can send no codes. `unknown`, `registered`: the number has no account, or has one already. */
+const CodeDelivery = record({ delivery: z.enum(['sent', 'none', 'unknown', 'registered']) })
+export type CodeDelivery = z.output<typeof CodeDelivery>
+export const CodeCheck = z.object({ phone, purpose, code: z.string().trim().min(4).max(6) })
+export const PasswordReset = z.object({ phone, otp_token: token, password })
+export const ForgottenPassword = z.object({ phone })
+
+export const PinChange = z.object({ password: known, pin })
+export const PasswordChange = z.object({ current_password: known, new_password: password })
+
+export const DeviceKeyRequest = z.object({ name: text(80) })
+export const DeviceKeyLogin = z.object({ key_id: id, secret: token })
+/** `credential` is what the browser's own ceremony gives, in its JSON form. */
+const credential: z.ZodType<{ id: string }, { id: string }> = z.looseObject({
+  id: z.string().min(1).max(2000),
+  response: z.looseObject({}),
+})
+export const PasskeyRegistration = z.object({ credential, token, name: text(80) })
+export const PasskeyLogin = z.object({ credential, token })
+
+export const LinkRequest = z.object({ path: z.string().startsWith('/api/v1/').max(8000) })
+
+/** What the browser's ceremony is started with, and the token by which the server knows it again. */
+const ceremony = <Options>() => record({ options: z.custom<Options>(), token: z.string() })
+
+export const signingInApi = {
+  'POST /auth/login': { body: PasswordLogin, answer: SignInAnswer },
+  'POST /auth/pin-login': { body: PinLogin, answer: SignInAnswer },
+  'POST /auth/signup': { body: SignupRequest, answer: SignInAnswer },
+  'POST /auth/refresh': { body: RefreshRequest, answer: AuthTokens },
+  'POST /auth/logout': {},
+  'POST /auth/link': { body: LinkRequest, answer: record({ url: z.string() }) },
+
+  'POST /auth/otp/send': {
+    body: CodeRequest,
+    answer: CodeDelivery,
+  },
+  'POST /auth/otp/verify': { body: CodeCheck, answer: record({ otp_token: z.string() }) },
+  'POST /auth/reset-password': { body: PasswordReset, answer: SignInAnswer },
+  'POST /auth/forgot': {
+    body: ForgottenPassword,
+    answer: record({ to: z.enum(['admin', 'owner', 'none']) }),
+  },
+  'PUT /me/pin': { body: PinChange },
+  'PUT /me/password': { body: PasswordChange },
+
+  'GET /auth/fingerprint': { answer: FingerprintStatus },
+  'DELETE /auth/fingerprint/keys/:id': {},
+  'POST /auth/fingerprint/device': {
+    body: DeviceKeyRequest,
+    answer: record({ key_id: z.string(), secret: z.string() }),
+  },
+  'POST /auth/fingerprint/device-login': { body: DeviceKeyLogin, answer: SignInAnswer },
+  'POST /auth/passkey/register-options': { answer: ceremony<PublicKeyCredentialCreationOptionsJSON>() },
+  'POST /auth/passkey/register': { body: PasskeyRegistration, answer: record({ id: z.string() }) },
+  'POST /auth/passkey/login-options': { answer: ceremony<PublicKeyCredentialRequestOptionsJSON>() },
+  'POST /auth/passkey/login': { body: PasskeyLogin, answer: SignInAnswer },
+} as const

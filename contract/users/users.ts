@@ -1,0 +1,91 @@
+import { z } from 'zod'
+import { moment, record } from '../answers.ts'
+/** Who works in a shop, and what a signed-in user's record tells the client. */
+export const Role = z.enum(['owner', 'manager', 'salesman', 'technician'])
+export type Role = z.output<typeof Role>
+
+export const AuthTokens = record({
+  access_token: z.string(),
+  refresh_token: z.string(),
+})
+export type AuthTokens = z.output<typeof AuthTokens>
+
+export const CurrencySettings = record({
+  symbol: z.string(),
+  position: z.enum(['before', 'after']),
+  decimals: z.literal([0, 2]),
+})
+export type CurrencySettings = z.output<typeof CurrencySettings>
+
+export const ShopBrief = record({
+  id: z.string(),
+  name: z.string(),
+  name_ur: z.string().nullable(),
+  city: z.string().nullable(),
+  currency: CurrencySettings,
+})
+export type ShopBrief = z.output<typeof ShopBrief>
+
+export const MeUser = record({
+  id: z.string(),
+  name: z.string(),
+  phone: z.string(),
+  role: Role,
+  has_pin: z.boolean(),
+  is_superuser: z.boolean(),
+})
+export type MeUser = z.output<typeof MeUser>
+
+/** The signed-in user's record. */
+export const Me = record({
+  user: MeUser,
+  shops: z.array(ShopBrief),
+  active_shop_id: z.string().optional(),
+  /** `modules` names the lines the shop trades: laptops, accessories, no_mobiles. Null: all of them. */
+  plan: record({ modules: z.array(z.string()).nullable() }),
+})
+export type Me = z.output<typeof Me>
+
+/** What every way of signing in answers. */
+export const SignInAnswer = record({
+  tokens: AuthTokens,
+  me: Me,
+})
+export type SignInAnswer = z.output<typeof SignInAnswer>
+
+/** That a password or PIN was set or changed, and by whom. Never the value. */
+export const CredentialEvent = record({
+  id: z.string(),
+  kind: z.enum(['password', 'pin']),
+  action: z.enum(['set', 'changed', 'removed', 'reset']),
+  user_name: z.string(),
+  role: Role,
+  /** `code`: the user himself, after a one-time code. */
+  by_kind: z.enum(['self', 'owner', 'super_admin', 'code']),
+  by_name: z.string().nullable(),
+  at: moment,
+  user_agent: z.string(),
+})
+export type CredentialEvent = z.output<typeof CredentialEvent>
+
+/** A key that signs its user in by touch: `device` in the Android app, `passkey` in a browser. */
+export const FingerprintKey = record({
+  id: z.string(),
+  name: z.string(),
+  kind: z.enum(['device', 'passkey']),
+  created_at: moment,
+  last_used_at: moment.nullable(),
+})
+export type FingerprintKey = z.output<typeof FingerprintKey>
+
+/** The user's own keys, and whether his shop lets him use them. */
+export const FingerprintStatus = record({
+  allowed: z.boolean(),
+  keys: z.array(FingerprintKey),
+})
+export type FingerprintStatus = z.output<typeof FingerprintStatus>
+
+export const usersApi = {
+  'GET /me': { answer: Me },
+  'GET /credentials/history': { answer: z.array(CredentialEvent) },
+} as const

@@ -1,0 +1,134 @@
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { type DeviceCategory, deviceCategories } from '../../contract/catalogue.ts'
+import { type Database, rawSql, removeUnused, sql, type Transaction } from '../core/database/database.ts'
+import { waitForOtherStarts } from '../core/database/migrations.ts'
+
+const folder = new URL('./lists/', import.meta.url)
+const files = {
+  phone: 'phones.txt',
+  tablet: 'tablets.txt',
+  watch: 'watches.txt',
+  laptop: 'laptops.txt',
+  storages: 'storages.txt',
+  colours: 'colours.txt',
+}
+type Lists = Record<keyof typeof files, string>
+
+/** Brings the built-in brands, models, sizes and colours up to the lists of this release. */
+export async function loadBuiltInCatalogue(database: Database) {
+  const texts = await Promise.all(
+    Object.entries(files).map(async ([list, file]) => [list, await readFile(new URL(file, folder), 'utf8')]),
+  )
+  const lists: Lists = Object.fromEntries(texts)
+  const fingerprint = createHash('sha256').update(JSON.stringify(lists)).digest('hex')
+  await database.transaction(async (tx) => {
+    await waitForOtherStarts(tx)
+    if (await tx.find(sql`select 1 as loaded from catalogue_list where fingerprint = ${fingerprint}`)) return
+    await saveLists(tx, lists)
+    await tx.run(sql`delete from catalogue_list`)
+    await tx.run(sql`insert into catalogue_list (fingerprint) values (${fingerprint})`)
+  })
+}
+
+async function saveLists(tx: Transaction, lists: Lists) {
+  const models = deviceCategories.flatMap((category) => readModels(lists[category], category))
+  // A brand stands in several lists, its Urdu name in one of them.
+  const brands = new Map<string, Name>()
+  for (const { brand } of models) {
+    const { name, name_ur } = brands.get(keyOf(brand.name)) ?? brand
+    brands.set(keyOf(brand.name), { name, name_ur: name_ur ?? brand.name_ur })
+  }
+  await save(tx, 'brand', [...brands.values()])
+  await takeOverBrands(tx)
+  const saved = await tx.list<{ id: string; key: string }>(
+    sql`select id, key from brand where shop_id is null`,
+  )
+  const brandIds = new Map(saved.map(({ id, key }) => [key, id]))
+  await save(
+    tx,
+    'model',
+    models.map(({ brand, category, name }) => ({
+      brand_id: brandIds.get(keyOf(brand.name)),
+      category,
+      name,
+    })),
+  )
+  await save(
+    tx,
+    'storage',
+    linesOf(lists.storages).map((name) => ({
+      name,
+      gigabytes: Number(name.slice(0, -2)) * (name.endsWith('TB') ? 1024 : 1),
+    })),
+  )
+  await save(tx, 'colour', linesOf(lists.colours).map(readName))
+}
+
+interface Name {
+  name: string
+  name_ur: string | null
+}
+interface ListedModel {
+  brand: Name
+  category: DeviceCategory
+  name: string
+}
+
+/** A brand begins its line; its models follow on indented lines, parted by commas. */
+function readModels(text: string, category: DeviceCategory): ListedModel[] {
+  const models: ListedModel[] = []
+  let brand: Name | undefined
+  for (const line of linesOf(text)) {
+    if (!line.startsWith(' ')) brand = readName(line)
+    else
+      for (const name of line.split(','))
+        if (brand && name.trim()) models.push({ brand, category, name: name.trim() })
+  }
+  return models
+}
+
+const linesOf = (text: string) =>
+  text
+    .split(/\r?\n/)
+    .map((line) => line.trimEnd())
+    .filter((line) => line && !line.startsWith('#'))
+
+/** `Samsung = سام سنگ` */
+function readName(line: string): Name {
+  const [name = '', urdu] = line.split('=')
+  return { name: name.trim(), name_ur: urdu?.trim() || null }
+}
+
+/** As the tables' own `key`. */
+const keyOf = (name: string) => name.replace(/\s/g, '').toLowerCase()
+
+/** The rows of a list take the place of those that it had before. Of a name that stands in it twice the first counts. */
+async function save(
+  tx: Transaction,
+  table: 'brand' | 'model' | 'storage' | 'colour',
+  listed: { name: string; brand_id?: string | undefined }[],
+) {
+  const rows = new Map<string, object>()
+  for (const row of listed) {
+    const key = `${row.brand_id} ${keyOf(row.name)}`
+    if (!rows.has(key)) rows.set(key, { ...row, position: rows.size })
+  }
+  const columns = [...Object.keys(listed[0]!), 'position']
+  await tx.run(sql`update ${rawSql(table)} set position = null where shop_id is null`)
+  await tx.run(sql`
+    insert into ${rawSql(table)} (${rawSql(columns.join(', '))})
+    select ${rawSql(columns.join(', '))}
+    from jsonb_populate_recordset(null::${rawSql(table)}, ${JSON.stringify([...rows.values()])}::jsonb)
+    on conflict (shop_id, ${rawSql(table === 'model' ? 'brand_id, key' : 'key')}) do update
+    set ${rawSql(columns.map((column) => `${column} = excluded.${column}`).join(', '))}`)
+}
+
+/** Shops may have added a brand that the list now has: their models go over to it. */
+async function takeOverBrands(tx: Transaction) {
+  const twins = sql`brand own join brand listed on listed.shop_id is null and listed.key = own.key where own.shop_id is not null`
+  await tx.run(sql`
+    update model set brand_id = twin.listed_id
+    from (select own.id, listed.id as listed_id from ${twins}) twin where model.brand_id = twin.id`)
+  await removeUnused(tx, sql`delete from brand where id in (select own.id from ${twins})`)
+}

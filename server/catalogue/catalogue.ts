@@ -1,0 +1,171 @@
+import type { z } from 'zod'
+import type {
+  Brand,
+  CatalogueRow,
+  Colour,
+  DeviceCategory,
+  Model,
+  ModelFilter,
+} from '../../contract/catalogue.ts'
+import { logActivity } from '../core/activity.ts'
+import {
+  assignments,
+  joinSql,
+  noSql,
+  rawSql,
+  removeUnused,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
+
+/** The names that units are entered with: those built in, and the shop's own. */
+export const catalogue = subject((on) => {
+  on.get('/catalogue/brands', { who: shopStaff }, (tx, asker, { category }) =>
+    listBrands(tx, asker.shop, category),
+  )
+  on.get('/catalogue/models', { who: shopStaff }, (tx, asker, filter) => listModels(tx, asker.shop, filter))
+  on.get('/catalogue/storages', { who: shopStaff }, (tx, asker) => listStorages(tx, asker.shop))
+  on.get('/catalogue/colours', { who: shopStaff }, (tx, asker) => listColours(tx, asker.shop))
+
+  // Whoever enters a unit adds what is missing. Quiet: a name that is there already is only answered.
+  const adding = { who: shopStaff, quiet: true } as const
+  on.post('/catalogue/brands', adding, (tx, asker, brand) => add(tx, asker, 'brand', brand))
+  on.post('/catalogue/models', adding, async (tx, asker, model) => {
+    if (!(await findRow(tx, asker.shop, 'brand', sql`id = ${model.brand_id}`))) throw new Refusal('not_found')
+    return add(tx, asker, 'model', model)
+  })
+  on.post('/catalogue/storages', adding, (tx, asker, storage) => add(tx, asker, 'storage', storage))
+  on.post('/catalogue/colours', adding, (tx, asker, colour) => add(tx, asker, 'colour', colour))
+
+  for (const table of ['brand', 'model', 'storage', 'colour'] as const) {
+    on.patch(`/catalogue/${table}s/:id`, { who: ownerOrManager }, (tx, asker, { id, ...changes }) =>
+      change(tx, asker, table, id, changes),
+    )
+    on.delete(`/catalogue/${table}s/:id`, { who: ownerOrManager }, (tx, asker, { id }) =>
+      remove(tx, asker, table, id),
+    )
+  }
+})
+
+type Table = 'brand' | 'model' | 'storage' | 'colour'
+
+/**
+ * What a shop is offered of a table: its own rows and the built-in ones. A name that it had added before the built-in
+ * lists had it stays its own, or its units would stand under two rows of one name.
+ */
+const offered = (table: Table, shop: string) => sql`(
+  select *, false as is_global from ${rawSql(table)} where shop_id = ${shop}
+  union all
+  select *, true as is_global from ${rawSql(table)} listed
+  where shop_id is null and position is not null and not exists (
+    select 1 from ${rawSql(table)} own
+    where own.shop_id = ${shop} and own.key = listed.key
+      ${table === 'model' ? sql`and own.brand_id = listed.brand_id` : noSql}
+  )
+)`
+
+/** In the order of their first models in the built-in lists. A new brand is offered everywhere until it has models. */
+const listBrands = (tx: Transaction, shop: string, category?: DeviceCategory | null) =>
+  tx.list<Brand>(sql`
+    with counted as (
+      select brand_id, count(*)::int as model_count, min(position) as place
+      from ${offered('model', shop)} model
+      where ${category ?? null}::text is null or category is null or category = ${category}
+      group by brand_id
+    )
+    select id, name, name_ur, is_global, coalesce(model_count, 0) as model_count
+    from ${offered('brand', shop)} brand left join counted on brand_id = brand.id
+    where model_count > 0 or not exists (select 1 from model where brand_id = brand.id)
+    order by place, lower(name)`)
+
+/** The newest first: what the shop added, then the built-in list from its top. */
+const listModels = (tx: Transaction, shop: string, { brand_id, q, category }: z.output<typeof ModelFilter>) =>
+  tx.list<Model>(sql`
+    select model.id, model.name, brand_id, model.is_global
+    from ${offered('model', shop)} model join brand on brand.id = brand_id
+    where true
+      ${brand_id ? sql`and brand_id = ${brand_id}` : noSql}
+      ${category ? sql`and (category is null or category = ${category})` : noSql}
+      ${q ? sql`and lower(brand.name || ' ' || model.name) ~ all(${patternsOf(q)}::text[])` : noSql}
+    order by model.position nulls first, lower(model.name)`)
+
+/** A pattern for each word: "note12" is found in "Note 12", but "a52" not in "A5 2017". */
+const patternsOf = (q: string) =>
+  q
+    .toLowerCase()
+    .split(/\s+/)
+    .map((word) =>
+      word.replace(/[^\p{L}\p{N}]/gu, '\\$&').replace(/(?<=\p{L})(?=\d)|(?<=\d)(?=\p{L})/gu, ' ?'),
+    )
+
+const listStorages = (tx: Transaction, shop: string) =>
+  tx.list<CatalogueRow>(sql`
+    select id, name, is_global from ${offered('storage', shop)} storage order by gigabytes, lower(name)`)
+
+const listColours = (tx: Transaction, shop: string) =>
+  tx.list<Colour>(sql`
+    select id, name, name_ur, is_global from ${offered('colour', shop)} colour order by position, lower(name)`)
+
+const findRow = (tx: Transaction, shop: string, table: Table, which: Sql) =>
+  tx.find<CatalogueRow>(sql`
+    select id, name, is_global ${table === 'model' ? sql`, brand_id` : noSql}
+    from ${offered(table, shop)} offered where ${which}`)
+
+/** Neither case nor blanks make another name of it. */
+const isCalled = (table: Table, { name, brand_id }: { name: string; brand_id?: string }) =>
+  sql`key = lower(regexp_replace(${name}, '\\s', '', 'g')) ${table === 'model' ? sql`and brand_id = ${brand_id}` : noSql}`
+
+/** Adds a name of the shop's own, or answers the row that already goes by it. */
+async function add(
+  tx: Transaction,
+  asker: Asker,
+  table: Table,
+  row: { name: string; brand_id?: string },
+): Promise<CatalogueRow> {
+  const known = await findRow(tx, asker.shop, table, isCalled(table, row))
+  if (known) return known
+  // The columns are those of the schema, never the request's.
+  await tx.run(sql`
+    insert into ${rawSql(table)} (shop_id, ${rawSql(Object.keys(row).join(', '))})
+    values (${asker.shop}, ${joinSql(Object.values(row))})`)
+  await logActivity(tx, asker, { action: 'create', entity: table, ref: row.name })
+  return (await findRow(tx, asker.shop, table, isCalled(table, row)))!
+}
+
+/** A row that the shop itself added: the others belong to every shop. */
+async function readOwn(tx: Transaction, shop: string, table: Table, id: string) {
+  const row = await findRow(tx, shop, table, sql`id = ${id}`)
+  if (!row) throw new Refusal('not_found')
+  if (row.is_global) throw new Refusal('built_in_name')
+  return row
+}
+
+async function change(
+  tx: Transaction,
+  asker: Asker,
+  table: Table,
+  id: string,
+  changes: { name: string; gigabytes?: number | undefined },
+) {
+  const row = await readOwn(tx, asker.shop, table, id)
+  const same = await findRow(tx, asker.shop, table, isCalled(table, { ...row, ...changes }))
+  if (same && same.id !== id) throw new Refusal('name_taken', { name: same.name })
+  await tx.run(
+    sql`update ${rawSql(table)} set ${assignments(changes)} where shop_id = ${asker.shop} and id = ${id}`,
+  )
+  await logActivity(tx, asker, { action: 'update', entity: table, ref: changes.name })
+  return readOwn(tx, asker.shop, table, id)
+}
+
+async function remove(tx: Transaction, asker: Asker, table: Table, id: string) {
+  const { name } = await readOwn(tx, asker.shop, table, id)
+  const removed = await removeUnused(
+    tx,
+    sql`delete from ${rawSql(table)} where shop_id = ${asker.shop} and id = ${id}`,
+  )
+  if (!removed) throw new Refusal('name_in_use', { name })
+  await logActivity(tx, asker, { action: 'delete', entity: table, ref: name })
+}

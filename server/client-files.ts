@@ -1,0 +1,73 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import helmet from '@fastify/helmet'
+import rateLimit from '@fastify/rate-limit'
+import files from '@fastify/static'
+import type { FastifyInstance } from 'fastify'
+import { Refusal } from './core/http/refusal.ts'
+
+const built = join(import.meta.dirname, '..', 'dist')
+
+/** Serves the built client: its files, and its one page at every address that a screen may have. */
+export async function serveClient(server: FastifyInstance, folder = built) {
+  await protect(server)
+  // While the client is worked on, its own development server has the page.
+  if (!existsSync(join(folder, 'index.html'))) return
+
+  await server.register(files, { root: folder, serve: false, preCompressed: true, cacheControl: false })
+  const names = new Set(
+    readdirSync(folder, { recursive: true }).map((name) => `/${String(name).replaceAll('\\', '/')}`),
+  )
+
+  server.get('/*', { config: { rateLimit: false } }, (request, reply) => {
+    const [path = '/'] = request.url.split('?')
+    const isFile = names.has(path) && !path.endsWith('.html')
+    // These are asked for as files: a page in their place would be taken for one.
+    if (!isFile && /^\/(api|assets)\/|^\/app\.apk$/.test(path)) return reply.callNotFound()
+    reply.header('cache-control', howLong(path, isFile))
+    return reply.sendFile(isFile ? path : '/index.html')
+  })
+}
+
+function howLong(path: string, isFile: boolean): string {
+  // A name with a hash never gets another content.
+  if (path.startsWith('/assets/')) return 'public, max-age=31536000, immutable'
+  // Browsers want the icon with every page that is opened.
+  if (isFile && /\.(svg|js)$/.test(path)) return 'public, max-age=86400'
+  return 'no-cache'
+}
+
+async function protect(server: FastifyInstance) {
+  await server.register(helmet, {
+    contentSecurityPolicy: {
+      useDefaults: false,
+      directives: {
+        defaultSrc: ["'self'"],
+        // The scanner and the reader of ID cards are WebAssembly.
+        scriptSrc: ["'self'", "'wasm-unsafe-eval'"],
+        // Printed pages bring their own styles, and stand under this policy in the window that the client opens.
+        styleSrc: ["'self'", "'unsafe-inline'"],
+        imgSrc: ["'self'", 'blob:', 'data:'],
+        mediaSrc: ["'self'", 'blob:'],
+        fontSrc: ["'self'", 'data:'],
+        connectSrc: ["'self'", 'blob:', 'data:'],
+        workerSrc: ["'self'", 'blob:'],
+        frameSrc: ["'self'", 'blob:'],
+        objectSrc: ["'none'"],
+        baseUri: ["'none'"],
+        formAction: ["'self'"],
+        frameAncestors: ["'self'"],
+      },
+    },
+    // A shop's own server is reached without https inside the shop. Whoever adds https decides about this.
+    strictTransportSecurity: false,
+  })
+  // Far above what a busy shop with ten tills behind one address asks. Sign-in counts its tries by itself.
+  await server.register(rateLimit, {
+    max: 3000,
+    timeWindow: '1 minute',
+    // Behind a proxy on this machine that TRUST_PROXY doesn't name, all shops would be one visitor.
+    allowList: ['127.0.0.1', '::1'],
+    errorResponseBuilder: () => new Refusal('too_many_requests'),
+  })
+}

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { testApp } from '../../testing/shop.ts'
+import { sql } from './database.ts'
+import { waitForOtherStarts } from './migrations.ts'
+
+// The embedded database has no connection that could break.
+test.runIf(process.env.TEST_DATABASE_URL)(
+  'a database that restarts under a request holds it up for a moment, and its work is done once',
+  async () => {
+    const { database } = await testApp()
+    await database.transaction((tx) => tx.script('create table entry (no int)'))
+    let tries = 0
+    await database.transaction(async (tx) => {
+      await tx.run(sql`insert into entry values (1)`)
+      if (++tries > 1) return
+      const { pid } = await tx.one<{ pid: number }>(sql`select pg_backend_pid() as pid`)
+      await database.transaction((other) => other.run(sql`select pg_terminate_backend(${pid}::int)`))
+      await new Promise((noticed) => setTimeout(noticed, 100))
+      await tx.run(sql`insert into entry values (2)`)
+    })
+    expect(tries).toBe(2)
+    expect(await database.transaction((tx) => tx.list(sql`select no from entry`))).toEqual([{ no: 1 }])
+  },
+)
+
+test.runIf(process.env.TEST_DATABASE_URL)(
+  'a server that starts waits for another one that is still changing the tables, longer than any request would',
+  async () => {
+    const { database } = await testApp()
+    let isThrough = false
+    let begin = () => {}
+    const began = new Promise<void>((resolve) => (begin = resolve))
+    const first = database.transaction(async (tx) => {
+      await waitForOtherStarts(tx)
+      begin()
+      await new Promise((changed) => setTimeout(changed, 500))
+      isThrough = true
+    })
+    await began
+    await database.transaction(async (tx) => {
+      await tx.run(sql`set local lock_timeout = 50`)
+      await waitForOtherStarts(tx)
+      expect(isThrough).toBe(true)
+      expect(await tx.one(sql`show lock_timeout`)).toEqual({ lock_timeout: '10s' })
+    })
+    await first
+  },
+)

@@ -1,0 +1,181 @@
+import { setImmediate as letOthersCome, setTimeout as wait } from 'node:timers/promises'
+import pg from 'pg'
+import sql, { join as joinSql, raw as rawSql, type Sql } from 'sql-template-tag'
+
+export { empty as noSql } from 'sql-template-tag'
+export { joinSql, rawSql, type Sql, sql }
+
+/** What a piece of work in a transaction may ask the database. Whoever is given one passes it on and never opens another. */
+export interface Transaction {
+  /** All rows of the answer. */
+  list<Row extends object>(query: Sql): Promise<Row[]>
+  /** The first row, or nothing. */
+  find<Row extends object>(query: Sql): Promise<Row | undefined>
+  /** The one row that must be there: for `returning`, sums and counts. */
+  one<Row extends object>(query: Sql): Promise<Row>
+  /** Runs a write and tells how many rows it touched. */
+  run(query: Sql): Promise<number>
+  /** Runs several statements that take no values: migrations only. */
+  script(text: string): Promise<void>
+}
+
+export interface Database {
+  /** Saves all of the work, or nothing of it when it fails. */
+  transaction<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result>
+  /** For reads: all of its statements see the same moment, whatever other tills save meanwhile. */
+  snapshot<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result>
+  close(): Promise<void>
+}
+
+const { builtins, setTypeParser } = pg.types
+// A day stays the text that was stored: a Date would move it into the server's time zone.
+setTypeParser(builtins.DATE, (text) => text)
+setTypeParser(builtins.INT8, (text) => {
+  const value = Number(text)
+  if (!Number.isSafeInteger(value)) throw new RangeError(`${text} is too large for an exact sum`)
+  return value
+})
+setTypeParser(builtins.NUMERIC, Number)
+
+const worthRepeating = new Set([
+  // Two tills that met at the same row, or a distributed engine that asks for another try.
+  '40001',
+  '40P01',
+  // A record was removed between being found and being used: the next try does not find it.
+  '23503',
+])
+
+// Named statements are planned once a connection. The number of texts is bounded: filters can make many of them.
+const statementNames = new Map<string, string>()
+function nameStatement(text: string): string | undefined {
+  const known = statementNames.get(text)
+  if (known || statementNames.size >= 1000) return known
+  const name = `q${statementNames.size}`
+  statementNames.set(text, name)
+  return name
+}
+
+/** The database went away before the commit: nothing of the work is saved, and all of it can begin anew. */
+class WentAway extends Error {}
+
+// A restart takes a few seconds. Who has waited for ten is better told.
+const longestAbsence = 10_000
+
+const ignore = () => {}
+
+export function openPool(pool: pg.Pool, report: (error: unknown) => void): Database {
+  // An idle connection that breaks (the database restarted) would otherwise end the whole process.
+  pool.on('error', ({ message }) => report(`A connection to the database broke: ${message}`))
+
+  async function attempt<Result>(begin: string, work: (tx: Transaction) => Promise<Result>): Promise<Result> {
+    const client = await pool.connect().catch((cause) => {
+      throw new WentAway('', { cause })
+    })
+    // So would one in use. Its next statement fails and tells.
+    client.on('error', ignore)
+    // The embedded database works in this same thread without a pause. While the tills queue for it, new requests and the
+    // files of a phone that opens the app would only come when the queue is empty.
+    await letOthersCome()
+    const ask = (query: Sql) => {
+      const text = query.text
+      return client.query({ name: nameStatement(text), text, values: query.values })
+    }
+    const tx: Transaction = {
+      list: async <Row>(query: Sql) => (await ask(query)).rows as Row[],
+      find: async <Row>(query: Sql) => (await ask(query)).rows[0] as Row | undefined,
+      one: async <Row>(query: Sql) => {
+        const { rows } = await ask(query)
+        if (rows.length !== 1) throw new Error(`Expected one row, got ${rows.length}: ${query.text}`)
+        return rows[0] as Row
+      },
+      run: async (query) => (await ask(query)).rowCount ?? 0,
+      script: async (text) => void (await client.query(text)),
+    }
+    let broken: Error | undefined
+    let isDecided = false
+    try {
+      await client.query(begin)
+      const result = await work(tx)
+      isDecided = true
+      await client.query('commit')
+      return result
+    } catch (error) {
+      await client.query('rollback').catch((failure) => {
+        broken = failure
+      })
+      throw broken && !isDecided ? new WentAway('', { cause: error }) : error
+    } finally {
+      client.off('error', ignore)
+      // A connection that cannot even roll back is thrown away, not handed to the next request.
+      client.release(broken)
+    }
+  }
+
+  async function transact<Result>(
+    begin: string,
+    work: (tx: Transaction) => Promise<Result>,
+  ): Promise<Result> {
+    const start = Date.now()
+    for (let tries = 1; ; tries++) {
+      try {
+        return await attempt(begin, work)
+      } catch (error) {
+        if (error instanceof WentAway) {
+          if (Date.now() - start > longestAbsence) throw error.cause
+          await wait(250)
+        } else if (tries >= 3 || !worthRepeating.has((error as { code?: string }).code ?? '')) throw error
+      }
+    }
+  }
+
+  return {
+    transaction: (work) => transact('begin', work),
+    snapshot: (work) => transact('begin isolation level repeatable read', work),
+    close: () => pool.end(),
+  }
+}
+
+/**
+ * All rows of an answer that may have thousands: the embedded database hands them over as one text in a third of the
+ * time. Moments come as texts: let the query write them by `moment()`.
+ */
+export async function listLong<Row extends object>(tx: Transaction, query: Sql): Promise<Row[]> {
+  const { rows } = await tx.one<{ rows: Row[] | null }>(sql`select json_agg(row) as rows from (${query}) row`)
+  return rows ?? []
+}
+
+/** The same rows as the text that a `JsonAnswer` sends: reading and writing them again would double the time. */
+export async function listText(tx: Transaction, query: Sql): Promise<string> {
+  const { rows } = await tx.one<{ rows: string | null }>(
+    sql`select json_agg(row)::text as rows from (${query}) row`,
+  )
+  return rows ?? '[]'
+}
+
+/** Writes `name = …, city = …` for an update. The names must be those of a schema, never the request's own. */
+export const assignments = (changes: object): Sql =>
+  joinSql(Object.entries(changes).map(([column, value]) => sql`${rawSql(column)} = ${value}`))
+
+/** Does the work and takes all of it back: what it answers tells what it would have changed. */
+export async function rehearse<Result>(tx: Transaction, work: () => Promise<Result>): Promise<Result> {
+  await tx.run(sql`savepoint rehearsal`)
+  try {
+    return await work()
+  } finally {
+    await tx.run(sql`rollback to savepoint rehearsal`)
+    await tx.run(sql`release savepoint rehearsal`)
+  }
+}
+
+/** Deletes rows that nothing refers to. Answers false, and leaves them, when a record of any subject still does. */
+export async function removeUnused(tx: Transaction, query: Sql): Promise<boolean> {
+  await tx.run(sql`savepoint removal`)
+  try {
+    await tx.run(query)
+    return true
+  } catch (error) {
+    if ((error as { code?: string }).code !== '23503') throw error
+    await tx.run(sql`rollback to savepoint removal`)
+    return false
+  }
+}

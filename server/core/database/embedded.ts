@@ -1,0 +1,164 @@
+import { fdatasyncSync } from 'node:fs'
+import { access, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { PGlite } from '@electric-sql/pglite'
+import { createPgConfig } from '@electric-sql/pglite/node-postgres'
+import { NodeFS } from '@electric-sql/pglite/nodefs'
+import pg from 'pg'
+import { StartRefusal } from '../environment.ts'
+import { cannotWrite, lockFolder } from './folder-lock.ts'
+import { startUpkeep } from './upkeep.ts'
+
+/**
+ * PostgreSQL inside this process, its files in `folder`. Shops have power cuts: a commit is answered only when it
+ * is on the disk. Why it is set up this way: docs/embedded-database.md.
+ */
+export async function openEmbedded(folder: string): Promise<{ pool: pg.Pool; close: () => Promise<void> }> {
+  const files = join(folder, 'database')
+  await refuseForeignFiles(files)
+  await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error) => {
+    throw cannotWrite(folder, error)
+  })
+  // Two servers in one folder destroy its data, and PostgreSQL does not notice inside this process.
+  const unlock = await lockFolder(folder)
+  try {
+    if (!(await exists(files))) await makeDatabase(files)
+    const database = await openFiles(files)
+    const pool = new pg.Pool({ ...(createPgConfig(database) as object), max: 1 })
+    const endUpkeep = startUpkeep(pool)
+    return {
+      pool,
+      async close() {
+        endUpkeep()
+        await pool.end()
+        await database.close()
+        await unlock()
+      },
+    }
+  } catch (error) {
+    await unlock()
+    throw error
+  }
+}
+
+const exists = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  )
+
+// The version that this release's PostgreSQL writes into PG_VERSION.
+const postgresVersion = 19
+
+async function refuseForeignFiles(files: string) {
+  if (!(await exists(files))) return
+  const version = Number(await readFile(join(files, 'PG_VERSION'), 'utf8').catch(() => ''))
+  if (version === postgresVersion) return
+  throw new StartRefusal(
+    version > postgresVersion
+      ? `The data in ${files} was written by a newer Veltora. Update this one. Nothing was changed.`
+      : `${files} holds something that is no database of this Veltora. Nothing was changed. Set DATA_DIR to another folder.`,
+  )
+}
+
+/**
+ * Made beside its place, and moved there when it is whole and on the disk: a first start that ends halfway leaves
+ * nothing that the next one could take for a database.
+ */
+async function makeDatabase(files: string) {
+  const draft = `${files}.new`
+  await rm(draft, { recursive: true, force: true })
+  const database = await openFiles(draft)
+  await database.close()
+  await flush(draft)
+  await rename(draft, files)
+  await flushOne(join(files, '..'))
+}
+
+async function flush(folder: string) {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const path = join(folder, entry.name)
+    await (entry.isDirectory() ? flush(path) : flushOne(path))
+  }
+  await flushOne(folder)
+}
+
+async function flushOne(path: string) {
+  const file = await open(path, 'r')
+  try {
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+}
+
+async function openFiles(files: string): Promise<PGlite> {
+  const disk = new DurableFiles(files)
+  const database = await PGlite.create({
+    fs: disk,
+    startParams: [
+      ...PGlite.defaultStartParams.filter((flag) => flag !== '-F'),
+      // The only way to the disk that PGlite passes on. With PostgreSQL's own choice no commit ever gets there.
+      ...['-c', 'wal_sync_method=fsync'],
+      ...['-c', 'max_wal_size=128MB'],
+    ],
+  }).catch((error) => {
+    throw new StartRefusal(cannotOpen(files, disk.lastWords || error.message))
+  })
+  disk.isOpen = true
+  return database
+}
+
+const cannotOpen = (files: string, reason: string) =>
+  `The database in ${files} can't be opened: ${reason}\nMend that and start again, or put a backup of the folder in its place.`
+
+type PostgresMod = Parameters<NodeFS['init']>[1]
+const inputOutputError = 29
+
+// PGlite starts PostgreSQL without fsync, and its Node file system ignores fsync even when it is on.
+class DurableFiles extends NodeFS {
+  isOpen = false
+  lastWords = ''
+
+  override async init(database: PGlite, options: PostgresMod) {
+    const ready = await super.init(database, options)
+    const passFsyncOn = (postgres: PostgresMod) => {
+      const files = (postgres as unknown as { NODEFS: { stream_ops: object } }).NODEFS
+      Object.assign(files.stream_ops, { fsync: ({ nfd }: { nfd: number }) => toDisk(nfd) })
+    }
+    Object.assign(ready.emscriptenOpts, {
+      preRun: [ready.emscriptenOpts.preRun ?? [], passFsyncOn].flat(),
+      printErr: (line: string) => {
+        this.lastWords = /(?:PANIC|FATAL): +(.*)/.exec(line)?.[1] ?? this.lastWords
+      },
+      onAbort: () => this.giveUp(),
+    })
+    return ready
+  }
+
+  /**
+   * PostgreSQL stops at once when it can't keep its promise: the disk is full, or fails. PGlite would go on and
+   * hang at the next query, so the whole server ends here; what it had answered is saved.
+   */
+  private giveUp() {
+    console.error(
+      this.isOpen
+        ? `The database stopped: ${this.lastWords}\nEverything that was answered is saved. Look after the disk, then start again.`
+        : cannotOpen(this.rootDir, this.lastWords),
+    )
+    process.exit(1)
+  }
+}
+
+// A thrown error would be lost on its way through PGlite, and the commit answered as saved.
+function toDisk(file: number): number {
+  try {
+    fdatasyncSync(file)
+    return 0
+  } catch (error) {
+    // Windows keeps no folder open for writing, and needs no flush of it.
+    return process.platform === 'win32' && (error as NodeJS.ErrnoException).code === 'EPERM'
+      ? 0
+      : inputOutputError
+  }
+}

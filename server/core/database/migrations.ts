@@ -1,0 +1,43 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { StartRefusal } from '../environment.ts'
+import { type Database, sql, type Transaction } from './database.ts'
+
+const folder = new URL('../../migrations/', import.meta.url)
+
+/** Brings the tables up to this release: each numbered file runs once, in its own transaction. */
+export async function migrate(database: Database) {
+  const files = (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort()
+  const ran = await database.transaction(async (tx) => {
+    await waitForOtherStarts(tx)
+    await tx.script(
+      'create table if not exists migration (name text primary key, ran_at timestamptz not null default now())',
+    )
+    return new Set((await tx.list<{ name: string }>(sql`select name from migration`)).map((row) => row.name))
+  })
+  const unknown = [...ran].find((name) => !files.includes(name))
+  if (unknown) {
+    throw new StartRefusal(
+      `This data was written by a newer Veltora (it knows ${unknown}). Update this one. Nothing was changed.`,
+    )
+  }
+  for (const name of files) {
+    if (ran.has(name)) continue
+    const text = await readFile(new URL(name, folder), 'utf8')
+    await database.transaction(async (tx) => {
+      await waitForOtherStarts(tx)
+      if (await tx.find(sql`select 1 as ran from migration where name = ${name}`)) return
+      await tx.script(text)
+      await tx.run(sql`insert into migration (name) values (${name})`)
+    })
+  }
+}
+
+/**
+ * Several servers may start at once over one database: one after the other brings its data up to date, however long that
+ * takes for years of trade. Requests wait less patiently.
+ */
+export async function waitForOtherStarts(tx: Transaction) {
+  await tx.run(sql`set local lock_timeout = 0`)
+  await tx.run(sql`select pg_advisory_xact_lock(4600)`)
+  await tx.run(sql`set local lock_timeout to default`)
+}

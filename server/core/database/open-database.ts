@@ -1,0 +1,38 @@
+import pg from 'pg'
+import { type Environment, StartRefusal } from '../environment.ts'
+import { type Database, openPool } from './database.ts'
+import { openEmbedded } from './embedded.ts'
+import { migrate } from './migrations.ts'
+
+/** The shop's database, ready for this release: the one inside this process, or the server that DATABASE_URL names. */
+export async function openDatabase(
+  environment: Pick<Environment, 'DATABASE_URL' | 'DATA_DIR'>,
+  report: (error: unknown) => void = console.error,
+): Promise<Database> {
+  const { pool, close } = environment.DATABASE_URL
+    ? await connect(environment.DATABASE_URL)
+    : await openEmbedded(environment.DATA_DIR)
+  const database = { ...openPool(pool, report), close }
+  try {
+    await migrate(database)
+    return database
+  } catch (error) {
+    await close()
+    throw error
+  }
+}
+
+async function connect(connectionString: string) {
+  const pool = new pg.Pool({
+    connectionString,
+    max: 20,
+    // A request that waits longer than this, for a row that another one holds or for a connection, is told so.
+    lock_timeout: 10_000,
+    connectionTimeoutMillis: 10_000,
+  })
+  await pool.query('select 1').catch((error) => {
+    const { host } = new URL(connectionString)
+    throw new StartRefusal(`The database at ${host} does not answer: ${error.message}. Check DATABASE_URL.`)
+  })
+  return { pool, close: () => pool.end() }
+}

@@ -1,0 +1,45 @@
+import { readFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
+import { FileAnswer } from '../http/answers.ts'
+import { Refusal } from '../http/refusal.ts'
+import { anonymous, subject } from '../http/requests.ts'
+
+/** The fonts of printed pages, served by ourselves: the shop may be without internet, and nobody else learns what it prints. */
+export const documentFonts = subject((on) => {
+  const door = { who: anonymous, ownTransactions: true } as const
+  on.get('/documents/fonts.css', door, async () => new FileAnswer('text/css; charset=utf-8', fontFaces))
+  on.get('/documents/fonts/:name', door, async (_, __, { name }) => {
+    const font = fonts.find((known) => known.name === name)
+    if (!font) throw new Refusal('unknown_address')
+    return new FileAnswer('font/woff2', await readFile(font.file))
+  })
+})
+
+const require = createRequire(import.meta.url)
+const packageFile = (name: string, file: string) =>
+  join(dirname(require.resolve(`${name}/package.json`)), 'files', file)
+
+const latin = 'U+0000-024F, U+2000-206F, U+20A0-20CF'
+const arabic = 'U+0600-06FF, U+0750-077F, U+200C-200E, U+FB50-FDFF, U+FE70-FEFC'
+const inter = packageFile('@fontsource-variable/inter', 'inter-latin-wght-normal.woff2')
+const nastaliq = (weight: number) =>
+  packageFile('@fontsource/noto-nastaliq-urdu', `noto-nastaliq-urdu-arabic-${weight}-normal.woff2`)
+// A line is as tall as the letters in it: Nastaliq stacks its letters and needs twice the room, an address in English does
+// not, and on a receipt that is paper. What the faces say of themselves is too much for the one, too little for the other.
+const latinFace = { family: 'Inter', above: 105, below: 30, signs: latin }
+const urduFace = { family: 'Noto Nastaliq Urdu', above: 150, below: 60, signs: arabic }
+const fonts = [
+  { ...latinFace, name: 'inter.woff2', weight: '100 900', file: inter },
+  { ...urduFace, name: 'nastaliq-400.woff2', weight: '400', file: nastaliq(400) },
+  { ...urduFace, name: 'nastaliq-700.woff2', weight: '700', file: nastaliq(700) },
+]
+const fontFaces = fonts
+  .map(
+    ({ name, family, weight, above, below, signs }) => `@font-face {
+  font-family: '${family}'; font-weight: ${weight}; font-display: swap;
+  src: url(fonts/${name}) format('woff2'); unicode-range: ${signs};
+  ascent-override: ${above}%; descent-override: ${below}%; line-gap-override: 0%;
+}`,
+  )
+  .join('\n')

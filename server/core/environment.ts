@@ -1,0 +1,47 @@
+import { resolve } from 'node:path'
+import { z } from 'zod'
+
+/** A start that can't go on. Its message is all that the person at the keyboard reads. */
+export class StartRefusal extends Error {}
+
+const flag = z.enum(['yes', 'no']).transform((value) => value === 'yes')
+
+// Codes and customers' numbers travel to it. On this machine itself nobody listens in.
+const isPrivate = (url: string) => /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)[:/])/.test(url)
+
+const Environment = z.object({
+  PORT: z.coerce.number().int().min(0).max(65535).default(4600),
+  HOST: z.string().default('0.0.0.0'),
+  DATA_DIR: z
+    .string()
+    .default('./data')
+    .transform((folder) => resolve(folder)),
+  DATABASE_URL: z.url({ protocol: /^postgres(ql)?$/ }).optional(),
+  PUBLIC_URL: z
+    .url({ protocol: /^https?$/ })
+    .optional()
+    .transform((url) => url?.replace(/\/+$/, '')),
+  TRUST_PROXY: flag.default(false),
+  /** Whether anybody may open a shop at `/signup`. */
+  OPEN_SIGNUP: flag.default(true),
+  /**
+   * A WhatsApp or SMS gateway. The server posts `{"phone":"923001234567","text":"…"}` to it, with the token as
+   * `Authorization: Bearer …`; any 2xx answer means sent. Without one no codes are asked for and none are sent.
+   */
+  MESSAGE_GATEWAY_URL: z.url().refine(isPrivate, 'must begin with https://').optional(),
+  MESSAGE_GATEWAY_TOKEN: z.string().optional(),
+  /** For tests: an answer that is not as `contract` declares it is a fault. */
+  CHECK_ANSWERS: flag.default(false),
+})
+
+/** What the provider sets through the environment. Each has a default that serves a shop on one machine. */
+export type Environment = z.output<typeof Environment>
+
+export function readEnvironment(variables: Record<string, string | undefined>): Environment {
+  // An empty setting (`PUBLIC_URL= npm start`) means the default, not the empty text.
+  const given = Object.fromEntries(Object.entries(variables).filter(([, value]) => value !== ''))
+  const result = Environment.safeParse(given)
+  if (result.success) return result.data
+  const wrong = result.error.issues.map((issue) => `  ${issue.path.join('.')}: ${issue.message}`)
+  throw new StartRefusal(`These settings can't be used:\n${wrong.join('\n')}`)
+}

@@ -1,0 +1,119 @@
+import { randomInt } from 'node:crypto'
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import type { RefusalCode } from '../../../contract/refusals.ts'
+import type { FileStore } from '../files.ts'
+import { Refusal } from './refusal.ts'
+
+/** An answer that is no JSON: a page to print, or a file. With a `name` the browser saves it. */
+export class FileAnswer {
+  readonly type: string
+  readonly content: string | Buffer
+  readonly name: string | undefined
+
+  constructor(type: string, content: string | Buffer, name?: string) {
+    this.type = type
+    this.content = content
+    this.name = name
+  }
+}
+
+/** A file that takes its time: written when the transaction is over, so that no other request waits for it. */
+export class LateAnswer {
+  readonly write: (files: FileStore) => Promise<FileAnswer>
+
+  constructor(write: (files: FileStore) => Promise<FileAnswer>) {
+    this.write = write
+  }
+}
+
+/** An answer that the database has written: a list of thousands. Its columns are the fields of the contract. */
+export class JsonAnswer {
+  readonly text: string
+
+  constructor(text: string) {
+    this.text = text
+  }
+}
+
+export function send(reply: FastifyReply, result: unknown) {
+  if (result instanceof Refusal) return sendRefusal(reply, result)
+  if (result instanceof FileAnswer) return sendFile(reply, result)
+  if (result === undefined) return reply.code(204).send()
+  const text = result instanceof JsonAnswer ? result.text : JSON.stringify(result)
+  return reply.type('application/json; charset=utf-8').send(text)
+}
+
+/** Starts printing by itself when the address asks for it (`autoprint=1`): the only script that a page may run. */
+export const printStart = "addEventListener('load', () => print())"
+
+function sendFile(reply: FastifyReply, { type, content, name }: FileAnswer) {
+  if (name) reply.header('content-disposition', `attachment; filename="${plainFileName(name)}"`)
+  reply.header('x-content-type-options', 'nosniff').type(type)
+  // The faces of printed pages: the same for everybody, and large.
+  if (type.startsWith('font/')) reply.header('cache-control', 'public, max-age=2592000')
+  if (!type.startsWith('text/html')) return reply.send(content)
+  // A printed page has a policy of its own: stricter than the screens', but it may start printing.
+  reply.raw.removeHeader('content-security-policy')
+  const printsItself = (reply.request.query as { autoprint?: string }).autoprint === '1'
+  return reply.send(printsItself ? `${content}<script>${printStart}</script>` : content)
+}
+
+/** A name that fits into a header and any file system: people's names end up in file names. */
+const plainFileName = (name: string) =>
+  name
+    .normalize('NFKD')
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/^[-.]+|-+(?=\.)|-+$/g, '') || 'veltora'
+
+function sendRefusal(reply: FastifyReply, { status, body }: Refusal) {
+  reply.code(status)
+  // A person who opened the address itself, by a document's link, reads the sentence; the client reads the record.
+  if (reply.request.headers.accept?.startsWith('text/html')) {
+    return reply.type('text/plain; charset=utf-8').send(`${body.message_en}\n\n${body.message_ur}`)
+  }
+  return reply.send({ error: body })
+}
+
+export function answerFailures(server: FastifyInstance) {
+  server.setErrorHandler(answerFailure)
+  server.setNotFoundHandler((_, reply) => sendRefusal(reply, new Refusal('unknown_address')))
+}
+
+type Failure = Error & { code?: string; statusCode?: number }
+
+/** Refusals become answers. Anything else is a fault: logged once under a number, answered without its inside. */
+export function answerFailure(error: Failure, request: FastifyRequest, reply: FastifyReply) {
+  const refusal = error instanceof Refusal ? error : findOutsideRefusal(error)
+  if (refusal) return sendRefusal(reply, refusal)
+  const number = randomInt(100_000, 1_000_000)
+  // Never the request's content, nor the database's detail line: they can hold a PIN or a customer's data.
+  request.log.error(
+    {
+      fault: number,
+      method: request.method,
+      path: request.routeOptions.url,
+      code: error.code,
+      stack: error.stack,
+    },
+    error.message,
+  )
+  return sendRefusal(reply, new Refusal('fault', { number }))
+}
+
+// What the database refuses through no fault of ours, by PostgreSQL's codes.
+const databaseRefusals: Record<string, RefusalCode> = {
+  // Waited too long for a row that another request holds, or lost against it three times.
+  '55P03': 'in_progress',
+  '40001': 'in_progress',
+  '40P01': 'in_progress',
+  // Two writes of the same new thing at once.
+  '23505': 'conflict',
+}
+
+/** What fails before a rule is reached (the server's own reading of the request) or below it. */
+function findOutsideRefusal({ code = '', statusCode = 500 }: Failure): Refusal | undefined {
+  const known = databaseRefusals[code]
+  if (known) return new Refusal(known)
+  if (statusCode >= 400 && statusCode < 500)
+    return new Refusal(statusCode === 413 ? 'too_large' : 'unreadable')
+}

@@ -1,0 +1,61 @@
+import type { FastifyRequest } from 'fastify'
+import type { Address } from '../../../contract/answers.ts'
+import { refusalFor } from './problems.ts'
+import { Refusal } from './refusal.ts'
+import type { Upload } from './requests.ts'
+
+/** All that a request brings, as the address's schemas give it. What does not fit is refused, naming the field. */
+export function readContent(request: FastifyRequest, address: Address, upload: Upload | undefined): object {
+  const values = cleanTexts(request.params) as Record<string, string>
+  for (const [name, value] of Object.entries(values)) {
+    if (!/(^|_)id$/.test(name)) continue
+    if (!isId(value)) throw new Refusal('not_found')
+    values[name] = value.toLowerCase()
+  }
+  const read = (schema: Address['body'], sent: unknown) => {
+    if (!schema) return {}
+    const result = schema.safeParse(cleanTexts(sent ?? {}), { reportInput: true })
+    if (!result.success) throw refusalFor(result.error)
+    return result.data as object
+  }
+  // What the path names comes last: a body can't point the request at another record.
+  return {
+    ...read(address.query, request.query),
+    ...read(address.body, upload ? upload.fields : request.body),
+    ...(upload && { file: upload }),
+    ...values,
+  }
+}
+
+export const isId = (text: string) => /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(text)
+
+// PostgreSQL refuses a NUL and half an emoji, and other control characters break receipts and spreadsheets.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
+const unwritable = /[\u0000-\u0008\u000B\u000C\u000E-\u001F\u007F\p{Surrogate}]/gu
+
+export function cleanTexts(sent: unknown, depth = 0): unknown {
+  if (typeof sent === 'string') return sent.replace(unwritable, '')
+  if (!sent || typeof sent !== 'object') return sent
+  // No form of ours is so deep, and far deeper ones would end in a fault.
+  if (depth > 20) throw new Refusal('unreadable')
+  if (Array.isArray(sent)) return sent.map((value) => cleanTexts(value, depth + 1))
+  return Object.fromEntries(Object.entries(sent).map(([name, value]) => [name, cleanTexts(value, depth + 1)]))
+}
+
+export async function readUpload(request: FastifyRequest, megabytes: number): Promise<Upload> {
+  if (!request.isMultipart()) throw new Refusal('no_file')
+  const fields: Record<string, string> = {}
+  let file: Omit<Upload, 'fields'> | undefined
+  const limits = { fileSize: megabytes * 1024 * 1024, files: 1, fields: 20 }
+  try {
+    for await (const part of request.parts({ limits })) {
+      if (part.type === 'file') file = { name: part.filename, bytes: await part.toBuffer() }
+      else fields[part.fieldname] = String(part.value)
+    }
+  } catch (error) {
+    // A form that breaks off halfway (a lost connection) carries no status of its own.
+    throw (error as { statusCode?: number }).statusCode ? error : new Refusal('unreadable')
+  }
+  if (!file?.bytes.length) throw new Refusal('no_file')
+  return { ...file, fields }
+}

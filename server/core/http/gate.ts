@@ -1,0 +1,206 @@
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import { z } from 'zod'
+import { file } from '../../../contract/answers.ts'
+import { shopDay } from '../../../contract/days.ts'
+import { type Database, rehearse, sql, type Transaction } from '../database/database.ts'
+import type { FileStore } from '../files.ts'
+import { FileAnswer, JsonAnswer, LateAnswer, send } from './answers.ts'
+import { isId, readContent, readUpload } from './content.ts'
+import { findFirstAnswer, once, readKey } from './once.ts'
+import { Refusal } from './refusal.ts'
+import {
+  type AnyRoute,
+  type Asker,
+  type Endpoint,
+  mayManage,
+  type SignedIn,
+  type Visitor,
+} from './requests.ts'
+import { secretKeeper } from './secrets.ts'
+
+/** What a request shows of its sign-in: an access token and the shop to work in, or a link's token, good for one address. */
+interface Pass {
+  token: string
+  shop: string | null
+  opens: string | null
+}
+
+/** Who holds the pass: null once the sign-in is over. `shop` is set when he may work in the shop he names. */
+export type Identify = (
+  tx: Transaction,
+  pass: Pass,
+) => Promise<(Pick<SignedIn, 'user' | 'signInId'> & Partial<Pick<Asker, 'shop' | 'business'>>) | null>
+
+/** What the gate works with. The floors above it know who holds a pass, and which days the books still take. */
+interface House {
+  database: Database
+  files: FileStore
+  identify: Identify
+  dateLateEntry: (tx: Transaction, asker: Asker, madeAt: Date) => Promise<Date>
+  /** Holds every answer to the contract: too slow for a till, right for a test. */
+  checksAnswers: boolean
+}
+
+/**
+ * The one way in for every request: who asks, may he, does the content fit, was it answered before; then the
+ * subject's rule in one transaction, and its answer without what he may not see.
+ */
+export function openGate(server: FastifyInstance, house: House, endpoints: Endpoint[]) {
+  for (const endpoint of endpoints) {
+    const { method, path, address, route } = endpoint
+    if (route.ownTransactions && (route.once || route.late || route.preview))
+      throw new Error(`${method} ${path}: the gate can do that only in a transaction of its own`)
+    const schema = address.answer === file ? undefined : (address.answer ?? z.undefined())
+    const keepSecrets = schema && secretKeeper(schema)
+
+    const handler = async (request: FastifyRequest, reply: FastifyReply) => {
+      const { asker, result } = await serve(house, endpoint, request)
+      if (result instanceof LateAnswer) return send(reply, await result.write(house.files))
+      if (!schema || result instanceof Refusal) return send(reply, result)
+      if (house.checksAnswers) checkAnswer(endpoint, schema, result)
+      if (!keepSecrets || (asker.user && mayManage(asker))) return send(reply, result)
+      return send(reply, keepSecrets(asSent(result), asker.user?.id))
+    }
+    server.route({ method, url: `/api/v1${path}`, handler })
+  }
+}
+
+async function serve(
+  house: House,
+  { method, path, address, route, rule }: Endpoint,
+  request: FastifyRequest,
+) {
+  const { database } = house
+  const pass = readPass(request)
+  const writes = method !== 'GET' || route.preview === true
+  // A read sees one moment, so that the cash and the khatas of one answer agree.
+  const open: Database['transaction'] = writes ? database.transaction : database.snapshot
+  const findAsker = (tx: Transaction) => admit(tx, house.identify, route, readVisitor(request, pass), pass)
+
+  // Who may not ask is told so before his file is taken in.
+  if (route.uploadMegabytes) await open(findAsker)
+  const upload = route.uploadMegabytes ? await readUpload(request, route.uploadMegabytes) : undefined
+
+  const enter = async (tx: Transaction) => {
+    const asker = await findAsker(tx)
+    const content = readContent(request, address, upload)
+    return { asker, content, key: route.once && readKey(request, asker.shop, upload) }
+  }
+
+  let prepared: unknown
+  if (route.before) {
+    const { asker, content, first } = await open(async (tx) => {
+      const entered = await enter(tx)
+      return { ...entered, first: entered.key && (await findFirstAnswer(tx, entered.key)) }
+    })
+    if (first) return { asker, result: first.answer }
+    prepared = await route.before(database, asker, content)
+  }
+
+  const run = async (work: Transaction | Database, asker: Asker, content: object) => {
+    const result = await rule(work as never, asker as never, content as never, prepared as never)
+    const isDocument = result instanceof FileAnswer || result instanceof LateAnswer
+    if (pass?.opens && !isDocument) return new Refusal('link_over')
+    const mustLog = writes && !route.quiet && !route.preview && !(result instanceof Refusal)
+    if (mustLog && !asker.hasLogged) throw new Error(`${method} ${path} left no activity entry`)
+    return result
+  }
+
+  if (route.ownTransactions) {
+    const { asker, content } = await open(enter)
+    const transaction: Database['transaction'] = (work) =>
+      open(async (tx) => {
+        if (writes) await takeTurn(tx, route, asker)
+        return work(tx)
+      })
+    return { asker, result: await run({ ...database, transaction }, asker, content) }
+  }
+
+  return open(async (tx) => {
+    const { asker, content, key } = await enter(tx)
+    if (writes) await takeTurn(tx, route, asker)
+    const madeAt = route.late && readMadeAt(request)
+    if (madeAt) Object.assign(asker, momentOf(await house.dateLateEntry(tx, asker, madeAt)))
+    const work = () => run(tx, asker, content)
+    return { asker, result: await (route.preview ? rehearse(tx, work) : key ? once(tx, key, work) : work()) }
+  })
+}
+
+/**
+ * The one lock. The writes of a business run one after the other, its branches included, so no rule has to think about
+ * two tills at once, and none can wait for another in a circle. Other businesses go on beside it.
+ */
+export const lockBusiness = (tx: Transaction, business: string) =>
+  tx.run(sql`select from business where id = ${business} for no key update`)
+
+async function takeTurn(tx: Transaction, { who }: AnyRoute, asker: Asker) {
+  if (who.needs !== 'shop') return
+  await lockBusiness(tx, asker.business)
+  // Who had to wait writes later than the one before him.
+  Object.assign(asker, momentOf(new Date()))
+}
+
+/** The asker as far as the route needs one: on a route for anybody he has neither user nor shop. */
+async function admit(
+  tx: Transaction,
+  identify: Identify,
+  { who: { needs, roles } }: AnyRoute,
+  visitor: Visitor,
+  pass: Pass | null,
+): Promise<Asker> {
+  if (needs === 'nothing') return visitor as Asker
+  const known = pass && (await identify(tx, pass))
+  if (!known) throw new Refusal(pass?.opens ? 'link_over' : 'signed_out')
+  if (needs === 'shop') {
+    if (!known.shop) throw new Refusal(pass.shop ? 'forbidden' : 'no_shop')
+    if (roles && !roles.includes(known.user.role)) throw new Refusal('forbidden')
+  }
+  return { ...visitor, ...known } as Asker
+}
+
+/** A copy of the answer as the client would read it. */
+const asSent = (result: unknown): unknown =>
+  result === undefined
+    ? result
+    : JSON.parse(result instanceof JsonAnswer ? result.text : JSON.stringify(result))
+
+function checkAnswer({ method, path }: Endpoint, schema: z.ZodType, result: unknown) {
+  const { error } = schema.safeParse(asSent(result))
+  if (error)
+    throw new Error(
+      `${method} ${path} does not answer as declared:\n${z.prettifyError(error).slice(0, 1000)}`,
+    )
+}
+
+function readPass({ method, url, headers }: FastifyRequest): Pass | null {
+  const [, token] = /^Bearer (.+)$/.exec(headers.authorization ?? '') ?? []
+  const shop = headers['x-shop-id']
+  if (token) return { token, shop: typeof shop === 'string' && isId(shop) ? shop : null, opens: null }
+  const [, opens, link] = (method === 'GET' && /^(.+)[?&]link=([\w-]+)$/.exec(url)) || []
+  return opens && link ? { token: link, shop: null, opens } : null
+}
+
+function readVisitor({ headers, ip, host }: FastifyRequest, pass: Pass | null): Visitor {
+  const key = headers['x-device-key']
+  return {
+    browser: {
+      key: typeof key === 'string' && key.length >= 20 ? key.slice(0, 200) : null,
+      agent: headers['user-agent']?.slice(0, 400) ?? null,
+      ip,
+    },
+    host,
+    token: pass?.token ?? null,
+    ...momentOf(new Date()),
+  }
+}
+
+const momentOf = (at: Date) => ({ at, day: shopDay(at) })
+
+const longestWait = 60 * 86_400_000
+
+/** A write that waited on a phone says when it was made. A clock that is plainly wrong counts for nothing. */
+function readMadeAt({ headers }: FastifyRequest): Date | undefined {
+  const made = new Date(String(headers['x-made-at'] ?? ''))
+  const age = Date.now() - made.getTime()
+  return age >= 0 && age <= longestWait ? made : undefined
+}

@@ -1,0 +1,30 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { startShop } from '../../testing/shop.ts'
+
+test('one key books one expense, however often and however fast it is sent', async () => {
+  const { owner } = await startShop()
+  const { owner: neighbour } = await startShop()
+  const [category] = (await owner.get('/expenses/categories')).body
+  const key = { 'idempotency-key': randomUUID() }
+  const tea = { category_id: category.id, amount: 250, description: 'Tea', notes: 'two cups' }
+  const listed = async () => (await owner.get('/expenses')).body.length
+
+  // Refused, it frees the key: the form is corrected and sent again.
+  expect((await owner.post('/expenses', { ...tea, category_id: randomUUID() }, key)).status).toBe(404)
+  const [first, second] = await Promise.all([
+    owner.post('/expenses', tea, key),
+    owner.post('/expenses', tea, key),
+  ])
+  expect(first.status).toBe(200)
+  expect(second.body).toEqual(first.body)
+  expect(await listed()).toBe(1)
+
+  const { notes, ...rest } = tea
+  expect((await owner.post('/expenses', { notes, ...rest }, key)).body).toEqual(first.body)
+  expect((await owner.post('/expenses', { ...tea, amount: 260 }, key)).code).toBe('key_reused')
+  expect(await listed()).toBe(1)
+
+  const [own] = (await neighbour.get('/expenses/categories')).body
+  expect((await neighbour.post('/expenses', { ...tea, category_id: own.id }, key)).status).toBe(200)
+})

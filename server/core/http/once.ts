@@ -1,0 +1,59 @@
+import { createHash } from 'node:crypto'
+import type { FastifyRequest } from 'fastify'
+import { sql, type Transaction } from '../database/database.ts'
+import { cleanTexts } from './content.ts'
+import { Refusal } from './refusal.ts'
+import type { Upload } from './requests.ts'
+
+/** A request's idempotency key, and what tells its content from another that comes under the same key. */
+interface Key {
+  shop: string
+  key: string
+  fingerprint: string
+}
+
+export function readKey(
+  { method, url, headers, body }: FastifyRequest,
+  shop: string,
+  upload?: Upload,
+): Key | undefined {
+  const key = headers['idempotency-key']
+  if (!key) return undefined
+  const hash = createHash('sha256').update(inOneOrder([method, url, upload?.fields ?? cleanTexts(body)]))
+  if (upload) hash.update(upload.bytes)
+  return { shop, key: String(key).slice(0, 100), fingerprint: hash.digest('hex') }
+}
+
+/**
+ * Runs the rule at most once for a shop's key: a repeated request gets the first answer again. The key is written in the
+ * rule's own transaction, so that it counts only when the rule's work is saved. A second request with the same key waits
+ * at the gate's lock until the first has ended.
+ */
+export async function once(tx: Transaction, key: Key, rule: () => Promise<unknown>): Promise<unknown> {
+  const first = await findFirstAnswer(tx, key)
+  if (first) return first.answer
+  const answer = await rule()
+  // A refusal that keeps what it wrote still leaves the key free: the form corrects its input and sends it again.
+  if (answer instanceof Refusal) return answer
+  await tx.run(sql`
+    insert into answered_request (shop_id, key, fingerprint, answer)
+    values (${key.shop}, ${key.key}, ${key.fingerprint}, ${JSON.stringify(answer ?? null)})`)
+  return answer
+}
+
+export async function findFirstAnswer(tx: Transaction, { shop, key, fingerprint }: Key) {
+  const first = await tx.find<{ fingerprint: string; answer: unknown }>(sql`
+    select fingerprint, answer from answered_request where shop_id = ${shop} and key = ${key}`)
+  if (first && first.fingerprint !== fingerprint) throw new Refusal('key_reused')
+  return first && { answer: first.answer ?? undefined }
+}
+
+// The same content may arrive with its fields in another order. The owner's PIN is no part of it: a few digits are quickly
+// found from any hash that holds them.
+const inOneOrder = (content: unknown) =>
+  JSON.stringify(content, (name, value) => {
+    if (name === 'approval_pin') return undefined
+    return value && typeof value === 'object' && !Array.isArray(value)
+      ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : value
+  })

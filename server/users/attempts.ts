@@ -1,0 +1,42 @@
+import { type Database, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+
+interface Limit {
+  /** What they are counted for: a phone number, a network address. */
+  of: string
+  /** So many are free, then each waits longer: one minute, two, four, up to `longestWait`. */
+  free: number
+  /** In minutes; an hour unless given. */
+  longestWait?: number
+  /** After so many hours one is forgotten: thirty days at most. */
+  hours: number
+}
+
+/**
+ * Counts an attempt before it is made, and refuses it while the last ones are too near. It is saved at once, so neither
+ * the refusal that follows nor many attempts side by side get round it. Answers with what `forgive` takes back.
+ */
+export const countAttempt = (database: Database, limits: Limit[]): Promise<string[]> =>
+  database.transaction(async (tx) => {
+    await tx.run(sql`delete from attempt where at < now() - interval '30 days'`)
+    const counted: string[] = []
+    for (const limit of limits) counted.push(await countOne(tx, limit))
+    return counted
+  })
+
+async function countOne(tx: Transaction, { of, free, hours, longestWait = 60 }: Limit): Promise<string> {
+  await tx.run(sql`select pg_advisory_xact_lock(hashtextextended(${of}, 0))`)
+  const { count, minutes_ago } = await tx.one<{ count: number; minutes_ago: number | null }>(sql`
+    select count(*) as count, extract(epoch from now() - max(at)) / 60 as minutes_ago
+    from attempt where counted_for = ${of} and at > now() - ${hours} * interval '1 hour'`)
+  const wait = count < free ? 0 : Math.min(2 ** (count - free), longestWait) - (minutes_ago ?? 0)
+  if (wait > 0) throw new Refusal('slow_down', { minutes: Math.ceil(wait) })
+  const { id } = await tx.one<{ id: string }>(
+    sql`insert into attempt (counted_for) values (${of}) returning id`,
+  )
+  return id
+}
+
+/** A right password or code was no attempt at guessing, and neither were the slips before it. */
+export const forgive = (tx: Transaction, counted: string[], of?: string) =>
+  tx.run(sql`delete from attempt where id = any(${counted}) or counted_for = ${of ?? null}`)

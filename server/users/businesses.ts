@@ -1,0 +1,43 @@
+import { shopDay } from '../../contract/days.ts'
+import { openFirstAccounts } from '../books/cash-accounts.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+
+interface NewBusiness {
+  shop_name: string
+  owner_name: string
+  city: string | null
+  phone: string
+  password_hash: string
+  locale: 'en' | 'ur'
+}
+
+/** Opens a business with its first shop and its owner. Sign-up, the control room and the demo shop all come here. */
+export async function openBusiness(
+  tx: Transaction,
+  wanted: NewBusiness,
+): Promise<{ shop: string; user: string }> {
+  if (await tx.find(sql`select 1 as taken from app_user where phone = ${wanted.phone}`))
+    throw new Refusal('phone_taken')
+  const business = await tx.one<{ id: string }>(sql`insert into business default values returning id`)
+  const user = await tx.one<{ id: string }>(sql`
+    insert into app_user (business_id, name, phone, role, password_hash)
+    values (${business.id}, ${wanted.owner_name}, ${wanted.phone}, 'owner', ${wanted.password_hash}) returning id`)
+  const shop = await openShop(tx, business.id, wanted)
+  await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${user.id})`)
+  return { shop, user: user.id }
+}
+
+/** A further shop of the same business starts the same way, with its own stock, khata and money. */
+export async function openShop(
+  tx: Transaction,
+  business: string,
+  wanted: { shop_name: string; city: string | null; locale: 'en' | 'ur' },
+): Promise<string> {
+  const settings = JSON.stringify({ default_locale: wanted.locale })
+  const shop = await tx.one<{ id: string }>(sql`
+    insert into shop (business_id, name, city, settings)
+    values (${business}, ${wanted.shop_name}, ${wanted.city}, ${settings}) returning id`)
+  await openFirstAccounts(tx, shop.id, shopDay(new Date()))
+  return shop.id
+}

@@ -1,0 +1,154 @@
+import type { CredentialEvent } from '../../contract/users/users.ts'
+import { type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { anonymous, shopStaff, signedIn, subject } from '../core/http/requests.ts'
+import { writeMessage } from '../core/messages.ts'
+import { countAttempt } from './attempts.ts'
+import { takeProof } from './one-time-codes.ts'
+import { forgiveGuesses, proveUser } from './proof.ts'
+import { hashSecret } from './secrets.ts'
+import { endSignIns, signIn } from './sign-ins.ts'
+
+/** A user's own password and PIN: changed, forgotten, and the history of both. */
+export const credentials = subject((on) => {
+  // Their trace is the credential history.
+  const own = { who: signedIn, quiet: true, ownTransactions: true } as const
+  const door = { who: anonymous, quiet: true, ownTransactions: true } as const
+
+  on.put('/me/pin', own, async (database, { user, browser }, { password, pin }) => {
+    await proveUser(database, browser, user.phone, 'password', password)
+    const hash = await hashSecret(pin)
+    await database.transaction((tx) => setPin(tx, user.id, hash, { by: 'self', agent: browser.agent }))
+  })
+
+  on.put('/me/password', own, async (database, asker, request) => {
+    const { user, browser, signInId } = asker
+    await proveUser(database, browser, user.phone, 'password', request.current_password)
+    const hash = await hashSecret(request.new_password)
+    await database.transaction((tx) =>
+      setPassword(tx, user.id, hash, { by: 'self', agent: browser.agent }, signInId),
+    )
+  })
+
+  on.post('/auth/reset-password', door, async (database, visitor, request) => {
+    const { phone, otp_token, password } = request
+    await database.transaction((tx) => takeProof(tx, phone, 'reset', otp_token))
+    const hash = await hashSecret(password)
+    return database.transaction(async (tx) => {
+      const user = await tx.one<{ id: string }>(sql`select id from app_user where phone = ${phone}`)
+      await setPassword(tx, user.id, hash, { by: 'code', agent: visitor.browser.agent })
+      return signIn(tx, user.id, 'reset', visitor)
+    })
+  })
+
+  on.post('/auth/forgot', door, async (database, { browser }, { phone }) => {
+    await countAttempt(database, [{ of: `forgotten from ${browser.ip}`, free: 20, hours: 1 }])
+    return database.transaction((tx) => askForPassword(tx, phone))
+  })
+
+  on.get('/credentials/history', { who: shopStaff }, async (tx, asker): Promise<CredentialEvent[]> => {
+    const { id, role } = asker.user
+    return listCredentialEvents(
+      tx,
+      role === 'owner'
+        ? sql`app_user.id in (select user_id from shop_member where shop_id = ${asker.shop}) and not app_user.is_superuser`
+        : sql`app_user.id = ${id}`,
+    )
+  })
+})
+
+/** A staff member's forgotten password is his owner's matter, an owner's the software provider's. */
+async function askForPassword(tx: Transaction, phone: string): Promise<{ to: 'admin' | 'owner' | 'none' }> {
+  const user = await tx.find<{
+    id: string
+    name: string
+    role: string
+    shop: string
+    owner_phone: string
+    locale: 'en' | 'ur'
+  }>(sql`
+    select app_user.id, app_user.name, app_user.role, shop.id as shop, owner.phone as owner_phone,
+      settings ->> 'default_locale' as locale
+    from app_user
+    join business on business.id = app_user.business_id and deleted_at is null
+    join app_user owner on owner.business_id = business.id and owner.role = 'owner' and owner.is_active
+    join shop_member on shop_member.user_id = app_user.id
+    join shop on shop.id = shop_member.shop_id
+    where app_user.phone = ${phone} and app_user.is_active
+    order by owner.created_at, shop.created_at limit 1`)
+  if (!user) return { to: 'none' }
+  const to = user.role === 'owner' ? 'admin' : 'owner'
+  await tx.run(sql`
+    insert into password_request (user_id, routed_to) values (${user.id}, ${to})
+    on conflict (user_id) where done_at is null do nothing`)
+  if (to === 'owner') {
+    const body = sayForgotten[user.locale](user.name, phone)
+    await writeMessage(tx, user.shop, {
+      topic: 'forgotten_password',
+      about: user.id,
+      recipient: user.owner_phone,
+      body,
+      for_owner: true,
+    })
+  }
+  return { to }
+}
+
+const sayForgotten = {
+  en: (name: string, phone: string) =>
+    `${name} (${phone}) has forgotten the password. Set a new one on the Staff page and tell them.`,
+  ur: (name: string, phone: string) =>
+    `آپ کی دکان کے ${name} (${phone}) پاس ورڈ بھول گئے ہیں۔ عملے کے صفحے پر نیا پاس ورڈ بنا کر انہیں بتا دیں۔`,
+}
+
+/** Who changed a password or PIN: the user himself, his owner, the software provider, or a one-time code. */
+interface ChangedBy {
+  by: CredentialEvent['by_kind']
+  /** The owner or the provider's user who did it. */
+  userId?: string
+  agent: string | null
+}
+
+/** Replaces a password, ends the user's sign-ins (but the one in hand), and closes his request for a new one. */
+export async function setPassword(
+  tx: Transaction,
+  userId: string,
+  hash: string,
+  by: ChangedBy,
+  keepSignIn?: string,
+) {
+  await tx.run(sql`update app_user set password_hash = ${hash} where id = ${userId}`)
+  await logCredential(tx, userId, 'password', by.by === 'self' ? 'changed' : 'reset', by)
+  await tx.run(sql`update password_request set done_at = now() where user_id = ${userId} and done_at is null`)
+  await endSignIns(tx, { userId, but: keepSignIn }, 'password')
+  await forgiveGuesses(tx, userId)
+}
+
+async function setPin(tx: Transaction, userId: string, hash: string, by: ChangedBy) {
+  const { had_pin } = await tx.one<{ had_pin: boolean }>(sql`
+    select pin_hash is not null as had_pin from app_user where id = ${userId} for update`)
+  await tx.run(sql`update app_user set pin_hash = ${hash} where id = ${userId}`)
+  await logCredential(tx, userId, 'pin', had_pin ? 'changed' : 'set', by)
+  await forgiveGuesses(tx, userId)
+}
+
+export const logCredential = (
+  tx: Transaction,
+  userId: string,
+  kind: CredentialEvent['kind'],
+  action: CredentialEvent['action'],
+  { by, userId: byUser, agent }: ChangedBy,
+) =>
+  tx.run(sql`
+    insert into credential_event (user_id, kind, action, by_kind, by_user_id, user_agent)
+    values (${userId}, ${kind}, ${action}, ${by}, ${byUser ?? null}, ${agent})`)
+
+/** The latest changes of the passwords and PINs of these users, newest first. */
+const listCredentialEvents = (tx: Transaction, ofUsers: Sql) =>
+  tx.list<CredentialEvent>(sql`
+    select event.id, kind, action, app_user.name as user_name, app_user.role, by_kind, other.name as by_name, moment(at) as at,
+      coalesce(user_agent, '') as user_agent
+    from credential_event event
+    join app_user on app_user.id = event.user_id
+    left join app_user other on other.id = event.by_user_id
+    where ${ofUsers}
+    order by event.at desc limit 300`)

@@ -1,0 +1,150 @@
+import {
+  type AuthenticationResponseJSON,
+  generateAuthenticationOptions,
+  generateRegistrationOptions,
+  type RegistrationResponseJSON,
+  verifyAuthenticationResponse,
+  verifyRegistrationResponse,
+} from '@simplewebauthn/server'
+import type { FingerprintKey, FingerprintStatus } from '../../contract/users/users.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import type { Environment } from '../core/environment.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { anonymous, signedIn, subject } from '../core/http/requests.ts'
+import { hashToken, newToken } from './secrets.ts'
+import { mayUseFingerprint } from './sign-in-rules.ts'
+import { signIn } from './sign-ins.ts'
+
+/** Signing in by touch: with the Android app's own key, or with a passkey of the browser. */
+export const fingerprint = (environment: Environment) =>
+  subject((on) => {
+    const mine = { who: signedIn, quiet: true } as const
+    const door = { who: anonymous, quiet: true } as const
+
+    on.get(
+      '/auth/fingerprint',
+      mine,
+      async (tx, { user }): Promise<FingerprintStatus> => ({
+        allowed: await mayUseFingerprint(tx, user.id),
+        keys: await tx.list<FingerprintKey>(sql`
+          select id, name, kind, moment(created_at) as created_at, moment(last_used_at) as last_used_at
+          from fingerprint_key where user_id = ${user.id} order by created_at`),
+      }),
+    )
+
+    on.delete('/auth/fingerprint/keys/:id', mine, async (tx, { user }, { id }) => {
+      const removed = await tx.run(sql`delete from fingerprint_key where id = ${id} and user_id = ${user.id}`)
+      if (!removed) throw new Refusal('not_found')
+    })
+
+    on.post('/auth/fingerprint/device', mine, async (tx, { user }, { name }) => {
+      if (!(await mayUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
+      const secret = newToken()
+      const key = await tx.one<{ id: string }>(sql`
+          insert into fingerprint_key (user_id, kind, name, secret_hash)
+          values (${user.id}, 'device', ${name}, ${hashToken(secret)}) returning id`)
+      return { key_id: key.id, secret }
+    })
+
+    on.post('/auth/fingerprint/device-login', door, async (tx, visitor, { key_id, secret }) => {
+      const key = await tx.find<{ user_id: string }>(sql`
+          update fingerprint_key set last_used_at = now()
+          where id = ${key_id} and secret_hash = ${hashToken(secret)} returning user_id`)
+      if (!key) throw new Refusal('fingerprint_unknown')
+      return signIn(tx, key.user_id, 'fingerprint', visitor)
+    })
+
+    on.post('/auth/passkey/register-options', mine, async (tx, { user, host }) => {
+      if (!(await mayUseFingerprint(tx, user.id))) throw new Refusal('fingerprint_off')
+      const known = await tx.list<{ id: string }>(sql`
+        select credential_id as id from fingerprint_key where user_id = ${user.id} and kind = 'passkey'`)
+      const options = await generateRegistrationOptions({
+        rpName: 'Veltora',
+        rpID: expectedSite(environment, host).expectedRPID,
+        userID: new TextEncoder().encode(user.id),
+        userName: user.phone,
+        userDisplayName: user.name,
+        excludeCredentials: known,
+        // It must be found without a number typed in, and ask for the finger or the screen lock each time.
+        authenticatorSelection: { residentKey: 'required', userVerification: 'required' },
+      })
+      return { options, token: await keepChallenge(tx, options.challenge, user.id) }
+    })
+
+    on.post('/auth/passkey/register', mine, async (tx, { user, host }, request) => {
+      const challenge = await takeChallenge(tx, request.token, user.id)
+      const { registrationInfo } = await verifyRegistrationResponse({
+        response: request.credential as unknown as RegistrationResponseJSON,
+        expectedChallenge: challenge ?? '',
+        ...expectedSite(environment, host),
+      }).catch(unverified)
+      if (!challenge || !registrationInfo) return new Refusal('fingerprint_unconfirmed')
+      const { id, publicKey, counter } = registrationInfo.credential
+      // The browser remembers the key by its id, to remove it when the user turns this off there.
+      return tx.one<{ id: string }>(sql`
+          insert into fingerprint_key (user_id, kind, name, credential_id, public_key, counter)
+          values (${user.id}, 'passkey', ${request.name}, ${id}, ${Buffer.from(publicKey).toString('base64url')}, ${counter})
+          returning id`)
+    })
+
+    on.post('/auth/passkey/login-options', door, async (tx, { host }) => {
+      const { expectedRPID: rpID } = expectedSite(environment, host)
+      const options = await generateAuthenticationOptions({ rpID, userVerification: 'required' })
+      return { options, token: await keepChallenge(tx, options.challenge, null) }
+    })
+
+    on.post('/auth/passkey/login', door, async (tx, visitor, { credential, token }) => {
+      const challenge = await takeChallenge(tx, token, null)
+      const key = await tx.find<{ id: string; user_id: string; public_key: string; counter: number }>(sql`
+          select id, user_id, public_key, counter from fingerprint_key where credential_id = ${credential.id} for update`)
+      if (!challenge || !key) return new Refusal('fingerprint_unknown')
+      const { verified, authenticationInfo } = await verifyAuthenticationResponse({
+        response: credential as unknown as AuthenticationResponseJSON,
+        expectedChallenge: challenge,
+        credential: {
+          id: credential.id,
+          publicKey: Buffer.from(key.public_key, 'base64url'),
+          counter: key.counter,
+        },
+        ...expectedSite(environment, visitor.host),
+      }).catch(unverified)
+      if (!verified || !authenticationInfo) return new Refusal('fingerprint_unknown')
+      await tx.run(sql`
+          update fingerprint_key set counter = ${authenticationInfo.newCounter}, last_used_at = now() where id = ${key.id}`)
+      return signIn(tx, key.user_id, 'passkey', visitor)
+    })
+  })
+
+// The library throws for everything that does not fit: another site, an old challenge, a counter that went back.
+const unverified = () => ({ verified: false, registrationInfo: undefined, authenticationInfo: undefined })
+
+/** The site for which passkeys count: the public address that is set, else the one by which the visitor came. */
+function expectedSite({ PUBLIC_URL }: Environment, host: string) {
+  const addresses = PUBLIC_URL ? [PUBLIC_URL] : [`https://${host}`, `http://${host}`]
+  if (!addresses.every((address) => URL.canParse(address))) throw new Refusal('unreadable')
+  const urls = addresses.map((address) => new URL(address))
+  return { expectedRPID: urls[0]?.hostname ?? '', expectedOrigin: urls.map((url) => url.origin) }
+}
+
+/** Keeps what the browser is asked to sign, under a token that it brings back with the signature. */
+async function keepChallenge(tx: Transaction, challenge: string, userId: string | null): Promise<string> {
+  const token = newToken()
+  await tx.run(sql`delete from passkey_challenge where expires_at < now()`)
+  await tx.run(sql`
+    insert into passkey_challenge (token_hash, challenge, user_id, expires_at)
+    values (${hashToken(token)}, ${challenge}, ${userId}, now() + interval '5 minutes')`)
+  return token
+}
+
+/** A challenge is good once. Whoever takes it returns his refusals, or a failed try would bring it back. */
+async function takeChallenge(
+  tx: Transaction,
+  token: string,
+  userId: string | null,
+): Promise<string | undefined> {
+  const taken = await tx.find<{ challenge: string }>(sql`
+    delete from passkey_challenge
+    where token_hash = ${hashToken(token)} and user_id is not distinct from ${userId} and expires_at > now()
+    returning challenge`)
+  return taken?.challenge
+}

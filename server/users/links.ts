@@ -1,0 +1,24 @@
+import { sql } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { shopStaff, subject } from '../core/http/requests.ts'
+import { hashToken, newToken } from './secrets.ts'
+
+/**
+ * Links by which the Android app opens a document in the phone's browser, which knows nothing of the app's sign-in.
+ * A link stands for its maker in one shop, for this one address and ten minutes. The gate lets it open documents and
+ * files only.
+ */
+export const links = subject((on) => {
+  on.post('/auth/link', { who: shopStaff, quiet: true }, async (tx, asker, { path }) => {
+    // As the browser will write it: two dots, a second slash or a backslash can lead elsewhere than they seem to.
+    const { origin, pathname, search, searchParams } = new URL(path, 'http://here')
+    if (origin !== 'http://here' || !pathname.startsWith('/api/v1/') || searchParams.has('link'))
+      throw new Refusal('unknown_address')
+    const opens = pathname + search
+    const token = newToken()
+    await tx.run(sql`
+      insert into sign_in_token (hash, sign_in_id, kind, expires_at, opens, shop_id)
+      values (${hashToken(token)}, ${asker.signInId}, 'link', now() + interval '10 minutes', ${opens}, ${asker.shop})`)
+    return { url: `${opens}${search ? '&' : '?'}link=${token}` }
+  })
+})

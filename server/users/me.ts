@@ -1,0 +1,29 @@
+import { defaultSettings } from '../../contract/settings/settings.ts'
+import type { Me, MeUser, ShopBrief } from '../../contract/users/users.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { signedIn, subject } from '../core/http/requests.ts'
+
+export const me = subject((on) => {
+  on.get('/me', { who: signedIn }, (tx, asker) => readMe(tx, asker.user.id, asker.shop))
+})
+
+/** The user's own record: who he is, where he works, what that business trades. */
+export async function readMe(tx: Transaction, userId: string, activeShop?: string): Promise<Me> {
+  const user = await tx.one<MeUser>(sql`
+    select id, name, phone, role, pin_hash is not null as has_pin, is_superuser from app_user where id = ${userId}`)
+  const shops = await tx.list<ShopBrief & { modules: string[] | null }>(sql`
+    select shop.id, name, name_ur, city, modules,
+      coalesce(settings -> 'currency', ${JSON.stringify(defaultSettings.currency)}) as currency
+    from shop
+    join shop_member on shop_member.shop_id = shop.id
+    join business on business.id = shop.business_id and deleted_at is null
+    where user_id = ${userId}
+    order by shop.created_at, shop.id`)
+  const active = shops.find((shop) => shop.id === activeShop) ?? shops[0]
+  return {
+    user,
+    shops: shops.map(({ modules, ...shop }) => shop),
+    ...(active && { active_shop_id: active.id }),
+    plan: { modules: active?.modules ?? null },
+  }
+}

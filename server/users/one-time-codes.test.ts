@@ -1,0 +1,103 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { buildApp } from '../app.ts'
+import { readEnvironment } from '../core/environment.ts'
+import { knock, newPhone, testApp } from '../testing/shop.ts'
+
+/** A gateway that takes texts, and a server of ours that is set up to use it. */
+const texts: { phone: string; text: string; token: string | undefined }[] = []
+const gateway = createServer(async (request, answer) => {
+  const parts: Buffer[] = []
+  for await (const part of request) parts.push(part)
+  texts.push({ ...JSON.parse(Buffer.concat(parts).toString()), token: request.headers.authorization })
+  answer.end()
+})
+let app: Awaited<ReturnType<typeof buildApp>>
+
+beforeAll(async () => {
+  await new Promise<void>((ready) => gateway.listen(0, '127.0.0.1', ready))
+  const { port } = gateway.address() as AddressInfo
+  const environment = {
+    MESSAGE_GATEWAY_URL: `http://127.0.0.1:${port}/send`,
+    MESSAGE_GATEWAY_TOKEN: 'for the gateway',
+  }
+  app = await buildApp((await testApp()).database, readEnvironment(environment))
+})
+afterAll(async () => {
+  await app.close()
+  gateway.close()
+})
+
+const shopFor = (phone: string) => ({
+  shop_name: 'Saddar Mobiles',
+  owner_name: 'Ali',
+  city: null,
+  phone,
+  password: 'purana',
+  locale: 'ur',
+})
+const lastCode = () => /\d{6}/.exec(texts.at(-1)?.text ?? '')?.[0] ?? ''
+const otherThan = (code: string) => (code === '111111' ? '222222' : '111111')
+
+test('a server that sends codes opens a shop only for a confirmed number, and a forgotten password with a new code', async () => {
+  const phone = newPhone()
+  const wanted = shopFor(phone)
+  const signup = { phone, purpose: 'signup', lang: 'en' }
+  const ask = (path: string, body: object) => knock(path, body, { app })
+
+  expect((await ask('/auth/signup', wanted)).code).toBe('otp_required')
+  expect((await ask('/auth/otp/send', signup)).body).toEqual({ delivery: 'sent' })
+  expect(texts.at(-1)).toMatchObject({ phone: `92${phone.slice(1)}`, token: 'Bearer for the gateway' })
+  expect((await ask('/auth/otp/send', signup)).code).toBe('slow_down')
+  expect((await ask('/auth/otp/verify', { ...signup, code: otherThan(lastCode()) })).code).toBe('code_wrong')
+  const { otp_token } = (await ask('/auth/otp/verify', { ...signup, code: lastCode() })).body
+  expect((await ask('/auth/signup', { ...wanted, phone: newPhone(), otp_token })).code).toBe('code_over')
+  expect((await ask('/auth/signup', { ...wanted, otp_token })).status).toBe(200)
+  expect((await ask('/auth/otp/send', signup)).body).toEqual({ delivery: 'registered' })
+})
+
+test('a code is over after five wrong tries', async () => {
+  const phone = newPhone()
+  const signup = { phone, purpose: 'signup', lang: 'ur' }
+  await knock('/auth/otp/send', signup, { app })
+  const code = lastCode()
+  const tries = await Promise.all(
+    Array.from({ length: 6 }, () => knock('/auth/otp/verify', { ...signup, code: otherThan(code) }, { app })),
+  )
+  expect(tries.map((answer) => answer.code).sort()).toEqual(['code_over', ...Array(5).fill('code_wrong')])
+  expect((await knock('/auth/otp/verify', { ...signup, code }, { app })).code).toBe('code_over')
+})
+
+test('a forgotten password is replaced with a code, once', async () => {
+  const phone = newPhone()
+  await knock('/auth/signup', shopFor(phone), { address: phone })
+  // The same server without a gateway says so; an unknown number is told first.
+  const reset = { phone, purpose: 'reset', lang: 'en' }
+  expect((await knock('/auth/otp/send', reset)).body).toEqual({ delivery: 'none' })
+  expect((await knock('/auth/otp/send', { ...reset, phone: newPhone() })).body).toEqual({
+    delivery: 'unknown',
+  })
+
+  const guess = () => knock('/auth/login', { phone, password: 'was it this' })
+  await Promise.all(Array.from({ length: 10 }, guess))
+  expect((await guess()).code).toBe('slow_down')
+
+  expect((await knock('/auth/otp/send', reset, { app })).body).toEqual({ delivery: 'sent' })
+  const { otp_token } = (await knock('/auth/otp/verify', { ...reset, code: lastCode() }, { app })).body
+  const changed = { phone, otp_token, password: 'naya-password' }
+  const { body } = await knock('/auth/reset-password', changed, { app })
+  expect(body.me.user.phone).toBe(phone)
+  expect((await knock('/auth/reset-password', changed, { app })).code).toBe('code_over')
+  expect((await knock('/auth/login', { phone, password: 'naya-password' })).status).toBe(200)
+
+  const history = await knock('/credentials/history', undefined, {
+    method: 'GET',
+    token: body.tokens.access_token,
+    shop: body.me.shops[0].id,
+  })
+  expect(history.body).toMatchObject([
+    { kind: 'password', action: 'reset', by_kind: 'code', user_name: 'Ali' },
+    { kind: 'password', action: 'set', by_kind: 'self' },
+  ])
+})

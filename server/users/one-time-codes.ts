@@ -1,0 +1,78 @@
+import { randomInt } from 'node:crypto'
+import type { CodeDelivery } from '../../contract/users/signing-in.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import type { Environment } from '../core/environment.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { anonymous, subject } from '../core/http/requests.ts'
+import { countAttempt } from './attempts.ts'
+import { openGateway } from './gateway.ts'
+import { hashSecret, hashToken, matchesSecret, newToken } from './secrets.ts'
+
+type Purpose = 'signup' | 'reset'
+const door = { who: anonymous, quiet: true, ownTransactions: true } as const
+
+/** Codes that prove whose phone a number is: sent to it, typed in, and traded for a token that the next request brings. */
+export const oneTimeCodes = (environment: Environment) =>
+  subject((on) => {
+    const send = openGateway(environment)
+
+    on.post(
+      '/auth/otp/send',
+      door,
+      async (database, { browser }, { phone, purpose, lang }): Promise<CodeDelivery> => {
+        if (purpose === 'signup' && !environment.OPEN_SIGNUP) throw new Refusal('signup_closed')
+        await countAttempt(database, [{ of: `codes from ${browser.ip}`, free: 20, hours: 1 }])
+        const account = await database.transaction((tx) =>
+          tx.find(sql`select id from app_user where phone = ${phone}`),
+        )
+        if (purpose === 'reset' && !account) return { delivery: 'unknown' }
+        if (purpose === 'signup' && account) return { delivery: 'registered' }
+        if (!send) return { delivery: 'none' }
+
+        await countAttempt(database, [{ of: `codes to ${phone}`, free: 1, hours: 24 }])
+        const code = String(randomInt(1_000_000)).padStart(6, '0')
+        const hash = await hashSecret(code)
+        await database.transaction((tx) =>
+          tx.run(sql`
+            insert into one_time_code (phone, purpose, code_hash, attempts_left, expires_at)
+            values (${phone}, ${purpose}, ${hash}, 5, now() + interval '10 minutes')
+            on conflict (phone, purpose) do update set
+              code_hash = excluded.code_hash, attempts_left = excluded.attempts_left, expires_at = excluded.expires_at, proof_hash = null`),
+        )
+        if (!(await send(phone, sayCode[lang](code)))) throw new Refusal('code_not_sent')
+        return { delivery: 'sent' }
+      },
+    )
+
+    on.post('/auth/otp/verify', door, async (database, _, { phone, purpose, code }) => {
+      // The attempt is taken off before the code is compared: many at once get no more than five.
+      const sent = await database.transaction((tx) =>
+        tx.find<{ code_hash: string }>(sql`
+            update one_time_code set attempts_left = attempts_left - 1
+            where phone = ${phone} and purpose = ${purpose} and attempts_left > 0 and expires_at > now()
+            returning code_hash`),
+      )
+      if (!sent) throw new Refusal('code_over')
+      if (!(await matchesSecret(code, sent.code_hash))) throw new Refusal('code_wrong')
+      const otp_token = newToken()
+      await database.transaction((tx) =>
+        tx.run(sql`
+            update one_time_code set proof_hash = ${hashToken(otp_token)}, expires_at = now() + interval '15 minutes'
+            where phone = ${phone} and purpose = ${purpose} and code_hash = ${sent.code_hash}`),
+      )
+      return { otp_token }
+    })
+  })
+
+const sayCode = {
+  en: (code: string) => `${code} is your Veltora code. It is good for 10 minutes. Tell it to nobody.`,
+  ur: (code: string) => `آپ کا ویلٹورا کوڈ ${code} ہے۔ یہ 10 منٹ تک کارآمد ہے۔ کسی کو نہ بتائیں۔`,
+}
+
+/** Uses up the proof that a number was confirmed. It is good once. */
+export async function takeProof(tx: Transaction, phone: string, purpose: Purpose, token: string) {
+  const taken = await tx.run(sql`
+    delete from one_time_code
+    where phone = ${phone} and purpose = ${purpose} and proof_hash = ${hashToken(token)} and expires_at > now()`)
+  if (!taken) throw new Refusal('code_over')
+}

@@ -1,0 +1,50 @@
+import { type Database, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import type { Visitor } from '../core/http/requests.ts'
+import { countAttempt, forgive } from './attempts.ts'
+import { hashToken, matchesSecret } from './secrets.ts'
+
+const patience = {
+  password: { hours: 24 },
+  // There are only 10,000 PINs of four digits: whoever guesses on for months must not get there.
+  pin: { hours: 30 * 24, longestWait: 12 * 60 },
+}
+
+/**
+ * The id of the user whose password or PIN this is. Ten wrong ones, and the next must wait; the message says how long.
+ *
+ * A device on which this user signed in before has a count of its own: whoever guesses elsewhere at an owner's
+ * password slows down his own guessing, and does not lock the owner out of his shop. And while PINs must wait, the
+ * password still lets in.
+ */
+export async function proveUser(
+  database: Database,
+  browser: Visitor['browser'],
+  phone: string,
+  kind: 'password' | 'pin',
+  secret: string,
+): Promise<string> {
+  const user = await database.transaction((tx) =>
+    tx.find<{ id: string; hash: string | null; knows_device: boolean }>(sql`
+      select id, case ${kind} when 'pin' then pin_hash else password_hash end as hash,
+        exists (select 1 from sign_in where user_id = app_user.id and device_hash = ${browser.key && hashToken(browser.key)})
+          as knows_device
+      from app_user where phone = ${phone}`),
+  )
+  const where = user?.knows_device ? hashToken(browser.key ?? '') : 'other devices'
+  const guessed = `secret of ${phone}: ${kind} on ${where}`
+  const counted = await countAttempt(database, [
+    { of: guessed, free: 10, ...patience[kind] },
+    // One carrier's address can stand for thousands of phones.
+    ...(user?.knows_device ? [] : [{ of: `secrets from ${browser.ip}`, free: 50, hours: 1 }]),
+  ])
+  if (!(await matchesSecret(secret, user?.hash)) || !user) throw new Refusal('bad_credentials')
+  await database.transaction((tx) => forgive(tx, counted, guessed))
+  return user.id
+}
+
+/** Whoever has a new password or PIN starts counting afresh: he must not wait for his slips with the forgotten one. */
+export const forgiveGuesses = (tx: Transaction, userId: string) =>
+  tx.run(sql`
+    delete from attempt
+    where starts_with(counted_for, 'secret of ' || (select phone from app_user where id = ${userId}) || ':')`)

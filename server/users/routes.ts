@@ -1,0 +1,19 @@
+import type { Environment } from '../core/environment.ts'
+import { credentials } from './credentials.ts'
+import { fingerprint } from './fingerprint.ts'
+import { links } from './links.ts'
+import { me } from './me.ts'
+import { oneTimeCodes } from './one-time-codes.ts'
+import { signingIn } from './signing-in.ts'
+import { staff } from './staff.ts'
+
+export const userRoutes = (environment: Environment) =>
+  [
+    signingIn(environment),
+    oneTimeCodes(environment),
+    fingerprint(environment),
+    credentials,
+    links,
+    me,
+    staff,
+  ].flat()

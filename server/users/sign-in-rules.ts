@@ -1,0 +1,89 @@
+import { shopClock } from '../../contract/days.ts'
+import { nameBrowser } from '../../contract/users/browsers.ts'
+import type { Role } from '../../contract/users/users.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import type { Visitor } from '../core/http/requests.ts'
+import { hashToken } from './secrets.ts'
+import type { SignInMethod } from './sign-ins.ts'
+
+/** Why a user who has proved who he is may still not come in now, or nothing. The owner's own rules never hold him. */
+export async function findSignInRefusal(
+  tx: Transaction,
+  userId: string,
+  method: SignInMethod,
+  browser: Visitor['browser'],
+): Promise<Refusal | undefined> {
+  const user = await readRules(tx, userId)
+  if (!user.is_active) return new Refusal('account_off')
+  if (user.is_closed) return new Refusal('business_closed')
+  if (user.role === 'owner') return
+  if ((method === 'fingerprint' || method === 'passkey') && !user.fingerprint_staff)
+    return new Refusal('fingerprint_off')
+  const refusal = findHoursRefusal(user)
+  if (refusal || !user.device_approval) return refusal
+  return findDeviceRefusal(tx, user.business, userId, browser)
+}
+
+/** Why a user who is signed in may not stay, or nothing: the hours of the staff are over. */
+export async function findStayRefusal(tx: Transaction, userId: string): Promise<Refusal | undefined> {
+  const user = await readRules(tx, userId)
+  return user.role === 'owner' ? undefined : findHoursRefusal(user)
+}
+
+/** Whether the user may sign in by touch. For staff the owner decides. */
+export async function mayUseFingerprint(tx: Transaction, userId: string): Promise<boolean> {
+  const user = await readRules(tx, userId)
+  return user.role === 'owner' || user.fingerprint_staff
+}
+
+interface RulesForUser {
+  role: Role
+  is_active: boolean
+  is_closed: boolean
+  business: string
+  device_approval: boolean
+  fingerprint_staff: boolean
+  hours_on: boolean
+  hours_from: string
+  hours_to: string
+}
+
+const readRules = (tx: Transaction, userId: string) =>
+  tx.one<RulesForUser>(sql`
+    select role, is_active, business.id as business, deleted_at is not null as is_closed,
+      device_approval, fingerprint_staff, hours_on,
+      to_char(hours_from, 'HH24:MI') as hours_from, to_char(hours_to, 'HH24:MI') as hours_to
+    from app_user left join business on business.id = app_user.business_id
+    where app_user.id = ${userId}`)
+
+function findHoursRefusal({ hours_on, hours_from, hours_to }: RulesForUser) {
+  if (!hours_on || isWithin(shopClock(new Date()), hours_from, hours_to)) return
+  return new Refusal('outside_hours', { from: hours_from, to: hours_to })
+}
+
+/** Whether a time of day lies in these hours. From ten to two goes over midnight; equal times mean the whole day. */
+export function isWithin(time: string, from: string, to: string): boolean {
+  if (from === to) return true
+  return from < to ? time >= from && time < to : time >= from || time < to
+}
+
+/** The owner allows a device once, for all of his staff. One he has not seen yet begins to wait for him. */
+async function findDeviceRefusal(
+  tx: Transaction,
+  business: string,
+  userId: string,
+  browser: Visitor['browser'],
+) {
+  if (!browser.key) return new Refusal('device_refused')
+  const hash = hashToken(browser.key)
+  await tx.run(sql`
+    insert into known_device (business_id, device_hash, status, user_id, label, ip)
+    values (${business}, ${hash}, 'pending', ${userId}, ${browser.agent && nameBrowser(browser.agent)}, ${browser.ip})
+    on conflict (business_id, device_hash) do nothing`)
+  const { status } = await tx.one<{ status: 'pending' | 'approved' | 'rejected' }>(sql`
+    update known_device set last_used_at = case when status = 'approved' then now() else last_used_at end
+    where business_id = ${business} and device_hash = ${hash} returning status`)
+  if (status === 'approved') return
+  return new Refusal(status === 'pending' ? 'device_waiting' : 'device_refused')
+}

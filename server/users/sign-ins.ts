@@ -1,0 +1,118 @@
+import type { AuthTokens, Role, SignInAnswer } from '../../contract/users/users.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import type { Identify } from '../core/http/gate.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import type { Visitor } from '../core/http/requests.ts'
+import { readMe } from './me.ts'
+import { hashToken, newToken } from './secrets.ts'
+import { findSignInRefusal, findStayRefusal } from './sign-in-rules.ts'
+
+export type SignInMethod = 'password' | 'pin' | 'fingerprint' | 'passkey' | 'signup' | 'reset' | 'resumed'
+
+/**
+ * Lets in a user who has proved who he is. Every way of signing in ends here, so that none of them passes by the
+ * rules of his business. Return its refusal, don't throw it: a new device that now waits for the owner is written down.
+ */
+export async function signIn(
+  tx: Transaction,
+  userId: string,
+  method: SignInMethod,
+  { browser }: Pick<Visitor, 'browser'>,
+): Promise<SignInAnswer | Refusal> {
+  const refusal = await findSignInRefusal(tx, userId, method, browser)
+  if (refusal) return refusal
+  const { id } = await tx.one<{ id: string }>(sql`
+    insert into sign_in (user_id, method, device_hash, user_agent, ip)
+    values (${userId}, ${method}, ${browser.key && hashToken(browser.key)}, ${browser.agent}, ${browser.ip})
+    returning id`)
+  await tx.run(sql`update app_user set last_login_at = now() where id = ${userId}`)
+  return { tokens: await issueTokens(tx, id), me: await readMe(tx, userId) }
+}
+
+// Half an hour at most: the owner's sign-in hours promise that an open sign-in ends that soon after closing.
+const accessMinutes = 30
+const refreshDays = 90
+
+async function issueTokens(tx: Transaction, signInId: string): Promise<AuthTokens> {
+  const tokens = { access_token: newToken(), refresh_token: newToken() }
+  await tx.run(sql`
+    insert into sign_in_token (hash, sign_in_id, kind, expires_at) values
+      (${hashToken(tokens.access_token)}, ${signInId}, 'access', now() + ${accessMinutes} * interval '1 minute'),
+      (${hashToken(tokens.refresh_token)}, ${signInId}, 'refresh', now() + ${refreshDays} * interval '1 day')`)
+  return tokens
+}
+
+/** Gives a new pair of tokens for a refresh token, unless its sign-in is over. */
+export async function refresh(tx: Transaction, refreshToken: string): Promise<AuthTokens | Refusal> {
+  const hash = hashToken(refreshToken)
+  const held = await tx.find<{ sign_in: string; user: string }>(sql`
+    select sign_in.id as sign_in, app_user.id as user
+    from sign_in_token token
+    join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
+    join app_user on app_user.id = sign_in.user_id and app_user.is_active
+    left join business on business.id = app_user.business_id
+    where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null`)
+  if (!held) throw new Refusal('signed_out')
+  const refusal = await findStayRefusal(tx, held.user)
+  if (refusal) {
+    await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'hours' where id = ${held.sign_in}`)
+    return refusal
+  }
+  // Two tabs may hold the same token. And when the connection breaks before the answer arrives, this token is all that
+  // the phone has: it must not be signed out once it is online again.
+  await tx.run(
+    sql`update sign_in_token set expires_at = least(expires_at, now() + interval '1 day') where hash = ${hash}`,
+  )
+  await tx.run(sql`delete from sign_in_token where sign_in_id = ${held.sign_in} and expires_at < now()`)
+  return issueTokens(tx, held.sign_in)
+}
+
+/** Ends sign-ins at once: their next request is refused, and their tokens buy nothing more. */
+export async function endSignIns(
+  tx: Transaction,
+  which: { userId: string; but?: string | undefined },
+  reason: string,
+) {
+  return tx.run(sql`
+    update sign_in set ended_at = now(), end_reason = ${reason}
+    where user_id = ${which.userId} and ended_at is null and id is distinct from ${which.but ?? null}::uuid`)
+}
+
+interface KnownUser {
+  sign_in: string
+  id: string
+  name: string
+  phone: string
+  role: Role
+  is_superuser: boolean
+  business: string | null
+  shop: string | null
+  is_idle: boolean
+}
+
+/** Who holds this pass, as the database knows him now: a changed role counts from the next request. */
+export const identify: Identify = async (tx, { token, shop, opens }) => {
+  const known = await tx.find<KnownUser>(sql`
+    select sign_in.id as sign_in, app_user.id, app_user.name, app_user.phone, app_user.role, app_user.is_superuser,
+      shop.business_id as business, shop.id as shop,
+      sign_in.last_seen_at < now() - interval '1 minute' as is_idle
+    from sign_in_token token
+    join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
+    join app_user on app_user.id = sign_in.user_id and app_user.is_active
+    left join business on business.id = app_user.business_id
+    left join shop_member on shop_member.user_id = app_user.id and shop_member.shop_id = coalesce(token.shop_id, ${shop}::uuid)
+    left join shop on shop.id = shop_member.shop_id
+      and not exists (select 1 from business gone where gone.id = shop.business_id and gone.deleted_at is not null)
+    where token.hash = ${hashToken(token)} and token.expires_at > now()
+      and token.kind = ${opens ? 'link' : 'access'} and token.opens is not distinct from ${opens}
+      and business.deleted_at is null`)
+  if (!known) return null
+  // "In use now" is told to the minute: one write a minute is enough, and requests side by side don't wait for it.
+  if (known.is_idle) {
+    await tx.run(sql`
+      update sign_in set last_seen_at = now()
+      where id = (select id from sign_in where id = ${known.sign_in} for update skip locked)`)
+  }
+  const { sign_in: signInId, business, shop: admitted, is_idle, ...user } = known
+  return { signInId, user, ...(admitted && business && { shop: admitted, business }) }
+}

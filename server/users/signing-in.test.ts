@@ -1,0 +1,209 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { shopClock } from '../../contract/days.ts'
+import { sql } from '../core/database/database.ts'
+import { knock, newPhone, startShop, type TestShop, testApp } from '../testing/shop.ts'
+import { hashSecret } from './secrets.ts'
+import { isWithin } from './sign-in-rules.ts'
+
+const password = 'mera-password'
+
+/** A shop opened through the sign-up itself, from a device of its own. */
+async function signUp() {
+  const phone = newPhone()
+  const device = randomUUID()
+  const wanted = {
+    shop_name: 'Hall Road Mobiles',
+    owner_name: 'Bilal',
+    city: null,
+    phone,
+    password,
+    locale: 'en',
+  }
+  const { status, body } = await knock('/auth/signup', wanted, { device, address: device })
+  expect(status).toBe(200)
+  return { phone, device, wanted, tokens: body.tokens, me: body.me }
+}
+
+const logIn = (phone: string, secret = password, from: { device?: string; address?: string } = {}) =>
+  knock('/auth/login', { phone, password: secret }, from)
+
+async function hireWithPassword(shop: TestShop) {
+  const staff = await shop.hire('salesman')
+  const hash = await hashSecret(password)
+  const { database } = await testApp()
+  const { phone } = await database.transaction((tx) =>
+    tx.one<{ phone: string }>(
+      sql`update app_user set password_hash = ${hash} where id = ${staff.id} returning phone`,
+    ),
+  )
+  return { ...staff, phone }
+}
+
+async function setRules(shop: TestShop, rules: object) {
+  const { database } = await testApp()
+  await database.transaction((tx) =>
+    tx.run(sql`
+      update business set (device_approval, hours_on, hours_from, hours_to) = (
+        select device_approval, hours_on, hours_from, hours_to
+        from jsonb_populate_record(business, ${JSON.stringify(rules)}::jsonb)
+      )
+      where id = (select business_id from shop where id = ${shop.id})`),
+  )
+}
+
+test('an owner opens a shop, and comes back with his password or his PIN', async () => {
+  const { phone, wanted, tokens, me } = await signUp()
+  expect(me).toMatchObject({
+    user: { phone, role: 'owner', has_pin: false },
+    shops: [{ name: 'Hall Road Mobiles', city: null }],
+  })
+  expect((await knock('/auth/signup', wanted, { address: phone })).code).toBe('phone_taken')
+
+  const signed = { token: tokens.access_token, shop: me.active_shop_id }
+  expect((await knock('/ledger/accounts', undefined, { ...signed, method: 'GET' })).body).not.toEqual([])
+  const pin = { password, pin: '4821' }
+  expect((await knock('/me/pin', { ...pin, password: 'wrong' }, { ...signed, method: 'PUT' })).code).toBe(
+    'bad_credentials',
+  )
+  expect((await knock('/me/pin', pin, { ...signed, method: 'PUT' })).status).toBe(204)
+  expect((await logIn(phone)).body.me.user.has_pin).toBe(true)
+  expect((await knock('/auth/pin-login', { phone, pin: '4821' })).status).toBe(200)
+  expect((await knock('/auth/pin-login', { phone, pin: '4822' })).code).toBe('bad_credentials')
+  expect((await logIn(newPhone())).code).toBe('bad_credentials')
+})
+
+test('ten wrong passwords, even at once, make the next tries wait, but not on a device that the owner uses', async () => {
+  const { phone, device } = await signUp()
+  const guesses = await Promise.all(
+    Array.from({ length: 13 }, () => logIn(phone, 'a guess', { device: randomUUID() })),
+  )
+  expect(guesses.filter(({ code }) => code === 'bad_credentials')).toHaveLength(10)
+  expect(guesses.filter(({ code }) => code === 'slow_down')).toHaveLength(3)
+
+  const held = await logIn(phone, password, { device: randomUUID() })
+  expect(held).toMatchObject({
+    status: 429,
+    body: { error: { message_en: 'Too many tries. Wait 1 min, then try again.' } },
+  })
+  expect((await logIn(phone, password, { device })).status).toBe(200)
+})
+
+test('ten wrong PINs leave the password as the way in', async () => {
+  const { phone } = await signUp()
+  const guess = () => knock('/auth/pin-login', { phone, pin: '0000' }, { device: randomUUID() })
+  await Promise.all(Array.from({ length: 10 }, guess))
+  expect((await guess()).code).toBe('slow_down')
+  expect((await logIn(phone, password, { device: randomUUID() })).status).toBe(200)
+  expect((await guess()).code).toBe('slow_down')
+})
+
+test('a changed password ends every other sign-in of its user', async () => {
+  const { phone, tokens } = await signUp()
+  const other = (await logIn(phone)).body.tokens
+  const changed = { current_password: password, new_password: 'naya-password' }
+  expect((await knock('/me/password', changed, { method: 'PUT', token: tokens.access_token })).status).toBe(
+    204,
+  )
+
+  const readMe = (token: string) => knock('/me', undefined, { method: 'GET', token })
+  expect((await readMe(tokens.access_token)).status).toBe(200)
+  expect((await readMe(other.access_token)).code).toBe('signed_out')
+  expect((await knock('/auth/refresh', other)).code).toBe('signed_out')
+  expect((await logIn(phone)).code).toBe('bad_credentials')
+  expect((await logIn(phone, 'naya-password')).status).toBe(200)
+})
+
+test('a refresh token serves two tabs that hold it, and nobody once its sign-in is over', async () => {
+  const { tokens } = await signUp()
+  const pairs = await Promise.all([knock('/auth/refresh', tokens), knock('/auth/refresh', tokens)])
+  expect(pairs.map(({ status }) => status)).toEqual([200, 200])
+  expect((await knock('/auth/refresh', tokens)).status).toBe(200)
+
+  // A day later only the new ones are good.
+  const { database } = await testApp()
+  await database.transaction((tx) =>
+    tx.run(sql`
+      update sign_in_token set expires_at = expires_at - interval '25 hours'
+      where sign_in_id = (select sign_in_id from sign_in_token order by expires_at desc limit 1)`),
+  )
+  expect((await knock('/auth/refresh', tokens)).code).toBe('signed_out')
+  const [first, second] = pairs.map(({ body }) => body)
+  const renewed = (await knock('/auth/refresh', first)).body
+
+  expect((await knock('/auth/logout', undefined, { token: renewed.access_token })).status).toBe(204)
+  expect((await knock('/auth/refresh', second)).code).toBe('signed_out')
+  expect((await knock('/me', undefined, { method: 'GET', token: renewed.access_token })).code).toBe(
+    'signed_out',
+  )
+})
+
+test.each([
+  { hours: '10:00 to 22:00', at: '09:59', open: false },
+  { hours: '10:00 to 22:00', at: '10:00', open: true },
+  { hours: '10:00 to 22:00', at: '22:00', open: false },
+  { hours: '10:00 to 02:00', at: '23:30', open: true },
+  { hours: '10:00 to 02:00', at: '01:59', open: true },
+  { hours: '10:00 to 02:00', at: '02:00', open: false },
+  { hours: '09:00 to 09:00', at: '03:00', open: true },
+])('sign-in hours from $hours at $at: $open', ({ hours, at, open }) => {
+  const [from = '', to = ''] = hours.split(' to ')
+  expect(isWithin(at, from, to)).toBe(open)
+})
+
+test('outside the sign-in hours staff can neither log in nor stay, and the owner can', async () => {
+  const shop = await startShop()
+  const salesman = await hireWithPassword(shop)
+  const { tokens } = (await logIn(salesman.phone)).body
+
+  const minutes = (later: number) => shopClock(new Date(Date.now() + later * 60_000))
+  await setRules(shop, { hours_on: true, hours_from: minutes(60), hours_to: minutes(-60) })
+  expect(await logIn(salesman.phone)).toMatchObject({ status: 403, code: 'outside_hours' })
+  expect((await knock('/auth/refresh', tokens)).code).toBe('outside_hours')
+  expect((await salesman.get('/me')).status).toBe(200)
+  expect((await shop.owner.get('/me')).status).toBe(200)
+
+  await setRules(shop, { hours_on: true, hours_from: minutes(-60), hours_to: minutes(60) })
+  expect((await logIn(salesman.phone)).status).toBe(200)
+  expect((await knock('/auth/refresh', tokens)).code).toBe('signed_out')
+})
+
+test('while the owner approves devices, a new one waits for him, whatever the password', async () => {
+  const shop = await startShop()
+  const { phone } = await hireWithPassword(shop)
+  await setRules(shop, { device_approval: true })
+  const device = randomUUID()
+  const { database } = await testApp()
+  const decide = (status: string) =>
+    database.transaction((tx) =>
+      tx.run(sql`
+        update known_device set status = ${status}
+        where business_id = (select business_id from shop where id = ${shop.id}) and status <> ${status}`),
+    )
+
+  expect((await logIn(phone, 'wrong', { device })).code).toBe('bad_credentials')
+  expect(await decide('approved')).toBe(0)
+  expect((await logIn(phone, password, { device })).code).toBe('device_waiting')
+  expect((await logIn(phone, password, { device })).code).toBe('device_waiting')
+  expect(await decide('approved')).toBe(1)
+  expect((await logIn(phone, password, { device })).status).toBe(200)
+  expect(await decide('rejected')).toBe(1)
+  expect((await logIn(phone, password, { device })).code).toBe('device_refused')
+})
+
+test("a staff member's forgotten password is told to his owner alone", async () => {
+  const shop = await startShop()
+  const { phone, ...salesman } = await hireWithPassword(shop)
+  expect((await knock('/auth/forgot', { phone })).body).toEqual({ to: 'owner' })
+  expect((await knock('/auth/forgot', { phone })).body).toEqual({ to: 'owner' })
+  expect((await knock('/auth/forgot', { phone: newPhone() })).body).toEqual({ to: 'none' })
+
+  const { body: list } = await shop.owner.get('/notifications')
+  expect(list).toMatchObject([
+    { status: 'queued', body: expect.stringContaining(phone), link: expect.stringContaining('wa.me/923') },
+  ])
+  expect((await salesman.get('/notifications')).body).toEqual([])
+  expect((await salesman.post(`/notifications/${list[0].id}/mark-sent`)).status).toBe(404)
+  expect((await shop.owner.post(`/notifications/${list[0].id}/mark-sent`)).status).toBe(204)
+  expect((await shop.owner.get('/notifications')).body).toMatchObject([{ status: 'sent', link: null }])
+})

@@ -1,0 +1,58 @@
+import { sql } from '../core/database/database.ts'
+import type { Environment } from '../core/environment.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { anonymous, subject } from '../core/http/requests.ts'
+import { countAttempt } from './attempts.ts'
+import { openBusiness } from './businesses.ts'
+import { logCredential } from './credentials.ts'
+import { takeProof } from './one-time-codes.ts'
+import { proveUser } from './proof.ts'
+import { hashSecret, hashToken } from './secrets.ts'
+import { refresh, signIn } from './sign-ins.ts'
+
+// Hashing takes long on purpose, so these rules open their own transactions. There is no shop yet to note them in.
+const door = { who: anonymous, quiet: true, ownTransactions: true } as const
+
+export const signingIn = (environment: Environment) =>
+  subject((on) => {
+    on.post('/auth/login', door, async (database, visitor, { phone, password }) => {
+      const user = await proveUser(database, visitor.browser, phone, 'password', password)
+      return database.transaction((tx) => signIn(tx, user, 'password', visitor))
+    })
+
+    on.post('/auth/pin-login', door, async (database, visitor, { phone, pin }) => {
+      const user = await proveUser(database, visitor.browser, phone, 'pin', pin)
+      return database.transaction((tx) => signIn(tx, user, 'pin', visitor))
+    })
+
+    on.post('/auth/signup', door, async (database, visitor, request) => {
+      if (!environment.OPEN_SIGNUP) throw new Refusal('signup_closed')
+      const { phone, otp_token } = request
+      const confirms = Boolean(environment.MESSAGE_GATEWAY_URL)
+      if (confirms && !otp_token) throw new Refusal('otp_required')
+      await countAttempt(database, [
+        { of: `signup of ${phone}`, free: 10, hours: 24 },
+        { of: `signups from ${visitor.browser.ip}`, free: 10, hours: 24 },
+      ])
+      const password_hash = await hashSecret(request.password)
+      return database.transaction(async (tx) => {
+        if (confirms) await takeProof(tx, phone, 'signup', otp_token ?? '')
+        const { user } = await openBusiness(tx, { ...request, password_hash })
+        await logCredential(tx, user, 'password', 'set', { by: 'self', agent: visitor.browser.agent })
+        return signIn(tx, user, 'signup', visitor)
+      })
+    })
+
+    on.post('/auth/refresh', { who: anonymous, quiet: true }, (tx, _, { refresh_token }) =>
+      refresh(tx, refresh_token),
+    )
+
+    on.post('/auth/logout', { who: anonymous, quiet: true }, async (tx, { token }) => {
+      // An access token that ran out meanwhile still says whose sign-in it is.
+      await tx.run(sql`
+        update sign_in set ended_at = now(), end_reason = 'user'
+        where ended_at is null and id = (
+          select sign_in_id from sign_in_token where hash = ${hashToken(token ?? '')} and kind = 'access'
+        )`)
+    })
+  })

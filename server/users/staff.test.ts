@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { sql } from '../core/database/database.ts'
+import { knock, newPhone, startShop, testApp } from '../testing/shop.ts'
+import { openShop } from './businesses.ts'
+
+const someone = () => ({ name: 'Hamza', phone: newPhone(), password: 'hall road 12', role: 'salesman' })
+
+test('whom the owner adds logs in with his password or PIN, in that shop and with that role', async () => {
+  const { id, owner, hire } = await startShop()
+  const hamza = someone()
+  const { body } = await owner.post('/staff', { ...hamza, pin: '2468' })
+  expect(body).toEqual({
+    id: expect.any(String),
+    name: 'Hamza',
+    phone: hamza.phone,
+    role: 'salesman',
+    is_active: true,
+  })
+
+  const signIns = [
+    await knock('/auth/login', { phone: hamza.phone, password: hamza.password }),
+    await knock('/auth/pin-login', { phone: hamza.phone, pin: '2468' }),
+  ]
+  for (const { body } of signIns)
+    expect(body.me).toMatchObject({ active_shop_id: id, user: { role: 'salesman', has_pin: true } })
+
+  expect((await owner.post('/staff', hamza)).code).toBe('staff_phone_taken')
+  expect((await (await startShop()).owner.post('/staff', hamza)).code).toBe('staff_phone_taken')
+  expect((await owner.post('/staff', { ...someone(), role: 'owner' })).status).toBe(422)
+  expect((await (await hire('manager')).post('/staff', someone())).code).toBe('forbidden')
+})
+
+test('somebody from another branch gets this shop too, and keeps his password', async () => {
+  const { id, owner } = await startShop()
+  const { database } = await testApp()
+  const branch = await database.transaction(async (tx) => {
+    const { business_id } = await tx.one<{ business_id: string }>(
+      sql`select business_id from shop where id = ${id}`,
+    )
+    const opened = await openShop(tx, business_id, { shop_name: 'Township', city: null, locale: 'en' })
+    await tx.run(sql`insert into shop_member (shop_id, user_id) values (${opened}, ${owner.id})`)
+    return opened
+  })
+  const hamza = someone()
+  await owner.post('/staff', hamza)
+  const added = await owner.post('/staff', { ...hamza, password: 'another one' }, { 'x-shop-id': branch })
+  expect(added.status).toBe(200)
+
+  const { body } = await knock('/auth/login', { phone: hamza.phone, password: hamza.password })
+  expect(body.me.shops.map((shop: { id: string }) => shop.id)).toEqual([id, branch])
+})
