@@ -27,7 +27,7 @@ const lands = (address: string) =>
 
 beforeEach(() => {
   vi.stubGlobal('scrollTo', () => {})
-  serve(() => [200, []])
+  serve()
 })
 afterEach(() => useSession.getState().logout())
 

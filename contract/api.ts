@@ -1,6 +1,7 @@
 import { accountsApi } from './accounts.ts'
 import type { Address } from './answers.ts'
 import { catalogueApi } from './catalogue.ts'
+import { correctionsApi } from './corrections.ts'
 import { documentsApi } from './documents.ts'
 import { expensesApi } from './expenses.ts'
 import { partiesApi } from './parties.ts'
@@ -19,6 +20,7 @@ import { usersApi } from './users/users.ts'
  */
 export const api = {
   ...documentsApi,
+  ...correctionsApi,
   ...usersApi,
   ...signingInApi,
   ...staffApi,

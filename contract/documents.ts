@@ -27,10 +27,31 @@ export const PeriodExportQuery = ExportQuery.extend({
 export const AiStatus = record({ configured: z.boolean(), used_today: z.number(), limit: z.number() })
 export type AiStatus = z.output<typeof AiStatus>
 
+/** What the server read on a photograph. Dates are written DD.MM.YYYY; what it could not read is null. */
+const ImeiReading = record({ imei1: z.string(), imei2: z.string() })
+const read = z.string().nullable()
+const CnicReading = record({
+  cnic: read,
+  name: read,
+  father_name: read,
+  gender: read,
+  dob: read,
+  issue: read,
+  expiry: read,
+})
+export interface PhotoReadings {
+  imei: z.output<typeof ImeiReading>
+  cnic: z.output<typeof CnicReading>
+}
+
 export const documentsApi = {
   'GET /documents/fonts.css': { answer: file },
   'GET /documents/fonts/:name': { answer: file },
   'POST /files': { answer: record({ path: z.string() }) },
   'GET /files/*': { answer: file },
   'GET /ai/status': { answer: AiStatus },
+  'POST /ai/read-photo': {
+    query: z.object({ kind: z.enum(['imei', 'cnic']) }),
+    answer: z.union([ImeiReading, CnicReading]),
+  },
 } as const

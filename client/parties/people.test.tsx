@@ -2,12 +2,13 @@ import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { useState } from 'react'
 import { Route, Routes } from 'react-router'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Party, StatementEntry } from '../../contract/parties.ts'
+import { type Party, Statement, type StatementEntry } from '../../contract/parties.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { queryCache } from '../foundation/connection/queryCache.ts'
+import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
 import { Address, openScreen, tap, type } from '../testing/screen.tsx'
-import { type Asked, refusal, serve } from '../testing/server.ts'
+import { type Answers, type Asked, refusal, serve } from '../testing/server.ts'
 import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
 import { PartiesPage } from './PartiesPage.tsx'
 import { PartyDetailPage } from './PartyDetailPage.tsx'
@@ -17,7 +18,7 @@ import { PartyPicker } from './PartyPicker.tsx'
 const ali = aParty({ name_ur: 'علی', whatsapp: '03211234567', balance: 15_000 })
 const entry: StatementEntry = {
   entry_id: '1',
-  at: '2025-05-03T10:00:00Z',
+  at: '2025-05-03T10:00:00.000Z',
   memo: 'PAY-1',
   document_type: 'payment',
   document_id: 'pay1',
@@ -31,22 +32,19 @@ let people: Party[]
 let statement: StatementEntry[]
 let canReadPhotos: boolean
 let requests: Asked[]
-let onWrite: (asked: Asked) => [number, unknown] | undefined
+let answers: Answers
 
 beforeEach(() => {
   people = [ali]
   statement = []
   canReadPhotos = false
-  onWrite = () => undefined
-  requests = serve((asked) => {
-    if (asked.method !== 'GET') return onWrite(asked)
-    const { pathname } = new URL(asked.path, 'http://shop')
-    if (pathname === '/api/v1/parties') return [200, people]
-    if (pathname === '/api/v1/parties/ali') return [200, people[0]]
-    if (pathname.endsWith('/statement')) return [200, { rows: statement }]
-    if (pathname === '/api/v1/ai/status') return [200, { configured: canReadPhotos }]
-    return [200, null]
-  })
+  answers = {
+    'GET /parties': () => people,
+    'GET /parties/:id': () => people[0],
+    'GET /ledger/parties/:id/statement': () => aRecord(Statement, { rows: statement }),
+    'GET /ai/status': () => ({ configured: canReadPhotos, used_today: 0, limit: 9 }),
+  }
+  requests = serve(answers)
 })
 
 const show = (screen: React.ReactNode, at = '/', role: Role = 'owner') =>
@@ -104,7 +102,7 @@ test.each([
 
 test('a new person is saved with what is empty as null, and an edit leaves alone what the form does not show', async () => {
   const onDone = vi.fn()
-  onWrite = ({ body }) => [200, { ...ali, ...body }]
+  answers['POST /parties'] = ({ body }) => ({ ...ali, ...body })
   const { unmount } = await show(<PartyForm onDone={onDone} defaultKinds={['supplier']} />)
   write(/^Name/, 'Sana')
   await press('Dealer')
@@ -135,7 +133,7 @@ test('a new person is saved with what is empty as null, and an edit leaves alone
 
 test('a number that is already saved leads to its owner', async () => {
   const onDone = vi.fn()
-  onWrite = () => refusal(409, 'party_phone_exists')
+  answers['POST /parties'] = refusal(409, 'party_phone_exists')
   await show(<PartyForm onDone={onDone} />)
   write(/^Name/, 'Ali bhai')
   write(/^Mobile number/, '0300 1234567')
@@ -163,7 +161,7 @@ test('a photo of a card fills what is missing, and the notes once', async () => 
     dob: null,
     issue: null,
   }
-  onWrite = () => [200, { ...card, expiry: '01.03.2020' }]
+  answers['POST /ai/read-photo'] = { ...card, expiry: '01.03.2020' }
   canReadPhotos = true
   await show(<PartyForm party={{ ...ali, notes: 'Old customer' }} onDone={() => {}} />)
   await waitFor(() => expect(queryCache.getQueryData(['shop', 'ai-status'])).toBeTruthy())
@@ -179,7 +177,7 @@ test('a photo of a card fills what is missing, and the notes once', async () => 
 test('a card that neither server nor device can read changes nothing and says so', async () => {
   const onRead = vi.fn()
   canReadPhotos = true
-  onWrite = () => refusal(502, 'ai_failed')
+  answers['POST /ai/read-photo'] = refusal(502, 'ai_failed')
   await show(<CnicPhotoReader onRead={onRead} />)
   await waitFor(() => expect(queryCache.getQueryData(['shop', 'ai-status'])).toBeTruthy())
   await choosePhoto()
@@ -230,13 +228,13 @@ test('a person’s page: his balance, and the khata with the latest entry first'
 })
 
 test('a deleted person’s page gives way to the list; a refusal stays in the sheet', async () => {
-  onWrite = () => refusal(409, 'party_balance_open')
+  answers['DELETE /parties/:id'] = refusal(409, 'party_balance_open')
   await open('/parties/ali')
   await screen.findByRole('heading', { level: 1 })
   await press('Delete')
   await press('Delete')
   expect(screen.getByRole('alert').textContent).toBe('English party_balance_open')
-  onWrite = () => undefined
+  answers['DELETE /parties/:id'] = undefined
   await press('Delete')
   expect(screen.getByRole('status').textContent).toBe('/parties')
 })

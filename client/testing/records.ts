@@ -1,4 +1,12 @@
 import type { Party } from '../../contract/parties.ts'
+import { defaultSettings, type ShopSettings } from '../../contract/settings/settings.ts'
+
+/** The settings of a new shop, and what a test says of them. */
+export const shopSettings = (changes: Partial<ShopSettings> = {}): ShopSettings => ({
+  name: 'shop',
+  ...defaultSettings,
+  ...changes,
+})
 
 /** A customer called Ali, and what a test says of him. */
 export const aParty = (changes: Partial<Party> = {}): Party => ({

@@ -1,45 +1,123 @@
-import { vi } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
+import { z } from 'zod'
+import { type Address, file } from '../../contract/answers.ts'
+import { type Api, api } from '../../contract/api.ts'
 import type { Me } from '../../contract/users/users.ts'
 import { useOutbox } from '../foundation/connection/outbox.ts'
 import { useSession } from '../foundation/connection/session.ts'
+import { blank } from './blank.ts'
+import { shopSettings } from './records.ts'
 
 export interface Asked {
+  /** The row of `contract/api.ts`, such as `GET /parties/:id`. */
+  address: keyof Api
   method: string
+  /** As it was sent, with its query. */
   path: string
+  params: Record<string, string>
+  query: Record<string, string>
   headers: Record<string, string>
   // biome-ignore lint/suspicious/noExplicitAny: tests read what they sent themselves
   body: any
 }
-/** A status, alone or with a body; nothing stands for 200 without a body. */
-type Reply = number | [status: number, body: unknown] | undefined
 
-/** Stands in for the server: gives each request its answer and keeps what was asked. `noAnswer` cuts the connection. */
-export function serve(reply: (asked: Asked) => Reply | Promise<Reply>): Asked[] {
+/** By address: the answer, a `refusal`, or a function that gives one of them. */
+export type Answers = {
+  [Name in keyof Api]?: Reply<Name> | ((asked: Asked) => Reply<Name> | Promise<Reply<Name>>)
+}
+type Reply<Name extends keyof Api> =
+  | (Api[Name] extends { answer: infer Answer extends z.ZodType } ? z.output<Answer> : never)
+  | Refused
+  | undefined
+
+/**
+ * Stands in for the server, and keeps what was asked: `serve({ 'GET /parties/:id': aParty() })`. The table is read at each
+ * request, so a test may change it on the way. What it leaves open goes to `otherwise`, or is answered as emptily as the
+ * contract allows. An address that the server doesn't have, or an answer that it could not give, fails the test.
+ */
+export function serve(
+  answers: Answers = {},
+  otherwise?: (asked: Asked) => Refused | undefined | Promise<Refused | undefined>,
+): Asked[] {
   const requests: Asked[] = []
+  // A screen catches what a request throws, and shows it as any other failure: so they are told at the end.
+  const faults: string[] = []
+  onTestFinished(() => expect(faults, 'against contract/api.ts').toEqual([]))
+
   useOutbox.getState().setOnline(true)
-  vi.stubGlobal('fetch', async (url: string, { method = 'GET', headers, body }: RequestInit = {}) => {
-    const asked = {
-      method,
-      path: String(url),
-      headers: { ...(headers as Record<string, string>) },
-      body: typeof body === 'string' ? JSON.parse(body) : body,
+  vi.stubGlobal('fetch', async (path: string, init: RequestInit = {}) => {
+    const asked = readRequest(String(path), init)
+    if (!asked) {
+      faults.push(`The server has no ${init.method ?? 'GET'} ${path}`)
+      return new Response(null, { status: 404 })
     }
     requests.push(asked)
-    const answer = (await reply(asked)) ?? 200
-    const [status, content] = typeof answer === 'number' ? [answer, undefined] : answer
-    return new Response(content === undefined ? null : JSON.stringify(content), { status })
+    const given = answers[asked.address] ?? otherwise
+    const reply = typeof given === 'function' ? await given(asked) : given
+    if (reply instanceof Refused) return new Response(JSON.stringify(reply.body), { status: reply.status })
+
+    const { answer }: Address = api[asked.address]
+    if (answer === file) return new Response('')
+    const text = JSON.stringify(
+      reply === undefined && answer ? (usual[asked.address] ?? blank(answer)) : reply,
+    )
+    const { error } = (answer ?? z.undefined()).safeParse(text && JSON.parse(text))
+    if (error) faults.push(`${asked.address} can't answer ${text}\n${z.prettifyError(error)}`)
+    return new Response(text, { status: answer ? 200 : 204 })
   })
   return requests
 }
 
+/** Where even a new shop has more to say than nothing. */
+const usual: Answers = { 'GET /shops/current': shopSettings() }
+
+/** Cuts the connection: at one address, or as `otherwise` at all. */
 export const noAnswer = (): never => {
   throw new TypeError('Failed to fetch')
 }
 
-export const refusal = (status: number, code: string): [number, unknown] => [
-  status,
-  { error: { code, message_en: `English ${code}`, message_ur: `اردو ${code}` } },
-]
+class Refused {
+  readonly status: number
+  readonly body: unknown
+  constructor(status: number, body: unknown) {
+    this.status = status
+    this.body = body
+  }
+}
+
+/** Reads "English code" on the screen. Without a code it is a bare status, as from a proxy on the way. */
+export const refusal = (status: number, code?: string, details?: unknown) =>
+  new Refused(
+    status,
+    code && { error: { code, message_en: `English ${code}`, message_ur: `اردو ${code}`, details } },
+  )
+
+// As on the server, a fixed step goes before one that takes a value: `/expenses/categories` is no expense.
+const rank = (address: string) =>
+  address.replace(/\/([:*])?[^/]*/g, (_, takesValue) => (takesValue ? '1' : '0'))
+const routes = (Object.keys(api) as (keyof Api)[])
+  .sort((a, b) => rank(a).localeCompare(rank(b)))
+  .map((address) => {
+    const steps = address.replace(' ', ' /api/v1').replace(/:(\w+)/g, '(?<$1>[^/]+)')
+    return { address, pattern: new RegExp(`^${steps.replace('*', '.+')}$`) }
+  })
+
+function readRequest(path: string, { method = 'GET', headers, body }: RequestInit): Asked | undefined {
+  const { pathname, searchParams } = new URL(path, 'http://shop')
+  const line = `${method} ${pathname}`
+  const route = routes.find(({ pattern }) => pattern.test(line))
+  return (
+    route && {
+      address: route.address,
+      method,
+      path,
+      params: { ...route.pattern.exec(line)?.groups },
+      query: Object.fromEntries(searchParams),
+      headers: { ...(headers as Record<string, string>) },
+      body: typeof body === 'string' ? JSON.parse(body) : body,
+    }
+  )
+}
 
 /** Signs a user in: the owner of one shop, unless told otherwise. */
 export function signIn(user: Partial<Me['user']> = {}, shops = ['shop']) {

@@ -1,3 +1,4 @@
+import type { PhotoReadings } from '../../../contract/documents.ts'
 import { type Failure, fetchWithSession } from './requests.ts'
 
 export type UploadPurpose = 'misc' | 'cnic' | 'seller' | 'device' | 'thumb' | 'signature'
@@ -18,11 +19,6 @@ export async function fileBlobUrl(path: string, shopId?: string): Promise<string
   return URL.createObjectURL(await answer.blob())
 }
 
-/** What the server read on a photograph. Dates are written DD.MM.YYYY; what it could not read is null. */
-interface PhotoReadings {
-  imei: { imei1: string; imei2: string }
-  cnic: Record<'cnic' | 'name' | 'father_name' | 'gender' | 'dob' | 'issue' | 'expiry', string | null>
-}
 export type PhotoReading = PhotoReadings[keyof PhotoReadings]
 
 /** Offered only where the server can read photos (`useAiStatusQuery`). */

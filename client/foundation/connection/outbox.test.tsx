@@ -1,7 +1,8 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import type { ExpenseRequest } from '../../../contract/expenses.ts'
+import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { type OutboxItem, useOutbox } from './outbox.ts'
 import { flushOutbox, retryOutboxItem } from './sendOutbox.ts'
 import { useSession } from './session.ts'
@@ -18,77 +19,84 @@ beforeEach(() => {
   signIn()
 })
 
-interface Sale {
-  total: number
-  approval_pin?: string
-}
-const queue = { kind: 'sale' as const, label: ({ total }: Sale) => `Sell · Rs. ${total}` }
+const queue = { kind: 'expense' as const, label: ({ amount }: ExpenseRequest) => `Tea · Rs. ${amount}` }
+const tea = (amount: number) => ({ category_id: 'tea', amount })
 
-/** A form, of a sale unless told otherwise; `save` presses its button. */
+/** A form whose write may wait, unless told otherwise; `save` presses its button. */
 function openForm(options: object = { queue }) {
-  const { result } = renderHook(() => useShopMutation('POST', () => '/api/v1/sales' as never, options), {
+  const { result } = renderHook(() => useShopMutation('POST', () => '/api/v1/expenses', options), {
     wrapper: ({ children }) => <QueryClientProvider client={cache}>{children}</QueryClientProvider>,
   })
-  const send = (sale: Sale): Promise<unknown> => result.current.mutateAsync(sale as never)
-  return { send, save: async (sale: Sale) => act(() => send(sale)) }
+  const send = (expense: ExpenseRequest): Promise<unknown> => result.current.mutateAsync(expense)
+  return { send, save: async (expense: ExpenseRequest) => act(() => send(expense)) }
 }
 const wait = (id: string, shopId = 'shop') =>
-  outbox().enqueue({ id, kind: 'sale', path: `/${id}`, body: {}, shopId, userId: 'bilal', label: id })
+  outbox().enqueue({
+    id,
+    kind: 'expense',
+    path: '/api/v1/expenses',
+    body: tea(50),
+    shopId,
+    userId: 'bilal',
+    label: id,
+  })
+const keyOf = ({ headers }: Asked) => headers['Idempotency-Key']
 
-test('a sale without a connection waits on the device under the key it was sent with', async () => {
-  const requests = serve(noAnswer)
-  const answer = await openForm().save({ total: 500 })
+test('a write without a connection waits on the device under the key it was sent with', async () => {
+  const requests = serve({}, noAnswer)
+  const answer = await openForm().save(tea(500))
   const key = requests[0]!.headers['Idempotency-Key']
   expect(isQueued(answer) && answer.id).toBe(key)
   expect(onDevice()).toMatchObject([
     {
       id: key,
       method: 'POST',
-      path: '/api/v1/sales',
-      body: { total: 500 },
+      path: '/api/v1/expenses',
+      body: tea(500),
       shopId: 'shop',
-      label: 'Sell · Rs. 500',
+      label: 'Tea · Rs. 500',
     },
   ])
 })
 
 test('a form that was closed without an answer and filled in anew sends the same write, not another one', async () => {
   const answers: (() => void)[] = []
-  const requests = serve(() => new Promise((given) => answers.push(() => given(200))))
+  const requests = serve({}, () => new Promise((given) => answers.push(() => given(undefined))))
   const forms = ['first', 'second', 'third'].map((key) => openForm({ queue, key: () => key }))
   await act(async () => {
     const [first, second, third] = forms.map(({ send }) => send)
-    const slow = [first!({ total: 500 }), second!({ total: 500 })]
+    const slow = [first!(tea(500)), second!(tea(500))]
     await vi.waitFor(() => expect(answers).toHaveLength(2))
     for (const answer of answers) answer()
     await Promise.all(slow)
     // Now it is saved: the same amount again is meant.
-    const more = third!({ total: 500 })
+    const more = third!(tea(500))
     await vi.waitFor(() => answers[2]!())
     await more
   })
-  expect(requests.map(({ headers }) => headers['Idempotency-Key'])).toEqual(['first', 'first', 'third'])
+  expect(requests.map(keyOf)).toEqual(['first', 'first', 'third'])
 })
 
 test('what the owner approved with his PIN does not wait: the PIN stays off the device', async () => {
-  serve(noAnswer)
-  await expect(openForm().save({ total: 500, approval_pin: '9876' })).rejects.toMatchObject({
+  serve({}, noAnswer)
+  const approved = { ...tea(500), approval_pin: '9876' }
+  await expect(openForm().save(approved)).rejects.toMatchObject({
     code: 'offline',
   })
   expect(JSON.stringify(localStorage)).not.toContain('9876')
 })
 
 test.each([
-  { write: 'a sale', options: { queue } },
+  { write: 'an expense', options: { queue } },
   { write: 'money moved', options: {} },
 ])(
   '$write whose answer was lost keeps its key for the next press, unless its content changes',
   async ({ options }) => {
-    const answers = [502, 502, refusal(409, 'in_progress'), [200, {}], [200, {}]] as const
-    const requests = serve(() => answers[requests.length - 1] as 502)
+    const answers = [refusal(502), refusal(502), refusal(409, 'in_progress')]
+    const requests = serve({}, () => answers.shift())
     const { save } = openForm(options)
-    for (const total of [500, 600, 500, 500, 500]) await save({ total }).catch(() => {})
-    const [first, changed, again, saved, next] = requests.map(({ headers }) => headers['Idempotency-Key'])
+    for (const total of [500, 600, 500, 500, 500]) await save(tea(total)).catch(() => {})
+    const [first, changed, again, saved, next] = requests.map(keyOf)
     expect([again, saved]).toEqual([first, first])
     expect(new Set([first, changed, next]).size).toBe(3)
   },
@@ -104,9 +112,9 @@ test.each([
     if (fullWithout || this.getItem('veltora.cache')) throw new DOMException('full', 'QuotaExceededError')
     setItem.call(this, place, text)
   })
-  serve(noAnswer)
+  serve({}, noAnswer)
   const answer = await openForm()
-    .save({ total: 500 })
+    .save(tea(500))
     .catch((error) => error)
   expect(isQueued(answer)).toBe(saved)
   expect(outbox().queue).toHaveLength(saved ? 1 : 0)
@@ -120,12 +128,12 @@ test.each([
     left: { b: 'English not_sellable' },
   },
   { second: 'is still being saved', answer: () => refusal(409, 'in_progress'), left: { b: null, c: null } },
-  { second: 'meets a server in trouble', answer: () => 503 as const, left: { b: null, c: null } },
+  { second: 'meets a server in trouble', answer: () => refusal(503), left: { b: null, c: null } },
   { second: 'loses the connection', answer: noAnswer, left: { b: null, c: null } },
   { second: 'finds the sign-in ended', answer: () => refusal(401, 'signed_out'), left: { b: null, c: null } },
 ])('of three writes, the second $second', async ({ answer, left }) => {
   for (const id of ['a', 'b', 'c']) wait(id)
-  const requests = serve(({ path }) => (path === '/a' || path === '/c' ? [200, {}] : answer()))
+  const requests = serve({}, (asked) => (['a', 'c'].includes(keyOf(asked) ?? '') ? undefined : answer()))
   await flushOutbox(cache)
   expect(Object.fromEntries(onDevice().map(({ id, error }) => [id, error]))).toEqual(left)
   expect(requests[0]!.headers).toMatchObject({ 'Idempotency-Key': 'a', 'X-Shop-Id': 'shop' })
@@ -136,12 +144,9 @@ test.each([
 test('a refused write goes again only when asked to, and a deleted one never', async () => {
   for (const id of ['a', 'b', 'c']) wait(id)
   outbox().setError('a', 'English not_sellable')
-  const requests = serve(({ path }) => {
-    if (path === '/b') outbox().remove('c')
-    return [200, {}]
-  })
+  const requests = serve({}, () => void outbox().remove('c'))
   await flushOutbox(cache)
-  expect(requests.map(({ path }) => path)).toEqual(['/b'])
+  expect(requests.map(keyOf)).toEqual(['b'])
   await retryOutboxItem('a', cache)
   expect(onDevice()).toEqual([])
 })
@@ -149,7 +154,7 @@ test('a refused write goes again only when asked to, and a deleted one never', a
 test('a write waits for a user of its own shop, whichever shop is active', async () => {
   wait('a')
   signIn({ id: 'stranger' }, ['elsewhere'])
-  const requests = serve(() => [200, {}])
+  const requests = serve()
   await flushOutbox(cache)
   expect(requests).toEqual([])
   signIn({ id: 'ali', role: 'salesman' }, ['second', 'shop'])
@@ -176,7 +181,7 @@ test('two tabs keep each other’s writes, and only one of them sends', async ()
   expect(outbox().queue).toEqual(onDevice())
 
   // The other tab is sending: this one waits, sends what is left, and reads its lists again for both.
-  const requests = serve(() => [200, {}])
+  const requests = serve()
   cache.setQueryData(['shop', 'sales'], [])
   localStorage.setItem('veltora.sending', String(Date.now() + 10_000))
   const flush = flushOutbox(cache)

@@ -1,6 +1,7 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { aParty } from '../../testing/records.ts'
 import { serve, signIn } from '../../testing/server.ts'
 import { queryString, useInvalidateShop, useShopQuery } from './queries.ts'
 import { cachePersister, queryCache } from './queryCache.ts'
@@ -9,6 +10,7 @@ import { useSession } from './session.ts'
 const wrapper = ({ children }: { children: React.ReactNode }) => (
   <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>
 )
+const { id } = aParty()
 const saved = () => localStorage.getItem('veltora.cache')
 
 beforeEach(() => signIn())
@@ -38,22 +40,26 @@ test('a write refreshes the lists it names, or all of its shop', async () => {
 
 test('each shop has its own answers, shown again at once on the way back', async () => {
   signIn({}, ['shop', 'other'])
-  const requests = serve(({ headers }) => [200, `stock of ${headers['X-Shop-Id']}`])
-  const { result } = renderHook(() => useShopQuery(['stock'], '/stock' as never).data, { wrapper })
-  await waitFor(() => expect(result.current).toBe('stock of shop'))
+  const requests = serve({
+    'GET /parties/:id': ({ headers }) => aParty({ name: `Ali of ${headers['X-Shop-Id']}` }),
+  })
+  const { result } = renderHook(() => useShopQuery(['party', id], `/api/v1/parties/${id}`).data?.name, {
+    wrapper,
+  })
+  await waitFor(() => expect(result.current).toBe('Ali of shop'))
   act(() => useSession.getState().setActiveShop('other'))
   expect(result.current).toBeUndefined()
-  await waitFor(() => expect(result.current).toBe('stock of other'))
+  await waitFor(() => expect(result.current).toBe('Ali of other'))
   act(() => useSession.getState().setActiveShop('shop'))
-  expect(result.current).toBe('stock of shop')
+  expect(result.current).toBe('Ali of shop')
   expect(requests).toHaveLength(2)
 })
 
 test('a search shows its last answer until the next has come, and leaves nothing on the device', async () => {
   signIn({}, ['shop', 'other'])
-  serve(({ path }) => [200, path])
+  serve({ 'GET /parties': ({ query }) => [aParty({ name: query.q })] })
   const { result, rerender } = renderHook(
-    ({ q }) => useShopQuery(['people', q], q as never, { search: true }).data,
+    ({ q }) => useShopQuery(['people', q], `/api/v1/parties?q=${q}`, { search: true }).data?.[0]?.name,
     {
       wrapper,
       initialProps: { q: 'as' },
@@ -101,14 +107,17 @@ test.each([
 })
 
 test('lists load whatever the browser says about the internet, as long as the shop server answers', async () => {
-  serve(({ path }) => [200, path])
-  const { result, rerender } = renderHook(({ path }) => useShopQuery(['stock'], path as never).data, {
-    wrapper,
-    initialProps: { path: null as string | null },
-  })
+  serve({ 'GET /parties': [aParty()] })
+  const { result, rerender } = renderHook(
+    ({ on }) => useShopQuery(['people'], on ? '/api/v1/parties' : null).data,
+    {
+      wrapper,
+      initialProps: { on: false },
+    },
+  )
   act(() => void window.dispatchEvent(new Event('offline')))
-  rerender({ path: '/stock' })
-  await waitFor(() => expect(result.current).toBe('/stock'))
+  rerender({ on: true })
+  await waitFor(() => expect(result.current).toEqual([aParty()]))
 })
 
 test('an address carries only the filters that are set', () => {

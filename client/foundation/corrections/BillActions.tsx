@@ -27,7 +27,7 @@ interface Props {
   /** Shows one wide delete button with this text instead of the two icons. */
   label?: TextValue
   /** Where the server tells what the delete will do. */
-  previewUrl?: string
+  previewUrl?: `/api/v1/returns/${string}/void-preview`
 }
 
 /** Edit and delete of a saved bill, payment or expense. What is deleted stays in the record, marked so. */

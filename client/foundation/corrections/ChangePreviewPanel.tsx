@@ -7,10 +7,10 @@ import { ErrorNote, Facts, KeyValueRow, LoadingRows, MoneyAmount, Text } from '.
 import { fill } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { blockerText } from './DeleteBlockers.tsx'
-import { type FreshRequest, useFreshAnswer } from './freshAnswer.ts'
+import { useFreshAnswer } from './freshAnswer.ts'
 
 /** Asks the server what an undo or a replacement would do. */
-export const useLoadChangePreview = (request: FreshRequest) => useFreshAnswer<ChangePreview>(request)
+export const useLoadChangePreview = useFreshAnswer
 
 interface Props {
   pv?: ChangePreview

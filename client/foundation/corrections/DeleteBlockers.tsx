@@ -1,6 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import type { BillKind, DeleteBlocker, DeleteCheck } from '../../../contract/corrections.ts'
+import type { BillKind, DeleteBlocker } from '../../../contract/corrections.ts'
 import { formatWhole, toNumber, withCurrency } from '../format/index.ts'
 import { DirChevron, Text } from '../kit/index.ts'
 import { currentTranslator, fill, keyOf, translator } from '../text/translator.ts'
@@ -19,9 +19,10 @@ interface Props {
 export function DeleteBlockers({ kind, id, open, onGo }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const navigate = useNavigate()
-  const { data: check } = useFreshAnswer<DeleteCheck>({
+  const { data: check } = useFreshAnswer({
     enabled: open,
-    url: id && `/api/v1/delete-check/${kind}/${id}`,
+    // The checks of all kinds answer alike.
+    url: id ? `/api/v1/delete-check/${kind as 'payment'}/${id}` : null,
   })
   if (!check || check.ok || !check.blockers?.length) return null
   return (

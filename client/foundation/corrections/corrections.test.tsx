@@ -61,9 +61,9 @@ test.each<[string, DeleteBlocker]>([
 ])('an obstacle reads: %s', (text, blocker) => expect(blockerText(blocker)).toBe(text))
 
 test('what stands in the way of a delete leads to the screen where it can be undone', async () => {
-  const blockers = [{ code: 'later_payment', to: '/payments' }, { code: 'moved_after_sale' }]
-  serve(({ path }) => [200, path === '/api/v1/delete-check/sale/7' ? { ok: false, blockers } : null])
-  await show(<BillActions kind="sale" id="7" no="INV-7" canDelete />)
+  const blockers: DeleteBlocker[] = [{ code: 'later_payment', to: '/payments' }, { code: 'moved_after_sale' }]
+  serve({ 'GET /delete-check/saleReturn/:id': { ok: false, blockers } })
+  await show(<BillActions kind="saleReturn" id="7" no="SR-7" canDelete />)
   await tap(screen.getByTestId('bill-delete'))
   await tap(screen.getByTestId('blocker-open'))
   expect(address()).toBe('/payments')
@@ -74,12 +74,12 @@ test('a delete whose preview is out of date shows the new one and is confirmed a
   let token = 'first'
   const onDone = vi.fn()
   const isVoid = ({ path }: Asked) => path.includes('/void?')
-  const requests = serve((asked) => {
-    if (asked.path.endsWith('/void-preview')) return [200, { ok: true, undo: true, token }]
-    if (!isVoid(asked)) return [200, { ok: true, blockers: [] }]
-    const isFresh = asked.path.endsWith(`=${token}`)
-    token = 'second'
-    return isFresh && requests.filter(isVoid).length > 1 ? undefined : refusal(409, 'preview_stale')
+  const requests = serve({
+    'GET /returns/:id/void-preview': () => ({ ok: true, undo: true, token, original: { no: 'SR-7' } }),
+    'POST /returns/:id/void': ({ query }) => {
+      token = 'second'
+      return query.preview_token === token ? undefined : refusal(409, 'preview_stale')
+    },
   })
   await show(
     <BillActions
@@ -184,7 +184,7 @@ test.each([
   { purpose: 'lending' as const, due: '2025-06-01', body: { due_date: '2025-06-01' } },
   { purpose: null, due: undefined, body: {} },
 ])('a corrected payment sends what belongs to it: $purpose, $due', async ({ purpose, due, body }) => {
-  const requests = serve(() => undefined)
+  const requests = serve()
   const p = { id: '7', no: 'PAY-7', amount: 500, date: '2025-05-03', due_date: '2025-05-30', purpose }
   const onClose = vi.fn()
   await show(<PaymentEditSheet p={p} onClose={onClose} />)

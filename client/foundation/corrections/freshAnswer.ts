@@ -1,13 +1,14 @@
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import type { AnswerAt, BodyAt, KnownPath } from '../../../contract/paths.ts'
 import { sendRequest } from '../connection/requests.ts'
 
-export interface FreshRequest {
+export interface FreshRequest<M extends 'GET' | 'POST', Path extends string> {
   /** Nothing is asked, and nothing known, while it is false. */
   enabled: boolean
-  method?: 'GET' | 'POST'
-  url?: string | null
+  method?: M
+  url?: KnownPath<NoInfer<M>, Path> | null
   /** Of a POST. A changed body alone asks nothing anew: let `key` change with it. */
-  body?: unknown
+  body?: BodyAt<NoInfer<M>, NoInfer<Path>>
   key?: string
 }
 
@@ -20,17 +21,18 @@ interface FreshAnswer<Answer> {
 }
 
 /** What the server says right now, for as long as a sheet is open. It is never cached: money is decided by it. */
-export function useFreshAnswer<Answer>({
+export function useFreshAnswer<Path extends string, M extends 'GET' | 'POST' = 'GET'>({
   enabled,
-  method = 'GET',
+  method,
   url,
   body,
   key,
-}: FreshRequest): FreshAnswer<Answer> {
+}: FreshRequest<M, Path>): FreshAnswer<AnswerAt<M, Path>> {
+  type Answer = AnswerAt<M, Path>
   const [state, setState] = useState<Omit<FreshAnswer<Answer>, 'again'>>({ loading: false })
   const [round, setRound] = useState(0)
   const ask = useEffectEvent((path: string) =>
-    sendRequest<Answer>(method, path, method === 'POST' ? body : undefined),
+    sendRequest<Answer>(method ?? 'GET', path, method === 'POST' ? body : undefined),
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: key and round are there to ask again

@@ -2,6 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { useState } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { PhotoReadings } from '../../../contract/documents.ts'
 import { refusal, serve, signIn } from '../../testing/server.ts'
 import { queryCache } from '../connection/queryCache.ts'
 import { ImeiField, SearchBox } from '../kit/index.ts'
@@ -36,11 +37,15 @@ function List() {
 async function choosePhoto(
   on: 'form' | 'list',
   file: File,
-  { exclude = '', canRead = false, read = {} } = {},
+  {
+    exclude = '',
+    canRead = false,
+    read,
+  }: { exclude?: string; canRead?: boolean; read?: PhotoReadings['imei'] } = {},
 ) {
-  serve(({ path }) => {
-    if (path.includes('/ai/status')) return [200, { configured: canRead, used_today: 0, limit: 9 }]
-    return 'imei1' in read ? [200, read] : refusal(422, 'ai_failed')
+  serve({
+    'GET /ai/status': { configured: canRead, used_today: 0, limit: 9 },
+    'POST /ai/read-photo': read ?? refusal(422, 'ai_failed'),
   })
   render(
     <QueryClientProvider client={queryCache}>

@@ -2,6 +2,8 @@ import { act, fireEvent, render, screen } from '@testing-library/react'
 import { useState } from 'react'
 import { createMemoryRouter, RouterProvider } from 'react-router'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
+import { aRecord } from '../../testing/blank.ts'
 import { Address } from '../../testing/screen.tsx'
 import { noAnswer, serve } from '../../testing/server.ts'
 import { switchLanguage } from '../text/translator.ts'
@@ -130,13 +132,22 @@ function openApp() {
   render(<RouterProvider router={createMemoryRouter([{ path: '*', element }])} />)
 }
 
-const nothing = { kind: 'none', device: null, item: null, repair: null }
-test.each([
-  { what: 'phone', answer: { kind: 'device', device: { id: 'u1' } }, page: '/stock/u1' },
-  { what: 'charger', answer: { kind: 'item', item: { sku: 'CH 1&2' } }, page: '/accessories?q=CH%201%262' },
+const { device, item } = BarcodeLookup.shape
+const nothing = aRecord(BarcodeLookup, { kind: 'none' })
+test.each<{ what: string; answer: Partial<BarcodeLookup>; page: string }>([
+  {
+    what: 'phone',
+    answer: { kind: 'device', device: aRecord(device.unwrap(), { id: 'u1' }) },
+    page: '/stock/u1',
+  },
+  {
+    what: 'charger',
+    answer: { kind: 'item', item: aRecord(item.unwrap(), { sku: 'CH 1&2' }) },
+    page: '/accessories?q=CH%201%262',
+  },
   { what: 'repair job', answer: { kind: 'repair', repair: { id: 'r1' } }, page: '/repairs/r1' },
 ])('a scanned $what is opened', async ({ answer, page }) => {
-  const asked = serve(() => [200, { ...nothing, ...answer }])
+  const asked = serve({ 'GET /barcodes/lookup': { ...nothing, ...answer } })
   openApp()
   scan('A/1234')
   await screen.findByText(page)
@@ -145,10 +156,10 @@ test.each([
 })
 
 test.each([
-  { why: 'the shop does not know', reply: () => [200, nothing] as [number, unknown] },
+  { why: 'the shop does not know', reply: nothing },
   { why: 'could not be looked up', reply: noAnswer },
 ])('a code that $why can be added', async ({ reply }) => {
-  serve(reply)
+  serve({ 'GET /barcodes/lookup': reply })
   openApp()
   scan('356938035643809')
   expect((await screen.findByTestId('scan-miss')).textContent).toContain('356938035643809')

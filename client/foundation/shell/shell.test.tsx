@@ -17,7 +17,7 @@ const Page = () => (
   </>
 )
 function open(address = '/') {
-  serve(() => [200, {}])
+  serve()
   render(
     <QueryClientProvider client={queryCache}>
       <MemoryRouter initialEntries={[address]}>

@@ -28,9 +28,7 @@ afterEach(() => vi.unstubAllGlobals())
 
 const issueKeys = () => {
   let issued = 0
-  return serve(({ path }) =>
-    path.endsWith('/device') ? [200, { key_id: `key${++issued}`, secret: 's' }] : [200, {}],
-  )
+  return serve({ 'POST /auth/fingerprint/device': () => ({ key_id: `key${++issued}`, secret: 's' }) })
 }
 const asked = (requests: ReturnType<typeof serve>) =>
   requests.map(({ method, path }) => `${method} ${path.split('/auth/')[1]}`)
@@ -57,7 +55,7 @@ test('turned on it signs in by touch, turned off it is gone from the phone and f
 test('turned off without a connection, the server forgets the key when it is turned on again', async () => {
   issueKeys()
   await enrolFingerprint()
-  serve(noAnswer)
+  serve({}, noAnswer)
   await disableFingerprint()
   expect(fingerprintOn()).toBe(false)
 

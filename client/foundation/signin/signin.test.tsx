@@ -1,7 +1,8 @@
 import { act, fireEvent, render, screen } from '@testing-library/react'
 import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { refusal, serve } from '../../testing/server.ts'
+import type { SignInAnswer } from '../../../contract/users/users.ts'
+import { type Answers, refusal, serve } from '../../testing/server.ts'
 import { useSession } from '../connection/session.ts'
 import { switchLanguage } from '../text/translator.ts'
 import { LoginPage } from './LoginPage.tsx'
@@ -16,13 +17,14 @@ const bilal = {
   has_pin: true,
   is_superuser: false,
 } as const
-const signedIn: [number, unknown] = [
-  200,
-  {
-    tokens: { access_token: 'access', refresh_token: 'refresh' },
-    me: { user: bilal, shops: [], plan: { modules: null } },
-  },
-]
+const signedIn: SignInAnswer = {
+  tokens: { access_token: 'access', refresh_token: 'refresh' },
+  me: { user: bilal, shops: [], plan: { modules: null } },
+}
+const sendsCodes: Answers = {
+  'POST /auth/otp/send': { delivery: 'sent' },
+  'POST /auth/otp/verify': { otp_token: 'proof' },
+}
 
 beforeEach(() => act(() => switchLanguage('en')))
 afterEach(() => useSession.getState().logout())
@@ -60,8 +62,8 @@ test('another account forgets the last one and starts with an empty number', () 
 test('a PIN from an Urdu keyboard counts, at most six digits of it, and a refused one is emptied', async () => {
   saveLastLogin({ user: bilal })
   let right = false
-  const requests = serve(({ path }) => {
-    if (path.endsWith('pin-login')) return right ? signedIn : refusal(401, 'bad_credentials')
+  const requests = serve({
+    'POST /auth/pin-login': () => (right ? signedIn : refusal(401, 'bad_credentials')),
   })
   open(<LoginPage />)
   type('PIN', '۱۲x۳')
@@ -80,7 +82,7 @@ test('a PIN from an Urdu keyboard counts, at most six digits of it, and a refuse
 })
 
 test('a number that can not be right never reaches the server', () => {
-  const requests = serve(() => signedIn)
+  const requests = serve()
   open(<LoginPage />)
   typePhone('4212345678')
   type('Password', 'secret1')
@@ -90,10 +92,9 @@ test('a number that can not be right never reaches the server', () => {
 })
 
 test('a shop that must prove its number signs up with the code it was sent', async () => {
-  const requests = serve(({ path, body }) => {
-    if (path.endsWith('otp/send')) return [200, { delivery: 'whatsapp' }]
-    if (path.endsWith('otp/verify')) return [200, { otp_token: 'proof' }]
-    return body.otp_token ? signedIn : refusal(422, 'otp_required')
+  const requests = serve({
+    ...sendsCodes,
+    'POST /auth/signup': ({ body }) => (body.otp_token ? signedIn : refusal(422, 'otp_required')),
   })
   open(<SignupPage />)
   type('Shop name', 'Bilal Mobiles')
@@ -122,10 +123,10 @@ test('a shop that must prove its number signs up with the code it was sent', asy
 })
 
 test('a forgotten password goes to the owner where no code can be sent, once an opening', async () => {
-  const requests = serve(({ path }) => [
-    200,
-    path.endsWith('otp/send') ? { delivery: 'none' } : { to: 'owner' },
-  ])
+  const requests = serve({
+    'POST /auth/otp/send': { delivery: 'none' },
+    'POST /auth/forgot': { to: 'owner' },
+  })
   open(<LoginPage />)
   typePhone('3001234567')
   fireEvent.click(button('Forgot password?'))
@@ -142,10 +143,7 @@ test('a forgotten password goes to the owner where no code can be sent, once an 
 
 test('a new password from a code signs in, and leaves the remembered user as he was', async () => {
   saveLastLogin({ user: { ...bilal, name: 'Somebody else', has_pin: false } })
-  serve(({ path }) => {
-    if (path.endsWith('otp/send')) return [200, { delivery: 'whatsapp' }]
-    return path.endsWith('otp/verify') ? [200, { otp_token: 'proof' }] : signedIn
-  })
+  serve({ ...sendsCodes, 'POST /auth/reset-password': signedIn })
   open(<LoginPage />)
   fireEvent.click(button('Forgot password?'))
   fireEvent.click(button('Send code on WhatsApp'))

@@ -24,7 +24,7 @@ const move: AccountTransfer = {
   from_name_ur: null,
   to_name: 'HBL',
   to_name_ur: null,
-  at: '2026-03-03T10:00:00Z',
+  at: '2026-03-03T10:00:00.000Z',
   posted_by_name: 'Imran',
   memo: null,
   amount: 40_000,
@@ -39,13 +39,10 @@ beforeEach(() => {
     account('HBL', { balance: -3000 }),
     account('Cheques', { kind: 'cheque', balance: -3000 }),
   ]
-  const answers: Record<string, () => unknown> = {
-    '/api/v1/ledger/accounts': () => accounts,
-    '/api/v1/ledger/transfers?limit=20': () => [move, { ...move, id: 'undone', reversed: true }],
-  }
-  requests = serve(({ method, path }) =>
-    method === 'GET' ? [200, answers[path]?.() ?? { rows: [] }] : undefined,
-  )
+  requests = serve({
+    'GET /ledger/accounts': () => accounts,
+    'GET /ledger/transfers': [move, { ...move, id: 'undone', reversed: true }],
+  })
 })
 const written = () => requests.find(({ method }) => method !== 'GET')
 const sheet = () => within(screen.getByRole('dialog'))

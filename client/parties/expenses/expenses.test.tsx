@@ -1,9 +1,10 @@
 import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
-import type { Expense, ExpenseCategory } from '../../../contract/expenses.ts'
+import { DayClosePreview, type Expense, type ExpenseCategory } from '../../../contract/expenses.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
+import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, noAnswer, serve } from '../../testing/server.ts'
+import { type Answers, type Asked, noAnswer, serve } from '../../testing/server.ts'
 import { ExpensesPage } from './ExpensesPage.tsx'
 
 const tea: ExpenseCategory = { id: 'tea', key: 'tea', name: 'Tea', name_ur: 'چائے', is_global: true }
@@ -31,24 +32,16 @@ const expense: Expense = {
 
 let categories: ExpenseCategory[]
 let requests: Asked[]
-/** What the server answers to what isn't read. */
-let onWrite: (asked: Asked) => number | undefined
+let answers: Answers
 
 beforeEach(() => {
   categories = [tea, generator]
-  onWrite = () => undefined
-  const answers: Record<string, () => unknown> = {
-    '/api/v1/expenses': () => [expense, { ...expense, id: '2', no: 'EXP-2', status: 'voided', amount: 900 }],
-    '/api/v1/expenses/categories': () => categories,
-    '/api/v1/expenses/day-close/preview': () => ({
-      opening: 0,
-      cash_in: 0,
-      cash_out: 0,
-      expected: 18_500,
-      closed: false,
-    }),
+  answers = {
+    'GET /expenses': [expense, { ...expense, id: '2', no: 'EXP-2', status: 'voided', amount: 900 }],
+    'GET /expenses/categories': () => categories,
+    'GET /expenses/day-close/preview': aRecord(DayClosePreview, { expected: 18_500 }),
   }
-  requests = serve((asked) => (asked.method === 'GET' ? [200, answers[asked.path]?.()] : onWrite(asked)))
+  requests = serve(answers)
 })
 const written = () => requests.filter(({ method }) => method !== 'GET')
 
@@ -93,7 +86,7 @@ test('a corrected expense goes back whole, with what has changed', async () => {
 })
 
 test('without a connection an expense waits on the device, and the form is ready for the next', async () => {
-  onWrite = noAnswer
+  answers['POST /expenses'] = noAnswer
   await openScreen(<ExpensesPage />)
   await press('New expense')
   await press('Tea')

@@ -1,6 +1,8 @@
 import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { DashboardFigures } from '../../../contract/reports/dashboard.ts'
 import type { NotificationMessage, ReminderRow } from '../../../contract/settings/messages.ts'
+import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, serve } from '../../testing/server.ts'
@@ -21,7 +23,7 @@ const message: NotificationMessage = {
   id: 'm1',
   channel: 'whatsapp',
   recipient: '03001234567',
-  created_at: '2025-05-03T10:00:00Z',
+  created_at: '2025-05-03T10:00:00.000Z',
   status: 'queued',
   body: '…',
   error: null,
@@ -32,12 +34,14 @@ let requests: Asked[]
 let sendsItself: boolean
 beforeEach(() => {
   sendsItself = false
-  requests = serve(({ method, path }) => {
-    if (method === 'POST') return [200, [sendsItself ? { ...message, status: 'sent', link: null } : message]]
-    if (path.endsWith('dashboard')) return [200, { receivable: 6000.24, payable: 2500 }]
-    if (path.endsWith('provider')) return [200, { whatsapp_api: sendsItself, email: false }]
-    if (path.includes('reminders')) return [200, owing]
-    return [200, path.includes('with_balance') ? people.filter(({ balance }) => balance) : people]
+  requests = serve({
+    'GET /parties': ({ query }) => (query.with_balance ? people.filter(({ balance }) => balance) : people),
+    'GET /reports/dashboard': aRecord(DashboardFigures, { receivable: 6000.24, payable: 2500 }),
+    'GET /notifications/provider': () => ({ whatsapp_api: sendsItself, email: false }),
+    'GET /notifications/reminders': owing,
+    'POST /notifications/reminders': () => [
+      sendsItself ? { ...message, status: 'sent', link: null } : message,
+    ],
   })
 })
 

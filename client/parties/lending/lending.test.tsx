@@ -1,9 +1,11 @@
 import { screen, waitFor, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { LendingDue, LendingEntry, LendingSummary } from '../../../contract/payments.ts'
+import { NotificationMessage } from '../../../contract/settings/messages.ts'
+import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, refusal, serve } from '../../testing/server.ts'
+import { type Answers, type Asked, refusal, serve } from '../../testing/server.ts'
 import { LendingSection } from './LendingSection.tsx'
 
 const ali = aParty()
@@ -31,14 +33,11 @@ const nothing: LendingSummary = {
 
 let summary: LendingSummary
 let requests: Asked[]
-let onWrite: (asked: Asked) => ReturnType<Parameters<typeof serve>[0]>
+let answers: Answers
 beforeEach(() => {
   summary = nothing
-  onWrite = () => undefined
-  requests = serve((asked) => {
-    if (asked.method !== 'GET') return onWrite(asked)
-    return [200, asked.path.includes('/lending/') ? summary : { whatsapp_api: false }]
-  })
+  answers = { 'GET /payments/lending/:party_id': () => summary }
+  requests = serve(answers)
 })
 const written = () => requests.filter(({ method }) => method !== 'GET')
 
@@ -85,7 +84,7 @@ test.each([
 
 test('an entry made the wrong way round is cancelled, and the form for the right one opens with its amount', async () => {
   summary = { ...nothing, entries: [entry('1', { direction: 'in' })] }
-  onWrite = () => refusal(409, 'already_voided')
+  answers['POST /payments/:id/void'] = refusal(409, 'already_voided')
   await openScreen(<LendingSection party={ali} />)
   await tap(screen.getByRole('button', { name: 'Cancel' }))
   const sheet = within(screen.getByRole('dialog'))
@@ -96,7 +95,7 @@ test('an entry made the wrong way round is cancelled, and the form for the right
   await tap(flip)
   expect(sheet.getByText('English already_voided')).toBeTruthy()
 
-  onWrite = () => undefined
+  answers['POST /payments/:id/void'] = undefined
   await tap(flip)
   const [first, second] = written()
   expect(second).toMatchObject({ path: '/api/v1/payments/1/void', body: { reason: 'he gave it' } })
@@ -110,7 +109,7 @@ test('a reminder counts as sent only when its chat opened; else its link stays t
   vi.stubGlobal('open', () => null)
   summary = { ...nothing, lending: 5000, entries: [entry('1')] }
   const link = 'https://wa.me/923001234567'
-  onWrite = ({ path }) => (path.endsWith('/remind') ? [200, { id: 'm', status: 'queued', link }] : undefined)
+  answers['POST /payments/lending/:party_id/remind'] = aRecord(NotificationMessage, { id: 'm', link })
   await openScreen(<LendingSection party={ali} />)
   await tap(screen.getByRole('button', { name: 'Send reminder' }))
   expect(written().map(({ path }) => path)).toEqual(['/api/v1/payments/lending/ali/remind'])

@@ -16,10 +16,10 @@ let entries: OpeningBalanceEntry[]
 let requests: Asked[]
 beforeEach(() => {
   entries = []
-  requests = serve(({ method, path }) => {
-    if (method !== 'GET') return undefined
-    if (path.includes('/brands')) return [200, [apple]]
-    return [200, path.includes('/models') ? [model('iPhone 13')] : entries]
+  requests = serve({
+    'GET /catalogue/brands': [apple],
+    'GET /catalogue/models': [model('iPhone 13')],
+    'GET /ledger/parties/:id/opening-balances': () => entries,
   })
 })
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
@@ -92,7 +92,7 @@ test('an entry is taken back with a reason and stays in the list', async () => {
     party_owes: true,
     amount: 500,
     memo: 'paper',
-    at: '2026-03-03',
+    at: '2026-03-03T07:00:00.000Z',
     deleted: false,
   }
   entries = [live, { ...live, group_id: '2', deleted: true }]

@@ -5,7 +5,7 @@ import type { Allocation, PaymentResult } from '../../../contract/payments.ts'
 import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
 import type { BillTarget } from './billTargets.ts'
 import { PartPaymentPicker } from './PartPaymentPicker.tsx'
 import { PaymentForm } from './PaymentForm.tsx'
@@ -98,11 +98,11 @@ const bill = (id: string, remaining: number, more: Partial<BillTarget> = {}): Bi
 })
 
 let requests: Asked[]
-let answer: (asked: Asked) => ReturnType<Parameters<typeof serve>[0]>
+let answers: Answers
 
 beforeEach(() => {
-  answer = () => [200, saved]
-  requests = serve((asked) => answer(asked))
+  answers = { 'POST /payments': saved }
+  requests = serve(answers)
 })
 
 const show = (props: Partial<ComponentProps<typeof PaymentForm>> = {}) =>
@@ -159,7 +159,7 @@ describe('a payment', () => {
 
   test('is refused without losing anything, and keeps its key until it is saved', async () => {
     const onDone = vi.fn()
-    answer = () => (requests.length === 1 ? refusal(500, 'broken') : [200, saved])
+    answers['POST /payments'] = () => (requests.length === 1 ? refusal(500, 'broken') : saved)
     await show({ onDone })
     write('Amount', '5000')
     write('Notes', 'half')
@@ -176,7 +176,7 @@ describe('a payment', () => {
   })
 
   test('waits on the device without a connection', async () => {
-    answer = noAnswer
+    answers['POST /payments'] = noAnswer
     await show({ lending: true })
     write('Amount', '5000')
     await save()

@@ -19,11 +19,11 @@ const payment: Payment = {
   notes: null,
   due_date: null,
 }
-const payments = [payment, { ...payment, id: '2', no: 'PAY-2', status: 'voided' }]
+const payments: Payment[] = [payment, { ...payment, id: '2', no: 'PAY-2', status: 'voided' }]
 
 let requests: Asked[]
 beforeEach(() => {
-  requests = serve(({ path }) => [200, path === '/api/v1/payments' ? payments : undefined])
+  requests = serve({ 'GET /payments': payments })
 })
 
 test('len-den is corrected and deleted as such; what is deleted stays and has no buttons', async () => {

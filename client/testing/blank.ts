@@ -1,0 +1,52 @@
+import type { z } from 'zod'
+import { partsOf } from '../../contract/answers.ts'
+
+/** A record of the contract with what a test says of it; the rest is as empty as it may be: `aRecord(Payment, { amount: 500 })`. */
+export const aRecord = <Schema extends z.ZodType<object>>(
+  schema: Schema,
+  changes: Partial<z.output<Schema>> = {},
+): z.output<Schema> => ({ ...(blank(schema) as z.output<Schema>), ...changes })
+
+const blankTexts: Record<string, string> = { date: '2026-01-01', datetime: '2026-01-01T09:00:00.000Z' }
+
+/** The emptiest value that fits: no rows, null, 0, false. */
+export function blank(schema: z.core.$ZodType): unknown {
+  const { def } = (schema as z.core.$ZodTypes)._zod
+  switch (def.type) {
+    case 'object':
+      return Object.fromEntries(Object.entries(def.shape).map(([name, field]) => [name, blank(field)]))
+    case 'intersection':
+      return Object.assign({}, blank(def.left), blank(def.right))
+    case 'record': {
+      const names = [...(def.keyType._zod.values ?? [])]
+      return Object.fromEntries(names.map((name) => [name, blank(def.valueType)]))
+    }
+    case 'array':
+      return []
+    case 'tuple':
+      return def.items.map(blank)
+    case 'string':
+      return ('format' in def && blankTexts[String(def.format)]) || ''
+    case 'number':
+      return 0
+    case 'boolean':
+      return false
+    case 'enum':
+      return Object.values(def.entries)[0]
+    case 'literal':
+      return def.values[0]
+    case 'union':
+      return blank(def.options[0]!)
+    case 'pipe':
+      return blank(def.in)
+    case 'default':
+    case 'prefault':
+      return def.defaultValue
+    case 'nonoptional':
+      return blank(partsOf(def.innerType)[0] ?? def.innerType)
+    case 'optional':
+      return undefined
+    default:
+      return null
+  }
+}
