@@ -1,3 +1,4 @@
+// biome-ignore lint/style/noRestrictedImports: for tests only, no screen carries it
 import type { z } from 'zod'
 import { partsOf } from '../../contract/answers.ts'
 

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, vi } from 'vitest'
+// biome-ignore lint/style/noRestrictedImports: for tests only, no screen carries it
 import { z } from 'zod'
 import { type Address, file } from '../../contract/answers.ts'
 import { type Api, api } from '../../contract/api.ts'
