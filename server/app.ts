@@ -12,6 +12,7 @@ import { type FileStore, openFileStore } from './core/files.ts'
 import { answerFailure, answerFailures } from './core/http/answers.ts'
 import { packAnswers } from './core/http/compression.ts'
 import { openGate } from './core/http/gate.ts'
+import { recountStale } from './money/recount.ts'
 import { moneyRoutes } from './money/routes.ts'
 import { parties } from './parties/parties.ts'
 import { reportRoutes } from './reports/routes.ts'
@@ -35,6 +36,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
   await serveClient(server)
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
+  await recountStale(database)
   const files = openFileStore(join(environment.DATA_DIR, 'files'))
   const house = { database, files, identify, dateLateEntry, checksAnswers: environment.CHECK_ANSWERS }
   openGate(server, house, listEndpoints(environment, files))

@@ -1,129 +1,165 @@
+import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
-import type { Paisa } from '../../contract/money.ts'
+import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { Direction } from '../../contract/payments.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
+import type { Asker } from '../core/http/requests.ts'
+import { release } from './allocations.ts'
+import { recount } from './recount.ts'
 
-/**
- * What is still owed on documents, and the payments that pay it. Whoever saves a document on which somebody owes
- * opens a debt for it; payments find it there.
+/*
+ * The one door for what is owed on documents. Whatever a document posts to a khata it also tells here, before or after:
+ * a khata is always the sum of its debts and its free money. Payments, len-den and credits follow by themselves.
+ *
+ * To read, join `debt` by `document_id`: `due_paisa` is still owed, `credit_paisa` is owed the other way,
+ * `settled_paisa` was paid later, and `laterPayments` says by which payments.
  */
-interface Debt {
-  document_id: string
-  document_no: string
-  /** What is still owed. */
-  open_paisa: Paisa
-}
 
-interface NewDebt {
-  type: 'opening_balance' | 'invoice' | 'purchase'
+/** The payments that settle each kind: `in` when the party owes, `out` when the shop does. */
+const directions = { invoice: 'in', repair: 'in', purchase: 'out', lab: 'out' } as const
+
+type NewDebt = {
+  /** For a lab's charge the trip's id, and its job's number. */
   document: { id: string; no: string }
   party: string
-  /** The payments that settle it: `in` when the party owes, `out` when the shop does. */
-  direction: Direction
-  day: Day
+  /** Without one, the day of the request. */
+  day?: Day
+  /** What the document leaves on the khata: its total less what was paid or set off with it. Below 0 when that was more. */
   amount_paisa: Paisa
+  due_date?: Day | null
+} & ({ type: keyof typeof directions } | { type: 'opening_balance'; direction: Direction })
+
+/** For every document that stands on a khata, also one that is paid in full: a return may still leave a credit on it. */
+export async function openDebt(tx: Transaction, asker: Asker, debt: NewDebt) {
+  const { document, amount_paisa: amount } = debt
+  const direction = debt.type === 'opening_balance' ? debt.direction : directions[debt.type]
+  await tx.run(sql`
+    insert into debt (shop_id, document_type, document_id, document_no, party_id, direction, day, created_at, amount_paisa,
+      due_date, credit_since)
+    values (${asker.shop}, ${debt.type}, ${document.id}, ${document.no}, ${debt.party}, ${direction}, ${debt.day ?? asker.day},
+      ${asker.at}, ${amount}, ${debt.due_date ?? null}, ${amount < 0 ? asker.at : null})`)
+  if (amount !== 0) await recount(tx, asker.shop, debt.party)
 }
 
-export const openDebt = (tx: Transaction, shop: string, debt: NewDebt) =>
-  tx.run(sql`
-    insert into debt (shop_id, document_type, document_id, document_no, party_id, direction, day, amount_paisa)
-    values (${shop}, ${debt.type}, ${debt.document.id}, ${debt.document.no}, ${debt.party}, ${debt.direction}, ${debt.day},
-      ${debt.amount_paisa})`)
-
-/** Takes back the debt of a voided document. The money that paid it is free again. */
-export async function closeDebt(tx: Transaction, shop: string, document: string) {
-  await tx.run(sql`delete from allocation where shop_id = ${shop} and document_id = ${document}`)
-  await tx.run(sql`delete from debt where shop_id = ${shop} and document_id = ${document}`)
+interface Change {
+  /** Below 0 less is owed: a return, as far as it goes to the khata. Above 0 more: that return undone, a higher price. */
+  by_paisa?: Paisa
+  /** Null takes it away. */
+  due_date?: Day | null
 }
 
-/** Old balances first, then bills by their day: the order in which money pays them. */
-export const listOpenDebts = (tx: Transaction, shop: string, party: string, direction: Direction) =>
-  tx.list<Debt>(sql`
-    select document_id, document_no, amount_paisa - settled_paisa as open_paisa from debt
-    where shop_id = ${shop} and party_id = ${party} and direction = ${direction} and settled_paisa < amount_paisa
-    order by document_type = 'opening_balance' desc, day, created_at, document_id`)
+/** What falls below the due becomes a credit, owed the other way. Later payments stay on the document. */
+export async function changeDebt(tx: Transaction, asker: Asker, document: string, change: Change) {
+  const { by_paisa = 0, due_date } = change
+  const { party_id } = await tx.one<{ party_id: string }>(sql`
+    update debt set amount_paisa = amount_paisa + ${by_paisa},
+      due_date = ${due_date === undefined ? sql`due_date` : due_date},
+      credit_since = case when amount_paisa < settled_paisa then credit_since else ${asker.at} end
+    where shop_id = ${asker.shop} and document_id = ${document} returning party_id`)
+  if (by_paisa !== 0) await recount(tx, asker.shop, party_id)
+}
+
+/** The document stood under the wrong name. What the first party had paid of it is his free money again. */
+export async function moveDebt(tx: Transaction, asker: Asker, document: string, party: string) {
+  const before = await tx.one<{ party_id: string }>(sql`
+    select party_id from debt where shop_id = ${asker.shop} and document_id = ${document}`)
+  if (before.party_id === party) return
+  await release(tx, asker.shop, { document })
+  await tx.run(
+    sql`update debt set party_id = ${party} where shop_id = ${asker.shop} and document_id = ${document}`,
+  )
+  for (const id of [before.party_id, party]) await recount(tx, asker.shop, id)
+}
+
+/** Takes back the debt of a voided or replaced document, if it has one. The money that paid it is free again. */
+export async function closeDebt(tx: Transaction, asker: Asker, document: string) {
+  await release(tx, asker.shop, { document })
+  const closed = await tx.find<{ party_id: string }>(sql`
+    delete from debt where shop_id = ${asker.shop} and document_id = ${document} returning party_id`)
+  if (closed) await recount(tx, asker.shop, closed.party_id)
+}
+
+interface Debt {
+  party_id: string
+  amount_paisa: Paisa
+  settled_paisa: Paisa
+  due_paisa: Paisa
+  credit_paisa: Paisa
+  due_date: Day | null
+}
+
+/** A walk-in's bill has none, nor has a voided one. */
+export const findDebt = (tx: Transaction, shop: string, document: string) =>
+  tx.find<Debt>(sql`
+    select party_id, amount_paisa, settled_paisa, due_paisa, credit_paisa, due_date from debt
+    where shop_id = ${shop} and document_id = ${document}`)
 
 /**
- * What a khata holds beside its documents. Above 0 it is the shop's money that lies with the party (len-den given, an
- * advance), below 0 the party's that lies with the shop.
+ * What was paid on documents after they were made, one row a part of a payment:
+ * `join ${laterPayments} later on later.shop_id = … and later.document_id = …`.
+ * `device_id`: the phone it was meant for. `is_cover`: free money that lowers a repair, a lab's charge or a credit; on a
+ * bill it went the other way, so it is no part of what the bill was paid.
  */
-export async function sumFreeMoney(tx: Transaction, shop: string, party: string): Promise<Paisa> {
-  const { free_paisa } = await tx.one<{ free_paisa: Paisa }>(sql`
-    select (balance_paisa - coalesce((
-      select sum(case direction when 'in' then 1 else -1 end * (amount_paisa - settled_paisa)) from debt
-      where debt.shop_id = party.shop_id and debt.party_id = party.id and settled_paisa < amount_paisa
-    ), 0))::bigint as free_paisa
-    from party where shop_id = ${shop} and id = ${party}`)
-  return free_paisa
+export const laterPayments = sql`(
+  select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover,
+    payment.id as payment_id, payment.no, payment.day, payment.at, payment.direction, payment.method, payment.is_lending
+  from (
+    select shop_id, document_id, payment_id, device_id, amount_paisa, adjusted, false as is_cover from allocation
+    union all
+    select shop_id, document_id, payment_id, null, amount_paisa, false, true from cover
+  ) part
+  join payment on payment.shop_id = part.shop_id and payment.id = part.payment_id
+)`
+
+/** The money that stands in the way of deleting or replacing a bill, or of giving it to another party. */
+export async function listPaymentBlockers(
+  tx: Transaction,
+  shop: string,
+  document: string,
+): Promise<DeleteBlocker[]> {
+  const payments = await tx.list<{ no: string; is_lending: boolean; amount_paisa: Paisa }>(sql`
+    select no, is_lending, sum(amount_paisa)::bigint as amount_paisa from ${laterPayments} later
+    where shop_id = ${shop} and document_id = ${document} and not is_cover
+    group by no, is_lending order by min(day), no`)
+  return payments.map(({ no, is_lending, amount_paisa }) => ({
+    code: is_lending ? 'khata_adjusted' : 'later_payment',
+    ref: no,
+    amount: toRupees(amount_paisa),
+    to: '/payments',
+  }))
 }
 
-/** Money set against one document, or against one phone of it. */
-export interface Allocation {
-  document_id: string
-  document_no: string
-  device_id?: string | null
-  amount_paisa: Paisa
-  /** Free money, set against it later by adjusting: not when the money moved. */
-  adjusted?: boolean
+interface BillLine {
+  /** Its part of the bill's total; 0 once it has come back. */
+  value_paisa: Paisa
+  /** The later payments that named its phone. */
+  meant_paisa: Paisa
 }
 
-export function payOldestFirst(amount: Paisa, debts: Debt[]): Allocation[] {
-  return payAsAsked(
-    amount,
-    debts.map(({ document_id, open_paisa }) => ({ document_id, amount_paisa: open_paisa })),
-    debts,
+/**
+ * What each line of a bill still owes; together exactly the bill's due. Money lowers the lines by their value, unless it
+ * was meant for one phone: that lowers its own line first.
+ */
+export function shareDue(due: Paisa, lines: BillLine[]): Paisa[] {
+  const meant = lines.map(({ value_paisa, meant_paisa }) => Math.min(value_paisa, meant_paisa))
+  const without = shareBy(
+    meant.reduce((sum, paisa) => sum + paisa, due),
+    lines.map((line) => line.value_paisa),
+  )
+  return shareBy(
+    due,
+    without.map((paisa, at) => Math.max(0, paisa - meant[at]!)),
   )
 }
 
-/**
- * Each document takes what was meant for it, but never more than it still owes: a payment that waited on a phone
- * may find its bill paid or deleted. The rest is not spread over others.
- */
-export function payAsAsked(
-  amount: Paisa,
-  wishes: Omit<Allocation, 'document_no'>[],
-  debts: Debt[],
-): Allocation[] {
-  const open = new Map(debts.map((debt) => [debt.document_id, { ...debt }]))
-  const allocations: Allocation[] = []
+function shareBy(amount: Paisa, weights: Paisa[]): Paisa[] {
   let left = amount
-  for (const wish of wishes) {
-    const debt = open.get(wish.document_id)
-    const share = Math.min(left, wish.amount_paisa, debt?.open_paisa ?? 0)
-    if (!debt || share <= 0) continue
-    allocations.push({ ...wish, document_no: debt.document_no, amount_paisa: share })
-    debt.open_paisa -= share
+  let weightLeft = weights.reduce((sum, weight) => sum + weight, 0)
+  return weights.map((weight) => {
+    // The product of two amounts is too large for a number.
+    const share = weight && Number((BigInt(left) * BigInt(weight)) / BigInt(weightLeft))
     left -= share
-  }
-  return allocations
-}
-
-/** Saves what a payment pays. */
-export async function allocate(tx: Transaction, shop: string, payment: string, allocations: Allocation[]) {
-  for (const { document_id, device_id, amount_paisa, adjusted } of allocations) {
-    await tx.run(sql`
-      insert into allocation (shop_id, payment_id, document_id, device_id, amount_paisa, adjusted)
-      values (${shop}, ${payment}, ${document_id}, ${device_id ?? null}, ${amount_paisa}, ${adjusted ?? false})`)
-    await tx.run(sql`
-      update debt set settled_paisa = settled_paisa + ${amount_paisa}
-      where shop_id = ${shop} and document_id = ${document_id}`)
-  }
-}
-
-export const listAllocations = (tx: Transaction, shop: string, payment: string) =>
-  tx.list<Allocation>(sql`
-    select document_id, document_no, device_id, allocation.amount_paisa, adjusted
-    from allocation join debt using (shop_id, document_id)
-    where shop_id = ${shop} and payment_id = ${payment}
-    order by allocation.id`)
-
-/** Takes a payment away from everything it paid: those documents owe again. */
-export async function release(tx: Transaction, shop: string, payment: string) {
-  await tx.run(sql`
-    with released as (
-      delete from allocation where shop_id = ${shop} and payment_id = ${payment} returning document_id, amount_paisa
-    ),
-    per_debt as (select document_id, sum(amount_paisa) as paisa from released group by document_id)
-    update debt set settled_paisa = settled_paisa - per_debt.paisa
-    from per_debt where shop_id = ${shop} and debt.document_id = per_debt.document_id`)
+    weightLeft -= weight
+    return share
+  })
 }

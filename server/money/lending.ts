@@ -13,7 +13,8 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 import { lastSent } from '../core/messages.ts'
-import { allocate, listOpenDebts, payOldestFirst, sumFreeMoney } from './debts.ts'
+import { allocate, listOpenBills, type OpenBill, oldestFirst, payAsAsked, sumOf } from './allocations.ts'
+import { readFreeMoney, recount } from './recount.ts'
 
 /** Len-den: money given or taken without a bill. A loan comes back as an entry the other way, or as a plain payment. */
 export const lending = subject((on) => {
@@ -34,7 +35,7 @@ async function readLending(
     select id, no, day as date, notes, direction, rupees(amount_paisa) as amount, rupees(open_paisa) as open, due_date,
       case when voided_at is null then 'posted' else 'voided' end as status
     from payment where shop_id = ${asker.shop} and party_id = ${party} and is_lending
-    order by day desc, created_at desc, id`)
+    order by day desc, at desc, no desc`)
   const due = findDue(entries, asker.day)
   return {
     lending: toRupees(sums.open_paisa),
@@ -84,51 +85,36 @@ async function settle(
   for (const { payment, allocations } of [...settling.in.payments, ...settling.out.payments])
     await allocate(tx, asker.shop, payment, allocations)
   const total = settling.in.total + settling.out.total
-  await recountLending(tx, asker.shop, party.id)
+  await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
 }
 
-/** Which free money can pay which open debts: the oldest money pays the oldest debt. */
+/** Which free money can pay which open bills: the oldest money pays the oldest bill. */
 async function matchFreeMoney(tx: Transaction, shop: string, party: string) {
-  const received = await readSide(tx, shop, party, 'in')
-  const paid = await readSide(tx, shop, party, 'out')
-  const free = received.payable || paid.payable ? await sumFreeMoney(tx, shop, party) : 0
-  // Money that went back the other way pays no bill, unless it pays one on that side.
-  return {
-    in: match(received, paid.payable + Math.max(0, -free)),
-    out: match(paid, received.payable + Math.max(0, free)),
+  const { items, loans, spare, givenBack } = await readFreeMoney(tx, shop, party)
+  const matchSide = async (direction: Direction) => {
+    const money = items
+      .filter((item) => item.direction === direction)
+      .map(({ id }) => ({ id, amount_paisa: loans.get(id) ?? spare.get(id) ?? 0 }))
+      .filter(({ amount_paisa }) => amount_paisa > 0)
+    const billedOtherWay = items
+      .filter((item) => item.kind === 'bill' && item.direction !== direction)
+      .reduce((sum, { paisa }) => sum + paisa, 0)
+    // An advance that was given back pays no bill, unless the money that went back pays one on its side.
+    const most = sumOf(money) - Math.max(0, givenBack - billedOtherWay)
+    return match(money, money.length ? await listOpenBills(tx, shop, party, direction) : [], most)
   }
+  return { in: await matchSide('in'), out: await matchSide('out') }
 }
 
-type Side = Awaited<ReturnType<typeof readSide>>
-
-async function readSide(tx: Transaction, shop: string, party: string, direction: Direction) {
-  const debts = await listOpenDebts(tx, shop, party, direction)
-  const money = debts.length ? await listFreeMoney(tx, shop, party, direction) : []
-  const payable = Math.min(
-    money.reduce((sum, { free_paisa }) => sum + free_paisa, 0),
-    debts.reduce((sum, { open_paisa }) => sum + open_paisa, 0),
-  )
-  return { debts, money, payable }
-}
-
-const listFreeMoney = (tx: Transaction, shop: string, party: string, direction: Direction) =>
-  tx.list<{ id: string; free_paisa: Paisa }>(sql`
-    select id, free_paisa from payment
-    cross join lateral (select ${notAllocated} as free_paisa) free
-    where shop_id = ${shop} and party_id = ${party} and direction = ${direction} and voided_at is null and free_paisa > 0
-    order by day, created_at, id`)
-
-function match({ debts, money }: Side, most: Paisa) {
-  const open = new Map(debts.map((debt) => [debt.document_id, { ...debt }]))
+function match(money: { id: string; amount_paisa: Paisa }[], bills: OpenBill[], most: Paisa) {
+  const open = new Map(bills.map((bill) => [bill.document_id, bill]))
   let left = most
-  const payments = money.map(({ id, free_paisa }) => {
-    const paid = payOldestFirst(Math.min(free_paisa, left), [...open.values()])
-    for (const { document_id, amount_paisa } of paid) {
-      open.get(document_id)!.open_paisa -= amount_paisa
-      left -= amount_paisa
-    }
+  const payments = money.map(({ id, amount_paisa: free }) => {
+    const paid = payAsAsked(Math.min(free, left), oldestFirst(bills), bills)
+    for (const { document_id, amount_paisa } of paid) open.get(document_id)!.due_paisa -= amount_paisa
+    left -= sumOf(paid)
     return { payment: id, allocations: paid.map((allocation) => ({ ...allocation, adjusted: true })) }
   })
   return { total: most - left, payments }
@@ -154,55 +140,3 @@ export const countDueLending = (tx: Transaction, shop: string, today: Day) =>
       count(*) filter (where direction = 'in')::int as lending_we_owe_due
     from payment
     where shop_id = ${shop} and open_paisa > 0 and due_date is not null and due_date <= ${addDays(today, 3)}`)
-
-/**
- * Stores what is open, so that due lists and the home screen need not work it out. Called last, once the khata and its
- * debts have moved, by everything that changes a party's free money.
- */
-export async function recountLending(tx: Transaction, shop: string, party: string) {
-  const entries = await tx.list<Entry & { open_paisa: Paisa }>(sql`
-    select id, direction, open_paisa, ${notAllocated} as free_paisa from payment
-    where shop_id = ${shop} and party_id = ${party} and is_lending and voided_at is null
-    order by day, created_at, id`)
-  if (!entries.length) return
-  const open = openParts(entries, await sumFreeMoney(tx, shop, party))
-  for (const entry of entries) {
-    const paisa = open.get(entry.id) ?? 0
-    if (paisa !== entry.open_paisa) {
-      await tx.run(sql`update payment set open_paisa = ${paisa} where shop_id = ${shop} and id = ${entry.id}`)
-    }
-  }
-}
-
-interface Entry {
-  id: string
-  direction: Direction
-  /** Not yet set against a bill. */
-  free_paisa: Paisa
-}
-
-const notAllocated = sql`amount_paisa - coalesce((
-  select sum(allocation.amount_paisa) from allocation
-  where allocation.shop_id = payment.shop_id and payment_id = payment.id
-), 0)::bigint`
-
-/**
- * What of each entry is still open: money that went one way and came back cancels out, the oldest first. A loan also
- * comes back as a plain payment, so never more is open than the khata holds as free money.
- */
-export function openParts(oldestFirst: Entry[], freeMoney: Paisa): Map<string, Paisa> {
-  const total = (direction: Direction) =>
-    oldestFirst.reduce((sum, entry) => sum + (entry.direction === direction ? entry.free_paisa : 0), 0)
-  const [given, taken] = [total('out'), total('in')]
-  const back = {
-    out: given - Math.max(0, Math.min(given - taken, freeMoney)),
-    in: taken - Math.max(0, Math.min(taken - given, -freeMoney)),
-  }
-  return new Map(
-    oldestFirst.map((entry) => {
-      const cancelled = Math.min(back[entry.direction], entry.free_paisa)
-      back[entry.direction] -= cancelled
-      return [entry.id, entry.free_paisa - cancelled]
-    }),
-  )
-}

@@ -14,7 +14,6 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, subject } from '../core/http/requests.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { closeDebt, openDebt } from './debts.ts'
-import { recountLending } from './lending.ts'
 
 /** What stood open on people's paper khatas before the shop began here. */
 export const openingBalances = subject((on) => {
@@ -61,7 +60,7 @@ async function addOpeningBalance(
       ? [debit(onKhata, amount), credit('equity', amount)]
       : [debit('equity', amount), credit(onKhata, amount)],
   )
-  await openDebt(tx, asker.shop, {
+  await openDebt(tx, asker, {
     type: 'opening_balance',
     document,
     party: party.id,
@@ -97,8 +96,7 @@ async function voidOpeningBalance(
   if (!voided) throw new Refusal('already_voided')
   await reverse(tx, asker, id, { cause: 'void', reason })
   // Money that had paid it is free again, len-den among it.
-  await closeDebt(tx, asker.shop, id)
-  await recountLending(tx, asker.shop, party.id)
+  await closeDebt(tx, asker, id)
   const { amount_paisa } = voided
   await logActivity(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: party.name, amount_paisa })
 }

@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { checkBooks } from '../testing/books.ts'
 import { newPhone, startShop, type TestShop } from '../testing/shop.ts'
-import { openParts } from './lending.ts'
+import { followFreeMoney } from './free-money.ts'
 
 const today = shopDay(new Date())
 let shop: TestShop
@@ -225,17 +225,11 @@ test('a return date holds while something is open, and only who owes is reminded
 
 test('money that came back closes the oldest len-den first', () => {
   const entries = [
-    { id: 'a', direction: 'out', free_paisa: 500 },
-    { id: 'b', direction: 'out', free_paisa: 300 },
-    { id: 'c', direction: 'in', free_paisa: 600 },
+    { id: 'a', direction: 'out', kind: 'loan', paisa: 500 },
+    { id: 'b', direction: 'out', kind: 'loan', paisa: 300 },
+    { id: 'c', direction: 'in', kind: 'loan', paisa: 600 },
   ] as const
-  expect(openParts([...entries], 200)).toEqual(
-    new Map([
-      ['a', 0],
-      ['b', 200],
-      ['c', 0],
-    ]),
-  )
+  expect(followFreeMoney([...entries]).loans).toEqual(new Map([['b', 200]]))
 })
 
 test.each([

@@ -21,13 +21,14 @@ import {
   type Allocation,
   allocate,
   listAllocations,
-  listOpenDebts,
+  listOpenBills,
+  oldestFirst,
   payAsAsked,
-  payOldestFirst,
   release,
-  sumFreeMoney,
-} from './debts.ts'
-import { recountLending } from './lending.ts'
+  sumOf,
+  type Wish,
+} from './allocations.ts'
+import { recount } from './recount.ts'
 import { dropReceiptMessage, writeReceiptMessage } from './reminders.ts'
 
 export const payments = subject((on) => {
@@ -39,54 +40,71 @@ export const payments = subject((on) => {
   on.get('/delete-check/lending/:id', { who: shopStaff }, checkDelete)
 })
 
-/** Books money received from a party or paid to it, and sets it against what is owed in that direction. */
-async function takePayment(
+function takePayment(tx: Transaction, asker: Asker, request: z.output<typeof PaymentRequest>) {
+  return bookPayment(tx, asker, {
+    party: request.party_id,
+    direction: request.direction,
+    amount_paisa: toPaisa(request.amount),
+    details: request.payment,
+    notes: request.notes,
+    pays: request.allocations?.map((wish) => ({ ...wish, amount_paisa: toPaisa(wish.amount) })),
+    loan: request.purpose === 'lending' ? { due_date: request.due_date ?? null } : undefined,
+  })
+}
+
+interface NewPayment {
+  party: string
+  direction: Direction
+  amount_paisa: Paisa
+  /** Without them it is cash. */
+  details?: PaymentDetails | null
+  notes?: string | null
+  /** The bills that it is meant for. Without any word of them the oldest are paid first. */
+  pays?: Wish[]
+  /** Len-den, and when it is to come back. */
+  loan?: { due_date: Day | null }
+}
+
+/**
+ * Books money received from a party or paid to it, with all that follows: account, khata, bills, len-den, the activity
+ * entry and the customer's message. Also for other subjects: change kept against old udhaar, an installment.
+ */
+export async function bookPayment(
   tx: Transaction,
   asker: Asker,
-  request: z.output<typeof PaymentRequest>,
+  request: NewPayment,
 ): Promise<PaymentResult> {
-  const party = await readKhata(tx, asker.shop, request.party_id)
-  const amount = toPaisa(request.amount)
-  const isLending = request.purpose === 'lending'
+  const { direction, amount_paisa: amount, loan } = request
+  const party = await readKhata(tx, asker.shop, request.party)
+  const bills = loan ? [] : await listOpenBills(tx, asker.shop, party.id, direction)
+  const allocations = payAsAsked(amount, request.pays ?? oldestFirst(bills), bills)
 
-  const debts = await listOpenDebts(tx, asker.shop, party.id, request.direction)
-  const wishes = request.allocations?.map((wish) => ({ ...wish, amount_paisa: toPaisa(wish.amount) }))
-  const paid = wishes ? payAsAsked(amount, wishes, debts) : payOldestFirst(amount, debts)
-  const allocations = isLending ? [] : paid
-
-  const cash_account_id = await accountFor(tx, asker.shop, asker.day, request.payment)
-  const payment = await bookPayment(tx, asker, party, {
+  const cash_account_id = await accountFor(tx, asker.shop, asker.day, request.details)
+  const payment = await savePayment(tx, asker, party, {
     no: await nextNumber(tx, asker.shop, 'payment', 'PAY'),
-    direction: request.direction,
-    is_lending: isLending,
+    direction,
+    is_lending: Boolean(loan),
     amount_paisa: amount,
     day: asker.day,
-    details: request.payment ?? null,
+    at: asker.at,
+    details: request.details ?? null,
     cash_account_id,
-    notes: request.notes,
-    due_date: isLending ? (request.due_date ?? null) : null,
+    notes: request.notes ?? null,
+    due_date: loan?.due_date ?? null,
   })
   await allocate(tx, asker.shop, payment.id, allocations)
-  await recountLending(tx, asker.shop, party.id)
+  const { advances } = await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, { action: 'create', entity: 'payment', ref: payment.no, amount_paisa: amount })
-  if (request.direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, payment)
+  if (direction === 'in') await writeReceiptMessage(tx, asker.shop, party.id, payment)
 
-  const left = isLending ? 0 : allocations.reduce((rest, { amount_paisa }) => rest - amount_paisa, amount)
   return {
     id: payment.id,
     no: payment.no,
     amount: toRupees(amount),
     allocations: sumByDocument(allocations),
-    unallocated: toRupees(await sumAdvance(tx, asker.shop, party.id, request.direction, left)),
-    party_balance_after: toRupees(party.balance_paisa + (request.direction === 'out' ? amount : -amount)),
+    unallocated: toRupees(advances.get(payment.id) ?? 0),
+    party_balance_after: toRupees(party.balance_paisa + (direction === 'out' ? amount : -amount)),
   }
-}
-
-/** What the documents left of a payment is no advance as far as it brought back money that went the other way. */
-async function sumAdvance(tx: Transaction, shop: string, party: string, direction: Direction, left: Paisa) {
-  if (left === 0) return 0
-  const free = await sumFreeMoney(tx, shop, party)
-  return Math.min(left, Math.max(0, direction === 'in' ? -free : free))
 }
 
 /** A bill that was paid phone by phone is told once. */
@@ -109,6 +127,8 @@ interface PaymentRecord {
   is_lending: boolean
   amount_paisa: Paisa
   day: Day
+  /** Its place among the payments of its day. A correction keeps it. */
+  at: Date
   details: PaymentDetails | null
   cash_account_id: string
   notes: string | null
@@ -116,7 +136,7 @@ interface PaymentRecord {
 }
 
 /** Saves a payment and moves its account and the khata. What it pays is the caller's to say. */
-async function bookPayment(
+async function savePayment(
   tx: Transaction,
   asker: Asker,
   party: Khata,
@@ -124,10 +144,10 @@ async function bookPayment(
 ) {
   const { no } = payment
   const { id } = await tx.one<{ id: string }>(sql`
-    insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, method, details, cash_account_id,
+    insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, at, method, details, cash_account_id,
       notes, due_date, user_id, replaces_id)
     values (${asker.shop}, ${no}, ${party.id}, ${payment.direction}, ${payment.is_lending}, ${payment.amount_paisa},
-      ${payment.day}, ${payment.details?.method ?? 'cash'}, ${payment.details && JSON.stringify(payment.details)},
+      ${payment.day}, ${payment.at}, ${payment.details?.method ?? 'cash'}, ${payment.details && JSON.stringify(payment.details)},
       ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${asker.user.id}, ${payment.replaces_id ?? null})
     returning id`)
   const { amount_paisa: amount, is_lending, cash_account_id: cash } = payment
@@ -166,7 +186,7 @@ async function correctPayment(
   await takeBack(tx, asker, payment, { cause: 'correction', reason: correction.reason, replaced_by: no })
 
   const amount = toPaisa(correction.amount)
-  const corrected = await bookPayment(tx, asker, party, {
+  const corrected = await savePayment(tx, asker, party, {
     ...payment,
     no,
     amount_paisa: amount,
@@ -175,11 +195,17 @@ async function correctPayment(
     due_date: payment.is_lending ? (correction.due_date ?? null) : null,
     replaces_id: id,
   })
-  // First each document's part of before, then what a raised amount still pays of them.
-  const wishes = [...before, ...before.map((allocation) => ({ ...allocation, amount_paisa: amount }))]
-  const debts = await listOpenDebts(tx, asker.shop, party.id, payment.direction)
-  await allocate(tx, asker.shop, corrected.id, payAsAsked(amount, wishes, debts))
-  await recountLending(tx, asker.shop, party.id)
+  const bills = await listOpenBills(tx, asker.shop, party.id, payment.direction)
+  // What the edit adds pays as a new payment would, the bills of before first. What was free stays free.
+  const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
+  const wishes = [
+    ...before,
+    ...before.map((wish) => ({ ...wish, amount_paisa: added })),
+    ...oldestFirst(bills),
+  ]
+  const paying = Math.min(amount, sumOf(payAsAsked(amount, before, bills)) + added)
+  await allocate(tx, asker.shop, corrected.id, payAsAsked(paying, wishes, bills))
+  await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'payment',
@@ -193,7 +219,7 @@ async function correctPayment(
 async function voidPayment(tx: Transaction, asker: Asker, { id, reason }: { id: string; reason: string }) {
   const { party, payment } = await readLivePayment(tx, asker.shop, id)
   await takeBack(tx, asker, payment, { cause: 'void', reason })
-  await recountLending(tx, asker.shop, party.id)
+  await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'payment',
@@ -208,29 +234,21 @@ async function checkDelete(tx: Transaction, asker: Asker, { id }: { id: string }
   return { ok: true, blockers: [] }
 }
 
-type StoredPayment = PaymentRecord & { id: string; voided_at: Date | null }
+type StoredPayment = PaymentRecord & { id: string; party_id: string; voided_at: Date | null }
 
-async function readLivePayment(
-  tx: Transaction,
-  shop: string,
-  id: string,
-): Promise<{ party: Khata; payment: StoredPayment }> {
-  const found = await tx.find<{ party_id: string }>(
-    sql`select party_id from payment where shop_id = ${shop} and id = ${id}`,
-  )
-  if (!found) throw new Refusal('not_found')
-  const party = await readKhata(tx, shop, found.party_id)
-  const payment = await tx.one<StoredPayment>(sql`
-    select id, no, direction, is_lending, amount_paisa, day, details, cash_account_id, notes, due_date, voided_at
+async function readLivePayment(tx: Transaction, shop: string, id: string) {
+  const payment = await tx.find<StoredPayment>(sql`
+    select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, voided_at
     from payment where shop_id = ${shop} and id = ${id}`)
+  if (!payment) throw new Refusal('not_found')
   if (payment.voided_at) throw new Refusal('already_voided')
-  return { party, payment }
+  return { party: await readKhata(tx, shop, payment.party_id), payment }
 }
 
 /** What the payment paid is owed again, its money is back where it was, and it stays as deleted. */
 async function takeBack(tx: Transaction, asker: Asker, payment: StoredPayment, why: Reversal) {
   await dropReceiptMessage(tx, asker.shop, payment.id)
-  await release(tx, asker.shop, payment.id)
+  await release(tx, asker.shop, { payment: payment.id })
   await reverse(tx, asker, payment.id, why)
   await tx.run(sql`
     update payment set voided_at = now(), voided_by = ${asker.user.id}, void_reason = ${why.reason}, open_paisa = 0

@@ -12,7 +12,7 @@ import { ltr, printPage } from '../core/documents/page.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { type Allocation, listAllocations } from './debts.ts'
+import { type Allocation, listAllocations } from './allocations.ts'
 
 /** The paper that a payment or len-den entry is given with. */
 export const receipts = subject((on) => {

@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { sql } from '../core/database/database.ts'
+import { laterPayments } from '../money/debts.ts'
 import { testApp } from './shop.ts'
 
 /** Fails unless a shop's books hold together: entries, stored balances, and every khata as the sum of its parts. */
@@ -19,40 +20,38 @@ export async function checkBooks(shop: string) {
       where party.shop_id = ${shop} group by party.shop_id, party.id
       having balance_paisa <> coalesce(sum(debit_paisa - credit_paisa), 0)`)
     const debts = await tx.list(sql`
-      select document_no, settled_paisa, coalesce(sum(allocation.amount_paisa), 0)::bigint as allocated from debt
-      left join allocation using (shop_id, document_id)
-      where debt.shop_id = ${shop} group by debt.shop_id, document_id
-      having settled_paisa <> coalesce(sum(allocation.amount_paisa), 0)`)
-    // Free money is what a live payment was not set against. Open len-den is what of it neither was adjusted nor came back,
-    // as len-den or as a plain payment.
+      select document_no from debt
+      cross join lateral (
+        select coalesce(sum(amount_paisa) filter (where not is_cover), 0) as allocated,
+          coalesce(sum(amount_paisa) filter (where is_cover), 0) as covered
+        from ${laterPayments} later where later.shop_id = debt.shop_id and later.document_id = debt.document_id
+      ) paid
+      where shop_id = ${shop}
+        and (settled_paisa <> allocated or covered_paisa <> covered or covered > abs(amount_paisa - settled_paisa))`)
+    // No payment pays more than it brought, a voided one nothing, and none a debt of somebody else.
+    const payments = await tx.list(sql`
+      select payment.no from payment
+      left join ${laterPayments} later on later.shop_id = payment.shop_id and payment_id = payment.id
+      left join debt on debt.shop_id = later.shop_id and debt.document_id = later.document_id
+      where payment.shop_id = ${shop} group by payment.shop_id, payment.id
+      having allocated_paisa <> coalesce(sum(later.amount_paisa) filter (where not is_cover), 0)
+        or open_paisa + coalesce(sum(later.amount_paisa), 0) > case when voided_at is null then payment.amount_paisa else 0 end
+        or bool_or(debt.party_id <> payment.party_id)`)
+    // A khata is what its documents still owe either way, and the money that pays none of them. Len-den is open one way only.
     const parts = await tx.list(sql`
-      with free as (
-        select party_id, is_lending, open_paisa, case direction when 'out' then 1 else -1 end as side,
-          amount_paisa - coalesce((
-            select sum(amount_paisa) from allocation
-            where allocation.shop_id = payment.shop_id and payment_id = payment.id
-          ), 0) as paisa
+      with part as (
+        select party_id, case direction when 'in' then 1 else -1 end * (due_paisa - credit_paisa) as paisa, null as loan
+        from debt where shop_id = ${shop}
+        union all
+        select party_id, case direction when 'out' then 1 else -1 end * (amount_paisa - allocated_paisa - coalesce((
+          select sum(amount_paisa) from cover where cover.shop_id = payment.shop_id and payment_id = payment.id
+        ), 0)), case when open_paisa > 0 then direction end
         from payment where shop_id = ${shop} and voided_at is null
       )
-      select name, balance_paisa from party
-      where shop_id = ${shop} and (
-        balance_paisa <> coalesce((select sum(side * paisa) from free where party_id = party.id), 0) + coalesce((
-          select sum(case direction when 'in' then 1 else -1 end * (amount_paisa - settled_paisa)) from debt
-          where debt.shop_id = party.shop_id and debt.party_id = party.id
-        ), 0)
-        or exists (select 1 from free where party_id = party.id and paisa < 0)
-        or exists (
-          select 1 from (
-            select sum(side * paisa) as everything, coalesce(sum(side * paisa) filter (where is_lending), 0) as lent,
-              sum(side * open_paisa) as open, max(side * open_paisa) as given, min(side * open_paisa) as taken
-            from free where party_id = party.id
-          ) sums
-          where (given > 0 and taken < 0) or open <> case
-            when lent > 0 then greatest(0, least(lent, everything))
-            else least(0, greatest(lent, everything))
-          end
-        )
-      )`)
+      select name, balance_paisa, sum(paisa) as parts from party left join part on party_id = party.id
+      where shop_id = ${shop} group by shop_id, id
+      having balance_paisa <> coalesce(sum(paisa), 0) or count(distinct loan) > 1`)
+    expect(payments).toEqual([])
     expect({ unbalanced, accounts, khatas, debts, parts }).toEqual({
       unbalanced: [],
       accounts: [],

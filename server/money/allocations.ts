@@ -1,0 +1,102 @@
+import type { Paisa } from '../../contract/money.ts'
+import type { Direction } from '../../contract/payments.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+
+/* Payments that are set against bills and old balances. Only this subject does that, and it recounts afterwards. */
+
+export interface OpenBill {
+  document_id: string
+  document_no: string
+  due_paisa: Paisa
+}
+
+/** The debts that a payment can name. All others are lowered by free money. */
+export const isBill = sql`document_type in ('opening_balance', 'invoice', 'purchase')`
+
+/** Old balances first, then bills by their day: the order in which money pays them. */
+export const listOpenBills = (tx: Transaction, shop: string, party: string, direction: Direction) =>
+  tx.list<OpenBill>(sql`
+    select document_id, document_no, due_paisa from debt
+    where shop_id = ${shop} and party_id = ${party} and direction = ${direction} and ${isBill}
+      and settled_paisa <> amount_paisa and due_paisa > 0
+    order by document_type = 'opening_balance' desc, day, created_at, document_id`)
+
+/** Money that is meant for one bill, or for one phone of it. */
+export interface Wish {
+  document_id: string
+  device_id?: string | null
+  amount_paisa: Paisa
+  /** Free money, set against it later by adjusting: not when the money moved. */
+  adjusted?: boolean
+}
+
+export interface Allocation extends Wish {
+  document_no: string
+}
+
+export const oldestFirst = (bills: OpenBill[]): Wish[] =>
+  bills.map(({ document_id, due_paisa }) => ({ document_id, amount_paisa: due_paisa }))
+
+/**
+ * Each bill takes what was meant for it, but never more than it still owes: a payment that waited on a phone may find
+ * its bill paid or deleted. The rest is not spread over others.
+ */
+export function payAsAsked(amount: Paisa, wishes: Wish[], bills: OpenBill[]): Allocation[] {
+  const open = new Map(bills.map((bill) => [bill.document_id, { ...bill }]))
+  const allocations: Allocation[] = []
+  let left = amount
+  for (const wish of wishes) {
+    const bill = open.get(wish.document_id)
+    const share = Math.min(left, wish.amount_paisa, bill?.due_paisa ?? 0)
+    if (!bill || share <= 0) continue
+    allocations.push({ ...wish, document_no: bill.document_no, amount_paisa: share })
+    bill.due_paisa -= share
+    left -= share
+  }
+  return allocations
+}
+
+export const sumOf = (parts: { amount_paisa: Paisa }[]) =>
+  parts.reduce((sum, { amount_paisa }) => sum + amount_paisa, 0)
+
+/** Saves what a payment pays. */
+export async function allocate(tx: Transaction, shop: string, payment: string, allocations: Allocation[]) {
+  if (!allocations.length) return
+  for (const { document_id, device_id, amount_paisa, adjusted } of allocations) {
+    await tx.run(sql`
+      insert into allocation (shop_id, payment_id, document_id, device_id, amount_paisa, adjusted)
+      values (${shop}, ${payment}, ${document_id}, ${device_id ?? null}, ${amount_paisa}, ${adjusted ?? false})`)
+    await tx.run(sql`
+      update debt set settled_paisa = settled_paisa + ${amount_paisa}
+      where shop_id = ${shop} and document_id = ${document_id}`)
+  }
+  await tx.run(sql`
+    update payment set allocated_paisa = allocated_paisa + ${sumOf(allocations)},
+      -- Len-den that is used up is not counted again.
+      open_paisa = least(open_paisa, amount_paisa - allocated_paisa - ${sumOf(allocations)})
+    where shop_id = ${shop} and id = ${payment}`)
+}
+
+export const listAllocations = (tx: Transaction, shop: string, payment: string) =>
+  tx.list<Allocation>(sql`
+    select document_id, document_no, device_id, allocation.amount_paisa, adjusted
+    from allocation join debt using (shop_id, document_id)
+    where shop_id = ${shop} and payment_id = ${payment}
+    order by allocation.id`)
+
+/** Parts a payment from all that it paid, or a document from all that paid it: the money is free, the bills owe again. */
+export async function release(tx: Transaction, shop: string, of: { payment: string } | { document: string }) {
+  const which = 'payment' in of ? sql`payment_id = ${of.payment}` : sql`document_id = ${of.document}`
+  await tx.run(sql`
+    with released as (
+      delete from allocation where shop_id = ${shop} and ${which} returning payment_id, document_id, amount_paisa
+    ),
+    freed as (
+      update payment set allocated_paisa = allocated_paisa - paisa
+      from (select payment_id, sum(amount_paisa) as paisa from released group by payment_id) per_payment
+      where shop_id = ${shop} and id = payment_id
+    )
+    update debt set settled_paisa = settled_paisa - paisa
+    from (select document_id, sum(amount_paisa) as paisa from released group by document_id) per_debt
+    where shop_id = ${shop} and debt.document_id = per_debt.document_id`)
+}

@@ -1,0 +1,107 @@
+import { type Day, shopDay } from '../../contract/days.ts'
+import type { Paisa } from '../../contract/money.ts'
+import { type Database, listLong, sql, type Transaction } from '../core/database/database.ts'
+import { lockBusiness } from '../core/http/gate.ts'
+import { isBill } from './allocations.ts'
+import { type Cover, followFreeMoney, type Open } from './free-money.ts'
+
+interface Row extends Open {
+  /** Of a credit only the moment is kept. */
+  day: Day | null
+  at: string
+  /** What the last count left: of len-den what is open, of a document what is covered. */
+  stored_paisa: Paisa
+}
+
+/** What is open on a khata, and what has become of its free money. */
+export async function readFreeMoney(tx: Transaction, shop: string, party: string) {
+  const rows = await listLong<Row>(
+    tx,
+    sql`
+    select document_id as id,
+      case when ${isBill} and settled_paisa <= amount_paisa then 'bill' else 'charge' end as kind,
+      case when settled_paisa <= amount_paisa then direction when direction = 'in' then 'out' else 'in' end as direction,
+      abs(amount_paisa - settled_paisa) as paisa,
+      -- An old balance is from before everything, whenever it was entered.
+      case when settled_paisa > amount_paisa then null when document_type = 'opening_balance' then '0001-01-01' else day end as day,
+      moment(case when settled_paisa > amount_paisa then credit_since else created_at end) as at,
+      covered_paisa as stored_paisa, '' as no
+    from debt where shop_id = ${shop} and party_id = ${party} and (settled_paisa <> amount_paisa or covered_paisa > 0)
+    union all
+    select id, case when is_lending then 'loan' else 'payment' end, direction, amount_paisa - allocated_paisa, day,
+      moment(at), open_paisa, no
+    from payment where shop_id = ${shop} and party_id = ${party} and voided_at is null and allocated_paisa < amount_paisa
+    order by no, id`,
+  )
+  // Of one moment, documents stand before money: the sort keeps the order that it finds.
+  const items = rows
+    .map((row) => ({ ...row, when: `${row.day ?? shopDay(new Date(row.at))} ${row.at}` }))
+    .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
+  return { items, ...followFreeMoney(items) }
+}
+
+/**
+ * Stores what is open of len-den and what free money covers, so that lists and reports need not work it out. The doors for
+ * debts and payments end with it; nobody else has to.
+ */
+export async function recount(tx: Transaction, shop: string, party: string) {
+  const counted = await readFreeMoney(tx, shop, party)
+  const { items, loans, covers } = counted
+  const changed = items.flatMap(({ id, kind, stored_paisa }) => {
+    const paisa = loans.get(id) ?? 0
+    return kind === 'loan' && paisa !== stored_paisa ? { id, paisa } : []
+  })
+  if (changed.length) {
+    await tx.run(sql`
+      update payment set open_paisa = paisa
+      from jsonb_to_recordset(${JSON.stringify(changed)}::jsonb) as counted (id uuid, paisa bigint)
+      where shop_id = ${shop} and payment.id = counted.id`)
+  }
+  if (covers.length || items.some(({ kind, stored_paisa }) => kind !== 'loan' && stored_paisa > 0))
+    await saveCovers(tx, shop, party, covers)
+  return counted
+}
+
+/** Writes only what differs: a lab has years of charges, and a payment changes the last few. */
+async function saveCovers(tx: Transaction, shop: string, party: string, covers: Cover[]) {
+  const stored = await listLong<Cover>(
+    tx,
+    sql`select document_id, payment_id, amount_paisa from cover where shop_id = ${shop} and party_id = ${party}`,
+  )
+  const keyOf = (cover: Cover) => `${cover.document_id} ${cover.payment_id} ${cover.amount_paisa}`
+  const without = (these: Cover[], those: Cover[]) => {
+    const known = new Set(those.map(keyOf))
+    return these.filter((cover) => !known.has(keyOf(cover)))
+  }
+  const [gone, added] = [without(stored, covers), without(covers, stored)]
+  const documents = [...gone, ...added].map((cover) => cover.document_id)
+  if (!documents.length) return
+  const asTable = (rows: Cover[]) =>
+    sql`jsonb_to_recordset(${JSON.stringify(rows)}::jsonb) as listed (document_id uuid, payment_id uuid, amount_paisa bigint)`
+  await tx.run(sql`
+    delete from cover using ${asTable(gone)}
+    where shop_id = ${shop} and cover.document_id = listed.document_id and cover.payment_id = listed.payment_id`)
+  await tx.run(sql`
+    insert into cover (shop_id, party_id, document_id, payment_id, amount_paisa)
+    select ${shop}, ${party}, document_id, payment_id, amount_paisa from ${asTable(added)}`)
+  await tx.run(sql`
+    update debt set covered_paisa = (
+      select coalesce(sum(amount_paisa), 0) from cover where cover.shop_id = debt.shop_id and cover.document_id = debt.document_id
+    )
+    where shop_id = ${shop} and document_id = any(${documents}::uuid[])`)
+}
+
+/** At the start: a migration that changes how len-den is counted names the parties that it concerns. */
+export async function recountStale(database: Database) {
+  const stale = await database.snapshot((tx) =>
+    tx.list<{ business_id: string; shop_id: string; party_id: string }>(sql`
+      select business_id, shop_id, party_id from stale_count join shop on shop.id = shop_id`),
+  )
+  for (const { business_id, shop_id, party_id } of stale) {
+    await database.transaction(async (tx) => {
+      await lockBusiness(tx, business_id)
+      await recount(tx, shop_id, party_id)
+      await tx.run(sql`delete from stale_count where shop_id = ${shop_id} and party_id = ${party_id}`)
+    })
+  }
+}
