@@ -7,6 +7,7 @@ import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
 import { cachePersister, queryCache } from './foundation/connection/queryCache.ts'
 import { translateFieldMessages } from './foundation/kit/fieldMessages.ts'
 import { applyAppearance } from './foundation/look/appearance.ts'
+import { copyWithoutMarks } from './foundation/text/marks.ts'
 import { translator } from './foundation/text/translator.ts'
 import { Screens } from './routes.tsx'
 
@@ -16,6 +17,7 @@ applyAppearance()
 translator.announce()
 translateFieldMessages()
 cachePersister.restore()
+document.addEventListener('copy', copyWithoutMarks)
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>

@@ -20,6 +20,8 @@ export const entryTypes = [
   'purchase_return_void',
 ] as const
 export type EntryType = (typeof entryTypes)[number]
+/** The kind of paper behind an entry. */
+export type DocumentType = Exclude<EntryType, `${string}_void`>
 
 /** Why money entered or left a money account. A reversing line carries `reversal_of_` and the reason that it undoes. */
 export type MoneyReason =

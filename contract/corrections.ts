@@ -62,7 +62,7 @@ export type DeleteCheck = z.output<typeof DeleteCheck>
 /** What an undo or a replacement will do, worked out without doing it. */
 export const ChangePreview = record({
   /** False: it can't be done, and only the blockers count. */
-  ok: z.boolean(),
+  ok: z.boolean().optional(),
   blockers: z.array(DeleteBlocker).optional(),
   /** Sent back with the confirmation, which is refused as `preview_stale` once the records have changed. */
   token: z.string().optional(),

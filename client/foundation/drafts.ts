@@ -59,14 +59,14 @@ export function noteDraftPath(path: string) {
   if (path !== firstPath) restores = false
 }
 
-interface Draft<Value> {
+interface DraftEntry<Value> {
   at: number
   v: Value
 }
 
-function readDraft<Value>(key: string): Draft<Value> | null {
+function readDraft<Value>(key: string): DraftEntry<Value> | null {
   try {
-    const draft = JSON.parse(sessionStorage.getItem(place(key)) ?? 'null') as Draft<Value> | null
+    const draft = JSON.parse(sessionStorage.getItem(place(key)) ?? 'null') as DraftEntry<Value> | null
     return draft && Date.now() - draft.at < longestRest ? draft : null
   } catch {
     return null

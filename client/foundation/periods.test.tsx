@@ -74,3 +74,12 @@ test('a date typed by keyboard counts when it is finished', () => {
   act(() => vi.advanceTimersByTime(1000))
   expect(period()).toBe('2025-05-10 2025-05-10')
 })
+
+test('a half-typed year is no date, however long the typing rests', () => {
+  const { type, period } = open({ from: '2025-05-10', to: '2025-05-19' })
+  type('from', '0002-05-10')
+  act(() => vi.advanceTimersByTime(5000))
+  expect(period()).toBe('2025-05-10 2025-05-19')
+  fireEvent.blur(screen.getByLabelText('from'))
+  expect(screen.getByLabelText<HTMLInputElement>('from').value).toBe('2025-05-10')
+})

@@ -102,12 +102,14 @@ interface EndProps {
   onPick: (day: Day) => void
 }
 
-function PeriodEnd({ label, value, min = '2000-01-01', max, onPick }: EndProps) {
+const earliest = '2000-01-01'
+
+function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProps) {
   // A date typed by keyboard passes through others: the 1st on its way to the 15th, the year 2 on its way to 2025.
-  // One outside the limits counts only when the typing has come to rest.
+  // One outside the limits counts only when the typing has come to rest, and a half-typed year never.
   const [typed, setTyped] = useState<Day>()
   useEffect(() => {
-    if (!typed) return
+    if (!typed || typed < earliest) return
     const rest = setTimeout(() => {
       setTyped(undefined)
       onPick(typed)
@@ -121,6 +123,7 @@ function PeriodEnd({ label, value, min = '2000-01-01', max, onPick }: EndProps) 
       min={min}
       max={max}
       value={typed ?? value}
+      onBlur={() => typed && typed < earliest && setTyped(undefined)}
       onChange={({ target }) => {
         if (!target.value) return
         setTyped(target.validity.valid ? undefined : target.value)

@@ -23,14 +23,14 @@ import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../texts/index.ts'
 import { PartyForm } from './PartyForm.tsx'
 
-const filters = {
+const partyFilters = {
   all: { text: 'common.all', asks: {} },
   customer: { text: 'party.customer', asks: { kind: 'customer' } },
   supplier: { text: 'party.supplier', asks: { kind: 'supplier' } },
   shop: { text: 'party.shop', asks: { kind: 'shop' } },
   balance: { text: 'party.withBalance', asks: { with_balance: true } },
 } satisfies Record<string, { text: TextKey; asks: PartyFilter }>
-type Filter = keyof typeof filters
+type Filter = keyof typeof partyFilters
 
 const filterOfKind = (kind: string | null): Filter =>
   kind === 'customer' || kind === 'supplier' || kind === 'shop' ? kind : 'all'
@@ -43,7 +43,7 @@ export function PartiesPage() {
   const [search, setSearch] = useState('')
   const [adding, setAdding] = useState(false)
   const q = useSettledText(search)
-  const parties = usePartiesQuery({ ...filters[filter].asks, q })
+  const parties = usePartiesQuery({ ...partyFilters[filter].asks, q })
   const mayDelete = useIsOwnerOrManager()
   const { mutateAsync: remove } = useShopMutation('DELETE', (id: string) => `/api/v1/parties/${id}`, {
     body: () => undefined,
@@ -73,7 +73,10 @@ export function PartiesPage() {
         <div className="flex items-center gap-1.5">
           <div className="min-w-0 flex-1">
             <SegmentedChoice
-              options={Object.entries(filters).map(([value, { text }]) => ({ value: value as Filter, text }))}
+              options={Object.entries(partyFilters).map(([value, { text }]) => ({
+                value: value as Filter,
+                text,
+              }))}
               value={filter}
               onChange={setFilter}
             />

@@ -37,6 +37,9 @@ export type CodeDelivery = z.output<typeof CodeDelivery>
 export const CodeCheck = z.object({ phone, purpose, code: z.string().trim().min(4).max(6) })
 export const PasswordReset = z.object({ phone, otp_token: token, password })
 export const ForgottenPassword = z.object({ phone })
+/** Who was asked for a new password: the software provider, the shop's owner, or nobody, as the number is unknown. */
+const PasswordRequest = record({ to: z.enum(['admin', 'owner', 'none']) })
+export type PasswordRequest = z.output<typeof PasswordRequest>
 
 export const PinChange = z.object({ password: known, pin })
 export const PasswordChange = z.object({ current_password: known, new_password: password })
@@ -72,7 +75,7 @@ export const signingInApi = {
   'POST /auth/reset-password': { body: PasswordReset, answer: SignInAnswer },
   'POST /auth/forgot': {
     body: ForgottenPassword,
-    answer: record({ to: z.enum(['admin', 'owner', 'none']) }),
+    answer: PasswordRequest,
   },
   'PUT /me/pin': { body: PinChange },
   'PUT /me/password': { body: PasswordChange },

@@ -37,6 +37,6 @@ async function countOne(tx: Transaction, { of, free, hours, longestWait = 60 }: 
   return id
 }
 
-/** A right password or code was no attempt at guessing, and neither were the slips before it. */
+/** A right password or code was no attempt at guessing. With `of`, neither were the slips before it. */
 export const forgive = (tx: Transaction, counted: string[], of?: string) =>
   tx.run(sql`delete from attempt where id = any(${counted}) or counted_for = ${of ?? null}`)

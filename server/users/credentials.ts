@@ -1,3 +1,4 @@
+import type { PasswordRequest } from '../../contract/users/signing-in.ts'
 import type { CredentialEvent } from '../../contract/users/users.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { anonymous, shopStaff, signedIn, subject } from '../core/http/requests.ts'
@@ -57,7 +58,7 @@ export const credentials = subject((on) => {
 })
 
 /** A staff member's forgotten password is his owner's matter, an owner's the software provider's. */
-async function askForPassword(tx: Transaction, phone: string): Promise<{ to: 'admin' | 'owner' | 'none' }> {
+async function askForPassword(tx: Transaction, phone: string): Promise<PasswordRequest> {
   const user = await tx.find<{
     id: string
     name: string
@@ -108,7 +109,10 @@ interface ChangedBy {
   agent: string | null
 }
 
-/** Replaces a password, ends the user's sign-ins (but the one in hand), and closes his request for a new one. */
+/**
+ * Replaces a password, ends the user's sign-ins (but the one in hand), and closes his request for a new one. His fingerprint
+ * keys and passkeys go too: whoever knew the old password may have made one.
+ */
 export async function setPassword(
   tx: Transaction,
   userId: string,
@@ -119,6 +123,7 @@ export async function setPassword(
   await tx.run(sql`update app_user set password_hash = ${hash} where id = ${userId}`)
   await logCredential(tx, userId, 'password', by.by === 'self' ? 'changed' : 'reset', by)
   await tx.run(sql`update password_request set done_at = now() where user_id = ${userId} and done_at is null`)
+  await tx.run(sql`delete from fingerprint_key where user_id = ${userId}`)
   await endSignIns(tx, { userId, but: keepSignIn }, 'password')
   await forgiveGuesses(tx, userId)
 }

@@ -39,7 +39,8 @@ export async function proveUser(
     ...(user?.knows_device ? [] : [{ of: `secrets from ${browser.ip}`, free: 50, hours: 1 }]),
   ])
   if (!(await matchesSecret(secret, user?.hash)) || !user) throw new Refusal('bad_credentials')
-  await database.transaction((tx) => forgive(tx, counted, guessed))
+  // Wrong PINs stay counted: on a shared till the owner's own sign-in would give his staff ten new guesses each day.
+  await database.transaction((tx) => forgive(tx, counted, kind === 'password' ? guessed : undefined))
   return user.id
 }
 

@@ -98,9 +98,21 @@ test('ten wrong PINs leave the password as the way in', async () => {
   expect((await guess()).code).toBe('slow_down')
 })
 
-test('a changed password ends every other sign-in of its user', async () => {
+test('on a shared till the owner’s right PIN buys no new guesses at it', async () => {
+  const { phone, device, tokens } = await signUp()
+  await knock('/me/pin', { password, pin: '4711' }, { method: 'PUT', token: tokens.access_token })
+  const tryPin = (pin: string) => knock('/auth/pin-login', { phone, pin }, { device })
+  await Promise.all(Array.from({ length: 9 }, () => tryPin('0000')))
+  expect((await tryPin('4711')).status).toBe(200)
+  expect([(await tryPin('0000')).code, (await tryPin('0000')).code]).toEqual(['bad_credentials', 'slow_down'])
+})
+
+test('a changed password ends every other sign-in of its user, and his fingerprint keys', async () => {
   const { phone, tokens } = await signUp()
   const other = (await logIn(phone)).body.tokens
+  const key = await knock('/auth/fingerprint/device', { name: 'Intruder' }, { token: other.access_token })
+  const byTouch = () => knock('/auth/fingerprint/device-login', key.body)
+  expect((await byTouch()).status).toBe(200)
   const changed = { current_password: password, new_password: 'naya-password' }
   expect((await knock('/me/password', changed, { method: 'PUT', token: tokens.access_token })).status).toBe(
     204,
@@ -111,6 +123,7 @@ test('a changed password ends every other sign-in of its user', async () => {
   expect((await readMe(other.access_token)).code).toBe('signed_out')
   expect((await knock('/auth/refresh', other)).code).toBe('signed_out')
   expect((await logIn(phone)).code).toBe('bad_credentials')
+  expect((await byTouch()).code).toBe('fingerprint_unknown')
   expect((await logIn(phone, 'naya-password')).status).toBe(200)
 })
 

@@ -92,31 +92,49 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
   )
 }
 
+/** Of one sign of a label, in pixels. */
+const signWidth = 6
+
+/** Where the plot is too narrow for one row of them, every second label steps down into another. */
 function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) {
   const { ur } = useUiLanguage()
-  const shown = labelsShown(labels.length)
+  const shown = labelsShown(labels.length).map((index) => ({
+    index,
+    text: labels[index]!,
+    ...stretches[index]!,
+  }))
+  /** From a label to the nearer of those that stand so many places away, in percent of the width. */
+  const distance = (i: number, places: number) =>
+    Math.min(
+      ...[shown[i - places], shown[i + places]].map((next) =>
+        next ? Math.abs(next.centre - shown[i]!.centre) : 100,
+      ),
+    )
+  const oneRow = Math.max(
+    ...shown.map(({ text }, i) => ((text.length * signWidth + 4) * 100) / distance(i, 1)),
+  )
+  const row = ur ? 24 : 16
+  // Nothing while the plot is wide enough, else a row: the browser decides, at whatever width it draws or prints.
+  const stepDown = `clamp(0px, (${Math.ceil(oneRow)}px - 100cqw) * 1000, ${row * 0.75}px)`
   return (
-    <div aria-hidden className={`relative ${ur ? 'h-6' : 'h-4'}`}>
-      {shown.map((index, i) => {
-        const { centre } = stretches[index]!
-        // A label may reach half-way to its neighbours.
-        const room = Math.min(
-          ...[shown[i - 1], shown[i + 1]].map((next) =>
-            next === undefined ? 100 : Math.abs(stretches[next]!.centre - centre),
-          ),
-        )
-        return (
+    <div aria-hidden className="@container">
+      <div className="relative" style={{ height: `calc(${row}px + ${stepDown})` }}>
+        {shown.map(({ index, text, centre }, i) => (
           <span
             key={index}
             dir="auto"
             className={`absolute w-max -translate-x-1/2 one-line text-[10px] text-muted ${ur ? 'urdu leading-6' : 'leading-4'}`}
             // Left, not start: an Urdu label begins at the right, the plot never does.
-            style={{ left: `${centre}%`, maxWidth: `calc(${room}% - 4px)` }}
+            style={{
+              left: `${centre}%`,
+              top: i % 2 ? stepDown : 0,
+              maxWidth: `calc(${distance(i, 2)}% - 2px)`,
+            }}
           >
-            {labels[index]}
+            {text}
           </span>
-        )
-      })}
+        ))}
+      </div>
     </div>
   )
 }

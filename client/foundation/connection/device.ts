@@ -3,6 +3,11 @@
 /** The saved copy of the server's answers: a convenience that gives way when the device runs full. */
 export const savedAnswers = 'veltora.cache'
 
+interface SavedAnswers {
+  /** The most needed first: room is made from the end. */
+  queries: unknown[]
+}
+
 /** Null when there is none, or none that can be read. */
 export function readRecord<T>(place: string): T | null {
   try {
@@ -14,18 +19,29 @@ export function readRecord<T>(place: string): T | null {
 
 /** False when the device did not take it, even after the saved answers made room. */
 export function keepRecord(place: string, record: unknown): boolean {
-  const text = JSON.stringify(record)
-  const write = () => {
-    try {
-      localStorage.setItem(place, text)
-      return true
-    } catch {
-      return false
-    }
+  if (write(place, record)) return true
+  const saved = readRecord<SavedAnswers>(savedAnswers)
+  while (saved?.queries?.pop()) {
+    if (write(savedAnswers, saved) && write(place, record)) return true
   }
-  if (write()) return true
   removeRecord(savedAnswers)
-  return write()
+  return write(place, record)
+}
+
+/** Keeps as many of the answers as the device has room for. */
+export function keepAnswers(saved: SavedAnswers) {
+  while (!write(savedAnswers, saved)) {
+    if (!saved.queries.pop()) return removeRecord(savedAnswers)
+  }
+}
+
+function write(place: string, record: unknown): boolean {
+  try {
+    localStorage.setItem(place, JSON.stringify(record))
+    return true
+  } catch {
+    return false
+  }
 }
 
 export function removeRecord(place: string) {

@@ -3,6 +3,8 @@ import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { aParty } from '../../testing/records.ts'
 import { serve, signIn } from '../../testing/server.ts'
+import { keepRecord } from './device.ts'
+import { useOutbox } from './outbox.ts'
 import { queryString, useInvalidateShop, useShopQuery } from './queries.ts'
 import { cachePersister, queryCache } from './queryCache.ts'
 import { useSession } from './session.ts'
@@ -16,6 +18,7 @@ const saved = () => localStorage.getItem('veltora.cache')
 beforeEach(() => signIn())
 afterEach(() => {
   vi.useRealTimers()
+  vi.restoreAllMocks()
   useSession.getState().logout()
 })
 
@@ -36,6 +39,58 @@ test('a write refreshes the lists it names, or all of its shop', async () => {
   expect(await stale('party')).toEqual(['shop party'])
   expect(await stale('parties')).toEqual(['shop parties'])
   expect(await stale()).toEqual(['shop party', 'shop parties'])
+})
+
+test.each([
+  { until: 'its lists have come', after: 4_000, happens: 'answer' },
+  { until: 'the connection is gone', after: 4_000, happens: 'offline' },
+  { until: 'ten seconds are over', after: 10_000, happens: 'nothing' },
+])('a write waits until $until', async ({ after, happens }) => {
+  serve()
+  const { result } = renderHook(
+    () => ({ list: useShopQuery(['cash'], '/api/v1/ledger/accounts').data, refresh: useInvalidateShop() }),
+    { wrapper },
+  )
+  await waitFor(() => expect(result.current.list).toEqual([]))
+  vi.useFakeTimers()
+  serve({}, () => new Promise((given) => happens === 'answer' && setTimeout(given, after)))
+  if (happens === 'offline') setTimeout(() => useOutbox.getState().setOnline(false), after)
+  const done = vi.fn()
+  void result.current.refresh().then(done)
+  await vi.advanceTimersByTimeAsync(after - 100)
+  expect(done).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(200)
+  expect(done).toHaveBeenCalled()
+})
+
+test.each([
+  { device: 'with room', room: 5_000_000, waiting: 0, kept: ['parties', 'dashboard', 'ledger'] },
+  { device: 'nearly full', room: 100_000, waiting: 0, kept: ['parties', 'dashboard'] },
+  {
+    device: 'whose waiting writes need the room',
+    room: 200_000,
+    waiting: 100_000,
+    kept: ['parties', 'dashboard'],
+  },
+  { device: 'with room for one answer', room: 85_000, waiting: 0, kept: ['parties'] },
+])('a device $device keeps $kept', ({ room, waiting, kept }) => {
+  const { setItem } = Storage.prototype
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, place, text) {
+    if (Object.values({ ...this, [place]: text }).join('').length > room) throw new DOMException('full')
+    setItem.call(this, place, text)
+  })
+  const sizes = { audit: 2_000_000, ledger: 60_000, dashboard: 10_000, parties: 80_000 }
+  for (const [name, size] of Object.entries(sizes)) queryCache.setQueryData(['shop', name], 'x'.repeat(size))
+  cachePersister.save()
+  expect(keepRecord('waiting', 'x'.repeat(waiting))).toBe(true)
+  queryCache.clear()
+  cachePersister.restore()
+  expect(
+    queryCache
+      .getQueryCache()
+      .getAll()
+      .map(({ queryKey }) => queryKey[1]),
+  ).toEqual(kept)
 })
 
 test('each shop has its own answers, shown again at once on the way back', async () => {
@@ -121,7 +176,7 @@ test('lists load whatever the browser says about the internet, as long as the sh
 })
 
 test('an address carries only the filters that are set', () => {
-  expect(queryString({ q: 'a b&c', kind: '', city: null, days: 0, open: false })).toBe(
+  expect(queryString({ q: 'a \u2068b\u2069&c', kind: '', city: null, days: 0, open: false })).toBe(
     '?q=a+b%26c&days=0&open=false',
   )
   expect(queryString({ q: '', kind: undefined })).toBe('')

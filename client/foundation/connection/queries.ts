@@ -7,10 +7,14 @@ import {
 } from '@tanstack/react-query'
 import { useCallback } from 'react'
 import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
+import { withoutMarks } from '../text/marks.ts'
+import { useOutbox } from './outbox.ts'
 import { sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 /** Every key begins with the shop: whoever goes to another shop sees that one's lists. */
+export type QueryKey = [shop: string, name: string, ...parameters: unknown[]]
+
 const shopKey = ({ activeShopId }: { activeShopId: string | null }) => activeShopId ?? 'none'
 export const activeShopKey = () => shopKey(useSession.getState())
 
@@ -19,7 +23,9 @@ export function queryString(fields: object): '' | `?${string}` {
   const given = Object.entries(fields).filter(
     ([, value]) => value !== null && value !== undefined && value !== '',
   )
-  return given.length ? `?${new URLSearchParams(given.map(([name, value]) => [name, String(value)]))}` : ''
+  return given.length
+    ? `?${new URLSearchParams(given.map(([name, value]) => [name, withoutMarks(String(value))]))}`
+    : ''
 }
 
 interface ReadOptions<Answer> {
@@ -35,7 +41,7 @@ interface ReadOptions<Answer> {
 
 /** A cached read. `key` begins with a name in kebab case; with no path nothing is read. */
 export function useShopQuery<Path extends string>(
-  key: unknown[],
+  key: [name: string, ...parameters: unknown[]],
   path: KnownPath<'GET', Path> | null,
   { search = false, known, ...options }: ReadOptions<AnswerAt<'GET', NoInfer<Path>>> = {},
 ): UseQueryResult<AnswerAt<'GET', Path>> {
@@ -46,7 +52,7 @@ export function useShopQuery<Path extends string>(
   const read = async () =>
     (await sendRequest<Answer>('GET', path!, undefined, { shopId })) ?? (null as Answer)
   return useQuery({
-    queryKey: [shop, ...key],
+    queryKey: [shop, ...key] satisfies QueryKey,
     queryFn: path === null ? skipToken : read,
     placeholderData(last, from) {
       // Never another shop's.
@@ -71,8 +77,17 @@ export function useInvalidateShop() {
 async function invalidateShop(cache: QueryClient, shop: string, names: string[]) {
   const keys = names.length ? names.map((name) => [shop, name]) : [[shop]]
   const refreshed = Promise.all(keys.map((queryKey) => cache.invalidateQueries({ queryKey })))
-  // What was saved is saved: a connection that is slow or breaks now must not leave the user before a form that seems to
+  if (!useOutbox.getState().online) return
+  // What was saved is saved: a connection that breaks or crawls now must not leave the user before a form that seems to
   // hang. The lists follow when they come.
-  const longEnough = new Promise((resolve) => setTimeout(resolve, 1_500))
-  await Promise.race([refreshed, longEnough])
+  await new Promise<void>((resolve) => {
+    const longEnough = setTimeout(end, 10_000)
+    const leave = useOutbox.subscribe(({ online }) => online || end())
+    function end() {
+      clearTimeout(longEnough)
+      leave()
+      resolve()
+    }
+    refreshed.then(end, end)
+  })
 }

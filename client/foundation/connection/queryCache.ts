@@ -6,7 +6,7 @@ import {
   type Query,
   QueryClient,
 } from '@tanstack/react-query'
-import { readRecord, removeRecord, savedAnswers } from './device.ts'
+import { keepAnswers, readRecord, removeRecord, savedAnswers } from './device.ts'
 import { useOutbox } from './outbox.ts'
 import { rawRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -47,7 +47,7 @@ interface Saved {
   buster: 'v1'
   at: number
   userId: string
-  answers: DehydratedState
+  queries: DehydratedState['queries']
 }
 
 const userId = () => useSession.getState().me?.user.id
@@ -60,26 +60,57 @@ export const cachePersister = {
     if (saved?.buster !== 'v1' || Date.now() - saved.at > day || saved.userId !== userId()) {
       return removeRecord(savedAnswers)
     }
-    hydrate(queryCache, saved.answers)
+    hydrate(queryCache, { queries: saved.queries, mutations: [] })
     void queryCache.invalidateQueries({ refetchType: 'none' })
   },
 
   save() {
     const user = userId()
     if (!user) return
-    const answers = dehydrate(queryCache, {
+    const { queries } = dehydrate(queryCache, {
       shouldDehydrateQuery: (query) => query.state.status === 'success' && !isPassing(query),
       shouldDehydrateMutation: () => false,
     })
-    try {
-      localStorage.setItem(
-        savedAnswers,
-        JSON.stringify({ buster: 'v1', at: Date.now(), userId: user, answers } satisfies Saved),
-      )
-    } catch {
-      // No room: the next start reads everything from the server.
-    }
+    const saved: Saved = { buster: 'v1', at: Date.now(), userId: user, queries: worthKeeping(queries) }
+    keepAnswers(saved)
   },
+}
+
+/** The names of the answers without which no sale, purchase, payment or expense can be entered while there is no internet. */
+const neededOffline = new Set<unknown>([
+  'shop-full',
+  'parties',
+  'cash',
+  'exp-cats',
+  'brands',
+  'models',
+  'storages',
+  'colours',
+  'devices',
+  'device-options',
+  'accessories',
+  'item-options',
+])
+
+/** In signs. A browser gives about five million, and a cheap phone stutters when it has to write them all. */
+const roomForTheRest = 1_000_000
+
+/** What the counter needs, this shop's first; then as many other answers as there is room for. The small before the large. */
+function worthKeeping(queries: Saved['queries']): Saved['queries'] {
+  const { activeShopId } = useSession.getState()
+  const ranked = queries.map((query) => {
+    const [shop, name] = query.queryKey
+    const isNeeded = neededOffline.has(name)
+    const rank = (isNeeded ? 0 : 2) + (shop === activeShopId ? 0 : 1)
+    return { query, isNeeded, rank, size: JSON.stringify(query).length }
+  })
+  ranked.sort((a, b) => a.rank - b.rank || a.size - b.size)
+  let room = roomForTheRest
+  return ranked.flatMap(({ query, isNeeded, size }) => {
+    if (!isNeeded && size > room) return []
+    if (!isNeeded) room -= size
+    return [query]
+  })
 }
 
 /** Answers to typed searches would soon fill the device. */

@@ -1,20 +1,24 @@
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
-import type { RefusalBody } from '../../../contract/refusals.ts'
+import type { RefusalBody, RefusalCode } from '../../../contract/refusals.ts'
 import type { AuthTokens } from '../../../contract/users/users.ts'
 import { apiBase } from './address.ts'
 import { deviceKey } from './keys.ts'
 import { useOutbox } from './outbox.ts'
 import { followOtherTabs, useSession } from './session.ts'
 
+/** The server's own codes and those made here. A newer server may know more. */
+export type ApiErrorCode =
+  RefusalCode | 'offline' | 'http_error' | 'upload_failed' | 'ai_failed' | 'no_room' | (string & {})
+
 /** A request that failed: refused by the server, or never answered (`status` 0). */
 export class ApiError extends Error {
   readonly status: number
-  readonly code: string
+  readonly code: ApiErrorCode
   readonly messageEn: string
   readonly messageUr: string
   readonly details: unknown
 
-  constructor(status: number, code: string, messageEn: string, messageUr: string, details?: unknown) {
+  constructor(status: number, code: ApiErrorCode, messageEn: string, messageUr: string, details?: unknown) {
     super(messageEn)
     this.status = status
     this.code = code

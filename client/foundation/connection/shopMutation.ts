@@ -89,8 +89,7 @@ export function useShopMutation<Variables, Answer>(
       openKeys.current.clear()
       return answer
     },
-    // Without a connection there is nothing to wait for: the answers are read when it returns.
-    onSuccess: () => (useOutbox.getState().online ? refresh() : void refresh()),
+    onSuccess: () => refresh(),
   })
 }
 

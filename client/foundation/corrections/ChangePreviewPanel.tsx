@@ -31,7 +31,7 @@ export function ChangePreviewPanel({ pv, loading, error, changed }: Props) {
     )
   }
   if (!pv) return <ErrorNote error={error} />
-  if (!pv.ok) return <Blocked pv={pv} />
+  if (pv.ok === false) return <Blocked pv={pv} />
 
   const no = pv.original?.no ?? ''
   return (
@@ -85,9 +85,8 @@ function Blocked({ pv }: { pv: ChangePreview }) {
   )
 }
 
-function OriginalBill({ pv: { original, undo, devices = [] } }: { pv: ChangePreview }) {
+function OriginalBill({ pv: { original = {}, undo, devices = [] } }: { pv: ChangePreview }) {
   const { pick } = useUiLanguage()
-  if (!original) return null
   return (
     <div data-testid="pv-original" className="space-y-2 rounded-card border border-line bg-surface px-4 py-3">
       <p className="text-muted">

@@ -139,6 +139,12 @@ const preview: ChangePreview = {
 }
 const impact = () => [...screen.getByTestId('pv-impact').children].map((line) => line.textContent)
 
+test('a preview that says neither `ok` nor which bill it is about still shows the phones that are undone', async () => {
+  await show(<ChangePreviewPanel pv={{ undo: true, devices: preview.devices }} />)
+  expect(screen.queryByTestId('pv-blocked')).toBeNull()
+  expect(screen.getByTestId('pv-original').textContent).toContain('A54')
+})
+
 test('a preview tells what happens to stock, cash and khata, and the books only to those who may see them', async () => {
   const { unmount } = await show(<ChangePreviewPanel pv={preview} />)
   expect(impact()).toEqual([

@@ -9,9 +9,9 @@ import { ScanBuffer } from './scanBuffer.ts'
 type Take = (code: string) => unknown
 
 const buffer = new ScanBuffer()
-const screens: Take[] = []
+const scanHandlers: Take[] = []
 const subscribers = new Set<Take>()
-const waiting: string[] = []
+const pendingScans: string[] = []
 
 /** Gives each code to this screen while it is shown and has a handler. What the handler returns is not waited for. */
 export function useBarcodeScan(handler?: Take) {
@@ -20,15 +20,15 @@ export function useBarcodeScan(handler?: Take) {
   useEffect(() => {
     if (!listens) return
     const entry = (code: string) => take(code)
-    screens.push(entry)
-    return () => void screens.splice(screens.indexOf(entry), 1)
+    scanHandlers.push(entry)
+    return () => void scanHandlers.splice(scanHandlers.indexOf(entry), 1)
   }, [listens])
 }
 
 /** Takes the codes that no screen asked for, the waiting ones at once. */
 export function subscribeScans(take: Take): () => void {
   subscribers.add(take)
-  for (const code of waiting.splice(0)) take(code)
+  for (const code of pendingScans.splice(0)) take(code)
   return () => void subscribers.delete(take)
 }
 
@@ -58,8 +58,8 @@ function listen(event: KeyboardEvent) {
 }
 
 function deliver(code: string) {
-  const screen = screens.at(-1)
+  const screen = scanHandlers.at(-1)
   if (screen) screen(code)
   else if (subscribers.size) for (const take of subscribers) take(code)
-  else waiting.push(code)
+  else pendingScans.push(code)
 }

@@ -5,7 +5,7 @@ import { useActiveShop, useTradeLines } from '../connection/session.ts'
 import { noteDraftPath } from '../drafts.ts'
 import { isSheetOpen } from '../kit/index.ts'
 import { GlobalScanHandler } from '../scan/index.ts'
-import { useCpidLabel } from '../text/cpid.ts'
+import { useWatchCpidLabel } from '../text/cpid.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomNav } from './BottomNav.tsx'
 import { jobsFor } from './jobs.ts'
@@ -20,7 +20,7 @@ export function Shell() {
   const [languageOpen, setLanguageOpen] = useState(false)
   // While drawing, not after it: the screen on the new path opens its drafts in this same drawing.
   noteDraftPath(pathname)
-  useCpidLabel(useActiveShop() !== undefined)
+  useWatchCpidLabel(useActiveShop() !== undefined)
   useFunctionKeys()
 
   return (

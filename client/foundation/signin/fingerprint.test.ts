@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { noAnswer, serve, signIn } from '../../testing/server.ts'
+import { noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { disableFingerprint, enrolFingerprint, fingerprintLogin, fingerprintOn } from './fingerprint.ts'
 
 /** The Android app's own store and prompt, as its plugin offers them. */
@@ -50,6 +50,17 @@ test('turned on it signs in by touch, turned off it is gone from the phone and f
     'POST fingerprint/device-login',
     'DELETE fingerprint/keys/key1',
   ])
+})
+
+test.each([
+  { answer: refusal(403, 'fingerprint_unknown'), why: 'its key is gone', staysOn: false },
+  { answer: refusal(403, 'outside_hours'), why: 'the shop is closed', staysOn: true },
+])('refused because $why, it stays on: $staysOn', async ({ answer, staysOn }) => {
+  issueKeys()
+  await enrolFingerprint()
+  serve({ 'POST /auth/fingerprint/device-login': answer })
+  await expect(fingerprintLogin()).rejects.toMatchObject({ status: 403 })
+  expect(fingerprintOn()).toBe(staysOn)
 })
 
 test('turned off without a connection, the server forgets the key when it is turned on again', async () => {

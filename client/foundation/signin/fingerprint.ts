@@ -27,7 +27,15 @@ export async function enrolFingerprint(): Promise<void> {
   keepRecord(keyPlace, key)
 }
 
-export const fingerprintLogin = (): Promise<SignInAnswer> => (isNativeApp() ? phoneLogin() : browserLogin())
+export async function fingerprintLogin(): Promise<SignInAnswer> {
+  try {
+    return await (isNativeApp() ? phoneLogin() : browserLogin())
+  } catch (error) {
+    // The key is gone, after a new password say: it is off here, so that it can be turned on again.
+    if (error instanceof ApiError && error.code === 'fingerprint_unknown') setFingerprintOn(false)
+    throw error
+  }
+}
 
 /** Turns it off here and on the server. It never fails: without a connection the server's key goes the next time. */
 export async function disableFingerprint(): Promise<void> {

@@ -1,6 +1,7 @@
-import { act, render } from '@testing-library/react'
-import { expect, test } from 'vitest'
-import { fill, switchLanguage } from './translator.ts'
+import { act, fireEvent, render } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { copyWithoutMarks } from './marks.ts'
+import { currentTranslator, fill, switchLanguage } from './translator.ts'
 import { useUiLanguage } from './uiLanguage.ts'
 
 function Sample() {
@@ -20,4 +21,18 @@ test('a screen shows the chosen language, and the other one where a text is miss
   expect(document.documentElement.dir).toBe('ltr')
   expect(fill('{{n}} of {{n}}, {{who}}', { n: 3, who: 'Ali' })).toBe('3 of 3, Ali')
   expect(fill('Rs. {{n}} باقی، {{x}}', { n: 500 })).toBe('\u2068Rs. 500\u2069 باقی، {{x}}')
+})
+
+test('direction marks stay on the screen: neither a text for elsewhere nor a copied one has them', () => {
+  act(() => switchLanguage('ur'))
+  const plain = currentTranslator()('remind.sentN', { n: 7 })
+  expect(plain).toMatch(/^[^\u2068\u2069{]*7[^\u2068\u2069{]*$/)
+
+  const { container } = render(<p>{fill(currentTranslator()('remind.sentN'), { n: 7 })}</p>)
+  expect(container.textContent).not.toBe(plain)
+  document.getSelection()!.selectAllChildren(container)
+  container.addEventListener('copy', copyWithoutMarks)
+  const setData = vi.fn()
+  fireEvent.copy(container, { clipboardData: { setData } })
+  expect(setData).toHaveBeenCalledWith('text/plain', plain)
 })

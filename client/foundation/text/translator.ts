@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { dictionary, type Language, type Texts } from './dictionary.ts'
+import { withoutMarks } from './marks.ts'
 
 export type { Language, Texts }
 
@@ -71,8 +72,14 @@ export function useLanguage(): Language {
   return language
 }
 
-/** The lookup of the current language, for screens that build keys themselves. */
-export const currentTranslator = () => (key: string) => translator.lookup(key)
+/**
+ * The lookup of the current language, for screens that build keys themselves. It fills in the values as they are, without
+ * the marks of `fill`: the one for texts that leave the screen in a message, a link or a file name.
+ */
+export const currentTranslator =
+  () =>
+  (key: string, values: Record<string, string | number> = {}) =>
+    withoutMarks(fill(translator.lookup(key), values))
 
 /** A text given beside the code instead of in the dictionary. A language left empty is read in another one. */
 export type InlineText = { [Key in Language]?: string | null }
@@ -100,7 +107,7 @@ export const nameOf = ({ name, name_ur }: { name: string; name_ur?: string | nul
   ur: name_ur,
 })
 
-/** Fills the placeholders of a text: `fill(pick('loan.days'), { n: 5 })`. */
+/** Fills the placeholders of a text for the screen: `fill(pick('loan.days'), { n: 5 })`. */
 export function fill(text: string, values: Record<string, string | number>): string {
   // Among Urdu words a date or "Rs. 500" would read backwards: each value keeps a direction of its own.
   const isUrdu = /[\u0600-\u06FF]/.test(text)

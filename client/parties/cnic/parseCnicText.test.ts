@@ -51,6 +51,13 @@ test.each<[string, string[], string?, string?]>([
     'Sana Iqbal',
     'Iqbal Hussain',
   ],
+  ['both on one line', ['Name Ali Raza Father Name Abdul Karim'], 'Ali Raza', 'Abdul Karim'],
+  [
+    'the father’s is the longer one',
+    ['Name Ali Raza Father Name Syed Abdul Karim'],
+    'Ali Raza',
+    'Syed Abdul Karim',
+  ],
   ['but not below the gender', ['Name', 'Sana Iqbal', 'Gender F', 'Iqbal Hussain'], 'Sana Iqbal', undefined],
   [
     'the card’s own words are nobody',

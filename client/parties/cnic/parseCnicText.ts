@@ -41,8 +41,8 @@ function takeNumber(text: string) {
 const fatherLabel = /(father|husband) *name/i
 
 function findNames(lines: string[]) {
-  // "Father Name" holds the holder's label too.
-  const ownLines = lines.map((line) => line.replace(/\b(father|husband) name\b/gi, ''))
+  // "Father Name" holds the holder's label too, and what follows it on its line is the father's.
+  const ownLines = lines.map((line) => line.replace(/\b(father|husband) name\b.*?(?=\bname\b|$)/gi, ''))
   const name = nameAfterLabel(ownLines, /\bname\b/i)
   const fatherName = nameAfterLabel(lines, fatherLabel)
   if (!name || (fatherName && fatherName !== name)) return { name, fatherName }

@@ -52,8 +52,9 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
           onClick={() => noteOpened(message)}
           className={`flex min-h-12 items-center gap-3 rounded-control border border-line bg-surface px-4 font-semibold ${cls('md')}`}
         >
-          <span className="min-w-0 flex-1">
-            <bdi>{people.find(({ phone }) => phone === message.recipient)?.name ?? message.recipient}</bdi>
+          <span className="number">{message.recipient}</span>{' '}
+          <span className="min-w-0 flex-1 one-line font-normal text-muted">
+            <bdi>{people.find(({ phone }) => phone === message.recipient)?.name}</bdi>
           </span>
           {isOpen || opened.includes(message.id) ? (
             <Check size={20} className="text-muted" />

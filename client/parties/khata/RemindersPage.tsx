@@ -34,13 +34,19 @@ export function RemindersPage() {
   const [reminded, setReminded] = useState<Reminded>()
 
   const remind = async (to: ReminderRow | 'all') => {
-    const chat = to === 'all' || isAutomatic ? undefined : prepareChat()
+    const isOne = to !== 'all' || owing.data!.filter(({ phone }) => phone).length === 1
+    let chat = isOne && !isAutomatic ? prepareChat() : undefined
     setSendingTo(to)
     setError(undefined)
+    setReminded(undefined)
     try {
       const request: ReminderRequest = { party_ids: to === 'all' ? null : [to.party_id], min_days: minDays }
       const messages = await apiPost(path, request)
-      const isOpen = (await chat?.show(messages[0]!)) ?? false
+      // The server chooses whom "all" means, and may know better than the list on screen.
+      const only = !isAutomatic && messages.length === 1 ? messages[0] : undefined
+      if (only) chat ??= prepareChat()
+      else chat?.close()
+      const isOpen = only ? await chat!.show(only) : false
       setReminded({ messages, isOpen, isAutomatic, people: owing.data! })
       void refresh()
     } catch (failure) {

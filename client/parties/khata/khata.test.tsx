@@ -5,7 +5,7 @@ import type { NotificationMessage, ReminderRow } from '../../../contract/setting
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, serve } from '../../testing/server.ts'
+import { type Asked, refusal, serve } from '../../testing/server.ts'
 import { KhataPage } from './KhataPage.tsx'
 import { RemindersPage } from './RemindersPage.tsx'
 
@@ -89,12 +89,22 @@ test('a reminder opens its chat in the tap, and only then counts as sent', async
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ party_ids: ['Ali'], min_days: 0 })
 })
 
+test('"send to all" opens the chat too when there is only one, and a failure takes the last result away', async () => {
+  const chat = browserWindow(false)
+  await openScreen(<RemindersPage />)
+  await press('Send to all (2)')
+  expect(chat.location.replace).toHaveBeenCalledWith(message.link)
+  serve({ 'POST /notifications/reminders': refusal(500, 'fault') })
+  await press('Remind Ali')
+  expect(screen.getAllByRole('alert').map(({ textContent }) => textContent)).toEqual(['English fault'])
+})
+
 test('where no window opens, the link is there to be tapped', async () => {
   browserWindow(true)
   await openScreen(<RemindersPage />)
   await press('Remind Ali')
   expect(written()).toHaveLength(1)
-  const link = screen.getByRole<HTMLAnchorElement>('link', { name: 'Ali' })
+  const link = screen.getByRole<HTMLAnchorElement>('link', { name: /^03001234567/ })
   expect(link.href).toBe(message.link)
   await tap(link)
   expect(written()[1]).toBe('/api/v1/notifications/m1/mark-sent')
