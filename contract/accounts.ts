@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { moment, money, record } from './answers.ts'
 import { VoidRequest } from './corrections.ts'
-import { id, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
+import { id, LongListQuery, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
 
 /** Where the shop's money is. `cheque` and `remittance` hold what is on its way; only the server opens those. */
 const openedKinds = ['cash', 'bank', 'easypaisa', 'jazzcash'] as const
@@ -36,6 +36,7 @@ export type CashAccountChanges = z.input<typeof CashAccountChanges>
 export const BookRow = record({
   entry_id: z.string(),
   memo: z.string().nullable(),
+  memo_ur: z.string().nullable(),
   at: moment,
   in: money,
   out: money,
@@ -44,7 +45,7 @@ export const BookRow = record({
 })
 export type BookRow = z.output<typeof BookRow>
 
-/** An account's latest entries, newest first. */
+/** An account's entries, newest first. */
 export const AccountBook = record({
   rows: z.array(BookRow),
 })
@@ -80,7 +81,7 @@ export const accountsApi = {
   'POST /ledger/accounts': { body: CashAccountRequest, answer: CashAccount },
   'PATCH /ledger/accounts/:id': { body: CashAccountChanges, answer: CashAccount },
   'DELETE /ledger/accounts/:id': {},
-  'GET /ledger/accounts/:id/book': { answer: AccountBook },
+  'GET /ledger/accounts/:id/book': { query: LongListQuery, answer: AccountBook },
   'GET /ledger/transfers': { query: TransferFilter, answer: z.array(AccountTransfer) },
   'POST /ledger/transfers': { body: TransferRequest, answer: record({ id: z.string() }) },
   'POST /ledger/groups/:id/reverse': { body: VoidRequest },

@@ -52,3 +52,6 @@ export const phone = z.string().regex(/^(03\d{9}|\+(?!92)[1-9]\d{6,14})$/, 'phon
 export const pin = z.string().regex(/^\d{4,6}$/, 'pin')
 export const password = z.string().min(6).max(200)
 export const reason = text(2000, 3)
+
+/** The query of a long list (`long-lists.ts`). With filters: `LongListQuery.extend({ … })`. */
+export const LongListQuery = z.object({ before: id.optional() })

@@ -3,7 +3,16 @@ import { date, file, moment, money, record } from './answers.ts'
 import { entryTypes } from './books.ts'
 import { DeleteCheck, VoidRequest } from './corrections.ts'
 import { PageQuery } from './documents.ts'
-import { day, dayNotAfterToday, id, optionalText, reason, rupeesAboveZero, text } from './fields.ts'
+import {
+  day,
+  dayNotAfterToday,
+  id,
+  LongListQuery,
+  optionalText,
+  reason,
+  rupeesAboveZero,
+  text,
+} from './fields.ts'
 import { NotificationMessage } from './settings/messages.ts'
 
 /** How money that is not cash moved. Cash carries no details. */
@@ -149,7 +158,7 @@ export const SettleResult = record({
 export type SettleResult = z.output<typeof SettleResult>
 
 export const paymentsApi = {
-  'GET /payments': { answer: z.array(Payment) },
+  'GET /payments': { query: LongListQuery, answer: z.array(Payment) },
   'POST /payments': { body: PaymentRequest, answer: PaymentResult },
   'PUT /payments/:id': { body: PaymentCorrection, answer: Payment },
   'POST /payments/:id/void': { body: VoidRequest },

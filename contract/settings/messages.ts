@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { moment, money, record } from '../answers.ts'
-import { id, optionalText } from '../fields.ts'
+import { id, LongListQuery, optionalText } from '../fields.ts'
 
 /** A message that the server wrote: sent by itself where it can, else by hand through `link`. */
 export const NotificationMessage = record({
@@ -64,7 +64,7 @@ export const NotificationSettings = z.object({
 export type NotificationSettings = z.output<typeof NotificationSettings>
 
 export const messagesApi = {
-  'GET /notifications': { answer: z.array(NotificationMessage) },
+  'GET /notifications': { query: LongListQuery, answer: z.array(NotificationMessage) },
   'POST /notifications/:id/mark-sent': {},
   'GET /notifications/settings': { answer: NotificationSettings },
   'PUT /notifications/settings': { body: NotificationSettings, answer: NotificationSettings },

@@ -1,8 +1,8 @@
-import type { AccountTransfer, BookRow, CashAccount, CashAccountKind } from '../../contract/accounts.ts'
+import type { AccountTransfer, CashAccount, CashAccountKind } from '../../contract/accounts.ts'
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { PaymentDetails } from '../../contract/payments.ts'
-import { listLong, sql, type Transaction } from '../core/database/database.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 
 /**
@@ -75,28 +75,6 @@ export async function readAccount(tx: Transaction, shop: string, id: string): Pr
   if (!account) throw new Refusal('not_found')
   return account
 }
-
-/** An account's latest entries, newest first. The running balance is counted back from today's. */
-export const listBook = (tx: Transaction, shop: string, account: string, most: number) =>
-  listLong<BookRow>(
-    tx,
-    sql`
-    with latest as (
-      select entry_id, day, id, debit_paisa, credit_paisa from journal_line
-      where shop_id = ${shop} and cash_account_id = ${account}
-      order by day desc, id desc limit ${most}
-    )
-    select entry.id as entry_id, moment(entry.at) as at, entry.reversed,
-      nullif(concat_ws(' · ', entry.document_no, party.name, entry.memo), '') as memo,
-      rupees(debit_paisa) as "in", rupees(credit_paisa) as "out",
-      rupees(cash_account.balance_paisa - coalesce(sum(debit_paisa - credit_paisa) over (
-        order by latest.day desc, latest.id desc rows between unbounded preceding and 1 preceding), 0)) as balance
-    from latest
-    join cash_account on cash_account.shop_id = ${shop} and cash_account.id = ${account}
-    join journal_entry entry on entry.shop_id = ${shop} and entry.id = latest.entry_id
-    left join party on party.shop_id = ${shop} and party.id = entry.party_id
-    order by latest.day desc, latest.id desc`,
-  )
 
 /** The latest transfers between accounts. */
 export const listTransfers = (tx: Transaction, shop: string, most: number) =>

@@ -10,7 +10,7 @@ interface Activity {
   amount_paisa?: number
 }
 
-/** Leaves the entry by which the owner sees who did what. Every write leaves one. */
+/** Leaves the entry by which the owner sees who did what. Every write leaves one, under the moment at which it arrived. */
 export async function logActivity(
   tx: Transaction,
   asker: Asker,
@@ -18,6 +18,7 @@ export async function logActivity(
 ) {
   asker.hasLogged = true
   await tx.run(sql`
-    insert into activity (shop_id, user_id, action, entity, ref, amount_paisa)
-    values (${asker.shop}, ${asker.user.id}, ${action}, ${entity}, ${ref ?? null}, ${amount_paisa ?? null})`)
+    insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, made_at)
+    values (${asker.shop}, ${asker.user.id}, ${action}, ${entity}, ${ref ?? null}, ${amount_paisa ?? null},
+      ${asker.madeAt ?? null})`)
 }

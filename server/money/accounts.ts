@@ -1,27 +1,14 @@
 import type { z } from 'zod'
-import type {
-  AccountBook,
-  CashAccountChanges,
-  CashAccountRequest,
-  TransferRequest,
-} from '../../contract/accounts.ts'
+import type { CashAccountChanges, CashAccountRequest, TransferRequest } from '../../contract/accounts.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import {
-  listAccounts,
-  listBook,
-  listTransfers,
-  readAccount,
-  readLiveTransfer,
-} from '../books/cash-accounts.ts'
+import { listAccounts, listTransfers, readAccount, readLiveTransfer } from '../books/cash-accounts.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { removeUnused, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
 import { nextNumber } from '../core/numbers.ts'
-
-// Years of a busy drawer are more than a phone can show.
-const longestBook = 500
+import { readBook } from './account-book.ts'
 
 /** The shop's drawers, banks and wallets, and money moved between them. */
 export const accounts = subject((on) => {
@@ -29,14 +16,7 @@ export const accounts = subject((on) => {
   on.post('/ledger/accounts', { who: owner, once: true }, addAccount)
   on.patch('/ledger/accounts/:id', { who: owner, once: true }, changeAccount)
   on.delete('/ledger/accounts/:id', { who: owner }, deleteAccount)
-  on.get(
-    '/ledger/accounts/:id/book',
-    { who: ownerOrManager },
-    async (tx, asker, { id }): Promise<AccountBook> => {
-      await readAccount(tx, asker.shop, id)
-      return { rows: await listBook(tx, asker.shop, id, longestBook) }
-    },
-  )
+  on.get('/ledger/accounts/:id/book', { who: ownerOrManager }, readBook)
 
   on.get('/ledger/transfers', { who: ownerOrManager }, (tx, asker, { limit }) =>
     listTransfers(tx, asker.shop, limit),

@@ -11,13 +11,14 @@ import { listLong, type Sql, sql, type Transaction } from '../core/database/data
 import { column, exportSheet, periodText } from '../core/documents/sheets.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
+import { nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { readCategory } from './expense-categories.ts'
 
 /** Money spent that is no stock. What the owner takes for himself stands here too, but lowers no profit. */
 export const expenses = subject((on) => {
-  on.get('/expenses', { who: shopStaff }, (tx, asker) =>
-    selectExpenses(tx, sql`expense.shop_id = ${asker.shop} ${newestFirst} limit ${longestList}`),
+  on.get('/expenses', { who: shopStaff }, async (tx, asker, { before }) =>
+    selectExpenses(tx, await nextRows(tx, asker.shop, 'expense', before)),
   )
   on.post('/expenses', { who: shopStaff, once: true, late: true }, addExpense)
   on.put('/expenses/:id', { who: ownerOrManager, once: true }, correctExpense)
@@ -128,8 +129,6 @@ async function readLiveExpense(tx: Transaction, shop: string, id: string): Promi
   return expense
 }
 
-// A phone can neither load nor show more. Older ones stand in the export.
-const longestList = 1000
 const newestFirst = sql`order by day desc, expense.created_at desc`
 
 async function readExpense(tx: Transaction, shop: string, id: string): Promise<Expense> {

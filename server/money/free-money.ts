@@ -17,7 +17,7 @@ export interface Cover {
   amount_paisa: Paisa
 }
 
-export const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out' : 'in')
+const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out' : 'in')
 
 /**
  * What has become of one party's free money. It is followed in the order in which things happened, so that nothing is
@@ -52,7 +52,7 @@ export function followFreeMoney(oldestFirst: Open[]) {
     } else {
       spare.set(item.id, item.paisa)
       cancel(item, own.charges, (charge, paisa) => cover(charge, item, paisa))
-      const forBills = Math.min(item.paisa, Math.max(0, own.billed - total(own.advances)))
+      const forBills = own.billed && Math.min(item.paisa, Math.max(0, own.billed - total(own.advances)))
       item.paisa -= forBills
       cancel(item, other.loans, (_, paisa) => spare.set(item.id, spare.get(item.id)! - paisa))
       cancel(item, other.advances, (_, paisa) => (givenBack += paisa))

@@ -92,8 +92,14 @@ async function settle(
 
 /** Which free money can pay which open bills: the oldest money pays the oldest bill. */
 async function matchFreeMoney(tx: Transaction, shop: string, party: string) {
+  const bills = {
+    in: await listOpenBills(tx, shop, party, 'in'),
+    out: await listOpenBills(tx, shop, party, 'out'),
+  }
+  const nothing = match([], [], 0)
+  if (!bills.in.length && !bills.out.length) return { in: nothing, out: nothing }
   const { items, loans, spare, givenBack } = await readFreeMoney(tx, shop, party)
-  const matchSide = async (direction: Direction) => {
+  const matchSide = (direction: Direction) => {
     const money = items
       .filter((item) => item.direction === direction)
       .map(({ id }) => ({ id, amount_paisa: loans.get(id) ?? spare.get(id) ?? 0 }))
@@ -103,9 +109,9 @@ async function matchFreeMoney(tx: Transaction, shop: string, party: string) {
       .reduce((sum, { paisa }) => sum + paisa, 0)
     // An advance that was given back pays no bill, unless the money that went back pays one on its side.
     const most = sumOf(money) - Math.max(0, givenBack - billedOtherWay)
-    return match(money, money.length ? await listOpenBills(tx, shop, party, direction) : [], most)
+    return match(money, bills[direction], most)
   }
-  return { in: await matchSide('in'), out: await matchSide('out') }
+  return { in: matchSide('in'), out: matchSide('out') }
 }
 
 function match(money: { id: string; amount_paisa: Paisa }[], bills: OpenBill[], most: Paisa) {

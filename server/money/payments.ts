@@ -16,6 +16,7 @@ import { logActivity } from '../core/activity.ts'
 import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
+import { nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
 import {
   type Allocation,
@@ -32,7 +33,7 @@ import { recount } from './recount.ts'
 import { dropReceiptMessage, writeReceiptMessage } from './reminders.ts'
 
 export const payments = subject((on) => {
-  on.get('/payments', { who: shopStaff }, (tx, asker) => listPayments(tx, asker.shop))
+  on.get('/payments', { who: shopStaff }, listPayments)
   on.post('/payments', { who: shopStaff, once: true, late: true }, takePayment)
   on.put('/payments/:id', { who: ownerOrManager, once: true }, correctPayment)
   on.post('/payments/:id/void', { who: ownerOrManager, once: true }, voidPayment)
@@ -255,14 +256,9 @@ async function takeBack(tx: Transaction, asker: Asker, payment: StoredPayment, w
     where shop_id = ${asker.shop} and id = ${payment.id}`)
 }
 
-// A phone can neither load nor show more. Older ones stand in their party's khata and in the exports.
-const longestList = 1000
-
-const listPayments = (tx: Transaction, shop: string) =>
-  selectPayments(
-    tx,
-    sql`payment.shop_id = ${shop} order by payment.day desc, payment.created_at desc limit ${longestList}`,
-  )
+async function listPayments(tx: Transaction, asker: Asker, { before }: { before?: string }) {
+  return selectPayments(tx, await nextRows(tx, asker.shop, 'payment', before))
+}
 
 async function readPayment(tx: Transaction, shop: string, id: string): Promise<Payment> {
   const [payment] = await selectPayments(tx, sql`payment.shop_id = ${shop} and payment.id = ${id}`)

@@ -3,18 +3,22 @@ import { logActivity } from '../core/activity.ts'
 import { sql } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, shopStaff, subject } from '../core/http/requests.ts'
+import { nextRows } from '../core/long-lists.ts'
 import { messageColumns, toMessage } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 
 /** The messages that the server wrote for the shop, sent by hand from its list, and which ones the owner wants. */
 export const messages = subject((on) => {
-  on.get('/notifications', { who: shopStaff }, async (tx, asker): Promise<NotificationMessage[]> => {
-    const rows = await tx.list<Omit<NotificationMessage, 'link'>>(sql`
+  on.get(
+    '/notifications',
+    { who: shopStaff },
+    async (tx, asker, { before }): Promise<NotificationMessage[]> => {
+      const rows = await tx.list<Omit<NotificationMessage, 'link'>>(sql`
       select ${messageColumns} from message
-      where shop_id = ${asker.shop} and ${mayRead(asker)}
-      order by message.created_at desc, id limit 200`)
-    return rows.map(toMessage)
-  })
+      where ${mayRead(asker)} and ${await nextRows(tx, asker.shop, 'message', before, ['created_at'])}`)
+      return rows.map(toMessage)
+    },
+  )
 
   on.post('/notifications/:id/mark-sent', { who: shopStaff, quiet: true }, async (tx, asker, { id }) => {
     const marked = await tx.run(sql`

@@ -15,7 +15,7 @@ import { useSession } from './session.ts'
 /** Every key begins with the shop: whoever goes to another shop sees that one's lists. */
 export type QueryKey = [shop: string, name: string, ...parameters: unknown[]]
 
-const shopKey = ({ activeShopId }: { activeShopId: string | null }) => activeShopId ?? 'none'
+export const shopKey = ({ activeShopId }: { activeShopId: string | null }) => activeShopId ?? 'none'
 export const activeShopKey = () => shopKey(useSession.getState())
 
 /** The fields as `?name=value&…`, without those that are empty. */

@@ -3,6 +3,7 @@ import type { CatalogueKind } from '../../../contract/catalogue.ts'
 import type { PartyChanges, PartyFilter } from '../../../contract/parties.ts'
 import type { BodyAt } from '../../../contract/paths.ts'
 import { findKnownParties } from './knownParties.ts'
+import { useLongList } from './longLists.ts'
 import { queryString, useInvalidateShop, useShopQuery } from './queries.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
 import { useShopMutation } from './shopMutation.ts'
@@ -66,10 +67,10 @@ export const useUpdateParty = () =>
 
 export const useCashAccountsQuery = () => useShopQuery(['cash'], '/api/v1/ledger/accounts')
 export const usePaymentsQuery = (filters: object = {}) =>
-  useShopQuery(['payments', filters], `/api/v1/payments${queryString(filters)}`)
+  useLongList(['payments', filters], `/api/v1/payments${queryString(filters)}`)
 
 export const useNotificationSettingsQuery = (on = true) =>
   useShopQuery(['notif-settings'], on ? '/api/v1/notifications/settings' : null)
-export const useMessagesQuery = () => useShopQuery(['messages'], '/api/v1/notifications')
+export const useMessagesQuery = () => useLongList(['messages'], '/api/v1/notifications')
 
 export const useAiStatusQuery = () => useShopQuery(['ai-status'], '/api/v1/ai/status')

@@ -1,9 +1,11 @@
 import { type Range, useWindowVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
 import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { useLocation } from 'react-router'
+import type { More } from '../connection/longLists.ts'
 import type { TextValue } from '../text/translator.ts'
 import { CardList } from './ListRow.tsx'
 import { EmptyNote, LoadState } from './LoadState.tsx'
+import { MoreRows } from './MoreRows.tsx'
 
 interface RowsProps<Row> {
   rows: Row[]
@@ -18,15 +20,22 @@ interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
   /** Why they have not, and how to ask again. */
   error?: unknown
   retry?: () => unknown
+  /** Of a long list: what the server still has. */
+  more?: More
   /** Said when there are none. */
   empty?: TextValue
 }
 
 /** A `CardList` of any length, or what stands in its place. Only the rows near the screen are drawn. */
-export function VirtualRows<Row>({ rows, error, retry, empty, ...list }: Props<Row>) {
+export function VirtualRows<Row>({ rows, error, retry, more, empty, ...list }: Props<Row>) {
   if (!rows) return <LoadState error={error} retry={retry} />
   if (!rows.length) return empty && <EmptyNote text={empty} />
-  return <DrawnRows rows={rows} {...list} />
+  return (
+    <>
+      <DrawnRows rows={rows} {...list} />
+      {more && <MoreRows more={more} />}
+    </>
+  )
 }
 
 function DrawnRows<Row>({ rows, keyOf, children }: RowsProps<Row>) {

@@ -1,7 +1,7 @@
 import { Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { BookRow, CashAccount } from '../../../contract/accounts.ts'
-import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
@@ -12,6 +12,7 @@ import {
   HelpButton,
   LoadState,
   MoneyAmount,
+  MoreRows,
   Text,
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
@@ -29,7 +30,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   const { pick } = useUiLanguage()
   const remove = useShopMutation('DELETE', () => `/api/v1/ledger/accounts/${account.id}`)
   const [deleting, setDeleting] = useState(false)
-  const book = useShopQuery(['book', account.id], `/api/v1/ledger/accounts/${account.id}/book`)
+  const book = useLongList(['book', account.id], `/api/v1/ledger/accounts/${account.id}/book`)
 
   if (deleting)
     return (
@@ -74,26 +75,27 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
           </h3>
           <HelpButton term="accounts.book" size="sm" />
         </div>
-        {!book.data && <LoadState error={book.error} retry={book.refetch} />}
-        {book.data?.rows.length === 0 && <EmptyNote text="common.nothingFound" />}
+        {!book.rows && <LoadState error={book.error} retry={book.retry} />}
+        {book.rows?.length === 0 && <EmptyNote text="common.nothingFound" />}
         <ul className="divide-y divide-line">
-          {book.data?.rows.map((row, i) => (
+          {book.rows?.map((row, i) => (
             <Entry key={i} row={row} />
           ))}
         </ul>
+        {book.more && <MoreRows more={book.more} />}
       </div>
     </BottomSheet>
   )
 }
 
 function Entry({ row }: { row: BookRow }) {
-  const { cls } = useUiLanguage()
+  const { cls, pick } = useUiLanguage()
   const crossed = row.reversed ? 'line-through' : ''
   return (
     <li className={`flex items-center gap-3 py-2.5 ${row.reversed ? 'opacity-50' : ''}`}>
       <div className="min-w-0 flex-1">
         <p className={`font-semibold break-words ${cls('md')} ${crossed}`}>
-          <bdi>{row.memo ?? '—'}</bdi>
+          <bdi>{pick({ en: row.memo ?? '—', ur: row.memo_ur })}</bdi>
         </p>
         <p className="text-xs text-muted">
           <span className="number">{formatDate(row.at)}</span>

@@ -1,6 +1,7 @@
 import { Plus, ReceiptText, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
 import type { DayClosePreview, Expense } from '../../../contract/expenses.ts'
+import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions } from '../../foundation/corrections/index.ts'
@@ -111,8 +112,8 @@ interface ExpenseActions {
 }
 
 function ExpenseList(actions: ExpenseActions) {
-  const { data: expenses, error, refetch } = useShopQuery(['expenses'], '/api/v1/expenses')
-  if (expenses?.length === 0) {
+  const expenses = useLongList(['expenses'], '/api/v1/expenses')
+  if (expenses.rows?.length === 0) {
     return (
       <div className="flex flex-col items-center gap-2 py-12 text-muted">
         <ReceiptText size={36} />
@@ -121,7 +122,7 @@ function ExpenseList(actions: ExpenseActions) {
     )
   }
   return (
-    <VirtualRows rows={expenses} error={error} retry={refetch} keyOf={({ id }) => id}>
+    <VirtualRows {...expenses} keyOf={({ id }) => id}>
       {(expense) => <ExpenseRow expense={expense} {...actions} />}
     </VirtualRows>
   )

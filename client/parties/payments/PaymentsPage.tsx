@@ -11,18 +11,12 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** All money received from people and paid to them outside a bill, len-den included. */
 export function PaymentsPage() {
-  const { data: payments, error, refetch } = usePaymentsQuery()
+  const payments = usePaymentsQuery()
   const [edited, setEdited] = useState<Payment>()
   return (
     <>
       <PageHeader title="more.payments" help="more.tile.payments" />
-      <VirtualRows
-        rows={payments}
-        error={error}
-        retry={refetch}
-        empty="common.nothingFound"
-        keyOf={({ id }) => id}
-      >
+      <VirtualRows {...payments} empty="common.nothingFound" keyOf={({ id }) => id}>
         {(payment) => <PaymentRow payment={payment} onEdit={setEdited} />}
       </VirtualRows>
       <PaymentEditSheet p={edited} onClose={() => setEdited(undefined)} />

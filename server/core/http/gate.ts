@@ -120,7 +120,7 @@ async function serve(
     const { asker, content, key } = await enter(tx)
     if (writes) await takeTurn(tx, route, asker)
     const madeAt = route.late && readMadeAt(request)
-    if (madeAt) Object.assign(asker, momentOf(await house.dateLateEntry(tx, asker, madeAt)))
+    if (madeAt) Object.assign(asker, { madeAt }, momentOf(await house.dateLateEntry(tx, asker, madeAt)))
     const work = () => run(tx, asker, content)
     return { asker, result: await (route.preview ? rehearse(tx, work) : key ? once(tx, key, work) : work()) }
   })

@@ -95,6 +95,8 @@ export interface SignedIn extends Visitor {
 export interface Asker extends SignedIn {
   shop: string
   business: string
+  /** On a `late` route: when the device says that it was made, whether the books take that day or not. */
+  madeAt?: Date
   /** Set by `logActivity`. */
   hasLogged?: true
 }

@@ -1,0 +1,24 @@
+import { rowsAtOnce } from '../../contract/long-lists.ts'
+import { noSql, rawSql, type Sql, sql, type Transaction } from './database/database.ts'
+import { Refusal } from './http/refusal.ts'
+
+/**
+ * The end of a long list's query, after its filters: the shop's newest rows, or those that follow the row `before`.
+ * `… from sale join … where ${filters} and ${await nextRows(tx, shop, 'sale', before)}`.
+ * The table needs an index on `shop_id`, the columns of the order and `id`. Their names are never the request's own.
+ */
+export async function nextRows(
+  tx: Transaction,
+  shop: string,
+  table: string,
+  before: string | undefined,
+  orderedBy = ['day', 'created_at'],
+): Promise<Sql> {
+  const columns = [...orderedBy, 'id'].map((column) => `${table}.${column}`)
+  const place = rawSql(columns.join(', '))
+  const last = sql`select ${place} from ${rawSql(table)} where shop_id = ${shop} and id = ${before}`
+  // Else the list would seem to end here.
+  if (before && !(await tx.find(last))) throw new Refusal('not_found')
+  return sql`${rawSql(table)}.shop_id = ${shop} ${before ? sql`and (${place}) < (${last})` : noSql}
+    order by ${rawSql(columns.map((column) => `${column} desc`).join(', '))} limit ${rawSql(String(rowsAtOnce))}`
+}
