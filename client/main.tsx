@@ -5,7 +5,7 @@ import { createRoot } from 'react-dom/client'
 import { BrowserRouter } from 'react-router'
 import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
 import { cachePersister, queryCache } from './foundation/connection/queryCache.ts'
-import { translateFieldMessages } from './foundation/kit/fieldMessages.ts'
+import { heedBrowserBack } from './foundation/kit/sheetStack.ts'
 import { applyAppearance } from './foundation/look/appearance.ts'
 import { copyWithoutMarks } from './foundation/text/marks.ts'
 import { translator } from './foundation/text/translator.ts'
@@ -15,7 +15,7 @@ import { Screens } from './routes.tsx'
 // screen needs is put in place before it is drawn, so that nothing changes under the user's eyes.
 applyAppearance()
 translator.announce()
-translateFieldMessages()
+heedBrowserBack()
 cachePersister.restore()
 document.addEventListener('copy', copyWithoutMarks)
 

@@ -7,7 +7,6 @@ interface Tree {
 }
 
 const folder = new URL('../client/texts/', import.meta.url)
-const helpFolder = new URL('../client/help/en/', import.meta.url)
 
 const namesIn = (folder: URL) =>
   readdirSync(folder)
@@ -16,17 +15,14 @@ const namesIn = (folder: URL) =>
     .sort()
 
 /**
- * Makes two modules. `virtual:texts` is the packed dictionary: language after language instead of key after key, the
+ * Makes the module `virtual:texts`, the packed dictionary: language after language instead of key after key, the
  * keys as an indented list, and nothing for a Roman Urdu text that reads as the English one: a fifth smaller when sent.
- * `virtual:help-topics` names the topics that have help notes, so that a screen knows them without loading any.
  */
 export function textsPlugin(): Plugin {
-  const modules = ['virtual:texts', 'virtual:help-topics']
   return {
     name: 'texts',
-    resolveId: (id) => (modules.includes(id) ? `\0${id}` : undefined),
+    resolveId: (id) => (id === 'virtual:texts' ? `\0${id}` : undefined),
     load(id) {
-      if (id === '\0virtual:help-topics') return `export default ${JSON.stringify(namesIn(helpFolder))}`
       if (id !== '\0virtual:texts') return
       const tree: Tree = {}
       for (const name of namesIn(folder)) {

@@ -8,7 +8,6 @@ import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { RowActions } from '../foundation/corrections/index.ts'
 import {
   BottomSheet,
-  DirChevron,
   HelpButton,
   ListRow,
   PageHeader,
@@ -19,7 +18,6 @@ import {
   VirtualRows,
 } from '../foundation/kit/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
-import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../texts/index.ts'
 import { PartyForm } from './PartyForm.tsx'
 
@@ -108,45 +106,22 @@ interface RowProps {
 // Remembered: scrolling through thousands draws each row once.
 const PartyRow = memo(({ party: { id, name, phone, balance }, onDelete }: RowProps) => {
   const navigate = useNavigate()
-  const { dir } = useUiLanguage()
   return (
-    <div className="relative transition-colors has-[>button:active]:bg-ground">
-      {/* It lies under the whole row: the row has buttons of its own, which can't stand in a button. */}
-      <button
-        type="button"
-        aria-label={name}
-        onClick={() => navigate(`/parties/${id}`)}
-        className="absolute inset-0 size-full"
-      />
-      <div className="pointer-events-none relative">
-        <ListRow
-          whole
-          title={name}
-          sub={
-            <span dir={dir} className="flex flex-wrap items-center gap-x-3">
-              {phone && <span className="number">{phone}</span>}
-              {/* Beside the number on a phone, where the balance is wide; beside the balance where there is room. */}
-              <span className="pointer-events-auto py-0.5 wide:absolute wide:inset-y-0 wide:end-11.5 wide:flex wide:items-center">
-                <RowActions
-                  editTo={`/parties/${id}?edit=1`}
-                  warn="party"
-                  name={name}
-                  canDelete={onDelete !== undefined}
-                  onDelete={async () => onDelete?.(id)}
-                />
-              </span>
-            </span>
-          }
-          right={
-            <>
-              <span className="wide:me-22">
-                <PartyBalance value={balance} />
-              </span>
-              <DirChevron className="text-muted" />
-            </>
-          }
+    <ListRow
+      whole
+      title={name}
+      sub={phone && <span className="number">{phone}</span>}
+      right={<PartyBalance value={balance} />}
+      onClick={() => navigate(`/parties/${id}`)}
+      actions={
+        <RowActions
+          editTo={`/parties/${id}?edit=1`}
+          warn="party"
+          name={name}
+          canDelete={onDelete !== undefined}
+          onDelete={async () => onDelete?.(id)}
         />
-      </div>
-    </div>
+      }
+    />
   )
 })

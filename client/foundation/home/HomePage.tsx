@@ -44,7 +44,7 @@ function MainJob({
   return (
     <Link
       to={to}
-      className={`flex min-h-32 flex-col justify-between gap-2 rounded-card p-4 transition active:scale-[0.98] ${colours}`}
+      className={`flex min-h-32 flex-col justify-between gap-2 rounded-card p-4 transition hover:shade active:scale-[0.98] ${colours}`}
     >
       <span className="flex items-center justify-between">
         <Icon size={30} />
@@ -52,7 +52,7 @@ function MainJob({
       </span>
       <span>
         <span className={`block font-bold ${cls('xl')}`}>{pick(label)}</span>
-        {hint && <span className={`block opacity-80 ${cls('sm')}`}>{pick(hint)}</span>}
+        {hint && <span className={`block ${cls('sm')}`}>{pick(hint)}</span>}
       </span>
     </Link>
   )
@@ -68,7 +68,7 @@ function FastActions({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dashboar
         <Link
           key={id}
           to={to}
-          className={`font-semibold ${ur ? cls('sm') : 'text-[13px] leading-tight'} ${design.job(jobColours[colours])}`}
+          className={`font-semibold transition hover:shade ${ur ? cls('sm') : 'text-[13px] leading-tight'} ${design.job(jobColours[colours])}`}
         >
           <span className={design.icon(jobColours[colours])}>
             <Icon size={20} />

@@ -6,10 +6,11 @@ const tones = {
   ok: 'border-transparent bg-emerald-tint text-emerald-deep',
   warn: 'border-transparent bg-receivable-tint text-receivable',
   bad: 'border-transparent bg-payable-tint text-payable',
+  gold: 'border-transparent bg-gold-tint text-gold',
   muted: 'border-line bg-ground text-muted',
   ink: 'border-transparent bg-ink text-ground',
 }
-type BadgeTone = keyof typeof tones
+export type BadgeTone = keyof typeof tones
 
 export function Badge({ text, tone = 'muted' }: { text: TextValue; tone?: BadgeTone }) {
   const { ur, pick, dir } = useUiLanguage()

@@ -3,7 +3,8 @@ import { type ReactNode, type SyntheticEvent, useEffect, useId, useRef, useState
 import { createPortal } from 'react-dom'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { IconCaption } from './Button.tsx'
+import { IconCaption, spokenName } from './Button.tsx'
+import { focusFirstField } from './firstField.ts'
 import { stackSheet } from './sheetStack.ts'
 import { Text } from './Text.tsx'
 
@@ -25,13 +26,17 @@ const keepSeconds = 2.5
 const filledIn = 'input, select, textarea, [aria-pressed], [aria-checked], [role="radio"], [role="switch"]'
 
 function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
-  const { dir } = useUiLanguage()
+  const { pick, dir } = useUiLanguage()
   const titleId = useId()
   const layer = useRef<HTMLDivElement>(null)
   const panel = useRef<HTMLDivElement>(null)
   const touched = useRef(false)
   const [keeping, setKeeping] = useState(false)
-  useOnTop(layer, panel, onClose)
+  // A second "back" is meant: nobody is locked into a sheet.
+  useOnTop(layer, panel, {
+    close: onClose,
+    back: () => (touched.current && !keeping ? setKeeping(true) : onClose()),
+  })
 
   useEffect(() => {
     if (!keeping) return
@@ -52,6 +57,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
     <div
       ref={layer}
       role="presentation"
+      data-sheet
       dir={dir}
       className="fixed inset-0 z-50 flex items-end justify-center"
       // The row or form that opened the sheet must not take the sheet's taps for its own.
@@ -78,27 +84,28 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
         className="relative flex max-h-[92dvh] w-full max-w-md flex-col rounded-t-sheet bg-surface text-ink shadow-sheet outline-none transition-transform duration-200 ease-out starting:translate-y-1/3"
       >
         <div className="flex items-center gap-3 px-5 pt-4 pb-2">
-          {/* The warning takes the place of the title for its moment, so that no field moves under the thumb. */}
-          <div className="grid min-w-0 flex-1 items-center *:col-start-1 *:row-start-1">
-            <h2 id={titleId} className={keeping ? 'invisible' : ''}>
-              <Text text={title} size="lg" bold />
-            </h2>
-            {keeping && (
-              <div role="status" data-testid="sheet-keep">
-                <Text text="common.sheetKeep" tone="payable" bold />
-              </div>
-            )}
-          </div>
+          <h2 id={titleId} className="min-w-0 flex-1">
+            <Text text={title} size="lg" bold />
+          </h2>
           <button
             type="button"
-            aria-label="Close"
+            aria-label={spokenName('Close', pick('common.close'))}
             onClick={onClose}
-            className={`flex min-h-14 min-w-14 shrink-0 flex-col items-center justify-center rounded-control border px-1.5 py-1 transition active:scale-95 ${keeping ? 'border-payable bg-payable-tint text-payable' : 'border-line bg-surface'}`}
+            className={`flex min-h-14 min-w-14 shrink-0 flex-col items-center justify-center rounded-control border px-1.5 py-1 transition active:scale-95 ${keeping ? 'border-payable bg-payable-tint text-payable' : 'border-line bg-surface hover:bg-ground'}`}
           >
             <X size={20} />
             <IconCaption k="common.close" />
           </button>
         </div>
+        {keeping && (
+          <div
+            role="status"
+            data-testid="sheet-keep"
+            className="mx-5 mb-2 rounded-control bg-payable-tint px-4 py-2.5"
+          >
+            <Text text="common.sheetKeep" tone="payable" bold />
+          </div>
+        )}
         <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
           {children}
         </div>
@@ -107,23 +114,34 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
   )
 }
 
+let sheetsDrawn = 0
+
 type Box = React.RefObject<HTMLDivElement | null>
 
 /** Holds the keyboard inside the sheet while it is the topmost one, and gives the focus back afterwards. */
-function useOnTop(layer: Box, panel: Box, onClose: () => void) {
-  const close = useRef(onClose)
+function useOnTop(layer: Box, panel: Box, ways: { close: () => void; back: () => void }) {
+  const latest = useRef(ways)
   useEffect(() => {
-    close.current = onClose
+    latest.current = ways
   })
   // Asked while drawing: a field of the sheet may take the focus before the effect runs.
   const [opener] = useState(() => document.activeElement)
+  const [rank] = useState(() => ++sheetsDrawn)
   useEffect(() => {
-    const leave = stackSheet({ layer: layer.current!, close: () => close.current() })
-    if (!panel.current!.contains(document.activeElement)) panel.current!.focus({ preventScroll: true })
+    const leave = stackSheet({
+      layer: layer.current!,
+      rank,
+      close: () => latest.current.close(),
+      back: () => latest.current.back(),
+    })
+    if (!layer.current!.hasAttribute('inert') && !panel.current!.contains(document.activeElement)) {
+      panel.current!.focus({ preventScroll: true })
+      focusFirstField(panel.current!)
+    }
     return () => {
       leave()
       const lost = !document.activeElement || document.activeElement === document.body
       if (lost && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
     }
-  }, [layer, panel, opener])
+  }, [layer, panel, opener, rank])
 }

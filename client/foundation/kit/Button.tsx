@@ -43,7 +43,7 @@ export function Button({
       {...rest}
       disabled={disabled || loading}
       aria-busy={loading || undefined}
-      className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition active:scale-[0.985] disabled:scale-100 disabled:opacity-40 disabled:shadow-none ${variants[variant]} ${full ? 'w-full' : ''} ${className}`}
+      className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition enabled:hover:shade active:scale-[0.985] disabled:scale-100 disabled:opacity-40 disabled:shadow-none ${variants[variant]} ${full ? 'w-full' : ''} ${className}`}
     >
       {icon}
       {/* The label keeps its width while the dots stand in for it, or everything beside the button would jump. */}
@@ -76,17 +76,28 @@ interface ChipProps {
   onClick?: () => void
   /** Classes for border, ground and text. */
   tone?: string
+  disabled?: boolean
+  testid?: string
 }
 
 /** A small action beside others: call, WhatsApp, print. */
-export function ChipButton({ icon, text, onClick, tone = 'border-line bg-surface text-ink' }: ChipProps) {
+export function ChipButton({
+  icon,
+  text,
+  onClick,
+  tone = 'border-line bg-surface text-ink',
+  disabled,
+  testid,
+}: ChipProps) {
   const { ur, pick, cls, dir } = useUiLanguage()
   return (
     <button
       type="button"
       dir={dir}
+      disabled={disabled}
+      data-testid={testid}
       onClick={onClick}
-      className={`inline-flex min-h-11 items-center justify-center gap-2 rounded-control border px-3.5 py-1 font-bold transition active:scale-[0.98] ${ur ? cls('sm') : 'text-sm'} ${tone}`}
+      className={`inline-flex min-h-11 items-center justify-center gap-2 rounded-control border px-3.5 py-1 font-bold transition hover:shade active:scale-[0.98] disabled:opacity-40 ${ur ? cls('sm') : 'text-sm'} ${tone}`}
     >
       {icon}
       {pick(text)}
@@ -104,6 +115,9 @@ interface SquareProps {
   tone?: string
   /** Smaller, and without its word. */
   compact?: boolean
+  /** It turns something on and off, and that is on now. */
+  pressed?: boolean
+  testid?: string
 }
 
 /** A square with its word under the icon, as at the end of a page's header. */
@@ -114,17 +128,48 @@ export function SquareButton({
   onClick,
   tone = 'bg-surface text-ink',
   compact = false,
+  pressed,
+  testid,
 }: SquareProps) {
   const { pick } = useUiLanguage()
   return (
     <button
       type="button"
-      aria-label={pick(label)}
+      aria-label={compact ? pick(label) : spokenName(pick(label), pick(text))}
+      aria-pressed={pressed}
+      data-testid={testid}
       onClick={onClick}
-      className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line transition active:scale-95 ${compact ? 'size-10' : 'min-h-14 min-w-14 px-1.5 py-1'} ${tone}`}
+      className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line transition hover:shade active:scale-95 ${compact ? 'size-10' : 'min-h-14 min-w-14 px-1.5 py-1'} ${pressed ? 'choice' : tone}`}
     >
       {icon}
       {!compact && <IconCaption k={text} />}
+    </button>
+  )
+}
+
+/** A button's name for those who hear the screen or speak to it: what it does, and always the word that it shows. */
+export const spokenName = (does: string, shows: string) =>
+  does.toLowerCase().includes(shows.toLowerCase()) ? does : `${does} · ${shows}`
+
+interface IconProps extends Omit<SquareProps, 'text' | 'compact' | 'pressed'> {
+  label: TextValue
+  disabled?: boolean
+}
+
+/** A quiet action at the end of a row: edit, print, delete. */
+export function IconButton({ icon, label, onClick, tone = 'text-muted', disabled, testid }: IconProps) {
+  const name = useUiLanguage().pick(label)
+  return (
+    <button
+      type="button"
+      aria-label={name}
+      title={name}
+      disabled={disabled}
+      data-testid={testid}
+      onClick={onClick}
+      className={`inline-flex size-10 shrink-0 items-center justify-center rounded-control transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${tone}`}
+    >
+      {icon}
     </button>
   )
 }

@@ -1,7 +1,8 @@
-import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { formatCnic } from '../format/identity.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
+import { useKeptCaret } from './caret.ts'
 import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 
 export function CnicField({
@@ -14,7 +15,7 @@ export function CnicField({
   ...rest
 }: FieldProps) {
   const { wrong, leave } = useDigitCheck(value, 13, 'field.badCnic')
-  const keepCaret = useDigitCaret()
+  const keepCaret = useKeptCaret(digitsOnly)
   return (
     <LabelledInput
       inputMode="numeric"
@@ -42,23 +43,4 @@ export function useDigitCheck(value: string, length: number, message: TextValue)
   const [left, setLeft] = useState(false)
   const digits = digitsOnly(value).length
   return { wrong: left && digits > 0 && digits !== length ? message : undefined, leave: () => setLeft(true) }
-}
-
-/** Dashes come and go while a number is typed: the caret stays behind the digit it stood at. */
-function useDigitCaret() {
-  const typed = useRef<{ input: HTMLInputElement; digits: number }>(undefined)
-  useLayoutEffect(() => {
-    if (!typed.current) return
-    const { input, digits } = typed.current
-    typed.current = undefined
-    let caret = 0
-    for (let seen = 0; caret < input.value.length && seen < digits; caret++) {
-      if (input.value[caret] !== '-') seen++
-    }
-    input.setSelectionRange(caret, caret)
-  })
-  return ({ target }: ChangeEvent<HTMLInputElement>) => {
-    const before = target.value.slice(0, target.selectionStart ?? undefined)
-    typed.current = { input: target, digits: digitsOnly(before).length }
-  }
 }

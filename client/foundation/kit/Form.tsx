@@ -1,25 +1,35 @@
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
 import { Button } from './Button.tsx'
+import { focusFirstField } from './firstField.ts'
 import { ErrorNote } from './LoadState.tsx'
 
 interface FormProps {
   onSubmit: () => unknown
+  /** At a desk its first field takes the focus, unless it is only a small part of its page. */
+  focus?: boolean
   children: ReactNode
 }
 
 /** Fields that are sent together: by the form's last button, or by the Enter key in any of them. */
-export const Form = ({ onSubmit, children }: FormProps) => (
-  <form
-    className="flex flex-col gap-4"
-    onSubmit={(event) => {
-      // Else the browser would load the page anew.
-      event.preventDefault()
-      onSubmit()
-    }}
-  >
-    {children}
-  </form>
-)
+export function Form({ onSubmit, focus = true, children }: FormProps) {
+  const form = useRef<HTMLFormElement>(null)
+  useEffect(() => {
+    if (focus) focusFirstField(form.current!)
+  }, [focus])
+  return (
+    <form
+      ref={form}
+      className="flex flex-col gap-4"
+      onSubmit={(event) => {
+        // Else the browser would load the page anew.
+        event.preventDefault()
+        onSubmit()
+      }}
+    >
+      {children}
+    </form>
+  )
+}
 
 /** As much of a `useShopMutation` as a button needs to know. */
 export interface Write {

@@ -4,7 +4,6 @@ import { type Language, translator, useLanguage } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomSheet } from './BottomSheet.tsx'
 import {
-  hasHelp,
   helpLanguages,
   isHelpLoaded,
   keepHelpLanguage,
@@ -13,13 +12,12 @@ import {
 } from './helpNotes.ts'
 import { LoadState } from './LoadState.tsx'
 
-/** The "?" beside a field or title. Without a note to its term there is none: nobody should tap into nothing. */
+/** The "?" beside a field or title. It is quiet, and the same everywhere: `size` is only the room that it takes. */
 export function HelpButton({ term, size = 'md' }: { term: string; size?: 'md' | 'sm' }) {
   const { pick } = useUiLanguage()
   const screenLanguage = useLanguage()
   const [open, setOpen] = useState(false)
   const [chosen, setChosen] = useState(readHelpLanguage)
-  if (!hasHelp(term)) return null
 
   const choose = (language: Language) => {
     setChosen(language)
@@ -39,9 +37,9 @@ export function HelpButton({ term, size = 'md' }: { term: string; size?: 'md' | 
           setChosen(readHelpLanguage() ?? chosen)
           setOpen(true)
         }}
-        className={`relative inline-flex shrink-0 items-center justify-center rounded-full before:absolute ${size === 'md' ? 'size-7 text-emerald-deep before:-inset-2' : 'size-6 text-emerald-deep/80 before:-inset-x-2.5 before:-inset-y-1'}`}
+        className={`relative inline-flex shrink-0 items-center justify-center rounded-full text-muted opacity-75 transition hover:text-emerald-deep hover:opacity-100 before:absolute ${size === 'md' ? 'size-7 before:-inset-2' : 'size-6 before:-inset-x-2.5 before:-inset-y-1'}`}
       >
-        <CircleQuestionMark size={size === 'md' ? 20 : 15} />
+        <CircleQuestionMark size={16} strokeWidth={1.75} />
       </button>
       <BottomSheet open={open} onClose={() => setOpen(false)} title="help.what">
         <HelpNote term={term} language={chosen ?? screenLanguage} onChoose={choose} />
@@ -53,6 +51,14 @@ export function HelpButton({ term, size = 'md' }: { term: string; size?: 'md' | 
 /** What a field or page is given as `help`: of a term its "?", else an element that stands in its place. */
 export const HelpMark = ({ help }: { help: ReactNode }) =>
   typeof help === 'string' ? <HelpButton term={help} /> : help
+
+/** A button or a choice with a "?" at its end. */
+export const WithHelp = ({ help, children }: { help: string; children: ReactNode }) => (
+  <div className="flex items-center gap-1">
+    <div className="min-w-0 flex-1">{children}</div>
+    <HelpButton term={help} />
+  </div>
+)
 
 interface NoteProps {
   term: string
@@ -76,7 +82,7 @@ function HelpNote({ term, language, onChoose }: NoteProps) {
             type="button"
             aria-pressed={code === language}
             onClick={() => onChoose(code)}
-            className={`min-h-11 flex-1 rounded-[calc(var(--corner)-4px)] font-semibold transition-colors ${code === 'ur' ? 'urdu text-[15px]' : 'text-[13px]'} ${code === language ? 'bg-ink text-ground' : 'text-muted'}`}
+            className={`choice min-h-11 flex-1 border-0 text-muted rounded-[calc(var(--corner)-4px)] font-semibold ${code === 'ur' ? 'urdu text-[15px]' : 'text-[13px]'}`}
           >
             {name}
           </button>

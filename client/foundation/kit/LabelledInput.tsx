@@ -1,6 +1,7 @@
 import { type ComponentPropsWithRef, type ReactNode, useId } from 'react'
 import { resolveText, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { useFieldMessage } from './fieldMessages.ts'
 import { HelpMark } from './HelpButton.tsx'
 import { Text } from './Text.tsx'
 
@@ -8,6 +9,9 @@ export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
   label: TextValue
   error?: TextValue
   hint?: TextValue
+  /** A unit inside the field, before or after what is typed. */
+  prefix?: string
+  suffix?: string
   /** Stands beside the field. */
   right?: ReactNode
   /** A help term, for the "?" after the label. */
@@ -25,6 +29,8 @@ export function LabelledInput({
   label,
   error,
   hint,
+  prefix,
+  suffix,
   right,
   help,
   className = '',
@@ -36,38 +42,53 @@ export function LabelledInput({
   const { ur, dir } = useUiLanguage()
   const isWords = ur && input.dir === 'auto'
   const hasUrdu = isWords && /[\u0600-\u06ff]/.test(String(input.value || input.placeholder))
+  const { message, onInvalid } = useFieldMessage(input.value)
+  const wrong = error || message
+  const box = fieldBox(Boolean(wrong))
+  const hasUnit = Boolean(prefix || suffix)
+  // Two dates stand side by side on a phone.
+  const room = input.type === 'date' ? 'px-3 text-[15px]!' : 'px-4'
+  const field = (
+    <input
+      dir="ltr"
+      onInvalid={onInvalid}
+      {...input}
+      // Nothing typed yet has no direction of its own.
+      {...(isWords && !input.value && { dir })}
+      id={inputId}
+      // By its own id as well: a sheet may show a field of the same name as the page beneath.
+      aria-labelledby={`${own}label`}
+      aria-invalid={wrong ? true : undefined}
+      aria-describedby={wrong || hint ? `${own}note` : undefined}
+      className={`w-full min-w-0 ${hasUnit ? 'self-stretch bg-transparent outline-none' : `${box} ${room}`} ${fieldText} ${hasUrdu ? 'urdu' : ''} ${className}`}
+    />
+  )
   return (
     <div>
       <FieldLabel id={`${own}label`} htmlFor={inputId} label={label} help={help} />
       <div className="flex items-center gap-2">
-        <input
-          dir="ltr"
-          {...input}
-          // Nothing typed yet has no direction of its own.
-          {...(isWords && !input.value && { dir })}
-          id={inputId}
-          // By its own id as well: a sheet may show a field of the same name as the page beneath.
-          aria-labelledby={`${own}label`}
-          aria-invalid={error ? true : undefined}
-          aria-describedby={error || hint ? `${own}note` : undefined}
-          // Two dates stand side by side on a phone.
-          className={`${fieldBox(Boolean(error))} w-full min-w-0 ${input.type === 'date' ? 'px-3 text-[15px]!' : 'px-4'} ${fieldText} ${hasUrdu ? 'urdu' : ''} ${className}`}
-        />
+        {hasUnit ? (
+          <div dir="ltr" className={`flex w-full min-w-0 items-center gap-2 px-3.5 ${box}`}>
+            {prefix && <span className="shrink-0 font-semibold text-muted">{prefix}</span>}
+            {field}
+            {suffix && <span className="shrink-0 font-semibold text-muted">{suffix}</span>}
+          </div>
+        ) : (
+          field
+        )}
         {right}
       </div>
-      <FieldNote id={`${own}note`} error={error} hint={hint} />
+      <FieldNote id={`${own}note`} error={wrong} hint={hint} />
     </div>
   )
 }
 
-export const fieldText = 'text-lg font-semibold text-ink placeholder:font-normal placeholder:text-muted/70'
+export const fieldText = 'text-lg font-semibold text-ink placeholder:font-normal placeholder:text-muted/85'
 
 /** The frame of a field, coloured by what is wrong with it. */
 export const fieldBox = (wrong: boolean) =>
   `min-h-14 rounded-control border bg-surface outline-none transition-colors focus-within:ring-2 focus:ring-2 disabled:opacity-60 ${
-    wrong
-      ? 'border-payable ring-payable/25'
-      : 'border-line ring-emerald/25 focus-within:border-emerald focus:border-emerald'
+    wrong ? 'border-payable ring-payable/25' : 'border-edge ring-emerald/25 focus-within:border-emerald-deep'
   }`
 
 interface LabelProps {
@@ -82,7 +103,7 @@ export function FieldLabel({ id, htmlFor, label, help }: LabelProps) {
   const { ur } = useUiLanguage()
   const text = <Text text={label} tone="muted" />
   return (
-    <div className={`flex min-h-7 items-center gap-1.5 ${ur ? 'mb-2' : 'mb-1'}`}>
+    <div className={`flex min-h-7 items-center gap-0.5 ${ur ? 'mb-2' : 'mb-1'}`}>
       {htmlFor ? (
         <label id={id} htmlFor={htmlFor}>
           {text}

@@ -2,7 +2,7 @@ import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useId } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { FieldLabel, fieldBox, fieldText } from './LabelledInput.tsx'
+import { FieldLabel, FieldNote, fieldBox, fieldText } from './LabelledInput.tsx'
 
 interface Props<Value> {
   label: TextValue
@@ -12,6 +12,11 @@ interface Props<Value> {
   value: Value | ''
   /** An empty text: nothing is chosen any more. */
   onChange: (value: Value | '') => void
+  /** What the empty choice reads; `null` where one must be chosen. */
+  none?: TextValue | null
+  error?: TextValue
+  hint?: TextValue
+  disabled?: boolean
 }
 
 /** One of a long list, chosen in the device's own way. */
@@ -21,6 +26,10 @@ export function LabelledSelect<Value extends string>({
   options,
   value,
   onChange,
+  none = { en: '—' },
+  error,
+  hint,
+  disabled,
 }: Props<Value>) {
   const { pick } = useUiLanguage()
   const id = useId()
@@ -31,10 +40,13 @@ export function LabelledSelect<Value extends string>({
         <select
           id={id}
           value={value}
+          disabled={disabled}
+          aria-invalid={error ? true : undefined}
+          aria-describedby={error || hint ? `${id}note` : undefined}
           onChange={(event) => onChange(event.target.value as Value | '')}
-          className={`w-full appearance-none ps-4 pe-12 ${fieldBox(false)} ${fieldText}`}
+          className={`w-full appearance-none ps-4 pe-12 ${fieldBox(Boolean(error))} ${fieldText}`}
         >
-          <option value="">—</option>
+          {none && <option value="">{pick(none)}</option>}
           {options.map((option) => (
             <option key={option.value} value={option.value}>
               {pick(option.text)}
@@ -46,6 +58,7 @@ export function LabelledSelect<Value extends string>({
           className="pointer-events-none absolute end-4 top-1/2 -translate-y-1/2 text-muted"
         />
       </div>
+      <FieldNote id={`${id}note`} error={error} hint={hint} />
     </div>
   )
 }

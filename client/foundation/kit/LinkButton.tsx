@@ -14,7 +14,7 @@ export function LinkButton({ text, tone = 'text-emerald-deep', ...rest }: Props)
     <button
       type="button"
       {...rest}
-      className={`min-h-11 text-start font-semibold underline underline-offset-4 ${cls('sm')} ${tone}`}
+      className={`min-h-11 text-start font-semibold underline decoration-current/40 underline-offset-4 hover:decoration-current disabled:opacity-40 ${cls('sm')} ${tone}`}
     >
       {pick(text)}
     </button>

@@ -6,17 +6,21 @@ interface Props {
   /** Shown as given: a name, or a text that is already picked. */
   title: ReactNode
   sub?: ReactNode
+  /** The row's figure or state. No buttons: those are `actions`. */
   right?: ReactNode
   onClick?: () => void
   icon?: ReactNode
   /** Classes for the ground and the colour of the icon. */
   iconTone?: string
-  /** One or two small buttons of their own: under `right` on a phone, beside it where there is room. */
+  /** One or two `IconButton`s, or `RowActions`: at the far end, where no thumb lands that meant to open the row. */
   actions?: ReactNode
   /** Title and sub take the lines they need, where they are otherwise cut to one: names of people are read to their end. */
   whole?: boolean
+  /** It stays in the list, but no longer counts. */
+  voided?: boolean
 }
 
+/** The row of every list. Where the list is wide, its sub stands beside the title and leads the eye to the figure. */
 export function ListRow({
   title,
   sub,
@@ -26,53 +30,58 @@ export function ListRow({
   iconTone = 'bg-emerald-tint text-emerald-deep',
   actions,
   whole = false,
+  voided = false,
 }: Props) {
   const { dir } = useUiLanguage()
-  const content = (
-    <>
-      {icon && (
-        <span className={`flex size-10 shrink-0 items-center justify-center rounded-control ${iconTone}`}>
-          {icon}
-        </span>
-      )}
-      <span className="w-0 flex-1">
-        <Line whole={whole} className="text-[15px] font-semibold text-ink">
-          {title}
-        </Line>
-        {sub && (
-          <Line whole={whole} className="text-xs text-muted">
-            {sub}
-          </Line>
-        )}
-      </span>
-      {actions ? (
-        <span className="flex flex-col items-end gap-1 wide:flex-row wide:items-center wide:gap-3">
-          {right}
-          <span className="h-9 w-19" />
-        </span>
-      ) : (
-        right
-      )}
-      {onClick && <DirChevron className="text-muted" />}
-    </>
-  )
-  const row = 'flex min-h-16 w-full items-center gap-3 px-4 py-2.5'
-  const line = onClick ? (
-    <button type="button" dir={dir} onClick={onClick} className={`${row} transition-colors active:bg-ground`}>
-      {content}
-    </button>
-  ) : (
-    <div dir={dir} className={row}>
-      {content}
-    </div>
-  )
-  if (!actions) return line
+  const Body = onClick ? 'button' : 'div'
   return (
-    <div dir={dir} className="relative">
-      {line}
-      {/* A button can't stand in a button: these lie over the room that the row keeps for them. */}
+    <div
+      dir={dir}
+      className={`flex transition-colors ${onClick ? 'hover:bg-ground has-[>button:active]:bg-ground' : ''}`}
+    >
+      <Body
+        {...(onClick && { type: 'button', onClick, 'data-opens': '' })}
+        className="flex min-h-16 min-w-0 flex-1 items-center gap-3 px-4 py-2.5 -outline-offset-2 group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2"
+      >
+        {icon && (
+          <span className={`flex size-10 shrink-0 items-center justify-center rounded-control ${iconTone}`}>
+            {icon}
+          </span>
+        )}
+        <span
+          className={`w-0 flex-1 items-center gap-4 @xl/list:grid ${sub ? 'grid-cols-2' : 'grid-cols-1'}`}
+        >
+          <Line
+            whole={whole}
+            className={`text-[15px] font-semibold ${voided ? 'text-muted line-through' : 'text-ink'}`}
+          >
+            {title}
+          </Line>
+          {sub && (
+            <Line whole={whole} className="text-xs text-muted @xl/list:text-[13px]">
+              {sub}
+            </Line>
+          )}
+        </span>
+        {right && (
+          <span
+            data-voided={voided || undefined}
+            className="flex shrink-0 items-center justify-end gap-2 @xl/list:min-w-32"
+          >
+            {right}
+          </span>
+        )}
+        {(onClick || voided) && (
+          // On a phone the buttons need its room.
+          <DirChevron
+            className={`text-muted @max-xl/list:group-has-data-actions/list:hidden ${onClick ? '' : 'invisible hidden @xl/list:group-has-data-opens/list:block'}`}
+          />
+        )}
+      </Body>
+      {/* A row without buttons keeps their room, so that all figures of a list end in one line. */}
       <div
-        className={`absolute bottom-2.5 flex h-9 items-center wide:top-0 wide:bottom-0 wide:my-auto ${onClick ? 'end-11.5' : 'end-4'}`}
+        data-actions={actions ? '' : undefined}
+        className={`min-w-12 shrink-0 flex-col items-center justify-center px-1 @max-xl/list:*:flex-col @max-xl/list:*:gap-0 @xl/list:min-w-23 @xl/list:flex-row @xl/list:justify-end @xl/list:pe-2 ${actions ? 'flex' : 'hidden group-has-data-actions/list:flex'}`}
       >
         {actions}
       </div>
@@ -98,7 +107,7 @@ function Line({ whole, className, children }: LineProps) {
     )
   }
   return (
-    <span className="flex">
+    <span className="flex min-w-0">
       <span dir="auto" className={`min-w-0 one-line ${face}`}>
         {children}
       </span>
@@ -108,5 +117,9 @@ function Line({ whole, className, children }: LineProps) {
 
 /** A card of `ListRow`s with lines between them. */
 export function CardList({ children }: { children: ReactNode }) {
-  return <div className="card divide-y divide-line overflow-hidden">{children}</div>
+  return (
+    <div className="card group/list @container/list w-full divide-y divide-line overflow-hidden">
+      {children}
+    </div>
+  )
 }

@@ -1,3 +1,5 @@
+import { Inbox } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { ApiError } from '../connection/requests.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -27,8 +29,21 @@ export function LoadingRows({ rows = 3 }: { rows?: number }) {
   )
 }
 
-export const EmptyNote = ({ text }: { text: TextValue }) => (
-  <Text text={text} align="center" tone="muted" className="px-4 py-12" />
+/** An empty list. Its children are the way to its first entry. */
+export const EmptyNote = ({
+  text,
+  icon = <Inbox />,
+  children,
+}: {
+  text: TextValue
+  icon?: ReactNode
+  children?: ReactNode
+}) => (
+  <div className="flex flex-col items-center gap-3 px-4 py-12">
+    <span className="grid size-12 place-items-center rounded-full bg-line/60 text-muted">{icon}</span>
+    <Text text={text} align="center" tone="muted" />
+    {children}
+  </div>
 )
 
 /** The shop server's own words, or that something went wrong. */

@@ -21,7 +21,7 @@ export function OnOff({ text, hint, help, value, onChange, box = false }: Props)
     // Named, or the label would belong to the first button in it: the "?".
     <label
       htmlFor={id}
-      className="flex min-h-14 cursor-pointer items-center gap-3 rounded-control border border-line bg-surface px-4 py-2"
+      className="flex min-h-14 cursor-pointer items-center gap-3 rounded-control border border-line bg-surface px-4 py-2 transition-colors hover:border-edge"
     >
       <span className="min-w-0 flex-1">
         <span className="flex items-center gap-1.5">
@@ -38,10 +38,37 @@ export function OnOff({ text, hint, help, value, onChange, box = false }: Props)
         onChange={({ target }) => onChange(target.checked)}
         className={
           box
-            ? 'size-6 shrink-0 accent-emerald'
-            : 'h-7 w-12 shrink-0 cursor-pointer appearance-none rounded-full bg-muted/40 p-0.5 transition-colors before:block before:size-6 before:rounded-full before:bg-white before:shadow-card before:transition-[margin] checked:bg-emerald checked:before:ms-5'
+            ? 'size-6 shrink-0 accent-ink'
+            : 'h-7 w-12 shrink-0 cursor-pointer appearance-none rounded-full bg-edge p-0.5 transition-colors before:block before:size-6 before:rounded-full before:bg-white before:shadow-card before:transition-[margin] checked:bg-emerald checked:before:ms-5'
         }
       />
     </label>
+  )
+}
+
+interface CheckboxProps extends Omit<Props, 'box' | 'hint'> {
+  disabled?: boolean
+  /** The box alone, as in a table: its text is only for those who hear the screen. */
+  bare?: boolean
+  testid?: string
+}
+
+/** A tick without a frame: for lists of ticks, and for rows that are picked. */
+export function Checkbox({ text, help, value, onChange, disabled, bare = false, testid }: CheckboxProps) {
+  return (
+    <span className="flex items-center gap-1">
+      <label className="relative flex min-h-11 min-w-8 cursor-pointer items-center gap-3 has-disabled:cursor-default has-disabled:opacity-50">
+        <input
+          type="checkbox"
+          checked={value}
+          disabled={disabled}
+          data-testid={testid}
+          onChange={({ target }) => onChange(target.checked)}
+          className="size-6 shrink-0 accent-ink"
+        />
+        <Text text={text} className={bare ? 'sr-only' : ''} />
+      </label>
+      {help && <HelpButton term={help} size="sm" />}
+    </span>
   )
 }

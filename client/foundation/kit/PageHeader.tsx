@@ -30,7 +30,7 @@ export function PageHeader({ title, back = true, onBack, help, right }: Props) {
           onClick={() => (onBack ? onBack() : window.history.back())}
         />
       )}
-      <div className="flex min-w-[110px] flex-1 items-center gap-1.5">
+      <div className="flex min-w-[110px] flex-1 items-center gap-0.5">
         <h1>
           <Text text={title} size="lg" bold />
         </h1>

@@ -11,6 +11,7 @@ import {
 } from '../format/phones.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { useFieldMessage } from './fieldMessages.ts'
 import { FieldLabel, FieldNote, fieldBox, fieldText, type LabelledInputProps } from './LabelledInput.tsx'
 
 interface Props extends Omit<LabelledInputProps, 'value' | 'onChange' | 'hint' | 'right'> {
@@ -58,7 +59,8 @@ export function PhoneField({
         ? 'field.badMobile'
         : 'field.badMobileIntl'
       : undefined
-  const message = error || wrong
+  const wish = useFieldMessage(value)
+  const message = error || wrong || wish.message
   return (
     <div>
       <FieldLabel htmlFor={inputId} label={label} help={help} />
@@ -68,6 +70,7 @@ export function PhoneField({
           type="tel"
           inputMode="numeric"
           autoComplete="tel-national"
+          onInvalid={wish.onInvalid}
           {...input}
           id={inputId}
           value={shown}

@@ -33,7 +33,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help }: 
           placeholder={pick(placeholder)}
           aria-label={pick(placeholder)}
           onChange={(event) => onChange(event.target.value)}
-          className={`min-h-12 w-full rounded-control border border-line bg-surface ps-12 text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-3'} ${cls('lg')}`}
+          className={`min-h-12 w-full rounded-control border border-edge bg-surface ps-12 text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-3'} ${cls('lg')}`}
         />
         {value && (
           <button

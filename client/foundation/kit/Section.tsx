@@ -15,7 +15,7 @@ interface SectionProps {
 export function Section({ title, help, right, children }: SectionProps) {
   return (
     <section className="space-y-2">
-      <div className="flex min-h-8 items-center gap-1.5">
+      <div className="flex min-h-8 items-center gap-0.5">
         <h2>
           <Text text={title} size="sm" tone="muted" bold />
         </h2>

@@ -2,7 +2,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
 interface Props<Value> {
-  options: { value: Value; text: TextValue }[]
+  options: readonly { value: Value; text: TextValue }[]
   value: Value | undefined
   onChange: (value: Value) => void
 }
@@ -26,7 +26,7 @@ export function SegmentedChoice<Value extends string | number | boolean>({
           type="button"
           aria-pressed={option.value === value}
           onClick={() => onChange(option.value)}
-          className={`min-h-11 min-w-min flex-1 basis-0 rounded-[calc(var(--corner)-4px)] px-1.5 font-semibold text-balance transition-colors ${cls('sm')} ${option.value === value ? 'bg-ink text-ground' : 'text-muted'}`}
+          className={`choice min-h-11 min-w-min flex-1 basis-0 rounded-[calc(var(--corner)-4px)] px-1.5 font-semibold text-balance border-0 text-muted ${cls('sm')}`}
         >
           {pick(option.text)}
         </button>

@@ -1,4 +1,7 @@
-import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
+import { type ComponentProps, useId } from 'react'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { useFieldMessage } from './fieldMessages.ts'
+import { FieldLabel, FieldNote, type FieldProps, fieldBox, LabelledInput } from './LabelledInput.tsx'
 
 /** Words: names, notes, reasons. They run in the direction of their own script; `dir="ltr"` is for codes. */
 export const TextField = ({ onChange, ...rest }: FieldProps) => (
@@ -9,3 +12,33 @@ export const TextField = ({ onChange, ...rest }: FieldProps) => (
 export const DateField = ({ onChange, ...rest }: FieldProps) => (
   <LabelledInput type="date" {...rest} onChange={(event) => onChange(event.target.value)} />
 )
+
+interface AreaProps
+  extends Omit<ComponentProps<'textarea'>, 'value' | 'onChange'>,
+    Pick<FieldProps, 'label' | 'help' | 'hint' | 'error' | 'value' | 'onChange'> {}
+
+/** Words over several lines. It grows with them. */
+export function TextArea({ label, help, hint, error, value, onChange, className = '', ...rest }: AreaProps) {
+  const id = useId()
+  const { ur, dir } = useUiLanguage()
+  const { message, onInvalid } = useFieldMessage(value)
+  const wrong = error || message
+  return (
+    <div>
+      <FieldLabel htmlFor={rest.id ?? id} label={label} help={help} />
+      <textarea
+        id={id}
+        dir={value ? 'auto' : dir}
+        rows={3}
+        {...rest}
+        value={value}
+        aria-invalid={wrong ? true : undefined}
+        aria-describedby={wrong || hint ? `${id}note` : undefined}
+        onChange={(event) => onChange(event.target.value)}
+        onInvalid={onInvalid}
+        className={`block field-sizing-content max-h-80 min-h-28! w-full px-4 py-3 text-ink placeholder:text-muted ${fieldBox(Boolean(wrong))} ${ur ? 'urdu' : ''} ${className}`}
+      />
+      <FieldNote id={`${id}note`} error={wrong} hint={hint} />
+    </div>
+  )
+}

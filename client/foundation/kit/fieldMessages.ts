@@ -1,33 +1,52 @@
-import { type InlineText, translator } from '../text/translator.ts'
-import { pickFrom } from '../text/uiLanguage.ts'
+import { type FormEvent, useState } from 'react'
+import { formatDate } from '../format/dates.ts'
+import type { InlineText } from '../text/translator.ts'
+
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
 /**
- * A browser tells in its own language what a field still wants, and on most phones that is English. From here on it is
- * told in the language of the screen.
+ * What a field still wants when its form is sent (`required`, `minLength`, `min`, `max`). The browser would tell it in a
+ * bubble, in its own language and face; this is told under the field, until its value changes.
  */
-export function translateFieldMessages() {
-  const tell = ({ target }: Event) => {
-    const field = target as HTMLInputElement
-    const { valueMissing, tooShort } = field.validity
-    if (!valueMissing && !tooShort) return
-    field.setCustomValidity(
-      pickFrom(translator.language, valueMissing ? empty : shorterThan(field.minLength)),
-    )
-    // The message itself makes a field wrong: it must be gone before the form is checked again.
-    const stop = new AbortController()
-    const forget = () => {
-      stop.abort()
-      field.setCustomValidity('')
-    }
-    for (const event of ['input', 'click'])
-      window.addEventListener(event, forget, { capture: true, signal: stop.signal })
+export function useFieldMessage(value: unknown) {
+  const [told, setTold] = useState<{ message: InlineText; value: unknown }>()
+  if (told && told.value !== value) setTold(undefined)
+  return {
+    message: told?.message,
+    onInvalid(event: FormEvent<Field>) {
+      event.preventDefault()
+      const field = event.currentTarget
+      setTold({ message: wishOf(field), value })
+      const fields = [...(field.form?.elements ?? [])] as Field[]
+      if (fields.find((other) => other.willValidate && !other.validity.valid) === field) field.focus()
+    },
   }
-  document.addEventListener('invalid', tell, true)
+}
+
+function wishOf(field: Field): InlineText {
+  const { validity, minLength, min, max, type } = field as HTMLInputElement
+  const written = (limit: string) => (type === 'date' ? formatDate(limit) : limit)
+  if (validity.valueMissing) return empty
+  if (validity.tooShort) return shorterThan(minLength)
+  if (validity.rangeUnderflow) return atLeast(written(min))
+  if (validity.rangeOverflow) return atMost(written(max))
+  return wrong
 }
 
 const empty: InlineText = { en: 'Fill this in', roman: 'Yeh khana bharein', ur: 'یہ خانہ بھریں' }
+const wrong: InlineText = { en: 'Check this again', roman: 'Isay dobara dekhein', ur: 'اسے دوبارہ دیکھیں' }
 const shorterThan = (least: number): InlineText => ({
   en: `At least ${least} characters`,
   roman: `Kam az kam ${least} harf likhein`,
   ur: `کم از کم ${least} حروف لکھیں`,
+})
+const atLeast = (limit: string): InlineText => ({
+  en: `From ${limit} on`,
+  roman: `${limit} ya us se aage`,
+  ur: `\u2066${limit}\u2069 یا اس سے آگے`,
+})
+const atMost = (limit: string): InlineText => ({
+  en: `Up to ${limit} only`,
+  roman: `Sirf ${limit} tak`,
+  ur: `صرف \u2066${limit}\u2069 تک`,
 })

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import english from '../../help/en.ts'
 import roman from '../../help/roman.ts'
 import urdu from '../../help/ur.ts'
-import { hasHelp } from './helpNotes.ts'
 
 /** Every text by its path: `sale.price.body`. */
 function flatten(notes: unknown, path = ''): Map<string, string> {
@@ -38,8 +37,8 @@ test('no "?" on a screen opens a note that nobody wrote', () => {
   const missing = Object.entries(screens).flatMap(([file, code]) =>
     [...code.matchAll(/\b(?:term|help) ?= ?["']([\w.]+)["']/g)]
       .map(([, term]) => term!)
-      // A topic not written yet shows no "?" at all.
-      .filter((term) => hasHelp(term) && !texts.has(`${term}.body`))
+      // A topic is written as a whole.
+      .filter((term) => `./en/${term.split('.')[0]}.json` in english && !texts.has(`${term}.body`))
       .map((term) => `${file}: ${term}`),
   )
   expect(Object.keys(screens).length).toBeGreaterThan(20)

@@ -1,4 +1,3 @@
-import helpTopics from 'virtual:help-topics'
 import { type Language, languageNames, translator, uiLanguages } from '../text/translator.ts'
 
 /*
@@ -13,9 +12,6 @@ const glossaries: Record<Language, () => Promise<{ default: Record<string, unkno
 }
 
 export const helpLanguages = uiLanguages.map((code) => ({ code, name: languageNames[code] }))
-
-/** Whether there is a note to open, without loading any. */
-export const hasHelp = (term: string) => helpTopics.includes(term.split('.')[0] ?? '')
 
 const storageKey = 'veltora.helpLang'
 

@@ -1,22 +1,35 @@
 export { Alert } from './Alert.tsx'
-export { AmountField } from './AmountField.tsx'
-export { Badge } from './Badge.tsx'
+export { AmountField, NumberField } from './AmountField.tsx'
+export { Badge, type BadgeTone } from './Badge.tsx'
 export { BottomSheet } from './BottomSheet.tsx'
-export { Button, ChipButton, DirChevron, IconCaption, SquareButton } from './Button.tsx'
-export { ChoiceChips } from './ChoiceChips.tsx'
+export {
+  Button,
+  ChipButton,
+  DirChevron,
+  IconButton,
+  IconCaption,
+  SquareButton,
+  spokenName,
+} from './Button.tsx'
+export { Card, DonePanel, Notice } from './Card.tsx'
+export { ChoiceCards, ChoiceChips, FilterChip, Tabs, toggled } from './Choices.tsx'
 export { CnicField } from './CnicField.tsx'
+export { DataTable, type TableColumn } from './DataTable.tsx'
 export { Facts } from './Facts.tsx'
+export { Figure, Figures, ShareBar } from './Figures.tsx'
 export { Form, SaveButton, type Write } from './Form.tsx'
-export { HelpButton } from './HelpButton.tsx'
+export { HelpButton, WithHelp } from './HelpButton.tsx'
 export { ImeiField } from './ImeiField.tsx'
 export { FieldLabel, LabelledInput } from './LabelledInput.tsx'
 export { LabelledSelect } from './LabelledSelect.tsx'
+export { BottomBar, Column, Columns } from './Layout.tsx'
 export { LinkButton } from './LinkButton.tsx'
 export { CardList, ListRow } from './ListRow.tsx'
 export { EmptyNote, ErrorNote, LoadingRows, LoadState } from './LoadState.tsx'
 export { balanceTone, MoneyAmount, PartyBalance } from './MoneyAmount.tsx'
 export { MoreRows } from './MoreRows.tsx'
 export { OnOff } from './OnOff.tsx'
+export { Checkbox, OnOff } from './OnOff.tsx'
 export { PageHeader } from './PageHeader.tsx'
 export { PhoneField } from './PhoneField.tsx'
 export { SearchBox } from './SearchBox.tsx'
@@ -25,5 +38,6 @@ export { SegmentedChoice } from './SegmentedChoice.tsx'
 export { StepsBar } from './StepsBar.tsx'
 export { isSheetOpen } from './sheetStack.ts'
 export { Text } from './Text.tsx'
-export { DateField, TextField } from './TextField.tsx'
+export { DateField, TextArea, TextField } from './TextField.tsx'
+export { type Tone, tints } from './tones.ts'
 export { VirtualRows } from './VirtualRows.tsx'

@@ -149,8 +149,7 @@ describe('a help note', () => {
         <HelpButton term="nobody.wrote.this" />
       </div>,
     )
-    const [amount, phone, ...others] = screen.getAllByRole('button', { name: 'What is this?' })
-    expect(others).toEqual([])
+    const [amount, phone, unwritten] = screen.getAllByRole('button', { name: 'What is this?' })
 
     fireEvent.click(amount!)
     await screen.findByText(/Type only the number/)
@@ -162,6 +161,10 @@ describe('a help note', () => {
     const note = within(screen.getByTestId('help-sheet'))
     expect(note.getByText('Misaal')).toBeTruthy()
     expect(rowTapped).not.toHaveBeenCalled()
+    fireEvent.click(screen.getByRole('button', { name: 'Close' }))
+
+    fireEvent.click(unwritten!)
+    screen.getByText('help.nobody.wrote.this.title')
   })
 })
 

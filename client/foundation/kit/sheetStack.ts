@@ -1,6 +1,10 @@
 interface Sheet {
   layer: HTMLElement
+  /** A sheet that is drawn later lies higher; without a rank it lies on top. */
+  rank?: number
   close: () => void
+  /** Closes it too, but holds on once to what was filled in. */
+  back?: () => void
 }
 
 const sheets: Sheet[] = []
@@ -9,36 +13,38 @@ let page: Element[] = []
 /** While a sheet is open, the page's own keys rest. */
 export const isSheetOpen = () => sheets.length > 0
 
-const closeTopmost = () => sheets.at(-1)?.close()
-
-function heedEscape(event: KeyboardEvent) {
-  if (event.key !== 'Escape' || event.isComposing) return
-  // Dealt with: it must not count as a "back" as well.
-  event.preventDefault()
-  closeTopmost()
-}
-
-let back: CloseWatcher | undefined
-
-/** Android's "back" closes the topmost sheet, instead of leaving the page with all that was filled in. */
-function heedBack() {
+/** Puts a sheet on top of everything until the returned function is called. */
+export function stackSheet(sheet: Sheet) {
   if (!sheets.length) {
-    back?.destroy()
-    back = undefined
-  } else if (!back && 'CloseWatcher' in window) {
-    back = new CloseWatcher()
-    back.onclose = () => {
-      back = undefined
-      closeTopmost()
-      heedBack()
-    }
+    page = [...document.body.children].filter(
+      (element) => element !== sheet.layer && !element.matches('[data-sheet], [inert]'),
+    )
+    window.addEventListener('keydown', heedEscape)
+    holdPage(true)
+    markHistory()
+  }
+  sheets.push(sheet)
+  // Of two sheets that open together, the inner one reports first.
+  sheets.sort((a, b) => (a.rank ?? Infinity) - (b.rank ?? Infinity))
+  settle()
+  heedBackKey()
+  return () => {
+    sheets.splice(sheets.indexOf(sheet), 1)
+    settle()
+    heedBackKey()
+    if (sheets.length) return
+    window.removeEventListener('keydown', heedEscape)
+    holdPage(false)
   }
 }
 
 // What lies under the topmost sheet can be neither tapped nor reached with Tab.
 function settle() {
   for (const element of page) element.toggleAttribute('inert', sheets.length > 0)
-  for (const sheet of sheets) sheet.layer.toggleAttribute('inert', sheet !== sheets.at(-1))
+  sheets.forEach(({ layer }, depth) => {
+    layer.toggleAttribute('inert', depth < sheets.length - 1)
+    layer.style.zIndex = String(50 + depth)
+  })
 }
 
 // The page stands still behind a sheet, and keeps the room of its scroll bar so that nothing shifts.
@@ -48,24 +54,66 @@ function holdPage(hold: boolean) {
   style.overflow = hold ? 'hidden' : ''
 }
 
-/** Puts a sheet on top of everything until the returned function is called. */
-export function stackSheet(sheet: Sheet) {
+function heedEscape(event: KeyboardEvent) {
+  if (event.key !== 'Escape' || event.isComposing) return
+  // Dealt with: it must not count as a "back" as well.
+  event.preventDefault()
+  sheets.at(-1)?.close()
+}
+
+function goBack() {
+  const top = sheets.at(-1)
+  if (top?.back) top.back()
+  else top?.close()
+}
+
+let backKey: CloseWatcher | undefined
+
+/** Android's own "back" goes to the topmost sheet, instead of leaving the page with all that was filled in. */
+function heedBackKey() {
   if (!sheets.length) {
-    page = [...document.body.children].filter(
-      (element) => element !== sheet.layer && !element.hasAttribute('inert'),
-    )
-    window.addEventListener('keydown', heedEscape)
-    holdPage(true)
+    backKey?.destroy()
+    backKey = undefined
+  } else if (!backKey && 'CloseWatcher' in window) {
+    backKey = new CloseWatcher()
+    backKey.onclose = () => {
+      backKey = undefined
+      goBack()
+      heedBackKey()
+    }
   }
-  sheets.push(sheet)
-  settle()
-  heedBack()
-  return () => {
-    sheets.splice(sheets.indexOf(sheet), 1)
-    settle()
-    heedBack()
-    if (sheets.length) return
-    window.removeEventListener('keydown', heedEscape)
-    holdPage(false)
+}
+
+/** The router's number of the history entry on which the sheets were opened. */
+let openedAt = 0
+
+// From the app's first entry "back" leads out of the app, which nothing can stop: that entry gets a twin to stand on.
+function markHistory() {
+  const { state } = history
+  if (state?.idx === 0) {
+    history.replaceState({ ...state, hasTwin: true }, '')
+    history.pushState({ ...state, idx: 1, hasTwin: false }, '')
   }
+  openedAt = history.state?.idx ?? 0
+}
+
+/**
+ * The browser's "back" goes to the topmost sheet as well: the step is taken back before the router hears of it, so this
+ * is called before the router starts. Sheets get no history entries of their own, which every screen that closes one and
+ * moves on would have to clear away.
+ */
+export function heedBrowserBack() {
+  let isReturning = false
+  window.addEventListener('popstate', (event) => {
+    const stepsBack = openedAt - (event.state?.idx ?? openedAt)
+    if (isReturning) {
+      isReturning = false
+      event.stopImmediatePropagation()
+    } else if (isSheetOpen() && stepsBack > 0) {
+      isReturning = true
+      event.stopImmediatePropagation()
+      history.go(stepsBack)
+      goBack()
+    } else if (event.state?.hasTwin) history.back()
+  })
 }

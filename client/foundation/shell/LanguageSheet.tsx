@@ -21,9 +21,9 @@ export function LanguageSheet({ open, onClose }: { open: boolean; onClose: () =>
             lang={language === 'ur' ? 'ur' : 'en'}
             aria-pressed={language === current}
             onClick={() => choose(language)}
-            className={`flex min-h-16 items-center justify-between rounded-control border px-5 text-lg font-bold ${
+            className={`choice flex min-h-16 items-center justify-between rounded-control px-5 text-lg font-bold ${
               language === 'ur' ? 'urdu' : ''
-            } ${language === current ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink'}`}
+            }`}
           >
             {languageLabels[language]}
             {language === current && <Check />}

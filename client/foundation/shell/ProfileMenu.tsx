@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router'
 import type { MeUser } from '../../../contract/users/users.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useActiveShop, useSession } from '../connection/session.ts'
-import { Badge, IconCaption } from '../kit/index.ts'
+import { Badge, IconCaption, spokenName } from '../kit/index.ts'
 import { keyOf, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { barItem } from './barItem.ts'
@@ -24,7 +24,7 @@ export function ProfileMenu() {
       <button
         type="button"
         data-testid="profile-button"
-        aria-label={pick('profile.menu')}
+        aria-label={spokenName(pick('profile.menu'), pick('profile.short'))}
         aria-haspopup="menu"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
@@ -57,8 +57,10 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
       <div className="flex items-center gap-3 px-3 py-2">
         <Initials user={user} className="size-12 text-lg" />
         <div className="min-w-0 flex-1">
-          <p className={`one-line font-bold ${ur ? 'urdu' : ''}`}>
-            <bdi data-testid="profile-name">{user.name}</bdi>
+          <p className={`flex font-bold ${ur ? 'urdu' : ''}`}>
+            <bdi data-testid="profile-name" className="one-line min-w-0">
+              {user.name}
+            </bdi>
           </p>
           <p className="number w-fit text-sm text-muted">{user.phone}</p>
         </div>
@@ -67,9 +69,7 @@ function Menu({ user, close }: { user: MeUser; close: () => void }) {
       {shop && (
         <p className="flex items-center gap-2 px-3 py-1 text-sm text-muted">
           <Store size={16} className="shrink-0" />
-          <span className={`one-line ${ur ? 'urdu' : ''}`}>
-            <bdi>{pick(nameOf(shop))}</bdi>
-          </span>
+          <bdi className={`one-line min-w-0 ${ur ? 'urdu' : ''}`}>{pick(nameOf(shop))}</bdi>
         </p>
       )}
       <Divider />

@@ -49,7 +49,8 @@ function useFunctionKeys() {
   const navigate = useNavigate()
   const jobs = jobsFor(useTradeLines())
   const press = useEffectEvent((event: KeyboardEvent) => {
-    const job = jobs.find(({ fkey }) => fkey === event.key)
+    // The browser's autofill sends key events that name no key.
+    const job = jobs.find(({ fkey }) => fkey && fkey === event.key)
     if (!job || isSheetOpen()) return
     event.preventDefault()
     navigate(job.to)

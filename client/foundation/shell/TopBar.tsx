@@ -1,7 +1,7 @@
 import { Bell, Ellipsis, Globe } from 'lucide-react'
 import { Link } from 'react-router'
 import { useActiveShop } from '../connection/session.ts'
-import { IconCaption } from '../kit/index.ts'
+import { IconCaption, spokenName } from '../kit/index.ts'
 import { languageNames, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { barItem } from './barItem.ts'
@@ -37,8 +37,10 @@ function ShopName() {
   const shop = useActiveShop()
   return (
     <Link to="/" className="w-full min-w-0 py-1 @bar:w-auto @bar:flex-1">
+      {/* In its own direction, or a long Latin name would lose its beginning on the Urdu screens. */}
       <span
-        className={`line-clamp-2 font-extrabold break-words ${
+        dir="auto"
+        className={`line-clamp-2 w-fit max-w-full font-extrabold break-words ${
           ur ? 'urdu pb-[0.2em] leading-[2] wide:text-xl' : 'text-lg leading-tight wide:text-xl'
         }`}
       >
@@ -51,7 +53,12 @@ function ShopName() {
 function LanguageButton({ onClick }: { onClick: () => void }) {
   const { pick } = useUiLanguage()
   return (
-    <button type="button" aria-label={pick('more.language')} onClick={onClick} className={barItem}>
+    <button
+      type="button"
+      aria-label={spokenName(pick('more.language'), pick(languageNames))}
+      onClick={onClick}
+      className={barItem}
+    >
       <Globe size={21} />
       <IconCaption k={languageNames} />
     </button>

@@ -25,11 +25,11 @@ const well = 'grid size-8 shrink-0 place-items-center rounded-[calc(var(--corner
 const keyCap = 'font-number ms-auto rounded-md border px-1.5 py-0.5 text-[11px] leading-none font-bold'
 const pageTile =
   'flex min-w-0 flex-col items-center justify-center gap-0.5 rounded-control border px-1 py-1 text-center'
-const outlined = 'ring-inset aria-[current=page]:ring-2'
+const outlined = 'transition hover:shade ring-inset aria-[current=page]:ring-2'
 
 const classic: PanelDesign = {
   panel: 'gap-2',
-  home: `${row} min-h-12 border border-line bg-surface px-2.5 aria-[current=page]:border-ink aria-[current=page]:bg-ink aria-[current=page]:text-ground`,
+  home: `${row} min-h-12 border border-line bg-surface px-2.5 hover:shade aria-[current=page]:border-ink aria-[current=page]:bg-ink aria-[current=page]:text-ground`,
   homeIcon: `${well} bg-emerald-tint text-emerald-deep`,
   homeChevron: 'ms-auto',
   jobs: 'flex flex-col gap-1.5',
@@ -51,7 +51,7 @@ const tiles: PanelDesign = {
   job: ({ tile }) =>
     `relative flex min-h-15 min-w-0 flex-col items-start justify-between gap-1 rounded-control p-2 ring-current ${outlined} ${tile}`,
   jobLabel: 'w-full one-line',
-  key: 'font-number absolute end-2 top-2 text-[11px] leading-none font-bold opacity-70',
+  key: 'font-number absolute end-2 top-2 text-[11px] leading-none font-bold',
   pages: 'grid grid-cols-3 gap-1.5',
   pageLabel: 'w-full',
   allOptions: `${pageTile} border-line bg-surface ring-emerald ${outlined}`,

@@ -22,7 +22,7 @@ export function AuthLayout({ title, children }: { title: TextKey; children: Reac
             <AppMark className="size-11" />
             {pick('app.name')}
           </h1>
-          <p className={`text-white/85 ${ur ? '' : 'mt-1.5'} ${cls('sm')}`}>{pick('app.tagline')}</p>
+          <p className={`${ur ? '' : 'mt-1.5'} ${cls('sm')}`}>{pick('app.tagline')}</p>
         </div>
       </header>
 
@@ -54,8 +54,8 @@ function LanguageSwitch() {
           onClick={() => switchLanguage(language)}
           className={`h-11 min-w-11 rounded-full px-3.5 text-sm font-semibold transition-colors ${
             // Its own face weighs as much as the rest of the page: nobody loads it for this one word.
-            language === 'ur' && current === 'ur' ? 'urdu' : ''
-          } ${language === current ? 'bg-white text-emerald' : 'bg-white/15 text-white hover:bg-white/25'}`}
+            language === 'ur' && current === 'ur' ? 'urdu' : 'font-[system-ui]'
+          } ${language === current ? 'bg-white text-night' : 'bg-black/15 text-white hover:bg-black/25'}`}
         >
           {languageNames[language]}
         </button>

@@ -36,14 +36,14 @@ export function splitGloss(text: string): { label: string; term?: string } {
   return label && term && glossTerms.has(term) ? { label, term } : { label: text }
 }
 
-/** A text as it is, its trade word smaller and fainter. */
+/** A text as it is, its trade word smaller and lighter. */
 export function GlossText({ text }: { text: string }) {
   const { label, term } = splitGloss(text)
   if (!term) return label
   return (
     <>
       {label}{' '}
-      <span data-gloss="" className="whitespace-nowrap text-[0.82em] font-medium opacity-70">
+      <span data-gloss="" className="whitespace-nowrap text-[0.82em] font-normal">
         ({term})
       </span>
     </>

@@ -154,7 +154,7 @@ describe('a payment', () => {
     await press('From abroad')
     write('Amount (SAR)', '500')
     write('1 SAR = Rs.', '74.83')
-    expect(field('Amount').value).toBe('37415')
+    expect(field('Amount').value).toBe('37,415')
   })
 
   test('is refused without losing anything, and keeps its key until it is saved', async () => {

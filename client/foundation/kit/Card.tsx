@@ -1,0 +1,98 @@
+import { Check } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { HelpButton } from './HelpButton.tsx'
+import { Text } from './Text.tsx'
+import { type Tone, tints } from './tones.ts'
+
+interface Props {
+  title?: TextValue
+  icon?: ReactNode
+  tone?: Tone
+  /** A help term. */
+  help?: string
+  children?: ReactNode
+  testid?: string
+}
+
+interface CardProps extends Props {
+  title: TextValue
+  hint?: TextValue
+  /** At the other end of its head. */
+  right?: ReactNode
+}
+
+/** A part of a page with a name of its own. The tone is that of its icon. */
+export function Card({ title, icon, tone = 'ok', help, hint, right, children, testid }: CardProps) {
+  return (
+    <section data-testid={testid} className="card space-y-4 p-4">
+      <div className="flex items-center gap-3">
+        {icon && (
+          <span className={`grid size-11 shrink-0 place-items-center rounded-control ${tints[tone]}`}>
+            {icon}
+          </span>
+        )}
+        <div className="min-w-0 flex-1">
+          <div className="flex items-center gap-1">
+            <h2 className="min-w-0">
+              <Text text={title} size="lg" bold />
+            </h2>
+            {help && <HelpButton term={help} size="sm" />}
+          </div>
+          {hint && <Text text={hint} size="sm" tone="muted" />}
+        </div>
+        {right}
+      </div>
+      {children}
+    </section>
+  )
+}
+
+/** A tinted box for what should be noticed: a warning, a state, a sum. What just happened is an `Alert`. */
+export function Notice({ title, icon, tone = 'gold', help, children, testid }: Props) {
+  const { cls } = useUiLanguage()
+  return (
+    <div data-testid={testid} className={`flex items-start gap-3 rounded-control px-4 py-3 ${tints[tone]}`}>
+      {icon && <span className="flex min-h-6 shrink-0 items-center">{icon}</span>}
+      <div className={`min-w-0 flex-1 space-y-2 self-center ${cls('md')}`}>
+        {title && <Text text={title} tone="inherit" bold />}
+        {children}
+      </div>
+      {help && <HelpButton term={help} size="sm" />}
+    </div>
+  )
+}
+
+interface DoneProps {
+  title: TextValue
+  /** What it came to, written out. */
+  figure?: string
+  /** Its number, or whom it was for. */
+  note?: ReactNode
+  /** Gold: it waits for the connection, or wants another look. */
+  tone?: Tone
+  /** What else there is to know, and the ways on. */
+  children?: ReactNode
+}
+
+/** A finished job: a sale, a payment, a closed day. */
+export function DonePanel({ title, figure, note, tone = 'ok', children }: DoneProps) {
+  const { cls } = useUiLanguage()
+  return (
+    <div className="mx-auto w-full max-w-md space-y-3">
+      <div
+        role="alert"
+        className={`flex flex-col items-center gap-1.5 rounded-card p-5 text-center ${tints[tone]}`}
+      >
+        <span className="mb-1 grid size-12 place-items-center rounded-full bg-current transition-transform duration-300 starting:scale-50">
+          <Check size={28} strokeWidth={3} className="text-surface" />
+        </span>
+        <Text text={title} size="lg" align="center" tone="inherit" bold />
+        {figure && <span className="number text-3xl font-extrabold text-ink">{figure}</span>}
+        {note && <span className={`text-muted ${cls('md')}`}>{note}</span>}
+      </div>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,188 @@
+import { Check, X } from 'lucide-react'
+import { type ReactNode, useEffect, useId, useRef } from 'react'
+import { formatNumber } from '../format/numbers.ts'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { HelpButton, HelpMark } from './HelpButton.tsx'
+import { FieldLabel } from './LabelledInput.tsx'
+import { Text } from './Text.tsx'
+
+// What is chosen looks the same everywhere: the class `choice` of theme.css fills it with ink.
+
+interface Choice<Value> {
+  value: Value
+  text: TextValue
+  icon?: ReactNode
+  /** How many there are of it. */
+  count?: number
+  disabled?: boolean
+  testid?: string
+}
+
+interface Props<Value, Option = Choice<Value>> {
+  label?: TextValue
+  /** A help term, for the "?" after the label or, without one, after the last choice. */
+  help?: ReactNode
+  options: readonly Option[]
+  /** A list, where several may be chosen: see `toggled`. */
+  value: Value | readonly Value[] | undefined
+  /** Gets the one that was tapped. */
+  onChange: (value: Value) => void
+}
+
+type Plain = string | number | boolean
+
+const isChosen = (option: Plain, value: unknown) =>
+  Array.isArray(value) ? value.includes(option) : option === value
+
+/** A list of chosen values after a tap on one. */
+export const toggled = <Value,>(chosen: readonly Value[], tapped: Value) =>
+  chosen.includes(tapped) ? chosen.filter((other) => other !== tapped) : [...chosen, tapped]
+
+/** One or some of many, as pills that flow over several lines. */
+export function ChoiceChips<Value extends Plain>({ label, help, ...choice }: Props<Value>) {
+  const labelId = useId()
+  return (
+    <div role="group" aria-labelledby={label && labelId}>
+      {label && <FieldLabel id={labelId} label={label} help={help} />}
+      <div className="flex flex-wrap items-center gap-1.5">
+        <Chips {...choice} />
+        {!label && <HelpMark help={help} />}
+      </div>
+    </div>
+  )
+}
+
+/** The parts of a page or the kinds of a list: one line of pills, which a phone pushes sideways. */
+export function Tabs<Value extends Plain>({ help, ...choice }: Omit<Props<Value>, 'label'>) {
+  const line = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another one is chosen, it comes into sight
+  useEffect(() => {
+    const box = line.current!
+    const chosen = box.querySelector('[aria-pressed=true]')?.getBoundingClientRect()
+    const { x, width } = box.getBoundingClientRect()
+    if (chosen) box.scrollLeft += chosen.x + chosen.width / 2 - (x + width / 2)
+  }, [String(choice.value)])
+  return (
+    <div
+      ref={line}
+      role="group"
+      className="-mx-4 flex items-center gap-1.5 overflow-x-auto px-4 py-1 [scrollbar-width:none] *:shrink-0 wide:mx-0 wide:flex-wrap wide:overflow-visible wide:px-0"
+    >
+      <Chips {...choice} />
+      <HelpMark help={help} />
+    </div>
+  )
+}
+
+const pill = 'choice inline-flex min-h-11 items-center gap-1.5 rounded-full px-3.5 font-semibold'
+
+function Chips<Value extends Plain>({ options, value, onChange }: Props<Value>) {
+  const { ur, pick, cls } = useUiLanguage()
+  return options.map((option) => (
+    <button
+      key={String(option.value)}
+      type="button"
+      aria-pressed={isChosen(option.value, value)}
+      disabled={option.disabled}
+      data-testid={option.testid}
+      onClick={() => onChange(option.value)}
+      className={`${pill} ${ur ? cls('sm') : 'text-[13px]'}`}
+    >
+      {option.icon}
+      {/* Of its own direction: "S24+" would read "+S24" on the Urdu screens. */}
+      <bdi>{pick(option.text)}</bdi>
+      {option.count !== undefined && (
+        <>
+          {' '}
+          <span className="number text-xs text-muted">{formatNumber(option.count)}</span>
+        </>
+      )}
+    </button>
+  ))
+}
+
+/** A filter that is on. A tap takes it off. */
+export function FilterChip({ text, onRemove }: { text: TextValue; onRemove: () => void }) {
+  const { ur, pick, cls } = useUiLanguage()
+  return (
+    <button
+      type="button"
+      aria-pressed
+      onClick={onRemove}
+      className={`${pill} ${ur ? cls('sm') : 'text-[13px]'}`}
+    >
+      <bdi>{pick(text)}</bdi>
+      <X size={16} className="shrink-0" />
+    </button>
+  )
+}
+
+interface CardChoice<Value> extends Omit<Choice<Value>, 'count'> {
+  /** Says more about it. */
+  hint?: TextValue
+  /** Stands under the hint. */
+  more?: ReactNode
+  /** A help term. */
+  help?: string
+}
+
+const grids = { 1: 'grid-cols-1', 2: 'grid-cols-2', 3: 'grid-cols-3', 4: 'grid-cols-2 wide:grid-cols-4' }
+
+/** A few choices that need an icon or a sentence: wide cards in one or two columns, small tiles in three or four. */
+export function ChoiceCards<Value extends Plain>({
+  label,
+  help,
+  options,
+  value,
+  onChange,
+  columns = 1,
+}: Props<Value, CardChoice<Value>> & { columns?: keyof typeof grids }) {
+  const labelId = useId()
+  const isTile = columns > 2
+  const align = isTile ? 'center' : 'start'
+  return (
+    <div role="group" aria-labelledby={label && labelId}>
+      {label && <FieldLabel id={labelId} label={label} help={help} />}
+      <div className={`grid gap-2 ${grids[columns]}`}>
+        {options.map((option) => {
+          const chosen = isChosen(option.value, value)
+          return (
+            <div key={String(option.value)} className="relative">
+              <button
+                type="button"
+                aria-pressed={chosen}
+                disabled={option.disabled}
+                data-testid={option.testid}
+                onClick={() => onChange(option.value)}
+                className={`choice flex size-full items-center rounded-control text-start ${isTile ? 'min-h-18 flex-col justify-center gap-1 px-1 py-2' : `min-h-12 gap-3 px-4 ${option.hint ? 'py-3.5' : 'py-1.5'}`}`}
+              >
+                {option.icon}
+                <span className={`min-w-0 space-y-1 ${isTile ? '' : 'flex-1'}`}>
+                  <Text
+                    text={option.text}
+                    size={columns === 1 ? 'lg' : isTile ? 'sm' : 'md'}
+                    align={align}
+                    bold
+                  />
+                  {option.hint && (
+                    <Text text={option.hint} size={columns === 1 ? 'md' : 'sm'} align={align} tone="muted" />
+                  )}
+                  {option.more}
+                </span>
+                {!isTile && (
+                  <Check size={18} className={`shrink-0 ${chosen && !option.help ? '' : 'invisible'}`} />
+                )}
+              </button>
+              {option.help && (
+                <span className="absolute end-1 top-1 flex">
+                  <HelpButton term={option.help} size="sm" />
+                </span>
+              )}
+            </div>
+          )
+        })}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,85 @@
+import type { ReactNode } from 'react'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { HelpButton } from './HelpButton.tsx'
+import { Text } from './Text.tsx'
+import { type Tone, tints } from './tones.ts'
+
+interface Props {
+  label: TextValue
+  /** Written out already, by `formatMoney` or `formatNumber`. Undefined while it is on its way. */
+  value: string | undefined
+  /** A small line under it. */
+  note?: ReactNode
+  /** A help term. */
+  help?: string
+  tone?: Tone
+  /** The figure that people came for: larger, and across the whole grid. */
+  main?: boolean
+  onClick?: () => void
+  /** It narrows a list, and does so now. */
+  pressed?: boolean
+  testid?: string
+}
+
+/** A figure with its name. It shrinks before it breaks: crores with paisa find room on a narrow phone. */
+export function Figure({ label, value = '…', note, help, tone, main, onClick, pressed, testid }: Props) {
+  const { cls } = useUiLanguage()
+  const Tile = onClick ? 'button' : 'div'
+  const colours = tone ? `border-transparent ${tints[tone]}` : 'border-line bg-surface text-ink'
+  return (
+    <div className={`relative min-w-0 ${main ? 'col-span-full' : ''}`}>
+      <Tile
+        {...(onClick && { type: 'button', onClick, 'aria-pressed': pressed })}
+        data-testid={testid}
+        className={`flex size-full flex-col gap-1 rounded-card border px-3.5 py-3 text-start ${colours} ${onClick ? 'choice' : ''}`}
+      >
+        <Text
+          text={label}
+          size={main ? 'md' : 'sm'}
+          tone={tone ? 'inherit' : 'muted'}
+          bold
+          className={`mb-auto ${help ? 'pe-5' : ''}`}
+        />
+        <span className={`@container block w-full font-extrabold ${main ? 'text-4xl' : 'text-2xl'}`}>
+          <span
+            className="number whitespace-nowrap"
+            style={{ fontSize: `min(1em, ${160 / value.length}cqw)` }}
+          >
+            {value}
+          </span>
+        </span>
+        {note && <span className={`block ${tone ? '' : 'text-muted'} ${cls('sm')}`}>{note}</span>}
+      </Tile>
+      {help && (
+        <span className="absolute end-1.5 top-1.5 flex">
+          <HelpButton term={help} size="sm" />
+        </span>
+      )}
+    </div>
+  )
+}
+
+const grids = {
+  2: 'grid-cols-2',
+  3: 'grid-cols-2 @lg:grid-cols-3',
+  4: 'grid-cols-2 @2xl:grid-cols-4',
+  5: 'grid-cols-2 @lg:grid-cols-3 @3xl:grid-cols-5',
+}
+
+/** `Figure`s, two across on a phone and up to `columns` where there is room. */
+export const Figures = ({ columns = 4, children }: { columns?: keyof typeof grids; children: ReactNode }) => (
+  <div className="@container w-full">
+    <div className={`grid gap-2.5 ${grids[columns]}`}>{children}</div>
+  </div>
+)
+
+/** How much of a whole is reached, from 0 to 1. It only shows what a figure beside it says. */
+export const ShareBar = ({ share, tone = 'ok' }: { share: number; tone?: Tone }) => (
+  <span aria-hidden className={`block h-2 overflow-hidden rounded-full ${tints[tone]}`}>
+    <span
+      className="block h-full rounded-full bg-current"
+      style={{ width: `${Math.min(1, Math.max(0, share || 0)) * 100}%` }}
+    />
+  </span>
+)
