@@ -2,7 +2,8 @@
 const browsers = { 'Edg/': 'Edge', 'Chrome/': 'Chrome', 'Safari/': 'Safari', 'Firefox/': 'Firefox' }
 const systems = { Android: 'Android', iPhone: 'iPhone', iPad: 'iPhone', Windows: 'Windows', Mac: 'Mac' }
 
-const nameIn = (marks: Record<string, string>, agent: string) =>
+/** The name of the first mark that a user-agent text holds. */
+export const nameIn = (marks: Record<string, string>, agent: string) =>
   Object.entries(marks).find(([mark]) => agent.includes(mark))?.[1]
 
 /** A device's name from its browser's user-agent text, such as "Chrome on Android". */

@@ -89,6 +89,7 @@ const neededOffline = new Set<unknown>([
   'devices',
   'device-options',
   'accessories',
+  'stock-items',
   'item-options',
 ])
 

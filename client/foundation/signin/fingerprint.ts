@@ -52,8 +52,11 @@ const keyPlace = 'veltora.fingerprintKey'
 export const fingerprintOn = () => readRecord(flagPlace) === 1
 export const setFingerprintOn = (on: boolean) => (on ? keepRecord(flagPlace, 1) : removeRecord(flagPlace))
 
+/** Which of the keys on the server is this device's. */
+export const fingerprintKeyId = () => readRecord<string>(keyPlace)
+
 async function removeServerKey() {
-  const key = readRecord<string>(keyPlace)
+  const key = fingerprintKeyId()
   if (!key) return
   try {
     await apiRequest('DELETE', `/api/v1/auth/fingerprint/keys/${key}`)

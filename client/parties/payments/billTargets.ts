@@ -1,8 +1,10 @@
+import type { DocumentType } from '../../../contract/books.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Allocation } from '../../../contract/payments.ts'
 
 /** A bill that money is for, or one phone of it. */
 export interface BillTarget extends Omit<Allocation, 'amount'> {
+  document_type: DocumentType
   document_no: string
   /** What is still owed on it. */
   remaining: number

@@ -1,0 +1,81 @@
+import { useMutation } from '@tanstack/react-query'
+import { Plus } from 'lucide-react'
+import { useState } from 'react'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { Button } from './Button.tsx'
+import { ErrorNote } from './LoadState.tsx'
+import { Text } from './Text.tsx'
+import { TextField } from './TextField.tsx'
+
+interface Props {
+  /** Of the button and of the field. */
+  label: TextValue
+  placeholder?: TextValue
+  /** What the field opens with. */
+  initial?: string
+  /** Asked of the trimmed text. Unless given, anything but nothing will do. */
+  valid?: (text: string) => boolean
+  /** Gets the trimmed text. What it fails with is shown, and the field stays open. */
+  onAdd: (text: string) => unknown
+}
+
+/** Adds what a list lacks, on the spot: a brand, a colour. */
+export function QuickAdd(props: Props) {
+  const [open, setOpen] = useState(false)
+  if (open) return <AddLine {...props} onClose={() => setOpen(false)} />
+  return (
+    <button
+      type="button"
+      onClick={() => setOpen(true)}
+      className="inline-flex min-h-11 items-center gap-1.5 rounded-full border border-dashed border-emerald-deep px-3.5 text-emerald-deep transition-colors hover:bg-emerald-tint"
+    >
+      <Plus size={18} />
+      <Text text={props.label} tone="inherit" bold />
+    </button>
+  )
+}
+
+function AddLine({
+  label,
+  placeholder,
+  initial = '',
+  valid = Boolean,
+  onAdd,
+  onClose,
+}: Props & { onClose: () => void }) {
+  const { pick } = useUiLanguage()
+  const [typed, setTyped] = useState(initial)
+  const add = useMutation({ mutationFn: async () => onAdd(typed.trim()), onSuccess: onClose })
+  const maySave = valid(typed.trim()) && !add.isPending
+  return (
+    <div className="w-full space-y-2">
+      <TextField
+        label={label}
+        help="catalogue.quickAdd"
+        placeholder={placeholder && pick(placeholder)}
+        autoFocus
+        value={typed}
+        onChange={setTyped}
+        // No form of its own: it often stands in one, which this Enter must not send.
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+          event.preventDefault()
+          if (maySave) add.mutate()
+        }}
+      />
+      <div className="flex gap-2">
+        <Button
+          type="button"
+          size="sm"
+          text="common.save"
+          loading={add.isPending}
+          disabled={!maySave}
+          onClick={() => add.mutate()}
+        />
+        <Button type="button" size="sm" variant="secondary" text="common.cancel" onClick={onClose} />
+      </div>
+      <ErrorNote error={add.error} />
+    </div>
+  )
+}

@@ -1,0 +1,204 @@
+import { Check, Monitor, Moon, Sun } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Button, HelpButton, Section, Text } from '../../foundation/kit/index.ts'
+import { accents, appearanceDefaults, type Look, useAppearance } from '../../foundation/look/appearance.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { DesignPreview } from './DesignPreview.tsx'
+
+/** How the app looks on this device. Every choice shows at once, on this page too. */
+export function AppearancePage() {
+  const look = useAppearance()
+  const isChanged = Object.entries(appearanceDefaults).some(
+    ([field, value]) => look[field as keyof Look] !== value,
+  )
+  return (
+    <div className="space-y-6">
+      <header className="space-y-1">
+        <div className="flex items-center gap-1.5">
+          <h1>
+            <Text text="look.title" size="xl" bold />
+          </h1>
+          <HelpButton term="look.page" />
+        </div>
+        <Text text="look.hint" tone="muted" />
+      </header>
+      <Choices field="theme" title="look.theme" choices={themes} columns="grid-cols-3" />
+      <Choices
+        field="dashboardLayout"
+        title="look.design"
+        choices={designs}
+        columns="grid-cols-2 wide:grid-cols-4"
+      />
+      <Choices
+        field="palette"
+        title="look.palette"
+        choices={palettes}
+        columns="grid-cols-2 wide:grid-cols-4"
+      />
+      <Accents />
+      <div className="grid gap-6 wide:grid-cols-3 wide:gap-4">
+        <Choices field="text" title="look.text" choices={textSizes} columns="grid-cols-3" />
+        <Choices
+          field="corners"
+          title="look.corners"
+          choices={corners}
+          columns="grid-cols-4 wide:grid-cols-2"
+        />
+        <Choices field="font" title="look.font" choices={fonts} columns="grid-cols-4 wide:grid-cols-2" />
+      </div>
+      <div className="flex items-center gap-2">
+        <Button
+          type="button"
+          variant="secondary"
+          text="look.reset"
+          disabled={!isChanged}
+          onClick={look.reset}
+        />
+        <HelpButton term="look.reset" />
+      </div>
+    </div>
+  )
+}
+
+interface Choice<Field extends keyof Look> {
+  value: Look[Field]
+  label: TextKey
+  hint?: TextKey
+  sample: ReactNode
+}
+
+interface ChoicesProps<Field extends keyof Look> {
+  field: Field
+  /** Its help term, too. */
+  title: TextKey
+  choices: Choice<Field>[]
+  columns: string
+}
+
+function Choices<Field extends keyof Look>({ field, title, choices, columns }: ChoicesProps<Field>) {
+  const look = useAppearance()
+  return (
+    <Section title={title} help={title}>
+      <div className={`grid gap-2 ${columns}`}>
+        {choices.map(({ value, label, hint, sample }) => {
+          const isChosen = look[field] === value
+          return (
+            <button
+              key={value}
+              type="button"
+              aria-pressed={isChosen}
+              onClick={() => look.setLook({ [field]: value })}
+              className={`relative flex min-w-0 flex-col items-center gap-1.5 rounded-card border-2 bg-surface px-1.5 py-3 transition-colors ${isChosen ? 'border-emerald-deep' : 'border-line hover:border-muted'}`}
+            >
+              <span aria-hidden className="flex min-h-8 w-full items-center justify-center px-1">
+                {sample}
+              </span>
+              <Text text={label} size={hint ? 'md' : 'sm'} align="center" bold />
+              {hint && <Text text={hint} size="sm" align="center" tone="muted" />}
+              {isChosen && (
+                <span className="absolute -end-1.5 -top-1.5 grid size-5 place-items-center rounded-full bg-emerald text-white">
+                  <Check size={13} strokeWidth={3} />
+                </span>
+              )}
+            </button>
+          )
+        })}
+      </div>
+    </Section>
+  )
+}
+
+const anyColour = 'conic-gradient(#1E6B45, #2563EB, #6D28D9, #E11D48, #EA580C, #0D9488, #1E6B45)'
+
+function Accents() {
+  const { accent, setLook } = useAppearance()
+  return (
+    <Section title="look.accent" help="look.accent">
+      <div className="flex flex-wrap gap-x-2 gap-y-3">
+        {[{ name: 'auto' as const, swatch: anyColour }, ...accents].map(({ name, swatch }) => {
+          const isChosen = name === accent
+          return (
+            <button
+              key={name}
+              type="button"
+              aria-pressed={isChosen}
+              onClick={() => setLook({ accent: name })}
+              className="flex min-w-18 flex-col items-center gap-2 rounded-control p-1"
+            >
+              <span
+                style={{ background: swatch }}
+                className={`grid size-11 place-items-center rounded-full text-white ring-ink ring-offset-ground ${isChosen ? 'ring-2 ring-offset-2' : ''}`}
+              >
+                {isChosen && <Check size={20} strokeWidth={3} />}
+              </span>
+              <Text
+                text={`look.accents.${name}`}
+                size="sm"
+                tone={isChosen ? 'ink' : 'muted'}
+                bold={isChosen}
+              />
+            </button>
+          )
+        })}
+      </div>
+    </Section>
+  )
+}
+
+const themes: Choice<'theme'>[] = [
+  { value: 'light', label: 'more.themeLight', sample: <Sun /> },
+  { value: 'dark', label: 'more.themeDark', sample: <Moon /> },
+  { value: 'system', label: 'more.themeSystem', sample: <Monitor /> },
+]
+
+const designs = (['classic', 'tiles', 'simple', 'bold'] as const).map(
+  (value): Choice<'dashboardLayout'> => ({
+    value,
+    label: `look.designs.${value}.name`,
+    hint: `look.designs.${value}.hint`,
+    sample: <DesignPreview design={value} />,
+  }),
+)
+
+const strip = (...swatches: string[]) => (
+  <span className="flex h-8 w-full max-w-32 overflow-hidden rounded-md border border-line">
+    {swatches.map((background) => (
+      <span key={background} style={{ background }} className="flex-1" />
+    ))}
+  </span>
+)
+const palettes: Choice<'palette'>[] = [
+  { value: 'modern', label: 'more.lookModern', sample: strip('#0A2540', '#635BFF', '#F6F9FC') },
+  { value: 'pro', label: 'more.lookPro', sample: strip('#111827', '#0F766E', '#F5F6F8') },
+  { value: 'navy', label: 'more.lookNavy', sample: strip('#102040', '#15803D', '#B08942') },
+  { value: 'colorful', label: 'more.lookColorful', sample: strip('#1B1F24', '#1E6B45', '#C8A14F') },
+]
+
+const letters = (fontSize: number) => (
+  <span style={{ fontSize }} className="leading-none font-bold">
+    Aa
+  </span>
+)
+const textSizes: Choice<'text'>[] = [
+  { value: 'normal', label: 'look.texts.normal', sample: letters(15) },
+  { value: 'large', label: 'look.texts.large', sample: letters(18) },
+  { value: 'xl', label: 'look.texts.xl', sample: letters(21) },
+]
+
+const box = (borderRadius: number) => (
+  <span style={{ borderRadius }} className="h-8 w-11 border-2 border-muted bg-ground" />
+)
+const corners: Choice<'corners'>[] = [
+  { value: 'auto', label: 'look.cornerSet.auto', sample: box(12) },
+  { value: 'round', label: 'look.cornerSet.round', sample: box(20) },
+  { value: 'soft', label: 'look.cornerSet.soft', sample: box(10) },
+  { value: 'square', label: 'look.cornerSet.square', sample: box(3) },
+]
+
+const figure = (face: string) => <span className={`font-bold ${face}`}>1,250</span>
+const fonts: Choice<'font'>[] = [
+  { value: 'auto', label: 'look.fonts.auto', sample: figure('font-sans') },
+  { value: 'inter', label: 'look.fonts.inter', sample: figure("font-['Inter_Variable']") },
+  { value: 'manrope', label: 'look.fonts.manrope', sample: figure("font-['Manrope_Variable']") },
+  { value: 'system', label: 'look.fonts.system', sample: figure('font-[system-ui]') },
+]

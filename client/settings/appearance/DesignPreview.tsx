@@ -1,0 +1,62 @@
+import type { ReactNode } from 'react'
+import type { Look } from '../../foundation/look/appearance.ts'
+
+/** A sketch of the side panel and the home page in one design. It turns round with the direction of writing, as they do. */
+export const DesignPreview = ({ design }: { design: Look['dashboardLayout'] }) => (
+  <span className="grid h-[72px] w-full max-w-[150px] grid-cols-[28%_1fr] gap-1 rounded-md border border-line bg-ground p-1">
+    {sketches[design]}
+  </span>
+)
+
+const blocks = (shape: string, ...tones: string[]) =>
+  tones.map((tone, i) => <span key={i} className={`${shape} ${tone}`} />)
+const times = (count: number, tone: string) => Array<string>(count).fill(tone)
+
+const jobs = ['bg-sell', 'bg-buy', 'bg-khata', 'bg-stock', 'bg-repair']
+const card = 'rounded-xs border border-line bg-surface'
+const line = 'h-0.5 rounded-full'
+
+const sketches: Record<Look['dashboardLayout'], ReactNode> = {
+  classic: (
+    <>
+      <span className="grid gap-1">{blocks('rounded-xs opacity-60', ...jobs)}</span>
+      <span className="grid grid-cols-2 gap-1">
+        {jobs.slice(0, 4).map((tone) => (
+          <span key={tone} className={`p-1 ${card}`}>
+            {blocks('block size-2 rounded-xs opacity-50', tone)}
+          </span>
+        ))}
+      </span>
+    </>
+  ),
+  tiles: (
+    <>
+      <span className="grid grid-cols-2 gap-0.5">
+        {blocks('rounded-xs opacity-60', ...jobs, 'bg-return')}
+      </span>
+      <span className="grid grid-cols-2 gap-1">
+        {blocks('rounded-xs', 'bg-sell', 'bg-ink', 'bg-emerald/25', 'bg-khata')}
+      </span>
+    </>
+  ),
+  simple: (
+    <>
+      <span className="flex flex-col justify-around px-0.5">
+        {blocks(line, 'bg-emerald', ...times(5, 'bg-muted/50'))}
+      </span>
+      <span className={`flex flex-col justify-around p-1.5 ${card}`}>
+        {blocks(line, ...times(4, 'bg-muted/50'))}
+      </span>
+    </>
+  ),
+  bold: (
+    <>
+      <span className="flex flex-col justify-around rounded-xs bg-night p-1">
+        {blocks(line, 'bg-white', ...times(4, 'bg-white/40'))}
+      </span>
+      <span className="grid grid-cols-3 grid-rows-[2fr_1fr] gap-1">
+        {blocks('', 'col-span-3 rounded-xs bg-night', ...times(3, card))}
+      </span>
+    </>
+  ),
+}

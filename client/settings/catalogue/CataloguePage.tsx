@@ -1,0 +1,181 @@
+import { useMutation } from '@tanstack/react-query'
+import { Pencil, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import type { CatalogueKind, CatalogueRow } from '../../../contract/catalogue.ts'
+import {
+  useBrandsQuery,
+  useCatalogueEdits,
+  useColoursQuery,
+  useModelsQuery,
+  useStoragesQuery,
+} from '../../foundation/connection/reads.ts'
+import { ConfirmDelete } from '../../foundation/corrections/index.ts'
+import { parseStorageSize } from '../../foundation/format/index.ts'
+import {
+  Badge,
+  BottomSheet,
+  ChoiceChips,
+  Form,
+  HelpButton,
+  ListRow,
+  LoadState,
+  PageHeader,
+  QuickAdd,
+  SaveButton,
+  SegmentedChoice,
+  SquareButton,
+  TextField,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
+
+const kinds: CatalogueKind[] = ['brands', 'models', 'storages', 'colours']
+
+/** What a typed text is saved as in this list; nothing while it can't be. */
+function bodyOf(kind: CatalogueKind, typed: string) {
+  if (kind === 'storages') return parseStorageSize(typed)
+  return typed.trim() ? { name: typed.trim() } : undefined
+}
+
+/** The brands, models, storage sizes and colours that the device form offers. The built-in ones are locked. */
+export function CataloguePage() {
+  const [kind, setKind] = useState<CatalogueKind>('brands')
+  const [brandId, setBrandId] = useState<string>()
+  const [renaming, setRenaming] = useState<CatalogueRow>()
+  const [deleting, setDeleting] = useState<CatalogueRow>()
+  const edits = useCatalogueEdits()
+
+  const brands = useBrandsQuery()
+  // The chosen one may have been deleted since.
+  const brand = brands.data?.find(({ id }) => id === brandId)
+  const lists = {
+    brands,
+    models: useModelsQuery(brand?.id),
+    storages: useStoragesQuery(),
+    colours: useColoursQuery(),
+  }
+  const { data, error, refetch } = lists[kind]
+  const rows: CatalogueRow[] | undefined =
+    kind === 'models' ? lists.models.data?.filter(({ brand_id }) => brand_id === brand?.id) : data
+  const firstBuiltIn = rows?.find(({ is_global }) => is_global)
+
+  return (
+    <>
+      <PageHeader title="catalogue.title" help="catalogue.page" />
+      <div className="space-y-4">
+        <div className="flex items-center gap-1.5">
+          <div className="min-w-0 flex-1">
+            <SegmentedChoice
+              options={kinds.map((value) => ({ value, text: `catalogue.${value}` as const }))}
+              value={kind}
+              onChange={setKind}
+            />
+          </div>
+          <HelpButton term={`catalogue.${kind}`} />
+        </div>
+        {kind === 'models' &&
+          (brands.data ? (
+            <ChoiceChips
+              label="catalogue.pickBrand"
+              help="catalogue.pickBrand"
+              options={brands.data.map(({ id, name }) => ({ value: id, text: { en: name } }))}
+              value={brand?.id}
+              onChange={setBrandId}
+            />
+          ) : (
+            <LoadState error={brands.error} retry={brands.refetch} />
+          ))}
+        {(kind !== 'models' || brand) && (
+          <div key={`${kind} ${brand?.id}`} className="space-y-4">
+            <QuickAdd
+              label="catalogue.new"
+              placeholder={kind === 'storages' ? 'catalogue.storagePh' : 'catalogue.namePh'}
+              valid={(typed) => Boolean(bodyOf(kind, typed))}
+              onAdd={(typed) =>
+                edits.add(kind, {
+                  ...bodyOf(kind, typed)!,
+                  ...(kind === 'models' && { brand_id: brand?.id }),
+                })
+              }
+            />
+            <VirtualRows
+              rows={rows}
+              error={error}
+              retry={refetch}
+              empty="common.nothingFound"
+              keyOf={({ id }) => id}
+            >
+              {(row) => (
+                <ListRow
+                  whole
+                  title={row.name}
+                  right={
+                    row.is_global ? (
+                      <>
+                        {row === firstBuiltIn && <HelpButton term="catalogue.builtin" />}
+                        <Badge text="catalogue.builtin" />
+                      </>
+                    ) : (
+                      <>
+                        <SquareButton
+                          icon={<Pencil size={18} />}
+                          text="catalogue.rename"
+                          tone="bg-surface text-emerald-deep"
+                          onClick={() => setRenaming(row)}
+                        />
+                        <SquareButton
+                          icon={<Trash2 size={18} />}
+                          text="catalogue.delete"
+                          tone="bg-surface text-payable"
+                          onClick={() => setDeleting(row)}
+                        />
+                      </>
+                    )
+                  }
+                />
+              )}
+            </VirtualRows>
+          </div>
+        )}
+      </div>
+      {renaming && <RenameSheet kind={kind} row={renaming} onClose={() => setRenaming(undefined)} />}
+      {deleting && (
+        <ConfirmDelete
+          open
+          onClose={() => setDeleting(undefined)}
+          title="catalogue.delete"
+          name={deleting.name}
+          warn="catalogue"
+          onConfirm={() => edits.remove(kind, deleting.id)}
+        />
+      )}
+    </>
+  )
+}
+
+function RenameSheet({
+  kind,
+  row,
+  onClose,
+}: {
+  kind: CatalogueKind
+  row: CatalogueRow
+  onClose: () => void
+}) {
+  const [typed, setTyped] = useState(row.name)
+  const edits = useCatalogueEdits()
+  const body = bodyOf(kind, typed)
+  const rename = useMutation({ mutationFn: () => edits.rename(kind, row.id, body!), onSuccess: onClose })
+  return (
+    <BottomSheet open onClose={onClose} title="catalogue.rename">
+      <Form onSubmit={() => rename.mutate()}>
+        <TextField
+          label={kind === 'storages' ? 'catalogue.storages' : 'party.name'}
+          autoFocus
+          value={typed}
+          onChange={setTyped}
+        />
+        <SaveButton write={rename} disabled={!body} />
+      </Form>
+    </BottomSheet>
+  )
+}

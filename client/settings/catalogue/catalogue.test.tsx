@@ -1,0 +1,86 @@
+import { fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { beforeEach, expect, test } from 'vitest'
+import { Brand } from '../../../contract/catalogue.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Answers, type Asked, refusal, serve } from '../../testing/server.ts'
+import { CataloguePage } from './CataloguePage.tsx'
+
+const brands = [
+  aRecord(Brand, { id: 'apple', name: 'Apple', is_global: true }),
+  aRecord(Brand, { id: 'own', name: 'Sparx' }),
+]
+let answers: Answers
+let requests: Asked[]
+beforeEach(async () => {
+  answers = {
+    'GET /catalogue/brands': brands,
+    'GET /catalogue/storages': [{ id: 'big', name: '3TB', is_global: false }],
+  }
+  requests = serve(answers)
+  await openScreen(<CataloguePage />)
+})
+const button = (name: string) => screen.getAllByRole<HTMLButtonElement>('button', { name }).at(-1)!
+const press = (name: string) => tap(button(name))
+const field = () => screen.getByRole<HTMLInputElement>('textbox')
+const written = () =>
+  requests.filter(({ method }) => method !== 'GET').map(({ method, path, body }) => [method, path, body])
+
+test.each([
+  { list: ['Brands'], wrong: '   ', typed: ' Dcode ', kind: 'brands', body: { name: 'Dcode' } },
+  {
+    list: ['Models', 'Apple'],
+    wrong: '',
+    typed: 'Fold',
+    kind: 'models',
+    body: { name: 'Fold', brand_id: 'apple' },
+  },
+  {
+    list: ['Storage'],
+    wrong: '128 gb big',
+    typed: '1.5 tb',
+    kind: 'storages',
+    body: { name: '1.5TB', gigabytes: 1536 },
+  },
+  { list: ['Colours'], wrong: ' ', typed: 'Mehndi', kind: 'colours', body: { name: 'Mehndi' } },
+])('"$typed" is added to the $kind, "$wrong" is not', async ({ list, wrong, typed, kind, body }) => {
+  for (const name of [...list, 'New']) await press(name)
+  type(field(), wrong)
+  fireEvent.keyDown(field(), { key: 'Enter' })
+  expect(button('Save').disabled).toBe(true)
+  type(field(), typed)
+  fireEvent.keyDown(field(), { key: 'Enter' })
+  await waitFor(() => expect(screen.queryByRole('textbox')).toBeNull())
+  expect(written()).toEqual([['POST', `/api/v1/catalogue/${kind}`, body]])
+})
+
+test('models wait for a brand, which stays chosen; a refused name stays in its field, and in its list', async () => {
+  answers['POST /catalogue/models'] = refusal(422, 'validation')
+  await press('Models')
+  expect([screen.queryByText('New'), screen.queryByText('Nothing found')]).toEqual([null, null])
+  for (const name of ['Apple', 'Brands', 'Models', 'New']) await press(name)
+  expect(screen.getByText('Nothing found')).toBeTruthy()
+  type(field(), 'Fold')
+  await press('Save')
+  expect([(await screen.findByRole('alert')).textContent, field().value]).toEqual([
+    'English validation',
+    'Fold',
+  ])
+  await press('Sparx')
+  expect([screen.queryByRole('textbox'), screen.queryByRole('alert')]).toEqual([null, null])
+})
+
+test('only the shop’s own rows are renamed and deleted, and one in use says why it stays', async () => {
+  answers['DELETE /catalogue/brands/:id'] = refusal(409, 'in_use')
+  expect(screen.getAllByRole('button', { name: 'Delete' })).toHaveLength(1)
+  await press('Delete')
+  await press('Delete')
+  expect((await within(screen.getByRole('dialog')).findByRole('alert')).textContent).toBe('English in_use')
+  for (const name of ['Close', 'Storage', 'Rename']) await press(name)
+  type(field(), '4tb')
+  await press('Save')
+  expect(written()).toEqual([
+    ['DELETE', '/api/v1/catalogue/brands/own', undefined],
+    ['PATCH', '/api/v1/catalogue/storages/big', { name: '4TB', gigabytes: 4096 }],
+  ])
+})

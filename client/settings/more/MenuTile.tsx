@@ -1,0 +1,38 @@
+import { DirChevron, HelpButton, Text } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+import { type MoreTile, tileTones } from './moreMenu.ts'
+
+interface Props extends Pick<MoreTile, 'label' | 'icon' | 'tone' | 'help'> {
+  hint?: TextValue
+  testid?: string
+  onClick: () => void
+}
+
+/** Side by side on a phone there is no room for the label beside the icon: it goes below. */
+export function MenuTile({ label, hint, icon: Icon, tone = 'plain', help, testid, onClick }: Props) {
+  return (
+    <div className="@container relative grid">
+      <button
+        type="button"
+        data-testid={testid}
+        onClick={onClick}
+        className="card grid grid-cols-[1fr_auto] content-between items-center gap-x-1 gap-y-2 p-3 transition-colors hover:bg-ground active:bg-ground @min-[15rem]:grid-cols-[auto_1fr_auto] @min-[15rem]:content-center @min-[15rem]:gap-x-3 @min-[15rem]:py-2.5 @min-[15rem]:pe-12"
+      >
+        <span
+          className={`col-span-2 grid size-10 place-items-center rounded-control @min-[15rem]:col-span-1 ${tileTones[tone].tile}`}
+        >
+          <Icon size={20} />
+        </span>
+        <span className="min-w-0 break-words">
+          <Text text={label} bold />
+          {hint && <Text text={hint} size="sm" tone="muted" />}
+        </span>
+        <DirChevron className="text-muted" />
+      </button>
+      {/* A button can't stand in a button: it lies over the room that the tile keeps for it. */}
+      <span className="absolute end-2 top-3 flex @min-[15rem]:top-1/2 @min-[15rem]:-translate-y-1/2">
+        <HelpButton term={help} />
+      </span>
+    </div>
+  )
+}

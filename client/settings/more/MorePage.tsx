@@ -1,0 +1,135 @@
+import { LogOut, Palette, ShieldCheck } from 'lucide-react'
+import { useState } from 'react'
+import { Link, useNavigate } from 'react-router'
+import type { MeUser } from '../../../contract/users/users.ts'
+import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import {
+  Button,
+  DirChevron,
+  Facts,
+  FieldLabel,
+  Section,
+  SegmentedChoice,
+  Text,
+} from '../../foundation/kit/index.ts'
+import {
+  type InlineText,
+  type Language,
+  switchLanguage,
+  uiLanguages,
+  useLanguage,
+} from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { ChangePasswordSheet } from '../sign-in/ChangePasswordSheet.tsx'
+import { FingerprintCard } from '../sign-in/FingerprintCard.tsx'
+import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
+import { MenuTile } from './MenuTile.tsx'
+import { menuFor } from './moreMenu.ts'
+import { ShopSwitcher } from './ShopSwitcher.tsx'
+
+/** The whole menu: on a phone, the way to everything that the bottom bar has no room for. */
+export function MorePage() {
+  const { pick, ur } = useUiLanguage()
+  const navigate = useNavigate()
+  const me = useSession((session) => session.me)
+  const groups = menuFor(me, useTradeLines())
+  const [sheet, setSheet] = useState<'pin' | 'password'>()
+  const close = () => setSheet(undefined)
+
+  return (
+    <div className="space-y-6">
+      <h1 className="sr-only">{pick('nav.more')}</h1>
+      {me?.user.is_superuser && <ProviderCard />}
+      <ShopSwitcher />
+      {groups.map(({ title, help, tiles }) => (
+        <Section key={title} title={title} help={help}>
+          {/* Nastaliq needs the width of a phone for one label. */}
+          <div className={`grid gap-2 ${ur ? 'min-[30rem]:grid-cols-2' : 'grid-cols-2'}`}>
+            {tiles.map((tile) => (
+              <MenuTile
+                key={tile.label}
+                {...tile}
+                onClick={() => ('to' in tile ? navigate(tile.to) : setSheet(tile.action))}
+              />
+            ))}
+          </div>
+        </Section>
+      ))}
+      <Section title="more.app" help="more.app">
+        <div className="space-y-2">
+          <LanguageCard />
+          <MenuTile
+            label="look.title"
+            hint="look.short"
+            icon={Palette}
+            help="look.page"
+            testid="more-appearance"
+            onClick={() => navigate('/more/appearance')}
+          />
+        </div>
+      </Section>
+      {me && <UserCard user={me.user} />}
+      <p dir="ltr" className="text-center text-xs text-muted">
+        v2.0.0
+      </p>
+      <FingerprintCard />
+      <SetPinSheet open={sheet === 'pin'} onClose={close} />
+      <ChangePasswordSheet open={sheet === 'password'} onClose={close} />
+    </div>
+  )
+}
+
+const ProviderCard = () => (
+  <Link
+    to="/control"
+    className="flex min-h-20 items-center gap-4 rounded-card bg-night px-5 py-3 text-white transition hover:brightness-110"
+  >
+    <ShieldCheck size={30} className="shrink-0" />
+    <span className="min-w-0 flex-1">
+      <Text text="admin.title" size="xl" tone="inherit" bold />
+      <Text text="admin.newShop" tone="inherit" />
+    </span>
+    <DirChevron />
+  </Link>
+)
+
+const languageLabels: Record<Language, InlineText> = {
+  ur: { en: 'Urdu', ur: 'اردو' },
+  roman: { en: 'Roman Urdu', ur: 'رومن اردو' },
+  en: { en: 'English', ur: 'انگریزی' },
+}
+
+const LanguageCard = () => (
+  <div className="card p-4">
+    <FieldLabel label="more.language" help="more.language" />
+    <SegmentedChoice
+      options={uiLanguages.map((value) => ({ value, text: languageLabels[value] }))}
+      value={useLanguage()}
+      onChange={switchLanguage}
+    />
+  </div>
+)
+
+function UserCard({ user }: { user: MeUser }) {
+  const { pick, cls } = useUiLanguage()
+  const logout = useSession((session) => session.logout)
+  return (
+    <div className="card space-y-3 p-4">
+      <p dir="ltr" className={`text-center font-semibold ${cls('md')}`}>
+        <Facts>
+          {user.name}
+          <span className="number">{user.phone}</span>
+          {pick(`staff.roles.${user.role}`)}
+        </Facts>
+      </p>
+      <Button
+        type="button"
+        variant="danger"
+        full
+        icon={<LogOut size={20} />}
+        text="auth.logout"
+        onClick={logout}
+      />
+    </div>
+  )
+}

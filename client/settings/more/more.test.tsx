@@ -1,0 +1,80 @@
+import { act, screen } from '@testing-library/react'
+import { expect, onTestFinished, test } from 'vitest'
+import type { Role } from '../../../contract/users/users.ts'
+import { tradeLines, useSession } from '../../foundation/connection/session.ts'
+import { switchLanguage } from '../../foundation/text/translator.ts'
+import { Address, openScreen, tap } from '../../testing/screen.tsx'
+import { serve, signIn } from '../../testing/server.ts'
+import { MorePage } from './MorePage.tsx'
+import { menuFor } from './moreMenu.ts'
+
+function menu(role: Role | null, { shops = ['shop'], modules = null as string[] | null } = {}) {
+  signIn({ role: role ?? 'owner' }, shops)
+  const { me, setMe } = useSession.getState()
+  setMe({ ...me!, plan: { modules } })
+  return menuFor(role && me, tradeLines())
+}
+
+test.each<[Role | null, number[]]>([
+  ['owner', [13, 8, 6, 6, 8]],
+  ['manager', [13, 8, 6, 6, 3]],
+  ['salesman', [11, 4, 6, 1, 3]],
+  ['technician', [11, 4, 6, 1, 3]],
+  [null, [11, 4, 6, 1, 3]],
+])('the role %s is offered %j tiles', (role, counts) => {
+  expect(menu(role).map(({ tiles }) => tiles.length)).toEqual(counts)
+})
+
+test.each([
+  { shop: 'without branches', has: { shops: ['shop'] }, lacks: ['transfer.title'] },
+  { shop: 'without accessories', has: { modules: [] }, lacks: ['more.accessories'] },
+  {
+    shop: 'of accessories alone',
+    has: { modules: ['no_mobiles', 'accessories'] },
+    lacks: ['more.stock', 'dashboard.imeiSearch', 'more.openingStock', 'more.catalogue'],
+  },
+])('a shop $shop lacks $lacks', ({ has, lacks }) => {
+  const labels = (shop = {}) =>
+    menu('owner', { shops: ['shop', 'other'], ...shop }).flatMap(({ tiles }) =>
+      tiles.map(({ label }) => label),
+    )
+  expect(labels().filter((label) => !labels(has).includes(label))).toEqual(lacks)
+})
+
+async function open() {
+  serve()
+  await openScreen(
+    <>
+      <MorePage />
+      <Address />
+    </>,
+    'owner',
+    '/more',
+  )
+}
+const press = (name: string | RegExp) => tap(screen.getByRole('button', { name }))
+const address = () => document.querySelector('output')!.textContent
+
+test('the shops and the control room are offered only to those who have them; a shop is entered at its home page', async () => {
+  await open()
+  expect([screen.queryByText('My shops'), screen.queryByText('Super admin')]).toEqual([null, null])
+  act(() => signIn({ is_superuser: true }, ['shop', 'saddar']))
+  expect(screen.getByRole('link', { name: /^Super admin/ }).getAttribute('href')).toBe('/control')
+  await press('saddar')
+  expect([useSession.getState().activeShopId, address()]).toEqual(['saddar', '/'])
+  expect(screen.getByRole('button', { name: 'saddar' }).ariaPressed).toBe('true')
+})
+
+test('a tile leads on, its "?" does not; language and sign-out take effect at once', async () => {
+  onTestFinished(() => switchLanguage('en'))
+  await open()
+  await tap(document.querySelector('[data-help="more.tile.parties"]')!)
+  await press('Close')
+  expect(address()).toBe('/more')
+  await press('People & khata')
+  expect(address()).toBe('/parties')
+  await press('Logout')
+  expect(useSession.getState().accessToken).toBeNull()
+  await press('Urdu')
+  expect(screen.getByRole('button', { name: 'اردو' }).ariaPressed).toBe('true')
+})

@@ -1,0 +1,138 @@
+import {
+  Archive,
+  ArrowLeftRight,
+  Banknote,
+  Bell,
+  BookOpen,
+  BookUser,
+  CalendarClock,
+  ChartColumn,
+  ClipboardCheck,
+  FileText,
+  HandCoins,
+  Handshake,
+  Hash,
+  Headphones,
+  History,
+  IdCard,
+  KeyRound,
+  Landmark,
+  LayoutDashboard,
+  List,
+  ListChecks,
+  type LucideIcon,
+  MessageCircle,
+  MonitorSmartphone,
+  MoonStar,
+  NotebookPen,
+  PackagePlus,
+  ReceiptText,
+  RotateCcw,
+  Scale,
+  ScanSearch,
+  Settings,
+  Sheet,
+  ShieldCheck,
+  ShoppingBag,
+  Smartphone,
+  Sparkles,
+  Tags,
+  Truck,
+  Undo2,
+  Users,
+  Wallet,
+  Wrench,
+} from 'lucide-react'
+import type { Me, Role } from '../../../contract/users/users.ts'
+import type { TradeLines } from '../../foundation/connection/session.ts'
+import { jobColours } from '../../foundation/shell/jobs.ts'
+import type { TextKey } from '../../texts/index.ts'
+
+export type MoreTile = {
+  label: TextKey
+  icon: LucideIcon
+  tone?: keyof typeof tileTones
+  help: string
+  /** Left out: everyone. */
+  roles?: Role[]
+  /** What the shop must trade, or that the user works in several shops. */
+  needs?: 'devices' | 'accessories' | 'branches'
+} & ({ to: string } | { action: 'pin' | 'password' })
+
+interface MoreGroup {
+  title: TextKey
+  help: string
+  tiles: MoreTile[]
+}
+
+/** The colours of a tile's icon: those of its kind of work, as in the side panel. */
+export const tileTones = { ...jobColours, plain: { tile: 'border border-line bg-ground text-ink' } }
+
+/** The groups and tiles that this user is offered. The screens behind them don't depend on it: the server decides. */
+export function menuFor(me: Me | null, lines: TradeLines): MoreGroup[] {
+  const has = { ...lines, branches: (me?.shops.length ?? 0) > 1 }
+  const isShown = ({ roles, needs }: MoreTile) =>
+    (!roles || (me !== null && roles.includes(me.user.role))) && (!needs || has[needs])
+  return moreMenu
+    .map((group) => ({ ...group, tiles: group.tiles.filter(isShown) }))
+    .filter(({ tiles }) => tiles.length)
+}
+
+const owner: Role[] = ['owner']
+const managers: Role[] = ['owner', 'manager']
+
+// biome-ignore format: a table, one tile a line
+export const moreMenu: MoreGroup[] = [
+  { title: 'more.daily', help: 'more.group.daily', tiles: [
+    { label: 'counter.sell', icon: HandCoins, to: '/sale/new', tone: 'sell', help: 'more.tile.sell' },
+    { label: 'counter.addStock', icon: PackagePlus, to: '/purchase/new', tone: 'buy', help: 'more.tile.addStock' },
+    { label: 'counter.returnJob', icon: Undo2, to: '/return/new', tone: 'return', help: 'more.tile.returnJob' },
+    { label: 'counter.khata', icon: BookUser, to: '/khata', tone: 'khata', help: 'khata' },
+    { label: 'wa.title', icon: MessageCircle, to: '/whatsapp', help: 'more.tile.whatsapp' },
+    { label: 'ov.title', icon: LayoutDashboard, to: '/overview', help: 'more.tile.overview', roles: managers },
+    { label: 'bal.title', icon: Scale, to: '/balances', tone: 'khata', help: 'more.tile.balances', roles: managers },
+    { label: 'inst.title', icon: CalendarClock, to: '/installments', tone: 'khata', help: 'more.tile.installments' },
+    { label: 'ai.title', icon: Sparkles, to: '/assistant', help: 'more.tile.assistant' },
+    { label: 'counter.repair', icon: Wrench, to: '/repairs', tone: 'repair', help: 'more.tile.repairs' },
+    { label: 'more.exchange', icon: ArrowLeftRight, to: '/exchange/new', tone: 'sell', help: 'more.tile.exchange' },
+    { label: 'more.loans', icon: Handshake, to: '/loans', tone: 'stock', help: 'more.tile.loans' },
+    { label: 'counter.dayTitle', icon: NotebookPen, to: '/hisaab', help: 'more.tile.hisaab' },
+  ] },
+  { title: 'more.stockGroup', help: 'more.group.stock', tiles: [
+    { label: 'more.stock', icon: List, to: '/stock', tone: 'stock', help: 'more.tile.stock', needs: 'devices' },
+    { label: 'counter.stockWorth', icon: Smartphone, to: '/stock/summary', tone: 'stock', help: 'more.tile.stockWorth' },
+    { label: 'more.accessories', icon: Headphones, to: '/accessories', tone: 'stock', help: 'more.tile.accessories', needs: 'accessories' },
+    { label: 'dashboard.imeiSearch', icon: ScanSearch, to: '/stock', tone: 'stock', help: 'more.tile.imeiSearch', needs: 'devices' },
+    { label: 'more.openingStock', icon: Archive, to: '/stock/opening', tone: 'buy', help: 'more.tile.openingStock', roles: managers, needs: 'devices' },
+    { label: 'bulk.title', icon: Sheet, to: '/more/bulk', tone: 'buy', help: 'bulk', roles: managers },
+    { label: 'count.title', icon: ListChecks, to: '/stock/count', tone: 'stock', help: 'more.tile.count', roles: managers },
+    { label: 'transfer.title', icon: Truck, to: '/transfers', tone: 'stock', help: 'more.tile.transfers', roles: managers, needs: 'branches' },
+    { label: 'more.catalogue', icon: Tags, to: '/more/catalogue', help: 'more.tile.catalogue', roles: managers, needs: 'devices' },
+  ] },
+  { title: 'more.records', help: 'more.group.records', tiles: [
+    { label: 'inv.title', icon: FileText, to: '/invoices', tone: 'khata', help: 'more.tile.invoices' },
+    { label: 'more.sales', icon: ReceiptText, to: '/sales', tone: 'sell', help: 'more.tile.sales' },
+    { label: 'more.purchases', icon: ShoppingBag, to: '/purchases', tone: 'buy', help: 'more.tile.purchases' },
+    { label: 'more.payments', icon: Banknote, to: '/payments', tone: 'khata', help: 'more.tile.payments' },
+    { label: 'more.returns', icon: RotateCcw, to: '/returns', tone: 'return', help: 'more.tile.returns' },
+    { label: 'party.title', icon: Users, to: '/parties', tone: 'khata', help: 'more.tile.parties' },
+  ] },
+  { title: 'more.accounts', help: 'more.group.accounts', tiles: [
+    { label: 'acct.title', icon: BookOpen, to: '/accounts', tone: 'sell', help: 'acct.page', roles: managers },
+    { label: 'more.expenses', icon: Wallet, to: '/expenses', tone: 'expense', help: 'more.tile.expenses', roles: managers },
+    { label: 'more.dayClose', icon: MoonStar, to: '/expenses', tone: 'expense', help: 'more.tile.dayClose', roles: managers },
+    { label: 'more.cashAccounts', icon: Landmark, to: '/more/cash', tone: 'sell', help: 'more.tile.cash', roles: managers },
+    { label: 'more.reports', icon: ChartColumn, to: '/reports', help: 'more.tile.reports' },
+    { label: 'audit.title', icon: ClipboardCheck, to: '/audit', help: 'audit', roles: managers },
+  ] },
+  { title: 'more.admin', help: 'more.group.admin', tiles: [
+    { label: 'more.settings', icon: Settings, to: '/more/settings', help: 'more.tile.settings', roles: owner },
+    { label: 'more.staff', icon: IdCard, to: '/more/staff', help: 'more.tile.staff', roles: owner },
+    { label: 'sec.title', icon: ShieldCheck, to: '/more/security', help: 'more.tile.security', roles: owner },
+    { label: 'logins.title', icon: MonitorSmartphone, to: '/more/logins', help: 'logins.page', roles: owner },
+    { label: 'more.notifications', icon: Bell, to: '/more/notifications?tab=settings', help: 'more.tile.notifications', roles: owner },
+    { label: 'pin.set', icon: Hash, action: 'pin', help: 'more.tile.pin' },
+    { label: 'cred.changePassword', icon: KeyRound, action: 'password', help: 'more.tile.password' },
+    { label: 'cred.history', icon: History, to: '/more/credentials', help: 'more.tile.credHistory' },
+  ] },
+]

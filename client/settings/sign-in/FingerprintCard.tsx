@@ -1,0 +1,153 @@
+import { useMutation } from '@tanstack/react-query'
+import { Fingerprint, Trash2 } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { FingerprintKey, FingerprintStatus } from '../../../contract/users/users.ts'
+import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { ApiError, apiRequest } from '../../foundation/connection/requests.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import {
+  Alert,
+  Button,
+  ErrorNote,
+  Facts,
+  HelpButton,
+  ListRow,
+  LoadState,
+  Text,
+} from '../../foundation/kit/index.ts'
+import {
+  disableFingerprint,
+  enrolFingerprint,
+  fingerprintAvailable,
+  fingerprintKeyId,
+  fingerprintOn,
+  setFingerprintOn,
+} from '../../foundation/signin/fingerprint.ts'
+import type { InlineText } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+/** Signing in by touch: on or off for this device, and the user's keys on all his devices. */
+export function FingerprintCard() {
+  const { data, error, refetch, isFetching } = useShopQuery(['fingerprint'], '/api/v1/auth/fingerprint')
+  const refresh = useInvalidateShop()
+  const remove = useMutation({
+    async mutationFn({ id }: FingerprintKey) {
+      await apiRequest('DELETE', `/api/v1/auth/fingerprint/keys/${id}`)
+      if (id === fingerprintKeyId()) setFingerprintOn(false)
+      await refresh('fingerprint')
+    },
+  })
+  return (
+    <section className="card space-y-3 p-4">
+      <div className="flex items-center gap-2">
+        <Fingerprint size={22} className="shrink-0 text-emerald-deep" />
+        <h2>
+          <Text text="fp.title" size="lg" bold />
+        </h2>
+        <HelpButton term="more.fingerprint" />
+      </div>
+      {data ? (
+        <ThisDevice {...data} isFresh={!isFetching && !error} />
+      ) : (
+        error && <LoadState error={error} retry={refetch} />
+      )}
+      {Boolean(data?.keys.length) && (
+        <ul className="divide-y divide-line rounded-control border border-line">
+          {data?.keys.map((key) => (
+            <KeyRow
+              key={key.id}
+              fingerprintKey={key}
+              disabled={remove.isPending}
+              onRemove={() => remove.mutate(key)}
+            />
+          ))}
+        </ul>
+      )}
+      <ErrorNote error={remove.error} />
+    </section>
+  )
+}
+
+const keyGone: InlineText = {
+  en: 'Your fingerprint login on this phone has ended, as it does with every new password. Turn it on again.',
+  roman:
+    'Is phone par aap ka fingerprint login khatam ho gaya hai, jaisa har naye password par hota hai. Isay dobara chalu karein.',
+  ur: 'اس موبائل پر آپ کا فنگر پرنٹ لاگ اِن ختم ہو گیا ہے، جیسا ہر نئے پاس ورڈ پر ہوتا ہے۔ اسے دوبارہ چالو کریں۔',
+}
+
+function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: boolean }) {
+  const refresh = useInvalidateShop()
+  // Until the device has answered, it is taken to be able.
+  const [isAvailable, setAvailable] = useState(true)
+  useEffect(() => void fingerprintAvailable().then(setAvailable), [])
+  const turn = useMutation({
+    mutationFn: (on: boolean) => (on ? enrolFingerprint() : disableFingerprint()),
+    onSuccess: () => refresh('fingerprint'),
+  })
+  if (!allowed) return <Text text="fp.notAllowed" tone="muted" />
+  if (!isAvailable) return <Text text="fp.noSensor" tone="muted" />
+
+  const keyId = fingerprintKeyId()
+  // Only the server's latest word counts: an older list can't know a key that was made a moment ago.
+  const isGone = fingerprintOn() && isFresh && keyId !== null && !keys.some(({ id }) => id === keyId)
+  const isOn = fingerprintOn() && !isGone
+  return (
+    <>
+      {isGone && <Alert kind="info" text={keyGone} />}
+      {isOn ? <Text text="fp.onHere" tone="emerald-deep" bold /> : <Text text="fp.explain" tone="muted" />}
+      <Button
+        type="button"
+        full
+        variant={isOn ? 'secondary' : 'primary'}
+        icon={!isOn && <Fingerprint size={20} />}
+        text={isOn ? 'fp.turnOff' : 'fp.turnOn'}
+        loading={turn.isPending}
+        onClick={() => turn.mutate(!isOn)}
+      />
+      {turn.error && (
+        <>
+          {turn.error instanceof ApiError ? <ErrorNote error={turn.error} /> : <Alert text="fp.cancelled" />}
+          {/* For whoever is asked for help on the phone. */}
+          <p dir="ltr" className="text-xs break-words text-muted">
+            {turn.error.message}
+          </p>
+        </>
+      )}
+    </>
+  )
+}
+
+interface KeyProps {
+  fingerprintKey: FingerprintKey
+  disabled: boolean
+  onRemove: () => void
+}
+
+function KeyRow({ fingerprintKey: { name, kind, last_used_at, created_at }, disabled, onRemove }: KeyProps) {
+  const { pick } = useUiLanguage()
+  return (
+    <li>
+      <ListRow
+        title={name}
+        sub={
+          <Facts>
+            {pick(kind === 'device' ? 'fp.app' : 'fp.website')}
+            <span className="number">{formatDate(last_used_at ?? created_at)}</span>
+          </Facts>
+        }
+        right={
+          <button
+            type="button"
+            aria-label={`${pick('fp.remove')}: ${name}`}
+            disabled={disabled}
+            onClick={onRemove}
+            className="-me-2 flex min-h-11 shrink-0 items-center gap-1.5 rounded-control px-2 text-payable transition-colors hover:bg-payable-tint disabled:opacity-40"
+          >
+            <Trash2 size={16} />
+            <Text text="fp.remove" size="sm" tone="inherit" bold />
+          </button>
+        }
+      />
+    </li>
+  )
+}

@@ -1,0 +1,55 @@
+import { useState } from 'react'
+import { useSession } from '../../foundation/connection/session.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { BottomSheet, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
+import { saveLastLogin } from '../../foundation/signin/lastLogin.ts'
+
+/** A short way in. What was typed stays when the sheet is closed unsaved. */
+export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
+  const [password, setPassword] = useState('')
+  const [pin, setPin] = useState('')
+  const write = useShopMutation('PUT', () => '/api/v1/me/pin')
+
+  const onSuccess = () => {
+    rememberPin()
+    setPassword('')
+    setPin('')
+    onClose()
+  }
+  return (
+    <BottomSheet open={open} onClose={onClose} title="pin.set">
+      <Form onSubmit={() => write.mutate({ password, pin }, { onSuccess })}>
+        <Text text="pin.setHint" tone="muted" />
+        <TextField
+          label="pin.current"
+          help="more.pinPassword"
+          type="password"
+          dir="ltr"
+          autoComplete="current-password"
+          value={password}
+          onChange={setPassword}
+        />
+        <TextField
+          label="pin.title"
+          help="more.pinNew"
+          dir="ltr"
+          inputMode="numeric"
+          autoComplete="off"
+          className="number tracking-[0.4em]"
+          value={pin}
+          onChange={(typed) => setPin(typed.replace(/\D/g, '').slice(0, 6))}
+        />
+        <SaveButton write={write} disabled={pin.length < 4 || !password} />
+      </Form>
+    </BottomSheet>
+  )
+}
+
+/** The next sign-in on this device asks for the PIN. */
+function rememberPin() {
+  const { me, setMe } = useSession.getState()
+  if (!me) return
+  const withPin = { ...me, user: { ...me.user, has_pin: true } }
+  setMe(withPin)
+  saveLastLogin(withPin)
+}

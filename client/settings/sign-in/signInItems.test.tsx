@@ -1,0 +1,151 @@
+import { screen, waitFor } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { CredentialEvent, FingerprintKey } from '../../../contract/users/users.ts'
+import { useSession } from '../../foundation/connection/session.ts'
+import { fingerprintOn } from '../../foundation/signin/fingerprint.ts'
+import { readLastLogin } from '../../foundation/signin/lastLogin.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Answers, type Asked, refusal, serve } from '../../testing/server.ts'
+import { MorePage } from '../more/MorePage.tsx'
+import { CredentialHistoryPage } from './CredentialHistoryPage.tsx'
+import { shortDeviceName } from './CredentialList.tsx'
+import { FingerprintCard } from './FingerprintCard.tsx'
+
+const phone = { hasSensor: true, accepts: true }
+let keys: FingerprintKey[]
+let answers: Answers
+let requests: Asked[]
+
+beforeEach(() => {
+  Object.assign(phone, { hasSensor: true, accepts: true })
+  const NativeBiometric = {
+    isAvailable: async () => ({ isAvailable: phone.hasSensor }),
+    verifyIdentity: async () => phone.accepts || Promise.reject(new Error('User cancelled')),
+    setCredentials: async () => {},
+    deleteCredentials: async () => {},
+  }
+  vi.stubGlobal('Capacitor', { isNativePlatform: () => true, Plugins: { NativeBiometric } })
+  keys = []
+  answers = {
+    'GET /auth/fingerprint': () => ({ allowed: true, keys }),
+    'POST /auth/fingerprint/device': ({ body }) => {
+      keys = [aRecord(FingerprintKey, { id: 'key', name: body.name })]
+      return { key_id: 'key', secret: 's' }
+    },
+    'DELETE /auth/fingerprint/keys/:id': () => void keys.pop(),
+    'PUT /me/password': () => void keys.pop(),
+  }
+  requests = serve(answers)
+})
+afterEach(() => vi.unstubAllGlobals())
+
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
+const press = (name: string) => tap(button(name))
+const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
+const written = () => requests.findLast(({ method }) => method === 'PUT')?.body
+
+test('a PIN is four to six plain digits; a wrong password loses nothing, and a saved PIN is asked for next time', async () => {
+  answers['PUT /me/pin'] = ({ body }) =>
+    body.password === 'right' ? undefined : refusal(401, 'bad_credentials')
+  await openScreen(<MorePage />)
+  await press('Set quick PIN')
+  type(field('Your password'), 'wrong')
+  type(field('Enter your PIN'), '12a4۵')
+  expect([field('Enter your PIN').value, button('Save').disabled]).toEqual(['124', true])
+  type(field('Enter your PIN'), '1234567')
+  await press('Save')
+  await press('Close')
+  await press('Set quick PIN')
+  expect(screen.getByRole('alert').textContent).toBe('English bad_credentials')
+  expect([useSession.getState().accessToken, readLastLogin()]).toEqual(['access 1', null])
+
+  type(field('Your password'), 'right')
+  await press('Save')
+  expect(written()).toEqual({ password: 'right', pin: '123456' })
+  expect(readLastLogin()).toMatchObject({ name: 'Bilal', hasPin: true })
+  await press('Set quick PIN')
+  expect([field('Your password').value, field('Enter your PIN').value]).toEqual(['', ''])
+})
+
+test('a new password is typed twice; it ends the fingerprint on this phone, which says so and can turn it on again', async () => {
+  await openScreen(<MorePage />)
+  await press('Turn on for this phone')
+  await press('Change password')
+  type(field('Current password'), 'old')
+  type(field('New password'), 'short')
+  type(field('New password again'), 'short')
+  expect([screen.queryByText('At least 6 letters or digits') !== null, button('Save').disabled]).toEqual([
+    true,
+    true,
+  ])
+  type(field('New password'), 'longer')
+  expect([screen.queryByText(/not the same/) !== null, button('Save').disabled]).toEqual([true, true])
+  type(field('New password again'), 'longer')
+  await press('Save')
+  expect(written()).toEqual({ current_password: 'old', new_password: 'longer' })
+  await press('Done')
+
+  await screen.findByText(/fingerprint login on this phone has ended/)
+  await press('Turn on for this phone')
+  await screen.findByText(/^On for this phone/)
+  await press('Change password')
+  expect(field('Current password').value).toBe('')
+})
+
+test.each(['Turn off on this phone', 'Remove: Android phone'])(
+  '"%s" ends it here and on the server',
+  async (name) => {
+    await openScreen(<FingerprintCard />)
+    await press('Turn on for this phone')
+    await press(name)
+    await screen.findByRole('button', { name: 'Turn on for this phone' })
+    expect([fingerprintOn(), keys, screen.queryByRole('alert')]).toEqual([false, [], null])
+  },
+)
+
+test('a cancelled prompt says at which step it failed', async () => {
+  phone.accepts = false
+  await openScreen(<FingerprintCard />)
+  await press('Turn on for this phone')
+  expect((await screen.findByRole('alert')).textContent).toBe('Fingerprint was not confirmed. Try again.')
+  expect(screen.getByText('prompt: User cancelled')).toBeTruthy()
+})
+
+test.each([
+  { allowed: false, hasSensor: true, says: /is off for you/ },
+  { allowed: true, hasSensor: false, says: /has no fingerprint or screen lock/ },
+])('where it $says, keys can still be removed', async ({ allowed, hasSensor, says }) => {
+  phone.hasSensor = hasSensor
+  answers['GET /auth/fingerprint'] = { allowed, keys: [aRecord(FingerprintKey, { name: 'Old phone' })] }
+  await openScreen(<FingerprintCard />)
+  await screen.findByText(says)
+  expect([screen.queryByText('Turn on for this phone'), button('Remove: Old phone').disabled]).toEqual([
+    null,
+    false,
+  ])
+})
+
+test.each([
+  ['Mozilla/5.0 (Windows NT 10.0) Chrome/120.0 Safari/537.36 Edg/120.0', 'Windows · Edge'],
+  ['Mozilla/5.0 (iPad; CPU OS 17_0 like Mac OS X) Safari/604.1', 'iPhone · Safari'],
+  ['Mozilla/5.0 (X11; Linux) Firefox/120.0', 'Firefox'],
+  ['curl/8.0', ''],
+])('the device %s is called "%s"', (agent, name) => expect(shortDeviceName(agent)).toBe(name))
+
+test('the history says why it failed, and then who changed what', async () => {
+  answers['GET /credentials/history'] = refusal(500, 'fault')
+  await openScreen(<CredentialHistoryPage />)
+  const reset = aRecord(CredentialEvent, {
+    user_name: 'Asif',
+    role: 'salesman',
+    action: 'reset',
+    by_kind: 'owner',
+  })
+  answers['GET /credentials/history'] = [{ ...reset, id: 'named', by_name: 'Bilal' }, reset]
+  await press('Try again')
+  const lines = () => screen.getAllByRole('listitem').map((row) => row.querySelectorAll('p')[1]!.textContent)
+  await waitFor(() =>
+    expect(lines()).toEqual(['Password — reset · by the owner (Bilal)', 'Password — reset · by the owner']),
+  )
+})
