@@ -1,20 +1,25 @@
 import { z } from 'zod'
 import { file, record } from './answers.ts'
-import { day } from './fields.ts'
+import { day, id } from './fields.ts'
 
 /** Documents are made in one of these, whatever the language of the screens. */
 export type DocumentLanguage = 'en' | 'ur'
 
+/** A roll of 80 mm, an A4 page, the A4 page from which a device makes a PDF, a workbook, plain text. */
+export type DocumentFormat = 'thermal' | 'a4' | 'pdf' | 'xlsx' | 'csv'
+
+const lang = z.enum(['en', 'ur']).default('en')
+
 /** Asked of every printable page. */
 export const PageQuery = z.object({
   format: z.enum(['thermal', 'a4']).default('thermal'),
-  lang: z.enum(['en', 'ur']).default('en'),
+  lang,
 })
 
 /** Asked of every list that can leave the shop. `pdf` is an A4 page too: the device makes the PDF from it. */
 export const ExportQuery = z.object({
   format: z.enum(['pdf', 'xlsx', 'csv']).default('pdf'),
-  lang: z.enum(['en', 'ur']).default('en'),
+  lang,
 })
 
 /** An export of some days, or of everything. */
@@ -22,6 +27,19 @@ export const PeriodExportQuery = ExportQuery.extend({
   date_from: day.optional(),
   date_to: day.optional(),
 }).refine(({ date_from, date_to }) => !date_from || !date_to || date_from <= date_to, 'period')
+
+const commaList = z.string().transform((text) => text.split(',').filter(Boolean))
+
+/** Asked of all stickers. `w` and `h`, in millimetres, count instead of `size`; unknown `fields` are passed over. */
+export const StickerQuery = z.object({
+  ids: commaList.pipe(z.array(id).min(1).max(500)),
+  copies: z.coerce.number().int().min(1).max(10).default(1),
+  fields: commaList.optional(),
+  size: z.enum(['38x25', '40x30', '50x25', '50x30', '58x40', '60x40', '70x40', 'a4']).default('50x30'),
+  w: z.coerce.number().min(20).max(110).optional(),
+  h: z.coerce.number().min(10).max(110).optional(),
+  lang,
+})
 
 /** Whether the server can read photos and answer questions, and how much of that is left today. */
 export const AiStatus = record({ configured: z.boolean(), used_today: z.number(), limit: z.number() })
@@ -49,6 +67,7 @@ export const documentsApi = {
   'GET /documents/fonts/:name': { answer: file },
   'POST /files': { answer: record({ path: z.string() }) },
   'GET /files/*': { answer: file },
+  'GET /plan/backup': { answer: file },
   'GET /ai/status': { answer: AiStatus },
   'POST /ai/read-photo': {
     query: z.object({ kind: z.enum(['imei', 'cnic']) }),

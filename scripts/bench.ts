@@ -152,9 +152,10 @@ async function fillShop(
     // Some people deal every day and most now and then: the first have far more payments than the last.
     await tx.run(sql`
       with known as (select array_agg(id) as ids from party where shop_id = ${shop})
-      insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, at, method, cash_account_id, user_id)
+      insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, at, method, cash_account_id, user_id,
+        balance_after_paisa)
       select ${shop}, 'OLD-' || n, ids[1 + floor(${people} * power(random(), 2))::int], case when n % 2 = 0 then 'in' else 'out' end,
-        false, 100 * ceil(random() * 50000), current_date - (n % 1000), now(), 'cash', ${drawer?.id}::uuid, ${me.user.id}
+        false, 100 * ceil(random() * 50000), current_date - (n % 1000), now(), 'cash', ${drawer?.id}::uuid, ${me.user.id}, 0
       from known, generate_series(1, ${lines / 2}::int) n`)
     await tx.run(sql`
       insert into journal_entry (shop_id, type, day, at, document_id, document_no, party_id, user_id)

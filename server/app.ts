@@ -12,6 +12,7 @@ import { type FileStore, openFileStore } from './core/files.ts'
 import { answerFailure, answerFailures } from './core/http/answers.ts'
 import { packAnswers } from './core/http/compression.ts'
 import { openGate } from './core/http/gate.ts'
+import { type JobRunner, type JobWorker, openJobRunner } from './core/jobs.ts'
 import { recountStale } from './money/recount.ts'
 import { moneyRoutes } from './money/routes.ts'
 import { parties } from './parties/parties.ts'
@@ -20,11 +21,19 @@ import { settingsRoutes } from './settings/routes.ts'
 import { userRoutes } from './users/routes.ts'
 import { identify } from './users/sign-ins.ts'
 
+declare module 'fastify' {
+  interface FastifyInstance {
+    jobs: JobRunner
+  }
+}
+
 /** The whole server over an open database: every subject behind the one gate, and the client's files. */
 export async function buildApp(database: Database, environment: Environment): Promise<FastifyInstance> {
   const server = Fastify({
     // Only the proxy in front is believed: a visitor can write whatever he likes into the same headers.
     trustProxy: environment.TRUST_PROXY && ((_address: string, hop: number) => hop === 0),
+    // The address of stickers for 500 phones is longer than all the headers that Node takes by itself.
+    http: { maxHeaderSize: 48 * 1024 },
     bodyLimit: 2 * 1024 * 1024,
     logger: { level: 'warn' },
     // An address that can't be read never reaches the handlers below.
@@ -40,8 +49,16 @@ export async function buildApp(database: Database, environment: Environment): Pr
   const files = openFileStore(join(environment.DATA_DIR, 'files'))
   const house = { database, files, identify, dateLateEntry, checksAnswers: environment.CHECK_ANSWERS }
   openGate(server, house, listEndpoints(environment, files))
+
+  const jobs = openJobRunner(database, jobWorkers, (error, job) => server.log.warn({ job }, String(error)))
+  server.decorate('jobs', jobs)
+  server.addHook('onListen', async () => jobs.start())
+  server.addHook('onClose', jobs.stop)
   return server
 }
+
+/** Who does the work for later, by its kind. */
+const jobWorkers: Record<string, JobWorker> = {}
 
 /** The subjects, from the ground floor up: each builds only on those before it. */
 export const listEndpoints = (environment: Environment, files: FileStore) =>

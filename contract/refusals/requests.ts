@@ -17,6 +17,11 @@ export const requestRefusals = {
     en: 'Too many requests at once. Wait a moment and try again.',
     ur: 'ایک ساتھ بہت سارے کام آ گئے۔ ذرا رک کر دوبارہ کوشش کریں۔',
   },
+  too_many_uploads: {
+    status: 429,
+    en: 'This shop has sent very many files within an hour. Try again in {{minutes}} min.',
+    ur: 'اس دکان سے ایک گھنٹے میں بہت زیادہ فائلیں آ چکی ہیں۔ {{minutes}} منٹ بعد دوبارہ کوشش کریں۔',
+  },
   too_large: { status: 413, en: 'This is too large to save.', ur: 'یہ محفوظ کرنے کے لیے بہت بڑا ہے۔' },
   in_progress: {
     status: 409,

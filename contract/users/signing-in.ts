@@ -54,7 +54,8 @@ const credential: z.ZodType<{ id: string }, { id: string }> = z.looseObject({
 export const PasskeyRegistration = z.object({ credential, token, name: text(80) })
 export const PasskeyLogin = z.object({ credential, token })
 
-export const LinkRequest = z.object({ path: z.string().startsWith('/api/v1/').max(8000) })
+// Long enough for the stickers of 500 phones.
+export const LinkRequest = z.object({ path: z.string().startsWith('/api/v1/').max(24_000) })
 
 /** What the browser's ceremony is started with, and the token by which the server knows it again. */
 const ceremony = <Options>() => record({ options: z.custom<Options>(), token: z.string() })

@@ -8,7 +8,9 @@ import { readKhata } from '../books/khata.ts'
 import { type Account, credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { column, exportSheet, periodText } from '../core/documents/sheets.ts'
+import { column, table } from '../core/documents/content.ts'
+import { bothNames, takePaper } from '../core/documents/paper.ts'
+import { exportReport } from '../core/documents/reports.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
@@ -162,40 +164,38 @@ async function exportExpenses(tx: Transaction, asker: Asker, query: z.output<typ
     sql`expense.shop_id = ${asker.shop} and voided_at is null and day between ${date_from} and ${date_to} ${newestFirst}`,
     lang === 'ur' ? sql`coalesce(account.name_ur, account.name)` : undefined,
   )
-  const isDrawing = ({ category_key }: Expense) => category_key === 'owner_drawing'
-  const sum = (list: Expense[]) => list.reduce((total, { amount }) => total + toPaisa(amount), 0)
-  const lastLine = (name: string, amount: Paisa) => [null, null, name, null, null, null, amount, null]
   // What the owner took is no expense.
-  const drawings = sum(live.filter(isDrawing))
-  return exportSheet(tx, asker, query, {
+  const drawings = live.filter(({ category_key }) => category_key === 'owner_drawing')
+  const spent = live.filter(({ category_key }) => category_key !== 'owner_drawing')
+  const paper = await takePaper(tx, asker, query)
+  const sum = (some: Expense[]) => paper.money(some.reduce((total, { amount }) => total + toPaisa(amount), 0))
+  const totals = [{ name: { en: 'Total', ur: 'کل' }, rows: spent }]
+  const result = { en: `The shop spent ${sum(spent)}.`, ur: `دکان کا خرچہ ${sum(spent)} ہوا۔` }
+  if (drawings.length) {
+    totals.push({ name: { en: 'Owner took', ur: 'مالک نے لیا' }, rows: drawings })
+    result.en += ` Apart from that, the owner took ${sum(drawings)}.`
+    result.ur += ` اس کے علاوہ مالک نے ${sum(drawings)} لیے۔`
+  }
+  return exportReport(paper, {
     file: 'expenses',
     title: { en: 'Expenses', ur: 'خرچے' },
-    about: periodText(query),
-    columns: [
-      column('code', 'No.', 'نمبر'),
-      column('day', 'Date', 'تاریخ'),
-      column('text', 'Category', 'قسم'),
-      column('text', 'Details', 'تفصیل'),
-      column('text', 'Who', 'کس کو'),
-      column('text', 'Account', 'اکاؤنٹ'),
-      column('money', 'Amount', 'رقم'),
-      column('text', 'Entered by', 'کس نے لکھا'),
+    period: query,
+    content: [
+      table(
+        live,
+        [
+          column('code', 'No.', 'نمبر', (row) => row.no),
+          column('day', 'Date', 'تاریخ', (row) => row.date),
+          column('text', 'Category', 'قسم', (row) => bothNames(row.category_name, row.category_name_ur)),
+          column('text', 'Details', 'تفصیل', (row) => row.description),
+          column('text', 'Who', 'کس کو', (row) => row.staff_name ?? row.party_name),
+          column('text', 'Account', 'اکاؤنٹ', (row) => row.account_name),
+          column('money', 'Amount', 'رقم', (row) => toPaisa(row.amount), { total: 'sum' }),
+          column('text', 'Entered by', 'کس نے لکھا', (row) => row.user_name),
+        ],
+        { totals },
+      ),
     ],
-    rows: live.map((expense) => ({
-      cells: [
-        expense.no,
-        expense.date,
-        (lang === 'ur' && expense.category_name_ur) || expense.category_name,
-        expense.description,
-        expense.staff_name ?? expense.party_name,
-        expense.account_name,
-        toPaisa(expense.amount),
-        expense.user_name,
-      ],
-    })),
-    sums: [
-      lastLine({ en: 'Total', ur: 'کل' }[lang], sum(live) - drawings),
-      ...(drawings ? [lastLine({ en: 'Owner took', ur: 'مالک نے لیا' }[lang], drawings)] : []),
-    ],
+    result,
   })
 }

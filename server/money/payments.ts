@@ -146,10 +146,12 @@ async function savePayment(
   const { no } = payment
   const { id } = await tx.one<{ id: string }>(sql`
     insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, at, method, details, cash_account_id,
-      notes, due_date, user_id, replaces_id)
+      notes, due_date, user_id, replaces_id, balance_after_paisa)
     values (${asker.shop}, ${no}, ${party.id}, ${payment.direction}, ${payment.is_lending}, ${payment.amount_paisa},
       ${payment.day}, ${payment.at}, ${payment.details?.method ?? 'cash'}, ${payment.details && JSON.stringify(payment.details)},
-      ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${asker.user.id}, ${payment.replaces_id ?? null})
+      ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${asker.user.id}, ${payment.replaces_id ?? null},
+      (select balance_paisa from party where shop_id = ${asker.shop} and id = ${party.id})
+        + ${payment.direction === 'out' ? payment.amount_paisa : -payment.amount_paisa})
     returning id`)
   const { amount_paisa: amount, is_lending, cash_account_id: cash } = payment
   await post(

@@ -4,9 +4,12 @@ import type { DocumentLanguage, ExportQuery, PeriodExportQuery } from '../../con
 import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { OpeningBalanceItem, Statement, StatementEntry } from '../../contract/parties.ts'
 import { entryWords } from '../books/entry-words.ts'
-import { type KhataRow, listKhata, readKhata } from '../books/khata.ts'
+import { type Khata, type KhataRow, listKhata, readKhata } from '../books/khata.ts'
+import { sayWhoOwes } from '../books/who-owes.ts'
 import { listLong, sql, type Transaction } from '../core/database/database.ts'
-import { column, exportSheet, periodText } from '../core/documents/sheets.ts'
+import { column, table } from '../core/documents/content.ts'
+import { bothNames, type Paper, takePaper, type Words } from '../core/documents/paper.ts'
+import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 
 /** Khatas, on the screen and on paper: a party's rows, and who stands where. */
@@ -34,64 +37,77 @@ const toStatementEntry = (row: KhataRow): StatementEntry => ({
   reversed: row.reversed,
 })
 
-const total = { en: 'Total', ur: 'کل' }
+interface Debtor {
+  name: string
+  name_ur: string | null
+  phone: string | null
+  balance_paisa: Paisa
+  last_entry_on: Day | null
+}
 
 async function exportKhatas(tx: Transaction, asker: Asker, query: z.output<typeof ExportQuery>) {
-  const people = await listLong<{
-    name: string
-    phone: string | null
-    to_get: Paisa | null
-    to_give: Paisa | null
-    last_entry_on: Day | null
-  }>(
+  const paper = await takePaper(tx, asker, query)
+  const people = await listLong<Debtor>(
     tx,
     sql`
-    select name, phone, case when balance_paisa > 0 then balance_paisa end as to_get,
-      case when balance_paisa < 0 then -balance_paisa end as to_give, last_entry_on
+    select name, name_ur, phone, balance_paisa, last_entry_on
     from party where shop_id = ${asker.shop} and balance_paisa <> 0 order by balance_paisa desc, name`,
   )
-  const sum = (side: 'to_get' | 'to_give') => people.reduce((paisa, person) => paisa + (person[side] ?? 0), 0)
-  return exportSheet(tx, asker, query, {
+  const toGet = ({ balance_paisa }: Debtor) => (balance_paisa > 0 ? balance_paisa : null)
+  const toGive = ({ balance_paisa }: Debtor) => (balance_paisa < 0 ? -balance_paisa : null)
+  const [get, give] = [toGet, toGive].map((side) =>
+    paper.money(people.reduce((sum, person) => sum + (side(person) ?? 0), 0)),
+  )
+  return exportReport(paper, {
     file: 'udhaar-khata',
     title: { en: 'Udhaar khata', ur: 'ادھار کھاتہ' },
-    columns: [
-      column('text', 'Name', 'نام'),
-      column('code', 'Mobile number', 'موبائل نمبر'),
-      column('money', 'To get', 'لینے ہیں'),
-      column('money', 'To give', 'دینے ہیں'),
-      column('day', 'Last entry', 'آخری اندراج'),
+    period: { as_of: asker.day },
+    content: [
+      table(people, [
+        column('text', 'Name', 'نام', (person) => bothNames(person.name, person.name_ur)),
+        column('code', 'Mobile number', 'موبائل نمبر', (person) => person.phone),
+        column('money', 'To get', 'لینے ہیں', toGet, { total: 'sum' }),
+        column('money', 'To give', 'دینے ہیں', toGive, { total: 'sum' }),
+        column('day', 'Last entry', 'آخری اندراج', (person) => person.last_entry_on),
+      ]),
     ],
-    rows: people.map(({ name, phone, to_get, to_give, last_entry_on }) => ({
-      cells: [name, phone, to_get, to_give, last_entry_on],
-    })),
-    sums: [[total[query.lang], null, sum('to_get'), sum('to_give'), null]],
+    result: {
+      en: `The shop has ${get} to get and ${give} to give.`,
+      ur: `دکان نے ${get} لینے ہیں اور ${give} دینے ہیں۔`,
+    },
   })
 }
 
-const khataColumns = [
-  column('day', 'Date', 'تاریخ'),
-  column('text', 'Entry', 'اندراج'),
-  column('code', 'No.', 'نمبر'),
-  column('text', 'Details', 'تفصیل'),
-  column('money', 'Debit', 'ڈیبٹ'),
-  column('money', 'Credit', 'کریڈٹ'),
-  column('money', 'Balance', 'بقایا'),
-]
+/** A row of a printed khata: an entry, or the balance that was carried forward. */
+type KhataLine = Partial<KhataRow> & { what: Words; balance_paisa: Paisa }
 
-const undone = { en: 'undone', ur: 'منسوخ' }
+function toKhataLine(row: KhataRow): KhataLine {
+  const { en, ur } = entryWords[row.type]
+  // Said in words too: plain text strikes nothing through.
+  const isUndone = row.reversed && !row.type.endsWith('_void')
+  return { ...row, what: isUndone ? { en: `${en} (undone)`, ur: `${ur} (منسوخ)` } : { en, ur } }
+}
 
-const toSheetRow = (row: KhataRow, lang: DocumentLanguage, details = row.memo) => ({
-  cells: [
-    row.day,
-    // Said in words too: plain text strikes nothing through.
-    entryWords[row.type][lang] + (row.reversed && !row.type.endsWith('_void') ? ` (${undone[lang]})` : ''),
-    row.document_no,
-    details,
-    row.debit_paisa || null,
-    row.credit_paisa || null,
-    row.balance_paisa,
+const describeKhata = (paper: Paper, party: Khata, lines: KhataLine[]) => ({
+  person: { name: bothNames(party.name, party.name_ur), details: [party.phone] },
+  content: [
+    table(
+      lines,
+      [
+        column('day', 'Date', 'تاریخ', (line) => line.day),
+        column('text', 'Entry', 'اندراج', (line) => line.what),
+        column('code', 'No.', 'نمبر', (line) => line.document_no),
+        column('text', 'Details', 'تفصیل', (line) => line.memo),
+        column('money', 'Debit', 'ڈیبٹ', (line) => line.debit_paisa || null, { total: 'sum' }),
+        column('money', 'Credit', 'کریڈٹ', (line) => line.credit_paisa || null, { total: 'sum' }),
+        column('money', 'Balance', 'بقایا', (line) => line.balance_paisa, {
+          total: (all) => all.at(-1)?.balance_paisa,
+        }),
+      ],
+      { look: (line) => line.reversed && 'gone' },
+    ),
   ],
-  gone: row.reversed,
+  result: sayWhoOwes(paper, party, lines.at(-1)?.balance_paisa ?? 0),
 })
 
 async function exportStatement(
@@ -99,14 +115,14 @@ async function exportStatement(
   asker: Asker,
   { id, ...query }: z.output<typeof ExportQuery> & { id: string },
 ) {
+  const paper = await takePaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
   const rows = await listKhata(tx, asker.shop, id)
-  return exportSheet(tx, asker, query, {
+  return exportReport(paper, {
     file: `khata-${party.name}`,
     title: { en: 'Khata', ur: 'کھاتہ' },
-    about: [party.name, party.phone].filter(Boolean).join(' · '),
-    columns: khataColumns,
-    rows: rows.map((row) => toSheetRow(row, query.lang)),
+    period: { date_from: rows[0]?.day, date_to: asker.day },
+    ...describeKhata(paper, party, rows.map(toKhataLine)),
   })
 }
 
@@ -117,27 +133,26 @@ async function exportLedger(
   { id, ...query }: z.output<typeof PeriodExportQuery> & { id: string },
 ) {
   const { lang, date_from = '0001-01-01', date_to = '9999-12-31' } = query
+  const paper = await takePaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)
   const rows = await listKhata(tx, asker.shop, id)
   const contents = await readContents(tx, asker.shop, id, lang)
   const before = rows.findLast((row) => row.day < date_from)
-  const shown = rows.filter((row) => row.day >= date_from && row.day <= date_to)
-  const carried = { en: 'Balance before', ur: 'پہلے کا بقایا' }[lang]
-  const debit = shown.reduce((sum, row) => sum + row.debit_paisa, 0)
-  const credit = shown.reduce((sum, row) => sum + row.credit_paisa, 0)
-  const closing = (shown.at(-1) ?? before)?.balance_paisa ?? 0
-  return exportSheet(tx, asker, query, {
+  const lines = rows
+    .filter((row) => row.day >= date_from && row.day <= date_to)
+    .map((row) =>
+      toKhataLine({ ...row, memo: [contents.get(row.document_id), row.memo].filter(Boolean).join('\n') }),
+    )
+  if (before)
+    lines.unshift({
+      what: { en: 'Balance before', ur: 'پہلے کا بقایا' },
+      balance_paisa: before.balance_paisa,
+    })
+  return exportReport(paper, {
     file: `ledger-${party.name}`,
     title: { en: 'Account ledger', ur: 'پورا کھاتہ' },
-    about: [party.name, party.phone, periodText(query)].filter(Boolean).join(' · '),
-    columns: khataColumns,
-    rows: [
-      ...(before ? [{ cells: [null, carried, null, null, null, null, before.balance_paisa] }] : []),
-      ...shown.map((row) =>
-        toSheetRow(row, lang, [contents.get(row.document_id), row.memo].filter(Boolean).join('\n') || null),
-      ),
-    ],
-    sums: [[null, total[lang], null, null, debit, credit, closing]],
+    period: query,
+    ...describeKhata(paper, party, lines),
   })
 }
 

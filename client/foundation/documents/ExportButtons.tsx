@@ -1,23 +1,20 @@
 import { Download, FileSpreadsheet, FileText, type LucideIcon, Printer, Share2, Sheet } from 'lucide-react'
 import { useState } from 'react'
+import type { DocumentFormat } from '../../../contract/documents.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { BottomSheet, SquareButton } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DocLanguageToggle } from './DocLanguageToggle.tsx'
-import { fetchDocumentFile } from './files.ts'
+import { type DocumentRequest, fetchDocumentFile } from './files.ts'
 import { withDocumentLanguage, withQuery } from './language.ts'
 import { makeDocumentPdf } from './pdf.ts'
 import { downloadFile, printDocument } from './print.ts'
 import { ShareNowButton, useDocumentShare } from './share.tsx'
 
-type Format = 'pdf' | 'xlsx' | 'csv'
+type Format = Exclude<DocumentFormat, 'thermal' | 'a4'>
 type Mode = 'download' | 'share'
 
-interface Props {
-  /** The list's or report's export path, with its own query. */
-  path: string
-  /** The file's name, without extension. */
-  name: string
+interface Props extends DocumentRequest {
   formats?: Format[]
   /** Small squares without captions. */
   compact?: boolean

@@ -1,14 +1,12 @@
 import { Download, Share2 } from 'lucide-react'
 import { Button } from '../kit/index.ts'
 import { DocLanguageToggle } from './DocLanguageToggle.tsx'
+import type { DocumentRequest } from './files.ts'
 import { makeDocumentPdf } from './pdf.ts'
 import { printDocument } from './print.ts'
 import { ShareNowButton, useDocumentShare } from './share.tsx'
 
-interface Props {
-  path: string
-  /** The file's name, without extension. */
-  name: string
+interface Props extends DocumentRequest {
   /** What the share sheet says. */
   title: string
   /** Whether the document's language can be chosen here. */

@@ -19,10 +19,10 @@ beforeEach(() => {
   useDocumentLanguage.getState().set('en')
   vi.stubGlobal('fetch', async (path: string, { body }: RequestInit = {}) => {
     asked(path, body && JSON.parse(String(body)))
-    if (path.includes('/refused'))
+    if (path.includes('refused'))
       return new Response('{"error":{"code":"forbidden","message_en":"Ask the owner."}}', { status: 403 })
     if (path === '/api/v1/auth/link') return new Response('{"url":"/api/v1/signed"}')
-    const headers = path.includes('/named')
+    const headers = path.includes('/files/named')
       ? { 'Content-Disposition': 'attachment; filename="day-2026.xlsx"' }
       : undefined
     // The page's own kind of blob: its file reader takes no other.
@@ -40,25 +40,32 @@ afterEach(() => {
 })
 
 test.each([
-  { path: '/api/v1/sales/7/receipt?format=thermal', full: '/api/v1/sales/7/receipt?format=thermal&lang=ur' },
+  {
+    path: '/api/v1/payments/7/receipt?format=thermal',
+    full: '/api/v1/payments/7/receipt?format=thermal&lang=ur',
+  },
   { path: '/api/v1/exports/khata', full: '/api/v1/exports/khata?lang=ur' },
   { path: '/api/v1/exports/khata?lang=en&format=pdf', full: '/api/v1/exports/khata?lang=en&format=pdf' },
-])('$path is made as $full while documents are in Urdu', ({ path, full }) => {
+] as const)('$path is made as $full while documents are in Urdu', ({ path, full }) => {
   useDocumentLanguage.getState().set('ur')
   expect(withDocumentLanguage(path)).toBe(full)
 })
 
 test('a download has the name that the server gives it, else the caller’s, and a refusal saves nothing', async () => {
-  await downloadFile('/api/v1/named')
-  await downloadFile('/api/v1/unnamed')
-  await expect(downloadFile('/api/v1/refused')).rejects.toMatchObject({ messageEn: 'Ask the owner.' })
+  await downloadFile('/api/v1/files/named')
+  await downloadFile('/api/v1/files/unnamed')
+  await expect(downloadFile('/api/v1/files/refused')).rejects.toMatchObject({ messageEn: 'Ask the owner.' })
   expect(saved.mock.calls).toEqual([['day-2026.xlsx'], ['export.csv']])
 })
 
-/** Shares the day's report as a workbook, through the buttons. */
+/** Shares the expenses as a workbook, through the buttons. */
 function shareWorkbook() {
   render(
-    <ExportButtons path="/api/v1/exports/day?date_from=2026-01-01" name="hisaab" formats={['pdf', 'xlsx']} />,
+    <ExportButtons
+      path="/api/v1/exports/expenses?date_from=2026-01-01"
+      name="hisaab"
+      formats={['pdf', 'xlsx']}
+    />,
   )
   fireEvent.click(screen.getByRole('button', { name: 'Share' }))
   expect(screen.queryByText('CSV')).toBeNull()
@@ -82,7 +89,7 @@ test('a file that took too long to share waits for a tap, and is not made again'
   await vi.waitFor(() => expect(screen.queryByText(waiting)).toBeNull())
   expect(shared.mock.calls.map(([{ files }]) => files?.[0]?.name)).toEqual(Array(3).fill('hisaab.xlsx'))
   expect(asked.mock.calls).toEqual([
-    ['/api/v1/exports/day?date_from=2026-01-01&format=xlsx&lang=en', undefined],
+    ['/api/v1/exports/expenses?date_from=2026-01-01&format=xlsx&lang=en', undefined],
   ])
 })
 
@@ -102,9 +109,9 @@ test('the Android app prints through the phone’s browser, and keeps files in D
   const Plugins = { AppLauncher: { openUrl: phone }, Filesystem: { writeFile: phone } }
   vi.stubGlobal('Capacitor', { isNativePlatform: () => true, Plugins })
 
-  await printDocument('/api/v1/sales/7/receipt?format=thermal')
+  await printDocument('/api/v1/payments/7/receipt?format=thermal')
   expect(asked).toHaveBeenCalledWith('/api/v1/auth/link', {
-    path: '/api/v1/sales/7/receipt?format=thermal&lang=en&autoprint=1',
+    path: '/api/v1/payments/7/receipt?format=thermal&lang=en&autoprint=1',
   })
   expect(phone).toHaveBeenLastCalledWith({ url: '/api/v1/signed' })
 

@@ -1,5 +1,14 @@
+import type { FilePath } from '../../../contract/paths.ts'
 import { fetchWithSession } from '../connection/requests.ts'
 import { isNativeApp, saveInDocuments, shareFromPhone } from '../native.ts'
+
+/** A document as a screen names it. */
+export interface DocumentRequest {
+  /** With its own query. The language is added when the file is made. */
+  path: FilePath
+  /** The file's name, without extension. */
+  name: string
+}
 
 export interface DocumentFile {
   blob: Blob
@@ -7,9 +16,12 @@ export interface DocumentFile {
   name: string
 }
 
+/** A page or file of the server. A refusal fails, with the server's own sentence. */
+export const fetchDocument = (path: FilePath): Promise<Response> => fetchWithSession(path)
+
 /** A file that the server makes, under the name that the server gives it. */
-export async function fetchDocumentFile(path: string, defaultName: string): Promise<DocumentFile> {
-  const answer = await fetchWithSession(path)
+export async function fetchDocumentFile(path: FilePath, defaultName: string): Promise<DocumentFile> {
+  const answer = await fetchDocument(path)
   const [, name] = /filename="([^"]+)"/.exec(answer.headers.get('content-disposition') ?? '') ?? []
   return { blob: await answer.blob(), name: name ?? defaultName }
 }

@@ -1,6 +1,12 @@
 export { DocLanguageToggle } from './DocLanguageToggle.tsx'
 export { ExportButtons, ExportChoice } from './ExportButtons.tsx'
-export { type DocumentFile, fetchDocumentFile, saveDocumentFile, shareDocumentFile } from './files.ts'
+export {
+  type DocumentFile,
+  fetchDocument,
+  fetchDocumentFile,
+  saveDocumentFile,
+  shareDocumentFile,
+} from './files.ts'
 export { type DocumentLanguage, useDocumentLanguage, withDocumentLanguage } from './language.ts'
 export { makeDocumentPdf } from './pdf.ts'
 export { downloadBackup, downloadFile, printDocument } from './print.ts'

@@ -1,7 +1,8 @@
 import { create } from 'zustand'
+import type { DocumentLanguage } from '../../../contract/documents.ts'
+import type { FilePath } from '../../../contract/paths.ts'
 
-/** Documents are made in one of these, whatever the language of the screens. */
-export type DocumentLanguage = 'en' | 'ur'
+export type { DocumentLanguage }
 
 /** The language of every document that is made from now on. It is not kept: each start begins with English. */
 export const useDocumentLanguage = create<{
@@ -10,8 +11,8 @@ export const useDocumentLanguage = create<{
 }>()((set) => ({ lang: 'en', set: (lang) => set({ lang }) }))
 
 /** A path that names its language already keeps it. */
-export const withDocumentLanguage = (path: string): string =>
+export const withDocumentLanguage = (path: FilePath): FilePath =>
   /[?&]lang=/.test(path) ? path : withQuery(path, `lang=${useDocumentLanguage.getState().lang}`)
 
-export const withQuery = (path: string, query: string): string =>
-  `${path}${path.includes('?') ? '&' : '?'}${query}`
+export const withQuery = (path: FilePath, query: string) =>
+  `${path}${path.includes('?') ? '&' : '?'}${query}` as FilePath

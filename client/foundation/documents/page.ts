@@ -1,12 +1,13 @@
+import type { FilePath } from '../../../contract/paths.ts'
 import { apiBase } from '../connection/address.ts'
-import { fetchWithSession } from '../connection/requests.ts'
 import { toDataAddress } from '../dataAddress.ts'
+import { fetchDocument } from './files.ts'
 
 /** A printable page of the server, with its fonts inside: nothing of it has to be fetched later. */
-export async function readPage(path: string): Promise<Document> {
-  const answer = await fetchWithSession(path)
+export async function readPage(path: FilePath): Promise<Document> {
+  const answer = await fetchDocument(path)
   const page = new DOMParser().parseFromString(await answer.text(), 'text/html')
-  await embedFonts(page)
+  await inlineWebFonts(page)
   return page
 }
 
@@ -48,7 +49,7 @@ export async function pageIsReady({ document }: Window): Promise<void> {
   await Promise.race([complete, new Promise((resolve) => setTimeout(resolve, 6000))])
 }
 
-async function embedFonts(page: Document) {
+async function inlineWebFonts(page: Document) {
   const links = page.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]')
   await Promise.all(
     Array.from(links, async (link) => {
@@ -77,16 +78,16 @@ async function readFonts(href: string): Promise<string> {
   return embedded.reduce((text, [address, data]) => text.replaceAll(address, data), css)
 }
 
-const fonts = new Map<string, Promise<string>>()
+const webFontCache = new Map<string, Promise<string>>()
 
 /** A font file as a data address, read once for as long as the app is open. */
 function readFont(address: string): Promise<string> {
-  const known = fonts.get(address)
+  const known = webFontCache.get(address)
   if (known) return known
   const font = fetchFont(address).then(async (answer) => toDataAddress(await answer.blob()))
-  fonts.set(address, font)
+  webFontCache.set(address, font)
   // A failure is not remembered: the connection may be back at the next document.
-  font.catch(() => fonts.delete(address))
+  font.catch(() => webFontCache.delete(address))
   return font
 }
 

@@ -1,3 +1,4 @@
+import type { FilePath } from '../../../contract/paths.ts'
 import { toDataAddress } from '../dataAddress.ts'
 import type { DocumentFile } from './files.ts'
 import { withDocumentLanguage } from './language.ts'
@@ -10,34 +11,40 @@ import { cutIntoStrips, type Layout } from './strips.ts'
  */
 
 /** In millimetres. A receipt is a single page, as long as it needs to be; everything else is cut into A4 pages. */
-const receipt = { width: 80, shortest: 40 }
+const receipt = { width: 80, height: 277, margin: 0, shortest: 40 }
 const a4 = { width: 190, height: 277, margin: 10 }
+/** What a page may ask for instead: a wide table lies on its side, and stickers must meet those of their sheet. */
+const papers: Record<string, typeof a4> = {
+  landscape: { width: 277, height: 190, margin: 10 },
+  stickers: { width: 210, height: 297, margin: 0 },
+}
 
 const pixelsPerMillimetre = 96 / 25.4
 
-export async function makeDocumentPdf(path: string, name: string): Promise<DocumentFile> {
+export async function makeDocumentPdf(path: FilePath, name: string): Promise<DocumentFile> {
   const [{ jsPDF }, page] = await Promise.all([import('jspdf'), readPage(withDocumentLanguage(path))])
-  const isReceipt = path.includes('format=thermal')
-  const { width } = isReceipt ? receipt : a4
-  const { picture, rows } = await layOut(page, Math.round(width * pixelsPerMillimetre))
+  const asked = page.body.dataset.paper ?? ''
+  const isReceipt = path.includes('format=thermal') || asked === 'thermal'
+  const paper = isReceipt ? receipt : (papers[asked] ?? a4)
+  const { width, margin } = paper
+  const isPaged = paper === papers.stickers
+  const { picture, rows } = await layOut(page, Math.round(width * pixelsPerMillimetre), isPaged ? 0 : 16)
   const millimetres = (pixels: number) => (pixels / picture.width) * width
 
-  const length = Math.max(millimetres(picture.height), receipt.shortest)
-  const pdf = isReceipt
-    ? // The writer turns a page that is wider than long, unless it is said to lie on its side.
-      new jsPDF({
-        unit: 'mm',
-        format: [width, length],
-        orientation: length < width ? 'landscape' : 'portrait',
-      })
-    : new jsPDF({ unit: 'mm', format: 'a4' })
+  const length = isReceipt ? Math.max(millimetres(picture.height), receipt.shortest) : paper.height
+  const pdf = new jsPDF({
+    unit: 'mm',
+    format: isReceipt ? [width, length] : 'a4',
+    // The writer turns a page that is wider than long, unless it is said to lie on its side.
+    orientation: length < width ? 'landscape' : 'portrait',
+  })
 
   // A receipt has its strips one below the other: no table's head may come again in them.
-  const strips = cutIntoStrips({ picture, rows: isReceipt ? [] : rows }, (a4.height / width) * picture.width)
-  for await (const { top, height, jpeg } of strips) {
+  const layout = { picture, rows: isReceipt ? [] : rows, isPaged }
+  for await (const { top, height, jpeg } of cutIntoStrips(layout, paper.height * pixelsPerMillimetre)) {
     if (!isReceipt && top > 0) pdf.addPage()
-    const [x, y] = isReceipt ? [0, millimetres(top)] : [a4.margin, a4.margin]
-    pdf.addImage(jpeg, 'JPEG', x, y, width, millimetres(height), `strip ${top}`)
+    const y = isReceipt ? millimetres(top) : margin
+    pdf.addImage(jpeg, 'JPEG', margin, y, width, millimetres(height), `strip ${top}`)
   }
   // Named after people and bills, who may be called what no file can be.
   const fileName = name.replace(/\.pdf$/, '').replace(/[\\/:*?"<>|]+/g, '-')
@@ -45,7 +52,7 @@ export async function makeDocumentPdf(path: string, name: string): Promise<Docum
 }
 
 /** Lays the page out at this width, off the screen, and makes a picture of it that stays sharp at any size. */
-async function layOut(page: Document, width: number): Promise<Layout> {
+async function layOut(page: Document, width: number, spaceBelow: number): Promise<Layout> {
   const frame = document.createElement('iframe')
   frame.sandbox.add('allow-same-origin')
   frame.style.cssText = `position: fixed; top: 0; left: -20000px; width: ${width}px; height: 100px; border: 0`
@@ -57,15 +64,22 @@ async function layOut(page: Document, width: number): Promise<Layout> {
     const { documentElement: root, body } = view.document
     root.style.background = '#fff'
     body.style.background = '#fff'
-    const height = Math.ceil(Math.max(root.scrollHeight, body.getBoundingClientRect().bottom + 16))
-    const rows = Array.from(body.querySelectorAll('tbody tr'), (row) => {
-      const { top, bottom } = row.getBoundingClientRect()
-      return { top, bottom, head: row.closest('table')?.tHead?.getBoundingClientRect() }
-    })
+    const height = Math.ceil(Math.max(root.scrollHeight, body.getBoundingClientRect().bottom + spaceBelow))
+    const rows = Array.from(body.querySelectorAll('tbody tr'), measureRow)
     return { picture: await toPicture(root, width, height), rows }
   } finally {
     frame.remove()
   }
+}
+
+/** A table's first row reaches up over its head and its titles: they go to the next page together. */
+function measureRow(row: Element): Layout['rows'][number] {
+  const { top, bottom } = row.getBoundingClientRect()
+  const table = row.closest('table')!
+  if (row.previousElementSibling) return { top, bottom, head: table.tHead?.getBoundingClientRect() }
+  let first: Element = table
+  while (first.previousElementSibling?.matches('h3, h4')) first = first.previousElementSibling
+  return { top: first.getBoundingClientRect().top, bottom, head: undefined }
 }
 
 async function toPicture(root: Element, width: number, height: number): Promise<HTMLImageElement> {

@@ -1,3 +1,4 @@
+import type { FilePath } from '../../../contract/paths.ts'
 import { apiBase } from '../connection/address.ts'
 import { apiPost } from '../connection/requests.ts'
 import { stackSheet } from '../kit/sheetStack.ts'
@@ -9,7 +10,7 @@ import { pageIsReady, readPage, showPage, showWaiting } from './page.ts'
 /**
  * Prints a document of the server. `prepare` runs before it is fetched. Fails, with nothing printed, when either fails.
  */
-export async function printDocument(path: string, prepare?: () => Promise<unknown>): Promise<void> {
+export async function printDocument(path: FilePath, prepare?: () => Promise<unknown>): Promise<void> {
   const address = withDocumentLanguage(path)
   if (isNativeApp()) {
     await prepare?.()
@@ -21,7 +22,7 @@ export async function printDocument(path: string, prepare?: () => Promise<unknow
   try {
     await prepare?.()
     const page = await readPage(address)
-    if (!paper || paper.closed) return showPrintOverlay(page)
+    if (!paper || paper.closed) return PrintOverlay(page)
     showPage(paper, page)
     paper.focus()
     printSoon(paper)
@@ -38,7 +39,7 @@ async function printSoon(paper: Window) {
 }
 
 /** The page inside the app, for browsers that open no window. */
-function showPrintOverlay(page: Document) {
+function PrintOverlay(page: Document) {
   const overlay = document.createElement('div')
   overlay.className = 'print-overlay'
   overlay.dir = page.documentElement.dir || 'ltr'
@@ -75,7 +76,7 @@ function showPrintOverlay(page: Document) {
 }
 
 /** The phone's own browser fetches the document by a signed link, and prints or downloads it. */
-async function openWithAuthLink(path: string, autoprint: boolean) {
+async function openWithAuthLink(path: FilePath, autoprint: boolean) {
   const { url } = await apiPost('/api/v1/auth/link', {
     path: autoprint ? withQuery(path, 'autoprint=1') : path,
   })
@@ -83,7 +84,7 @@ async function openWithAuthLink(path: string, autoprint: boolean) {
 }
 
 /** Downloads a file that the server makes. Its path names the language itself where the file has one. */
-export async function downloadFile(path: string, defaultName = 'export.csv'): Promise<void> {
+export async function downloadFile(path: FilePath, defaultName = 'export.csv'): Promise<void> {
   if (isNativeApp()) return openWithAuthLink(path, false)
   await saveDocumentFile(await fetchDocumentFile(path, defaultName))
 }

@@ -2,6 +2,8 @@
 export interface Layout {
   picture: HTMLImageElement
   rows: { top: number; bottom: number; head: DOMRect | undefined }[]
+  /** It has laid itself out in whole pages, and is cut exactly between them. */
+  isPaged?: boolean
 }
 
 /** Pixels of a strip for each one of the layout: sharp on paper, and still small enough to send. */
@@ -13,7 +15,7 @@ const lineGap = 4 * sharpness
  * Cuts a page into strips of at most this height, and nothing through. Each is drawn by itself: a canvas holds a few dozen
  * pages at most, and on a phone fewer. A table that goes on in the next strip has its head there again.
  */
-export async function* cutIntoStrips({ picture, rows }: Layout, fullHeight: number) {
+export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHeight: number) {
   const canvas = document.createElement('canvas')
   const paper = canvas.getContext('2d', { willReadFrequently: true })!
   const { width } = picture
@@ -39,7 +41,7 @@ export async function* cutIntoStrips({ picture, rows }: Layout, fullHeight: numb
     draw(top, height, start)
 
     let end = start + height
-    if (top + height < picture.height) {
+    if (!isPaged && top + height < picture.height) {
       // A row that reaches over the end goes to the next strip whole, cut off just below the line above it.
       const row = rowAt(top + height)
       const isShort = row && row.top > top + height / 2

@@ -1,16 +1,28 @@
-import type { Day } from '../../../contract/days.ts'
+import { type Day, shopClock, shopDay } from '../../../contract/days.ts'
 import { type Paisa, toRupees } from '../../../contract/money.ts'
 import type { CurrencySettings } from '../../../contract/users/users.ts'
 
 const exact = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
 const short = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
+const fine = new Intl.NumberFormat('en-US', { maximumFractionDigits: 6 })
 
-/** Rs. 45,000, as the shop writes money: two decimals always, or only where there are paisa. */
-export function moneyText(paisa: Paisa, { symbol, position, decimals }: CurrencySettings): string {
-  const number = (decimals === 2 ? exact : short).format(Math.abs(toRupees(paisa)))
-  const text = position === 'after' ? `${number} ${symbol}` : `${symbol} ${number}`
+/** 45,000, as the shop writes amounts: two decimals always, or only where there are paisa. */
+export const amountText = (paisa: Paisa, { decimals }: Pick<CurrencySettings, 'decimals'>): string =>
+  (decimals === 2 || paisa % 100 ? exact : short).format(toRupees(paisa) || 0)
+
+/** Rs. 45,000. */
+export function moneyText(paisa: Paisa, currency: CurrencySettings): string {
+  const number = amountText(Math.abs(paisa), currency)
+  const text = currency.position === 'after' ? `${number} ${currency.symbol}` : `${currency.symbol} ${number}`
   return paisa < 0 ? `-${text}` : text
 }
 
+/** Counts, rates and foreign money: a dinar has three decimals. */
+export const numberText = (value: number) => fine.format(value)
+
 /** 31-01-2026, as days are written in Pakistan. */
 export const dayText = (day: Day) => day.split('-').reverse().join('-')
+
+/** 31-01-2026 14:05, by the shop's clock. */
+export const momentText = (at: Date | string) =>
+  `${dayText(shopDay(new Date(at)))} ${shopClock(new Date(at))}`

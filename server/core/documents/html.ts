@@ -22,3 +22,6 @@ const write = (value: Value): string => {
 /** Writes a piece of a page. Every text in it is escaped: names and notes are typed by outsiders. */
 export const html = (parts: TemplateStringsArray, ...values: Value[]): Html =>
   new Html(parts.map((part, at) => part + write(values[at])).join(''))
+
+/** Numbers, phones and names of accounts read from left to right on an Urdu page too. */
+export const ltr = (text: string | null | undefined) => text && html`<bdi dir="ltr">${text}</bdi>`

@@ -1,39 +1,60 @@
 import { createHash } from 'node:crypto'
-import type { DocumentLanguage } from '../../../contract/documents.ts'
-import type { ShopSettings } from '../../../contract/settings/settings.ts'
+import type { FileStore } from '../files.ts'
 import { FileAnswer, LateAnswer, printStart } from '../http/answers.ts'
-import { Html, html } from './html.ts'
-import { drawQrCode } from './qr-code.ts'
+import { qrCode } from './codes.ts'
+import { momentText } from './format.ts'
+import { Html, html, ltr } from './html.ts'
+import { pageStyle } from './page-style.ts'
+import type { Paper, Text } from './paper.ts'
+import { storedPicture } from './pieces.ts'
 
-interface Page {
-  title: string
-  lang: DocumentLanguage
-  /** A receipt of 80 mm, or an A4 sheet. */
-  size: 'thermal' | 'a4'
+export interface Page {
+  title: Text
+  /** Under the title: the paper's number, or the days that it is about. */
+  subtitle?: string | undefined
   body: Html
+  landscape?: boolean
   /** Closes with the shop's terms, bank account and greeting: on what a customer takes home. */
   forCustomer?: boolean
   /** What the QR code at its foot says. */
   qr?: string
 }
 
-/**
- * Answers a printed page: the one frame of all of them, under the shop's own heading. The page stands by itself, since
- * devices draw it into a PDF: pictures lie in it, and only the fonts are asked for.
- */
-export const printPage = (shop: string, settings: ShopSettings, page: Page) =>
-  new LateAnswer(async (files) => {
-    const { print_prefs, logo_path } = settings
-    const logo = print_prefs.logo && logo_path ? await files.find(shop, logo_path) : undefined
-    const picture = logo && `data:${logo.type};base64,${logo.bytes.toString('base64')}`
-    return new FileAnswer('text/html; charset=utf-8', writeFrame(settings, page, picture).text)
-  })
+/** Answers a page under the shop's own heading: a roll of 80 mm when the paper's format is `thermal`, else A4. */
+export const printPage = (paper: Paper, page: Page) =>
+  new LateAnswer((files) => writePage(paper, page, files))
 
-const writeFrame = (
-  settings: ShopSettings,
-  { title, lang, size, body, forCustomer, qr }: Page,
-  logo: string | undefined,
-) => html`<!doctype html>
+export async function writePage(paper: Paper, page: Page, files: FileStore): Promise<FileAnswer> {
+  const size = paper.format === 'thermal' ? 'thermal' : page.landscape ? 'landscape' : 'a4'
+  const sheet = {
+    thermal: 'margin: 0',
+    a4: 'size: A4; margin: 10mm',
+    landscape: 'size: A4 landscape; margin: 10mm',
+  }
+  const body = html`<main class="${size}">
+${writeHeading(paper, page)}
+${page.body}
+${page.forCustomer && writeFoot(paper, page.qr)}
+</main>`
+  return writeDocument(paper, {
+    title: [paper.say(page.title), page.subtitle].filter(Boolean).join(' '),
+    size,
+    style: `@page { ${sheet[size]} }${pageStyle}`,
+    body: await embedPictures(body, paper.shop, files),
+  })
+}
+
+/**
+ * All that is printed stands by itself, since devices draw it into a PDF: pictures lie in it, and only the fonts are asked
+ * for. `size` tells the device which pages to make.
+ */
+export const writeDocument = (
+  { lang }: Paper,
+  { title, size, style, body }: { title: string; size: string; style: string; body: Html },
+) =>
+  new FileAnswer(
+    'text/html; charset=utf-8',
+    html`<!doctype html>
 <html lang="${lang}" dir="${lang === 'ur' ? 'rtl' : 'ltr'}">
 <head>
 <meta charset="utf-8">
@@ -41,16 +62,13 @@ const writeFrame = (
 <meta name="viewport" content="width=device-width">
 <title>${title}</title>
 <link rel="stylesheet" href="/api/v1/documents/fonts.css">
-<style>@page { margin: ${size === 'a4' ? '10mm' : '0'} }${new Html(style)}</style>
+<style>${new Html(style)}</style>
 </head>
-<body>
-<main class="${size}">
-${writeHeading(settings, lang, logo)}
+<body data-paper="${size}">
 ${body}
-${forCustomer && writeFoot(settings, lang, qr)}
-</main>
 </body>
-</html>`
+</html>`.text,
+  )
 
 const policy = [
   "default-src 'none'",
@@ -62,84 +80,71 @@ const policy = [
   "form-action 'none'",
 ].join('; ')
 
+// Only `storedPicture` can have written this: in a typed text the bracket is escaped.
+const stored = /<img data-stored="([^"]*)"([^>]*)>/g
+
+async function embedPictures({ text }: Html, shop: string, files: FileStore): Promise<Html> {
+  const paths = new Set(Array.from(text.matchAll(stored), ([, path]) => path!))
+  const pictures = new Map<string, string>()
+  for (const path of paths) {
+    const found = await files.find(shop, path)
+    if (found) pictures.set(path, `data:${found.type};base64,${found.bytes.toString('base64')}`)
+  }
+  return new Html(
+    text.replace(stored, (_, path, rest) =>
+      pictures.has(path) ? `<img src="${pictures.get(path)}"${rest}>` : '',
+    ),
+  )
+}
+
 /** The text in the page's language, or in the only one that the shop has written. */
-const pick = (lang: DocumentLanguage, english: string | null, urdu: string | null) =>
+const pick = ({ lang }: Paper, english: string | null, urdu: string | null) =>
   lang === 'ur' ? urdu || english : english || urdu
 
-/** Numbers, phones and names of accounts read from left to right on an Urdu page too. */
-export const ltr = (text: string | number | null | undefined) => text && html`<bdi dir="ltr">${text}</bdi>`
+export const shopName = (paper: Paper) => pick(paper, paper.settings.name, paper.settings.name_ur) ?? ''
 
-function writeHeading(shop: ShopSettings, lang: DocumentLanguage, logo: string | undefined) {
+export const printedWord = { en: 'Printed', ur: 'پرنٹ' }
+
+const joined = (parts: unknown[], by = ' · ') => parts.filter(Boolean).join(by)
+
+function writeHeading(paper: Paper, { title, subtitle }: Page) {
+  const { settings: shop, printed, say } = paper
   const show = shop.print_prefs
   const taxNumbers = [
     shop.ntn && `NTN ${shop.ntn}`,
     shop.strn && `STRN ${shop.strn}`,
     shop.fbr_pos_id && `FBR POS ${shop.fbr_pos_id}`,
   ]
-    .filter(Boolean)
-    .join(' · ')
   const lines = [
-    show.tagline && pick(lang, shop.tagline, shop.tagline_ur),
-    [shop.address, shop.city].filter(Boolean).join(', '),
-    ltr([...new Set([shop.phone, shop.whatsapp])].filter(Boolean).join(' · ')),
+    show.tagline && pick(paper, shop.tagline, shop.tagline_ur),
+    joined([shop.address, shop.city], ', '),
+    ltr(joined([...new Set([shop.phone, shop.whatsapp])])),
     show.owner && shop.owner_name,
-    show.ntn && ltr(taxNumbers),
+    show.ntn && ltr(joined(taxNumbers)),
   ]
   return html`<header>
-${logo && html`<img src="${logo}" alt="">`}
-<h1>${pick(lang, shop.name, shop.name_ur)}</h1>
-${lines.map((line) => line && html`<p dir="auto">${line}</p>`)}
+${show.logo && storedPicture(shop.logo_path, 16)}
+<div class="shop"><h1><bdi>${shopName(paper)}</bdi></h1>
+${lines.map((line) => line && html`<p><bdi>${line}</bdi></p>`)}</div>
+<div class="what"><h2>${say(title)}</h2>
+${subtitle && html`<p class="subtitle"><bdi>${subtitle}</bdi></p>`}
+<p class="printed">${say(printedWord)} ${ltr(momentText(printed.at))} · <bdi>${printed.by}</bdi></p></div>
 </header>`
 }
 
-function writeFoot(shop: ShopSettings, lang: DocumentLanguage, qr: string | undefined) {
+function writeFoot(paper: Paper, qr: string | undefined) {
+  const shop = paper.settings
   const show = shop.print_prefs
   const { bank, title, account, iban, wallet } = shop.bank_details
   const lines = [
-    show.terms && pick(lang, shop.terms, shop.terms_ur),
-    show.bank && [bank, title, account, iban, wallet].filter(Boolean).join(' · '),
-    show.social && Object.values(shop.social).filter(Boolean).join(' · '),
-    pick(lang, shop.receipt_footer, shop.receipt_footer_ur),
-    show.qr && qr && drawQrCode(qr),
+    show.terms && pick(paper, shop.terms, shop.terms_ur),
+    show.bank && joined([bank, title, account, iban, wallet]),
+    show.social && joined(Object.values(shop.social)),
+    pick(paper, shop.receipt_footer, shop.receipt_footer_ur),
+    show.qr && qr && qrCode(qr),
   ]
   return (
     lines.some(Boolean) &&
     html`<footer>${lines.map((line) => line && html`<p dir="auto">${line}</p>`)}</footer>`
   )
 }
-
-// Devices cut long pages where they are white from side to side, so no line runs from top to bottom and a row keeps a
-// little white below the line above it. Sizes in `px` and `em`: the picture that a device draws has another root.
-const style = `
-* { box-sizing: border-box; margin: 0 }
-body { background: #fff; color: #111; font: 13px Inter, 'Noto Nastaliq Urdu', sans-serif; -webkit-print-color-adjust: exact }
-main { margin: 0 auto; overflow-wrap: anywhere }
-.a4 { max-width: 718px }
-/* Printers of 80 mm rolls reach 72 mm of them. */
-.thermal { max-width: 272px; padding: 8px 0 16px; font-size: 12px }
-header { text-align: center; padding-bottom: 10px; border-bottom: 1px solid #111; margin-bottom: 10px }
-header img { max-height: 64px; max-width: 180px }
-h1 { font-size: 1.6em }
-h2 { font-size: 1.2em; margin-bottom: 6px }
-p { white-space: pre-line }
-table { width: 100%; border-collapse: collapse }
-th, td { padding: 6px; text-align: start; vertical-align: baseline; border-bottom: 1px solid #ddd }
-th { font-weight: 600; border-bottom-color: #111 }
-:is(th, td):first-child { padding-inline-start: 0 }
-:is(th, td):last-child { padding-inline-end: 0 }
-tr { break-inside: avoid }
-td { min-width: 5.5em; white-space: pre-line }
-/* Printing browsers align cells by their top, not by their words. */
-[lang=ur] td { line-height: 2.1 }
-td:is(.end, .code) { white-space: nowrap; font-variant-numeric: tabular-nums }
-/* Rupees stand under rupees: on the right in Urdu too, in a column no wider than they are. */
-.end { min-width: 0; width: 1%; text-align: right }
-.sum td { font-weight: 700; border-top: 1px solid #111; border-bottom: 0 }
-.gone { text-decoration: line-through; color: #777 }
-.note { color: #555; margin-bottom: 8px }
-.big { font-size: 1.8em; font-weight: 700; text-align: center; padding: 8px 0 }
-dl { display: grid; grid-template-columns: auto 1fr; align-items: baseline; gap: 4px 12px; padding: 8px 0 }
-dd { text-align: end }
-footer { text-align: center; padding-top: 10px; margin-top: 4px; border-top: 1px solid #ddd }
-footer svg { margin-top: 12px }
-`

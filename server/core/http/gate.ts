@@ -6,6 +6,7 @@ import { type Database, rehearse, sql, type Transaction } from '../database/data
 import type { FileStore } from '../files.ts'
 import { FileAnswer, JsonAnswer, LateAnswer, send } from './answers.ts'
 import { isId, readContent, readUpload } from './content.ts'
+import { openQueue } from './heavy-work.ts'
 import { findFirstAnswer, once, readKey } from './once.ts'
 import { Refusal } from './refusal.ts'
 import {
@@ -17,6 +18,7 @@ import {
   type Visitor,
 } from './requests.ts'
 import { secretKeeper } from './secrets.ts'
+import { countUpload } from './uploads.ts'
 
 /** What a request shows of its sign-in: an access token and the shop to work in, or a link's token, good for one address. */
 interface Pass {
@@ -46,6 +48,7 @@ interface House {
  * subject's rule in one transaction, and its answer without what he may not see.
  */
 export function openGate(server: FastifyInstance, house: House, endpoints: Endpoint[]) {
+  const inTurn = openQueue()
   for (const endpoint of endpoints) {
     const { method, path, address, route } = endpoint
     if (route.ownTransactions && (route.once || route.late || route.preview))
@@ -53,9 +56,24 @@ export function openGate(server: FastifyInstance, house: House, endpoints: Endpo
     const schema = address.answer === file ? undefined : (address.answer ?? z.undefined())
     const keepSecrets = schema && secretKeeper(schema)
 
-    const handler = async (request: FastifyRequest, reply: FastifyReply) => {
+    const isHeavy = route.heavy || offersWorkbook(address.query)
+
+    const make = async (request: FastifyRequest) => {
       const { asker, result } = await serve(house, endpoint, request)
-      if (result instanceof LateAnswer) return send(reply, await result.write(house.files))
+      return { asker, result: result instanceof LateAnswer ? await result.write(house.files) : result }
+    }
+    const makeInTurn = async (request: FastifyRequest) => {
+      // Strangers get no place in the queue.
+      const pass = readPass(request)
+      const visitor = readVisitor(request, pass)
+      const { business } = await house.database.snapshot((tx) =>
+        admit(tx, house.identify, route, visitor, pass),
+      )
+      return inTurn(business ?? '', () => make(request))
+    }
+
+    const handler = async (request: FastifyRequest, reply: FastifyReply) => {
+      const { asker, result } = await (isHeavy ? makeInTurn(request) : make(request))
       if (!schema || result instanceof Refusal) return send(reply, result)
       if (house.checksAnswers) checkAnswer(endpoint, schema, result)
       if (!keepSecrets || (asker.user && mayManage(asker))) return send(reply, result)
@@ -64,6 +82,9 @@ export function openGate(server: FastifyInstance, house: House, endpoints: Endpo
     server.route({ method, url: `/api/v1${path}`, handler })
   }
 }
+
+const offersWorkbook = (query: z.ZodType | undefined): boolean =>
+  query instanceof z.ZodObject && query.shape.format?.safeParse('xlsx').success === true
 
 async function serve(
   house: House,
@@ -78,8 +99,10 @@ async function serve(
   const findAsker = (tx: Transaction) => admit(tx, house.identify, route, readVisitor(request, pass), pass)
 
   // Who may not ask is told so before his file is taken in.
-  if (route.uploadMegabytes) await open(findAsker)
+  const sender = route.uploadMegabytes ? await open(findAsker) : undefined
   const upload = route.uploadMegabytes ? await readUpload(request, route.uploadMegabytes) : undefined
+  if (upload && sender?.shop)
+    await database.transaction((tx) => countUpload(tx, sender.shop, upload.bytes.length))
 
   const enter = async (tx: Transaction) => {
     const asker = await findAsker(tx)

@@ -40,6 +40,8 @@ interface Route<A extends Visitor, Request> {
    * `asker.day` follow the device's clock, and only as far as the books allow (books/days.ts).
    */
   late?: true
+  /** Needs much memory, and waits for one of a few places (heavy-work.ts). Whatever offers `format=xlsx` does so unasked. */
+  heavy?: true
   /** Takes a picture or file (a multipart part `file`) of at most so many megabytes. */
   uploadMegabytes?: number
   /**

@@ -1,0 +1,17 @@
+import type { Paisa } from '../../contract/money.ts'
+import type { Paper, Words } from '../core/documents/paper.ts'
+import type { Khata } from './khata.ts'
+
+/** A khata's balance as the last line of a paper: nobody should have to know what a minus means. */
+export function sayWhoOwes(
+  paper: Paper,
+  { name, name_ur }: Pick<Khata, 'name' | 'name_ur'>,
+  balance: Paisa,
+): Words {
+  const [amount, urdu] = [paper.money(Math.abs(balance)), name_ur || name]
+  if (balance > 0)
+    return { en: `${name} owes the shop ${amount}.`, ur: `${urdu} نے دکان کو ${amount} دینے ہیں۔` }
+  if (balance < 0)
+    return { en: `The shop owes ${amount} to ${name}.`, ur: `دکان نے ${urdu} کو ${amount} دینے ہیں۔` }
+  return { en: 'The khata is clear: nobody owes anything.', ur: 'کھاتہ صاف ہے: کچھ لینا دینا باقی نہیں۔' }
+}

@@ -1,0 +1,34 @@
+import { raw, toSVG } from 'bwip-js/node'
+import { Html, html } from './html.ts'
+
+export function qrCode(text: string): Html {
+  // Three pixels to the smallest square. Only whole ones stay sharp when a device draws the page.
+  const svg = toSVG({ bcid: 'qrcode', text, scale: 1.5 })
+  return new Html(svg.replace(/viewBox="0 0 (\S+) (\S+)"/, '$& width="$1" height="$2"'))
+}
+
+/** Sticker and receipt printers have 203 dots to the inch. */
+const dotMm = 25.4 / 203
+const dotPixels = 96 / 203
+/** The white that a scanner needs on either side, in narrowest bars. */
+const quiet = 8
+
+/**
+ * A Code 128 as wide as the room allows. Every bar is a whole number of the printer's dots: one that it had to round would
+ * come out now thicker, now thinner, and not scan. What can't be drawn so is written as text.
+ */
+export function barcode(text: string, { widthMm = 70, heightMm = 12 } = {}): Html {
+  const widths = /^[ -~]{1,80}$/.test(text) ? (raw('code128', text, {})[0] as { sbs: number[] }).sbs : []
+  const length = widths.reduce((sum, width) => sum + width, 0)
+  const dots = Math.min(3, Math.floor(widthMm / dotMm / (length + 2 * quiet)))
+  if (!length || !dots) return html`<p class="no-bars" dir="auto">${text}</p>`
+  let left = 0
+  let bars = ''
+  for (const [at, width] of widths.entries()) {
+    if (at % 2 === 0) bars += `M${left} 0h${width}v1h-${width}z`
+    left += width
+  }
+  // Without a viewBox: browsers round the picture's size to whole pixels, and would stretch the bars with it.
+  const [unit, height] = [dots * dotPixels, (heightMm / dotMm) * dotPixels]
+  return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${Math.ceil(length * unit) + 1}" height="${Math.floor(height)}"><path shape-rendering="crispEdges" transform="translate(0.3) scale(${unit.toFixed(6)} ${Math.ceil(height)})" d="${bars}"/></svg>`
+}

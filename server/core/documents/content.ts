@@ -1,0 +1,209 @@
+import type { Day } from '../../../contract/days.ts'
+import type { Paisa } from '../../../contract/money.ts'
+import { mayShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
+
+/*
+ * What a document says, apart from how it looks: tables, figures, notes and sections of them. The page, the workbook and
+ * the CSV are all written from this.
+ */
+
+interface Values {
+  text: Text
+  /** A phone, an IMEI, a bill's number: read from left to right, never broken, and no number in a workbook. */
+  code: string
+  count: number
+  /** 12.5 for 12.5 %. */
+  percent: number
+  money: Paisa
+  day: Day
+  moment: Date | string
+  /** Filled in by hand: a box to tick, room to write. */
+  tick: null
+  blank: null
+}
+export type Kind = keyof Values
+export type Cell = Values[Kind] | undefined
+type ValueOf<K extends Kind> = Values[K] | null | undefined
+
+export interface Heading extends Secrecy {
+  kind: Kind
+  name: Words
+}
+
+export interface Column<Row> extends Heading {
+  cell: (row: Row) => Cell
+  total?: 'sum' | ((rows: Row[]) => Cell)
+}
+
+/** `total` is what stands under it, and under each group: the sum, or what is worked out from those rows. */
+export const column = <Row, K extends Kind>(
+  kind: K,
+  en: string,
+  ur: string,
+  cell: (row: Row) => ValueOf<K>,
+  more: Secrecy & { total?: 'sum' | ((rows: Row[]) => ValueOf<K>) } = {},
+): Column<Row> => ({ kind, name: { en, ur }, cell, ...more })
+
+export interface Figure extends Heading {
+  value: Cell
+  strong?: boolean
+}
+
+/** A value with its name. Without a value it is left out. */
+export const figure = <K extends Kind>(
+  kind: K,
+  en: string,
+  ur: string,
+  value: ValueOf<K>,
+  more: Secrecy & { strong?: boolean } = {},
+): Figure => ({ kind, name: { en, ur }, value, ...more })
+
+/** `gone` is struck through; say it in words too, for a CSV strikes nothing through. */
+type RowLook = 'gone' | 'strong'
+
+export interface Line {
+  /** `above`: the first half of a row that takes two lines. */
+  look?: RowLook | 'above' | 'group' | 'subtotal' | 'total' | undefined
+  /** What a group or a total is called. It stands in the empty cells with which the line begins. */
+  label?: Text
+  cells: Cell[]
+}
+
+export interface Table extends Secrecy {
+  is: 'table'
+  title?: Words
+  columns: Heading[]
+  lines: Line[]
+}
+
+interface TableOptions<Row> extends Secrecy {
+  title?: Words
+  /** Rows of one name stand together under it, with a subtotal. Groups come in the order of their first rows. */
+  groupBy?: (row: Row) => Text
+  look?: (row: Row) => RowLook | false | undefined
+  /** The last lines, each over some of the rows. Without it there is one, "Total", over all. */
+  totals?: { name: Words; rows: Row[] }[]
+}
+
+const total: Words = { en: 'Total', ur: 'کل' }
+
+export function table<Row>(
+  rows: Row[],
+  wanted: (Column<NoInfer<Row>> | false)[],
+  { groupBy, look, totals = [{ name: total, rows }], ...more }: TableOptions<NoInfer<Row>> = {},
+): Table {
+  const columns = wanted.filter((one) => one !== false)
+  const toLine = (row: Row): Line => ({
+    look: look?.(row) || undefined,
+    cells: columns.map(({ cell }) => cell(row)),
+  })
+  const addUp = (look: Line['look'], label: Text, some: Row[]): Line => ({
+    look,
+    label,
+    cells: columns.map(({ cell, total }) =>
+      total === 'sum' ? some.reduce((sum, row) => sum + Number(cell(row) ?? 0), 0) : total?.(some),
+    ),
+  })
+  const body = groupBy
+    ? group(rows, groupBy).flatMap(({ name, members }): Line[] => [
+        { look: 'group', label: name, cells: columns.map(() => null) },
+        ...members.map(toLine),
+        addUp('subtotal', { en: `${total.en}: ${name.en}`, ur: `${total.ur}: ${name.ur}` }, members),
+      ])
+    : rows.map(toLine)
+  const last = rows.length ? totals.map(({ name, rows }) => addUp('total', name, rows)) : []
+  return { is: 'table', columns, lines: [...body, ...last], ...more }
+}
+
+function group<Row>(rows: Row[], nameOf: (row: Row) => Text) {
+  const groups = new Map<string, { name: Words; members: Row[] }>()
+  for (const row of rows) {
+    const text = nameOf(row)
+    const name = typeof text === 'string' ? { en: text, ur: text } : text
+    if (!groups.has(name.en)) groups.set(name.en, { name, members: [] })
+    groups.get(name.en)?.members.push(row)
+  }
+  return [...groups.values()]
+}
+
+export interface Figures extends Secrecy {
+  is: 'figures'
+  title?: Words
+  figures: Figure[]
+}
+
+/** The key figures, large and side by side. */
+export const figures = (all: (Figure | false)[], more: Secrecy & { title?: Words } = {}): Figures => ({
+  is: 'figures',
+  figures: all.filter((one) => one !== false),
+  ...more,
+})
+
+export interface Notes extends Secrecy {
+  is: 'notes'
+  title?: Words
+  notes: Text[]
+}
+
+/** Sentences, one below the other. */
+export const notes = (all: Text[], more: Secrecy & { title?: Words } = {}): Notes => ({
+  is: 'notes',
+  notes: all,
+  ...more,
+})
+
+export type Block = Table | Figures | Notes
+
+export interface Section extends Secrecy {
+  is: 'section'
+  title: Words
+  blocks: Block[]
+}
+
+/** A chapter of a long report, and one sheet of its workbook. */
+export const section = (title: Words, blocks: (Block | false)[], more: Secrecy = {}): Section => ({
+  is: 'section',
+  title,
+  blocks: blocks.filter((one) => one !== false),
+  ...more,
+})
+
+/** What this reader may see of it. Nothing is written that has not come through here. */
+export function keepShown<Part extends Block | Section>(
+  paper: Paper,
+  parts: Part[],
+  within?: Secrecy,
+): Part[] {
+  return parts.flatMap((part) => {
+    const marks = inherit(within, part)
+    if (!mayShow(paper, part.title, marks)) return []
+    const shows = (heading: Heading) => mayShow(paper, heading.name, inherit(marks, heading))
+    if (part.is === 'section') return { ...part, blocks: keepShown(paper, part.blocks, marks) }
+    if (part.is === 'table') return { ...part, ...keepColumns(part, part.columns.map(shows)) }
+    if (part.is === 'notes') return part.notes.length ? part : []
+    const shown = part.figures.filter((one) => shows(one) && !isEmpty(one.value))
+    return shown.length ? { ...part, figures: shown } : []
+  })
+}
+
+/** What stands inside a secret needs no mark of its own. */
+const inherit = (outer: Secrecy | undefined, own: Secrecy): Secrecy => (outer?.secret ? outer : own)
+
+export const isEmpty = (cell: Cell) => cell === null || cell === undefined || cell === ''
+
+export const isTotal = ({ look }: Line) => look === 'total' || look === 'subtotal'
+
+export function keepColumns({ columns, lines }: Table, kept: boolean[]): Pick<Table, 'columns' | 'lines'> {
+  const keep = <One>(all: One[]) => all.filter((_, at) => kept[at])
+  return {
+    columns: keep(columns),
+    lines: lines
+      .map((line) => ({ ...line, cells: keep(line.cells) }))
+      // A total of nothing but secrets goes with them.
+      .filter((line) => !isTotal(line) || !line.cells.every(isEmpty)),
+  }
+}
+
+/** A column's name, with the currency where its cells are money. */
+export const headingText = ({ say, settings }: Paper, { kind, name }: Heading) =>
+  kind === 'money' ? `${say(name)} (${settings.currency.symbol})` : say(name)

@@ -1,0 +1,88 @@
+import { room } from './tables.ts'
+
+// Devices cut long pages where they are white from side to side, so no line runs down a table, no row has a ground, and a
+// row keeps a little white below the line above it. Sizes in `px` and `em`: the picture that a device draws has another root.
+export const pageStyle = `
+* { box-sizing: border-box; margin: 0 }
+body { background: #fff; color: #111; font: 12px Inter, 'Noto Nastaliq Urdu', sans-serif; -webkit-print-color-adjust: exact }
+main { margin: 0 auto; overflow-wrap: anywhere; --quiet: #555; --rule: #ddd }
+.a4 { max-width: ${room.a4}px }
+.landscape { max-width: ${room.landscape}px }
+p, dd { white-space: pre-line }
+img { max-width: 100% }
+
+header { display: flex; gap: 14px; align-items: flex-start; padding-bottom: 10px; border-bottom: 2px solid #111; margin-bottom: 12px }
+header img { max-width: 160px }
+h1, h2 { font-size: 19px }
+.shop { flex: 1 }
+.shop p, .printed { font-size: 10.5px; color: var(--quiet) }
+.what { text-align: end; max-width: 50% }
+.subtitle { font-size: 13px; font-weight: 600 }
+h3, h4 { font-size: 13px; margin: 16px 0 4px; break-after: avoid }
+h3.section { font-size: 16px; margin-top: 26px }
+.person { margin-bottom: 8px }
+.person b { font-size: 22px }
+.person > bdi { display: inline-block; margin-inline-start: 12px }
+.note { color: var(--quiet); margin: 4px 0 }
+.text { margin: 8px 0 }
+.stamp { border: 2px solid #111; margin: 8px 0; padding: 4px; text-align: center; font-size: 1.5em; font-weight: 700 }
+.result { margin-top: 14px; font-size: 15px; font-weight: 700; break-before: avoid; break-inside: avoid }
+.amount { text-align: center; padding: 6px 0 }
+.amount b { font-size: 26px }
+.gone { text-decoration: line-through; color: var(--quiet) }
+
+table { width: 100%; border-collapse: collapse; margin-bottom: 6px }
+tr { break-inside: avoid }
+th, td { padding: 0.28em 0.5em; text-align: start; vertical-align: baseline; border-bottom: 1px solid var(--rule) }
+:is(th, td):first-child { padding-inline-start: 0 }
+:is(th, td):last-child { padding-inline-end: 0 }
+th { font-weight: 600; border-bottom-color: #111; vertical-align: bottom; overflow-wrap: normal }
+th small { font-size: 0.9em; font-weight: 400; color: var(--quiet) }
+td { white-space: pre }
+td.long { white-space: pre-line }
+/* Printing browsers align cells by their top, not by their words. */
+[lang=ur] td { line-height: 2.1; padding-block: 0.2em 0.1em }
+/* Rupees stand under rupees: on the right in Urdu too. */
+.end { text-align: right; font-variant-numeric: tabular-nums }
+.strong, .subtotal, .group, .total { font-weight: 700 }
+.group, .above { break-after: avoid }
+.group td { padding-top: 1em }
+.above td { border-bottom: 0; padding-bottom: 0 }
+.total { break-before: avoid }
+.total td { border-top: 2px solid #111; border-bottom: 0; font-size: 1em }
+.total + .total td { border-top: 0 }
+.tick { display: inline-block; width: 1.1em; height: 1.1em; border: 1px solid #111; vertical-align: middle }
+
+dl { margin: 8px 0 }
+dt { color: var(--quiet) }
+dl > div { break-inside: avoid }
+.figures { display: flex; flex-wrap: wrap; gap: 10px 32px; margin: 10px 0 14px }
+.figures dt { font-size: 10.5px; font-weight: 400 }
+.figures dd { font-size: 16px; font-weight: 700 }
+.facts { display: grid; grid-template-columns: 1fr 1fr; column-gap: 40px }
+.totals { width: 300px; margin-inline-start: auto }
+:is(.facts, .totals) > div { display: flex; justify-content: space-between; align-items: baseline; gap: 12px; padding: 2px 0 }
+:is(.facts, .totals) dt { flex: none; max-width: 60% }
+:is(.facts, .totals) dd { text-align: end }
+.totals .strong { font-size: 1.25em; border-top: 1px solid #111; margin-top: 2px }
+.strong dt { color: inherit }
+.signatures { display: flex; gap: 24px; align-items: flex-end; margin-top: 20px; text-align: center; break-inside: avoid }
+.signatures > div { flex: 1 }
+.signed, .thumb { display: flex; align-items: flex-end; justify-content: center; margin: 0 auto 4px }
+.signed { height: 17mm; max-width: 60mm; border-bottom: 1px solid #111 }
+.thumb { height: 26mm; width: 26mm; border: 1px solid #111 }
+.bars, .no-bars { display: block; margin: 8px auto; text-align: center }
+footer { text-align: center; padding-top: 10px; margin-top: 12px; border-top: 1px solid var(--rule); break-inside: avoid }
+footer svg { margin-top: 12px }
+
+/* Printers of 80 mm rolls reach 72 mm of them, and know no grey. */
+.thermal { max-width: ${room.thermal}px; padding: 8px 0 16px; --quiet: #111; --rule: #888 }
+.thermal :is(header, .facts) { display: block }
+.thermal :is(header, .what, .person, .result) { text-align: center; max-width: none }
+.thermal .what { margin-top: 8px }
+.thermal :is(h2, .result) { font-size: 14px }
+.thermal .person { margin-bottom: 0 }
+.thermal .person b { font-size: 18px }
+.thermal .person > bdi { display: block; margin: 0 }
+.thermal .totals { width: auto }
+`

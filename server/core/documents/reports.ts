@@ -1,0 +1,104 @@
+import type { Day } from '../../../contract/days.ts'
+import { FileAnswer, LateAnswer } from '../http/answers.ts'
+import { Refusal } from '../http/refusal.ts'
+import { type Block, keepShown, type Section } from './content.ts'
+import { dayText, momentText } from './format.ts'
+import { type Html, html } from './html.ts'
+import { type Page, printedWord, shopName, writePage } from './page.ts'
+import { mayShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
+import { type Person, person, result, type Signature, signatures, writeFigures } from './pieces.ts'
+import { writeCsv, writeWorkbook } from './spreadsheets.ts'
+import { type MeasuredTable, measureTable, room, tableLetters, writeTable } from './tables.ts'
+
+/** A list or report that can leave the shop: on paper, as a workbook or as plain text. */
+export interface Report extends Secrecy {
+  /** The file's name, without its ending. */
+  file: string
+  title: Words
+  /** The days that it covers, either end open; or the day whose state it shows. */
+  period?: { date_from?: Day | undefined; date_to?: Day | undefined } | { as_of: Day }
+  person?: Person
+  /** What else the reader must know first: a filter, an account. */
+  about?: (Text | false | null | undefined)[]
+  content: (Block | Section | false)[]
+  /** The last line: who owes whom, what was spent. */
+  result?: Words & Pick<Secrecy, 'secret'>
+  signatures?: Signature[]
+}
+
+/** Answers the report in the paper's format, without what its reader may not see. */
+export function exportReport(paper: Paper, report: Report): LateAnswer {
+  if (!mayShow(paper, report.title, report)) throw new Refusal('forbidden')
+  const wanted = report.content.filter((part) => part !== false)
+  const shown: Shown = {
+    title: paper.say(report.title),
+    period: report.period && paper.say(periodWords(report.period)),
+    about: (report.about ?? []).flatMap((text) => (text ? paper.say(text) : [])),
+    parts: keepShown(paper, wanted, report),
+    result: report.result && mayShow(paper, undefined, report.result) ? paper.say(report.result) : undefined,
+  }
+  return new LateAnswer(async (files) => {
+    if (paper.format === 'csv')
+      return new FileAnswer('text/csv; charset=utf-8', writeCsv(paper, shown.parts), `${report.file}.csv`)
+    if (paper.format === 'xlsx') {
+      const workbook = await writeWorkbook(paper, { ...shown, head: listHeadLines(paper, report, shown) })
+      return new FileAnswer(excelType, workbook, `${report.file}.xlsx`)
+    }
+    return writePage(paper, layOut(paper, report, shown), files)
+  })
+}
+
+interface Shown {
+  title: string
+  period: string | undefined
+  about: string[]
+  parts: (Block | Section)[]
+  result: string | undefined
+}
+
+const excelType = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
+
+function periodWords(period: NonNullable<Report['period']>): Text {
+  if ('as_of' in period) return { en: `As on ${dayText(period.as_of)}`, ur: `${dayText(period.as_of)} تک` }
+  const [from, to] = [period.date_from, period.date_to].map((day) => day && dayText(day))
+  // The marks keep a day's figures in their order behind an Urdu word.
+  if (from && to)
+    return from === to ? from : { en: `${from} to ${to}`, ur: `\u200f${from} سے \u200e${to}\u200f تک` }
+  if (from) return { en: `From ${from}`, ur: `${from} سے` }
+  return to ? { en: `Up to ${to}`, ur: `${to} تک` } : { en: 'From the beginning', ur: 'شروع سے اب تک' }
+}
+
+/** What a page says in its heading, for the top of a workbook's sheets. */
+function listHeadLines(paper: Paper, { person }: Report, { title, period, about }: Shown): string[] {
+  const lines = [
+    [shopName(paper), title],
+    person ? [paper.say(person.name), ...(person.details ?? [])] : [],
+    [period, ...about],
+    [`${paper.say(printedWord)} ${momentText(paper.printed.at)}`, paper.printed.by],
+  ]
+  return lines.map((line) => line.filter(Boolean).join(' · ')).filter(Boolean)
+}
+
+function layOut(paper: Paper, report: Report, shown: Shown): Page {
+  const tables = new Map<Block, MeasuredTable>()
+  for (const block of shown.parts.flatMap((part) => (part.is === 'section' ? part.blocks : part)))
+    if (block.is === 'table') tables.set(block, measureTable(paper, block))
+  // A page on its side holds a third fewer lines: worth it only when they would wrap all the time.
+  const landscape = [...tables.values()].some(({ wanted }) => wanted * tableLetters > room.a4 * 1.1)
+
+  const write = (part: Block | Section): Html => {
+    if (part.is === 'section')
+      return html`<h3 class="section">${paper.say(part.title)}</h3>${part.blocks.map(write)}`
+    const title = part.title && html`<h4>${paper.say(part.title)}</h4>`
+    if (part.is === 'figures') return html`${title}${writeFigures(paper, 'figures', part.figures)}`
+    if (part.is === 'notes')
+      return html`${title}${part.notes.map((note) => html`<p class="text">${paper.say(note)}</p>`)}`
+    return html`${title}${writeTable(paper, tables.get(part)!, landscape ? room.landscape : room.a4)}`
+  }
+  const body = html`${report.person && person(paper, report.person)}
+${shown.about.map((line) => html`<p class="note"><bdi>${line}</bdi></p>`)}
+${shown.parts.map(write)}
+${shown.result && result(paper, shown.result)}
+${report.signatures && signatures(paper, report.signatures)}`
+  return { title: shown.title, subtitle: shown.period, landscape, body }
+}

@@ -1,0 +1,101 @@
+import { type Cell, isEmpty, type Kind, keepColumns, type Line, type Table } from './content.ts'
+import { amountText, dayText, momentText, numberText } from './format.ts'
+import { type Html, html, ltr } from './html.ts'
+import type { Paper, Text } from './paper.ts'
+
+/** A value as it is printed. Money comes without its currency. */
+export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell): string {
+  if (isEmpty(cell)) return ''
+  if (kind === 'money') return amountText(cell as number, settings.currency)
+  if (kind === 'count') return numberText(cell as number)
+  if (kind === 'percent') return `${Number((cell as number).toFixed(1))}%`
+  if (kind === 'day') return dayText(cell as string)
+  if (kind === 'moment') return momentText(cell as string)
+  return say(cell as Text)
+}
+
+export const isNumber = (kind: Kind) => kind === 'money' || kind === 'count' || kind === 'percent'
+
+/** Notes are written in either script, and each reads in its own direction. */
+export const writeValue = (kind: Kind, text: string) =>
+  kind === 'text' ? text && html`<bdi>${text}</bdi>` : ltr(text)
+
+/** A table with its texts written out, and the room that it asks for, in letters' heights (`em`). */
+export interface MeasuredTable extends Pick<Table, 'columns' | 'lines'> {
+  texts: string[][]
+  /** By column: the least width of one that may wrap, nothing for one that never does. */
+  wraps: (number | undefined)[]
+  /** With which nine lines in ten stay whole, and below which it does not go. */
+  wanted: number
+  least: number
+}
+
+// No browser is at hand to measure. These are a little wider than the faces are, so what is reckoned to fit does.
+export const widthOf = (text: string) =>
+  text.length * 0.52 +
+  (text.match(/[A-Z\dmw]/g)?.length ?? 0) * 0.14 +
+  (text.match(/[MW@%]/g)?.length ?? 0) * 0.3
+const gap = 1
+const shortText = 12
+const longText = 20
+const byHand: Partial<Record<Kind, number>> = { tick: 1.5, blank: 6 }
+
+export function measureTable(paper: Paper, table: Table): MeasuredTable {
+  // A column of texts in which nothing stands would only take room from the others.
+  const isUsed = table.columns.map(
+    ({ kind }, at) =>
+      kind !== 'text' || !table.lines.length || table.lines.some(({ cells }) => !isEmpty(cells[at])),
+  )
+  const { columns, lines } = keepColumns(table, isUsed)
+  const texts = lines.map(({ cells }) => columns.map(({ kind }, at) => cellText(paper, kind, cells[at])))
+  const sizes = columns.map(({ kind, name }, at) => {
+    const widths = texts.map((line) => Math.max(...line[at]!.split('\n').map(widthOf))).sort((a, b) => a - b)
+    const head = Math.max(...paper.say(name).split(' ').map(widthOf), byHand[kind] ?? 0)
+    const widest = Math.max(widths.at(-1) ?? 0, head)
+    if (kind !== 'text' || widest <= shortText) return { wanted: widest, wrap: undefined }
+    const usual = Math.max(Math.min(widths[Math.floor(widths.length * 0.9)] ?? 0, longText), head, 6)
+    return { wanted: usual, wrap: Math.min(usual, shortText) }
+  })
+  return {
+    columns,
+    lines,
+    texts,
+    wraps: sizes.map(({ wrap }) => wrap),
+    wanted: sizes.reduce((sum, { wanted }) => sum + wanted + gap, 0),
+    least: sizes.reduce((sum, { wanted, wrap }) => sum + (wrap ?? wanted) + gap, 0),
+  }
+}
+
+/** In pixels: of the letters in a report's tables, and of the paper between its margins. */
+export const tableLetters = 10.5
+export const room = { thermal: 272, a4: 718, landscape: 1047 }
+
+const nothing = { en: 'Nothing to show.', ur: 'کوئی اندراج نہیں۔' }
+
+/** Letters get smaller only where the table would otherwise run over the edge. */
+export function writeTable(paper: Paper, table: MeasuredTable, width: number, letters = tableLetters): Html {
+  const { columns, lines, texts, wraps, least } = table
+  if (!lines.length) return html`<p class="note">${paper.say(nothing)}</p>`
+  const looks = columns.map(({ kind }, at) => (isNumber(kind) ? 'end' : wraps[at] ? 'long' : ''))
+  const head = columns.map(({ kind, name }, at) => {
+    const unit = kind === 'money' && html` <small>${ltr(paper.settings.currency.symbol)}</small>`
+    const least = wraps[at] ?? byHand[kind] ?? 0
+    return html`<th class="${looks[at]}" style="min-width:${(least && least + gap).toFixed(1)}em">${paper.say(name)}${unit}</th>`
+  })
+  const writeLine = ({ look, label }: Line, row: number) => {
+    const cells = columns.map(({ kind }, at) => {
+      const content =
+        kind === 'tick' && !label ? html`<i class="tick"></i>` : writeValue(kind, texts[row]![at]!)
+      return looks[at] ? html`<td class="${looks[at]}">${content}</td>` : html`<td>${content}</td>`
+    })
+    const first = texts[row]!.findIndex(Boolean)
+    const span = label ? (first < 0 ? columns.length : first) : 0
+    const name = label && span > 0 && html`<td class="long" colspan="${span}">${paper.say(label)}</td>`
+    return html`<tr${look && html` class="${look}"`}>${name}${cells.slice(span)}</tr>\n`
+  }
+  return html`<table style="font-size:${Math.min(letters, width / least).toFixed(2)}px">
+<thead><tr>${head}</tr></thead>
+<tbody>
+${lines.map(writeLine)}</tbody>
+</table>`
+}

@@ -1,0 +1,15 @@
+import { sql, type Transaction } from '../database/database.ts'
+import { Refusal } from './refusal.ts'
+
+// Devices make their photos small before they send them: this is a hundred ID checks in an hour, and more.
+const hourly = { files: 1000, bytes: 250 * 1024 * 1024 }
+
+/** Counts a file against the shop's hour, and refuses it when that is used up: no shop may fill the disk of all. */
+export async function countUpload(tx: Transaction, shop: string, size: number) {
+  await tx.run(sql`delete from upload_tally where shop_id = ${shop} and since < now() - interval '1 hour'`)
+  const { files, bytes, minutes } = await tx.one<Record<'files' | 'bytes' | 'minutes', number>>(sql`
+    insert into upload_tally as tally (shop_id, since, files, bytes) values (${shop}, now(), 1, ${size})
+    on conflict (shop_id) do update set files = tally.files + 1, bytes = tally.bytes + excluded.bytes
+    returning files, bytes, greatest(1, ceil(60 - extract(epoch from now() - since) / 60))::int as minutes`)
+  if (files > hourly.files || bytes > hourly.bytes) throw new Refusal('too_many_uploads', { minutes })
+}

@@ -1,0 +1,30 @@
+import { defaultSettings } from '../../contract/settings/settings.ts'
+import { moneyText } from '../core/documents/format.ts'
+import type { Paper } from '../core/documents/paper.ts'
+import { openFileStore } from '../core/files.ts'
+import type { LateAnswer } from '../core/http/answers.ts'
+
+/** For tests of the frame itself, which need no shop behind their documents. */
+export function aPaper({ lang = 'en', ...own }: Partial<Paper> = {}): Paper {
+  const settings = {
+    ...defaultSettings,
+    name: 'Hall Road Mobiles',
+    name_ur: null,
+    city: 'Lahore',
+    fingerprint_staff: false,
+  }
+  return {
+    shop: 'shop',
+    settings,
+    lang,
+    format: 'pdf',
+    printed: { at: new Date('2026-01-31T09:05:00Z'), by: 'Bilal' },
+    showsSecrets: true,
+    say: (text) => (typeof text === 'string' ? text : text[lang]),
+    money: (paisa) => moneyText(paisa, settings.currency),
+    ...own,
+  }
+}
+
+export const contentOf = async (answer: LateAnswer, files = openFileStore('no-files')) =>
+  (await answer.write(files)).content
