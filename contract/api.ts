@@ -1,4 +1,8 @@
 import { accountsApi } from './accounts.ts'
+import { itemsApi } from './accessories/items.ts'
+import { devicesApi } from './stock/devices.ts'
+import { purchasesApi } from './trade/purchases.ts'
+import { salesApi } from './trade/sales.ts'
 import type { Address } from './answers.ts'
 import { catalogueApi } from './catalogue.ts'
 import { correctionsApi } from './corrections.ts'
@@ -31,6 +35,10 @@ export const api = {
   ...paymentsApi,
   ...accountsApi,
   ...expensesApi,
+  ...itemsApi,
+  ...devicesApi,
+  ...purchasesApi,
+  ...salesApi,
   ...barcodesApi,
   ...dashboardApi,
 } satisfies Record<string, Address>

@@ -1,13 +1,10 @@
 import { z } from 'zod'
 import { record } from './answers.ts'
 import { id, optionalText, text } from './fields.ts'
+import { deviceCategories } from './stock/values.ts'
 
 /** What phones, tablets, watches and laptops are called. Built-in rows (`is_global`) are shared by all shops and locked. */
 export type CatalogueKind = 'brands' | 'models' | 'storages' | 'colours'
-
-/** The units that are kept one by one, by IMEI or serial number. */
-export const deviceCategories = ['phone', 'tablet', 'watch', 'laptop'] as const
-export type DeviceCategory = (typeof deviceCategories)[number]
 
 export const CatalogueRow = record({
   id: z.string(),

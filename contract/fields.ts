@@ -55,3 +55,21 @@ export const reason = text(2000, 3)
 
 /** The query of a long list (`long-lists.ts`). With filters: `LongListQuery.extend({ … })`. */
 export const LongListQuery = z.object({ before: id.optional() })
+
+/** Whole pieces, and never more than a shop could hold. */
+export const mostPieces = 1_000_000
+export const pieces = z.number().int().min(0).max(mostPieces)
+
+// In an address everything is a text.
+export const queryFlag = z
+  .enum(['true', 'false'])
+  .optional()
+  .transform((value) => value === 'true')
+export const queryNumber = decimal.pipe(z.number().min(-mostRupees).max(mostRupees)).optional()
+/** `a,b,c`. Missing or empty, it is a list of none. */
+export const queryList = <Schema extends z.ZodType<unknown, string>>(each: Schema) =>
+  z
+    .string()
+    .optional()
+    .transform((value) => (value?.split(',').filter(Boolean) ?? []) as z.input<Schema>[])
+    .pipe(z.array(each))

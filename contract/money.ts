@@ -8,3 +8,18 @@ export type Rupees = number & { readonly unit?: 'rupees' }
 // Rounding comes last and from the decimal text: 1.005 * 100 is 100.49999999999999 in binary.
 export const toPaisa = (rupees: Rupees): Paisa => Math.round(Number(`${Number(rupees).toFixed(8)}e2`))
 export const toRupees = (paisa: Paisa): Rupees => paisa / 100
+
+export const sumOf = <Row>(rows: readonly Row[], amountOf: (row: Row) => number): number =>
+  rows.reduce((sum, row) => sum + amountOf(row), 0)
+
+/** Parts an amount in proportion to the weights, evenly when they are all 0. The last part takes the rounding. */
+export function spread(amount: Paisa, weights: number[]): Paisa[] {
+  const whole = sumOf(weights, (weight) => weight)
+  let left = amount
+  return weights.map((weight, index) => {
+    const share = Math.round(whole ? (amount * weight) / whole : amount / weights.length)
+    const part = index === weights.length - 1 ? left : Math.min(share, left)
+    left -= part
+    return part
+  })
+}

@@ -1,7 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import type { EntryType, KhataMovement, MoneyReason } from '../../contract/books.ts'
 import { type Day, middayOf } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { noSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 
 /**
@@ -10,11 +11,12 @@ import type { Asker } from '../core/http/requests.ts'
  * what was wrong is undone by a counter entry.
  */
 
-/** An account of the ledger. Money says why it moved, a khata what moved it. */
+/** An account of the ledger. Money says why it moved, a khata what moved it, stock which unit or item it is. */
 export type Account =
   | { cash: string; reason: MoneyReason }
   | { party: string; movement: KhataMovement }
-  | 'inventory'
+  | { unit: string }
+  | { item: string }
   | 'tax_payable'
   | 'suspense'
   | 'opening_cash'
@@ -29,7 +31,7 @@ export type Account =
   | 'branch_transfer'
   | `expense:${string}`
 
-interface Line {
+export interface Line {
   account: Account
   /** Above 0 on the debit side, below 0 on the credit side. */
   amount: Paisa
@@ -52,28 +54,25 @@ interface NewEntry {
 
 /** Posts one entry. Lines of nothing are left out, so that a bill may name its discount whether it has one or not. */
 export async function post(tx: Transaction, asker: Asker, entry: NewEntry, lines: Line[]) {
-  const written = lines.filter((line) => line.amount !== 0).map(toRow)
-  if (!written.length) return
-  const day = entry.day ?? asker.day
-  const at = day === asker.day ? asker.at : middayOf(day)
-  const { id } = await tx.one<{ id: string }>(sql`
-    insert into journal_entry (shop_id, type, day, at, document_id, document_no, party_id, memo, user_id)
-    values (${asker.shop}, ${entry.type}, ${day}, ${at}, ${entry.document.id}, ${entry.document.no ?? null},
-      ${entry.party ?? null}, ${entry.memo ?? null}, ${asker.user.id})
-    returning id`)
-  await tx.run(sql`
-    insert into journal_line
-      (shop_id, entry_id, day, account, cash_account_id, money_reason, party_id, khata_movement, debit_paisa, credit_paisa)
-    select ${asker.shop}::uuid, ${id}::uuid, ${day}::date, account, cash, reason, party, movement,
-      greatest(amount, 0), greatest(-amount, 0)
-    from jsonb_to_recordset(${JSON.stringify(written)}::jsonb)
-      as line (account text, cash uuid, reason text, party uuid, movement text, amount bigint)`)
-  await moveBalances(tx, asker.shop, id, at)
+  const rows = lines.filter((line) => line.amount !== 0).map(toRow)
+  if (rows.length) await write(tx, asker, entry, rows)
 }
 
-const toRow = ({ account, amount }: Line) => {
+/** A line as the table holds it. */
+interface Row {
+  account: string
+  amount: Paisa
+  cash?: string | null
+  reason?: string | null
+  party?: string | null
+  movement?: string | null
+  unit?: string | null
+  item?: string | null
+}
+
+function toRow({ account, amount }: Line): Row {
   if (typeof account === 'string') return { account, amount }
-  return { account: 'cash' in account ? 'cash' : 'people', ...account, amount }
+  return { account: 'cash' in account ? 'cash' : 'party' in account ? 'people' : 'inventory', ...account, amount }
 }
 
 export interface Reversal {
@@ -83,36 +82,41 @@ export interface Reversal {
   replaced_by?: string
 }
 
+/** The day on which an undoing counts: a void today, a correction on the day of what it corrects. */
+export const dayOfReversal = (asker: Asker, why: Reversal, original: Day) =>
+  why.cause === 'correction' ? original : asker.day
+
+/** The moment of what is booked on a day: now, or for another day its middle. */
+export const momentOn = (asker: Asker, day: Day) => (day === asker.day ? asker.at : middayOf(day))
+
 /**
  * Undoes everything that a record has posted. A voided record's money moves today, and earlier days stay as they
  * then stood; a corrected record's counter entries stand on the days of the first ones, so that nothing counts twice.
  */
 export async function reverse(tx: Transaction, asker: Asker, documentId: string, why: Reversal) {
-  const entries = await tx.list<{ id: string; type: EntryType; day: Day }>(sql`
-    select id, type, day from journal_entry
+  const entries = await tx.list<Required<NewEntry> & { id: string; mirror: Row[] }>(sql`
+    select id, type, day, party_id as party, memo, json_build_object('id', document_id, 'no', document_no) as document, (
+      select json_agg(json_build_object(
+        'account', account, 'amount', credit_paisa - debit_paisa, 'cash', cash_account_id, 'reason', 'reversal_of_' || money_reason,
+        'party', line.party_id, 'movement', khata_movement, 'unit', device_id, 'item', item_id
+      ) order by line.id)
+      from journal_line line where line.shop_id = entry.shop_id and entry_id = entry.id
+    ) as mirror
+    from journal_entry entry
     where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed
     order by at, id`)
-  const memo = why.replaced_by ? `Edited, replaced by ${why.replaced_by}` : null
-  for (const entry of entries) {
-    const day = why.cause === 'correction' ? entry.day : asker.day
-    const at = day === asker.day ? asker.at : middayOf(day)
-    const { id } = await tx.one<{ id: string }>(sql`
-      insert into journal_entry (shop_id, type, day, at, document_id, document_no, party_id, memo, user_id, reverses_id, cause, reason)
-      select shop_id, ${typeWhenReversed(entry.type)}, ${day}, ${at}, document_id, document_no, party_id, coalesce(${memo}, memo),
-        ${asker.user.id}, id, ${why.cause}, ${why.reason}
-      from journal_entry where shop_id = ${asker.shop} and id = ${entry.id}
-      returning id`)
-    await tx.run(sql`
-      update journal_entry set reversed_by_id = ${id} where shop_id = ${asker.shop} and id = ${entry.id}`)
-    await tx.run(sql`
-      insert into journal_line
-        (shop_id, entry_id, day, account, cash_account_id, money_reason, party_id, khata_movement, debit_paisa, credit_paisa)
-      select shop_id, ${id}, ${day}, account, cash_account_id, 'reversal_of_' || money_reason, party_id, khata_movement,
-        credit_paisa, debit_paisa
-      from journal_line where shop_id = ${asker.shop} and entry_id = ${entry.id}
-      order by journal_line.id`)
-    await moveBalances(tx, asker.shop, id, at)
-    // An entry made by mistake must not make an old debt look fresh.
+  for (const { id, mirror, ...entry } of entries) {
+    const counter = {
+      ...entry,
+      type: typeWhenReversed(entry.type),
+      day: dayOfReversal(asker, why, entry.day),
+      memo: why.replaced_by ? `Edited, replaced by ${why.replaced_by}` : entry.memo,
+    }
+    await write(tx, asker, counter, mirror, { ...why, id })
+  }
+  const parties = entries.flatMap(({ mirror }) => mirror.flatMap((row) => row.party ?? []))
+  // An entry made by mistake must not make an old debt look fresh.
+  if (parties.length)
     await tx.run(sql`
       update party set last_entry_on = (
         select line.day from journal_line line
@@ -120,36 +124,45 @@ export async function reverse(tx: Transaction, asker: Asker, documentId: string,
         where line.shop_id = party.shop_id and line.party_id = party.id and not entry.reversed
         order by line.day desc, line.id desc limit 1
       )
-      where shop_id = ${asker.shop} and id in (
-        select party_id from journal_line where shop_id = ${asker.shop} and entry_id = ${id} and party_id is not null
-      )`)
-  }
+      where shop_id = ${asker.shop} and id = any(${parties}::uuid[])`)
 }
 
-const typeWhenReversed = (type: EntryType): EntryType =>
+export const typeWhenReversed = (type: EntryType): EntryType =>
   type === 'invoice' || type === 'purchase' || type === 'sale_return' || type === 'purchase_return'
     ? `${type}_void`
     : type
 
-/** Adds an entry's lines to the balances that are kept of khatas and money accounts. */
-async function moveBalances(tx: Transaction, shop: string, entryId: string, at: Date) {
+/** The entry, its lines and the balances that are kept of khatas and money accounts, in one statement: every till waits for it. */
+async function write(tx: Transaction, asker: Asker, entry: NewEntry, rows: Row[], reverses?: Reversal & { id: string }) {
+  const { shop } = asker
+  const id = randomUUID()
+  const day = entry.day ?? asker.day
+  const at = momentOn(asker, day)
   await tx.run(sql`
-    update party set
-      balance_paisa = balance_paisa + moved.paisa,
-      last_entry_on = greatest(last_entry_on, moved.day),
-      dealt_at = greatest(dealt_at, ${at})
-    from (
-      select party_id, day, sum(debit_paisa - credit_paisa) as paisa from journal_line
-      where shop_id = ${shop} and entry_id = ${entryId} and party_id is not null
-      group by party_id, day
-    ) moved
-    where party.shop_id = ${shop} and party.id = moved.party_id`)
-  await tx.run(sql`
-    update cash_account set balance_paisa = balance_paisa + moved.paisa
-    from (
-      select cash_account_id, sum(debit_paisa - credit_paisa) as paisa from journal_line
-      where shop_id = ${shop} and entry_id = ${entryId} and cash_account_id is not null
-      group by cash_account_id
-    ) moved
-    where cash_account.shop_id = ${shop} and cash_account.id = moved.cash_account_id`)
+    with line as (
+      select * from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb)
+        as line (account text, amount bigint, cash uuid, reason text, party uuid, movement text, unit uuid, item uuid)
+    ),
+    entry as (
+      insert into journal_entry
+        (shop_id, id, type, day, at, document_id, document_no, party_id, memo, user_id, reverses_id, cause, reason)
+      values (${shop}, ${id}, ${entry.type}, ${day}, ${at}, ${entry.document.id}, ${entry.document.no ?? null},
+        ${entry.party ?? null}, ${entry.memo ?? null}, ${asker.user.id},
+        ${reverses?.id ?? null}, ${reverses?.cause ?? null}, ${reverses?.reason ?? null})
+    ),
+    ${reverses ? sql`marked as (update journal_entry set reversed_by_id = ${id} where shop_id = ${shop} and id = ${reverses.id}),` : noSql}
+    khatas as (
+      update party set balance_paisa = balance_paisa + (select sum(amount) from line where line.party = party.id),
+        last_entry_on = greatest(last_entry_on, ${day}), dealt_at = greatest(dealt_at, ${at})
+      where shop_id = ${shop} and id = any(array(select party from line where party is not null))
+    ),
+    accounts as (
+      update cash_account set balance_paisa = balance_paisa + (select sum(amount) from line where cash = cash_account.id)
+      where shop_id = ${shop} and id = any(array(select cash from line where cash is not null))
+    )
+    insert into journal_line (shop_id, entry_id, day, account, cash_account_id, money_reason, party_id, khata_movement,
+      device_id, item_id, debit_paisa, credit_paisa)
+    select ${shop}::uuid, ${id}::uuid, ${day}::date, account, cash, reason, party, movement, unit, item,
+      greatest(amount, 0), greatest(-amount, 0)
+    from line`)
 }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
-import { type DeviceCategory, deviceCategories } from '../../contract/catalogue.ts'
+import { type DeviceCategory, deviceCategories } from '../../contract/stock/values.ts'
 import { type Database, rawSql, removeUnused, sql, type Transaction } from '../core/database/database.ts'
 import { waitForOtherStarts } from '../core/database/migrations.ts'
 

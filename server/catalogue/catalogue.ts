@@ -3,10 +3,10 @@ import type {
   Brand,
   CatalogueRow,
   Colour,
-  DeviceCategory,
   Model,
   ModelFilter,
 } from '../../contract/catalogue.ts'
+import type { DeviceCategory } from '../../contract/stock/values.ts'
 import { logActivity } from '../core/activity.ts'
 import {
   assignments,

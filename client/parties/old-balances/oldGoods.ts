@@ -1,4 +1,5 @@
-import type { Brand, DeviceCategory, Model } from '../../../contract/catalogue.ts'
+import type { Brand, Model } from '../../../contract/catalogue.ts'
+import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
 

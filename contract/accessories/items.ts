@@ -1,0 +1,158 @@
+import { z } from 'zod'
+import { date, money, noSecret, record, secret } from '../answers.ts'
+import { day, id, optionalText, pieces, queryFlag, rupees, text } from '../fields.ts'
+import { itemGrades, packUnits } from './values.ts'
+
+const word = z.string().nullable()
+const packSizes = z.record(z.enum(packUnits), z.number())
+
+/** A row of the list of items. Each colour or size of a product is an item of its own. */
+export const ItemRow = record({
+  id: z.string(),
+  name: z.string(),
+  name_ur: word,
+  variant: word,
+  category: z.string(),
+  sku: z.string(),
+  brand: word,
+  color: word,
+  compatible: word,
+  grade: z.string(),
+  location: word,
+  /** Below 0 where the shop sells past zero. */
+  qty: z.number(),
+  low_stock: z.boolean(),
+  price: money,
+  avg_cost: secret(money),
+  /** Its own pack sizes. */
+  pack_units: record({ box: z.number().optional(), carton: z.number().optional() }).nullable(),
+  /** The sizes in force: the shop's, with its own laid over them. */
+  units: packSizes,
+})
+export type ItemRow = z.output<typeof ItemRow>
+
+export const AccessoryItem = ItemRow.extend({
+  barcode: z.string(),
+  reorder_level: z.number(),
+  max_stock: z.number().nullable(),
+  wholesale_price: money.nullable(),
+  min_price: secret(money.nullable()),
+  promo_price: money.nullable(),
+  promo_from: date.nullable(),
+  promo_to: date.nullable(),
+  pricing_mode: z.enum(['fixed', 'markup']),
+  /** With the price it would tell the cost. */
+  markup_pct: secret(z.number().nullable()),
+  tax_rate: z.number().nullable(),
+  tax_inclusive: z.boolean().nullable(),
+  show_in_sale: z.boolean(),
+  warranty_days: z.number(),
+  warranty_by: z.enum(['shop', 'supplier']),
+  warranty_terms: word,
+  size: word,
+  capacity: word,
+  connector: word,
+  wattage: word,
+  description: word,
+  supplier_skus: z.array(record({ party_id: word, party_name: word, sku: z.string() })),
+  profit: secret(money.nullable()),
+  margin_pct: secret(z.number().nullable()),
+  stock_value: secret(money),
+})
+export type AccessoryItem = z.output<typeof AccessoryItem>
+
+const packSize = z.number().int().min(1).max(100_000).nullish()
+
+/** What the item form says of an item, new or edited. */
+export const ItemRequest = z
+  .object({
+    name: text(150),
+    category: text(20),
+    price: rupees.default(0),
+    reorder_level: pieces.default(3),
+    max_stock: pieces.nullish(),
+    brand: optionalText(80),
+    compatible: optionalText(200),
+    color: optionalText(40),
+    size: optionalText(40),
+    capacity: optionalText(40),
+    connector: optionalText(40),
+    wattage: optionalText(20),
+    location: optionalText(60),
+    description: optionalText(2000),
+    grade: z.enum(itemGrades).default('unspecified'),
+    warranty_days: z.number().int().min(0).max(3650).default(0),
+    warranty_by: z.enum(['shop', 'supplier']).default('shop'),
+    warranty_terms: optionalText(300),
+    pack_units: z.object({ box: packSize, carton: packSize }).nullish(),
+    wholesale_price: rupees.nullish(),
+    min_price: rupees.nullish(),
+    promo_price: rupees.nullish(),
+    promo_from: day.nullish(),
+    promo_to: day.nullish(),
+    pricing_mode: z.enum(['fixed', 'markup']).default('fixed'),
+    markup_pct: z.number().min(0).max(10_000).nullish(),
+    tax_rate: z.number().min(0).max(100).nullish(),
+    tax_inclusive: z.boolean().nullish(),
+    show_in_sale: z.boolean().default(true),
+    supplier_skus: z
+      .array(z.object({ party_id: id.nullish(), sku: text(60) }))
+      .max(50)
+      .default([]),
+  })
+  .superRefine(({ promo_from, promo_to, pricing_mode, markup_pct }, context) => {
+    if (promo_from && promo_to && promo_from > promo_to)
+      context.addIssue({ code: 'custom', message: 'period', path: ['promo_to'] })
+    if (pricing_mode === 'markup' && markup_pct == null)
+      context.addIssue({ code: 'invalid_type', expected: 'number', input: undefined, path: ['markup_pct'] })
+  })
+export type ItemRequest = z.input<typeof ItemRequest>
+
+/** With the pieces that are on the shelf already, and what one of them cost. */
+export const NewItemRequest = ItemRequest.safeExtend({
+  name_ur: optionalText(150),
+  opening_qty: pieces.default(0),
+  opening_cost: rupees.default(0),
+})
+export type NewItemRequest = z.input<typeof NewItemRequest>
+
+export const ItemFilter = z.object({
+  q: optionalText(200),
+  category: optionalText(20),
+  brand: optionalText(80),
+  grade: optionalText(20),
+  low_only: queryFlag,
+  out_only: queryFlag,
+  sale_only: queryFlag,
+})
+
+export const ItemOptions = record({
+  brands: z.array(z.string()),
+  grades: z.array(z.string()),
+  locations: z.array(z.string()),
+  units: packSizes,
+  allow_negative_stock: z.boolean(),
+})
+export type ItemOptions = z.output<typeof ItemOptions>
+
+/** What an item costs this customer today. */
+export const ItemPrice = record({
+  price: money,
+  tier: z.enum(['retail', 'wholesale', 'promo']),
+  min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it'),
+  /** The pieces that he can have: those kept for others are not among them. */
+  qty: z.number(),
+  warranty_days: z.number(),
+  tax_rate: z.number().nullable(),
+  tax_inclusive: z.boolean().nullable(),
+})
+export type ItemPrice = z.output<typeof ItemPrice>
+
+export const itemsApi = {
+  'GET /accessories': { query: ItemFilter, answer: z.array(ItemRow) },
+  'GET /accessories/options': { answer: ItemOptions },
+  'GET /accessories/categories': { answer: z.array(z.string()) },
+  'GET /accessories/:id': { answer: AccessoryItem },
+  'GET /accessories/:id/price': { query: z.object({ party_id: id.optional() }), answer: ItemPrice },
+  'POST /accessories': { body: NewItemRequest, answer: AccessoryItem },
+} as const

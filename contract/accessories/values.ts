@@ -1,0 +1,17 @@
+/* What an item can be, for screens and server alike. No schemas here: screens load this file. */
+
+/** Offered as chips before the server has said which kinds the shop has. */
+export const defaultItemKinds = ['watch', 'charger', 'cable', 'cover', 'glass', 'earphones', 'speaker', 'power_bank'] as const
+/** Known to every shop, and never a chip. */
+export const hiddenItemKinds = ['sim_tray', 'part'] as const
+export const builtInItemKinds = [
+  ...defaultItemKinds, 'battery', 'memory', 'smart_band', 'car_charger', 'holder', 'other', ...hiddenItemKinds,
+] as const
+/** A built-in kind, or a word of the shop's own. */
+export type AccessoryCategory = string
+
+export const itemGrades = ['unspecified', 'original', 'oem', 'a_grade', 'copy', 'used'] as const
+
+/** What goods are bought by, in the order in which they are offered. */
+export const packUnits = ['piece', 'dozen', 'box', 'carton'] as const
+export type PackUnit = (typeof packUnits)[number]

@@ -1,0 +1,262 @@
+import { z } from 'zod'
+import { date, moment, money, record, secret } from '../answers.ts'
+import { entryTypes } from '../books.ts'
+import { day, id, optionalText, queryFlag, queryList, queryNumber, rupees, text } from '../fields.ts'
+import {
+  accessoryKinds, type DeviceStatus, deviceCategories, deviceConditions, deviceEventTypes, deviceStatuses, lockAnswers, lockTypes, ptaStatuses,
+  verificationStatuses, warrantyGivers,
+} from './values.ts'
+
+const word = z.string().nullable()
+const number = z.number().nullable()
+const specValue = z.union([z.string().max(200), z.number(), z.boolean(), z.array(z.string().max(40)).max(20)])
+const lockChecks = z.record(z.string().max(20), z.enum(lockAnswers))
+
+/** One thing of a unit's box. `pending_from`: the seller still owes it (`vendor`), or the shop owes it to the buyer. */
+export const DeviceAccessory = record({
+  id: z.string(),
+  kind: z.enum(accessoryKinds),
+  label: word,
+  came_with: z.boolean(),
+  pending_from: z.enum(['none', 'vendor', 'shop']),
+  expected_at: date.nullable(),
+  given_at_sale: z.boolean(),
+})
+export type DeviceAccessory = z.output<typeof DeviceAccessory>
+
+/** A phone, tablet, watch or laptop, as it stands now. */
+export const Device = record({
+  id: z.string(),
+  category: z.enum(deviceCategories),
+  cellular: z.boolean().nullable(),
+  brand_id: z.string(),
+  brand_name: z.string(),
+  model_id: z.string(),
+  model_name: z.string(),
+  storage_id: word,
+  storage_name: word,
+  colour_id: word,
+  colour_name: word,
+  /** Never empty: the IMEI, else the serial number, else its barcode. */
+  imei1: z.string(),
+  imei2: word,
+  serial: word,
+  barcode: z.string(),
+  manufacturer_code: word,
+  model_number: word,
+  condition: z.enum(deviceConditions),
+  grade: word,
+  pta_status: z.enum(ptaStatuses),
+  verification_status: z.enum(verificationStatuses),
+  status: z.enum(deviceStatuses),
+  faults: z.array(z.string()),
+  lock_type: z.enum(lockTypes).nullable(),
+  lock_checks: lockChecks.nullable(),
+  asking_price: money.nullable(),
+  cost_price: secret(money),
+  accessories: z.array(DeviceAccessory),
+  reserved_party_id: word,
+  reserved_party_name: word,
+  reserved_until: date.nullable(),
+  reserved_note: word,
+  location: word,
+  notes: word,
+  patch_details: word,
+  specs: z.record(z.string(), specValue).nullable(),
+  size_mm: number,
+  ram_gb: number,
+  battery_health: number,
+  battery_cycles: number,
+  region_code: word,
+  sim_type: word,
+  sim_lock: z.enum(['unlocked', 'locked']).nullable(),
+  sim_lock_carrier: word,
+  sim_time_months: number,
+  warranty_months: z.number(),
+  warranty_by: z.enum(warrantyGivers).nullable(),
+  /** Whom it was last bought from. */
+  source_party_id: word,
+  source_party_name: word,
+  /** Its buyer, or who has it on amanat. */
+  current_party_id: word,
+  current_party_name: word,
+  /** When it last came in, bought or brought back by a customer. */
+  first_seen_at: moment,
+  last_event_at: moment,
+})
+export type Device = z.output<typeof Device>
+
+const orNull = <Schema extends z.ZodType>(schema: Schema) => schema.nullish().transform((value) => value ?? null)
+const whole = (least: number, most: number) => orNull(z.number().int().min(least).max(most))
+
+/** What is said of a unit when it comes in. Its numbers are checked at the intake, which can name the unit. */
+export const DeviceDetails = z.object({
+  category: z.enum(deviceCategories).default('phone'),
+  cellular: orNull(z.boolean()),
+  imei1: optionalText(64),
+  imei2: optionalText(64),
+  serial: optionalText(64),
+  manufacturer_code: optionalText(64),
+  barcode: optionalText(64),
+  brand_id: id,
+  model_id: id,
+  storage_id: orNull(id),
+  colour_id: orNull(id),
+  ram_gb: orNull(z.number().min(0).max(4096)),
+  size_mm: orNull(z.number().min(0).max(1000)),
+  model_number: optionalText(80),
+  region_code: optionalText(40),
+  sim_type: optionalText(60),
+  condition: z.enum(deviceConditions),
+  patch_details: optionalText(1000),
+  battery_health: orNull(z.number().min(1).max(100).transform(Math.round)),
+  battery_cycles: whole(0, 5000),
+  grade: optionalText(40),
+  pta_status: z.enum(ptaStatuses).default('unknown'),
+  sim_lock: orNull(z.enum(['unlocked', 'locked'])),
+  sim_lock_carrier: optionalText(80),
+  sim_time_months: whole(0, 120),
+  warranty_months: z.number().int().min(0).max(60).default(0),
+  warranty_by: orNull(z.enum(warrantyGivers)),
+  location: optionalText(60),
+  notes: optionalText(2000),
+  faults: z.array(text(40)).max(60).default([]),
+  lock_type: orNull(z.enum(lockTypes)),
+  specs: orNull(z.record(z.string().max(40), specValue).refine((specs) => Object.keys(specs).length <= 60)),
+  lock_checks: orNull(lockChecks.refine((checks) => Object.keys(checks).length <= 20)),
+  lock_checked: z.boolean().default(false),
+})
+export type DeviceDetails = z.input<typeof DeviceDetails>
+
+/** A thing of the box that came with a new unit, or that its seller still owes. */
+export const NewDeviceAccessory = z.object({
+  kind: z.enum(accessoryKinds),
+  label: optionalText(60),
+  came_with: z.boolean(),
+  pending_from: z.enum(['none', 'vendor']).default('none'),
+  expected_at: day.nullish(),
+})
+export type NewDeviceAccessory = z.input<typeof NewDeviceAccessory>
+
+const pricedUnit = { asking_price: orNull(rupees), accessories: z.array(NewDeviceAccessory).max(20).default([]) }
+
+/** A new unit on a purchase or in an exchange. */
+export const DeviceLine = z.object({ device: DeviceDetails, cost: rupees, ...pricedUnit })
+export type DeviceLine = z.input<typeof DeviceLine>
+
+/** A unit that the shop had before it began here. */
+export const OpeningStockRequest = DeviceDetails.extend({ cost_price: rupees, ...pricedUnit })
+export type OpeningStockRequest = z.input<typeof OpeningStockRequest>
+
+const changed = secret(z.union([z.string(), z.number()]).nullish(), ({ field }) => field === 'cost' || field === 'paid')
+
+/** Oldest first. The event of a deleted bill is left out: a note with the type of its counter entry stands for it. */
+export const DeviceHistoryEntry = record({
+  seq: z.number(),
+  type: z.enum(deviceEventTypes),
+  at: moment,
+  user_name: z.string(),
+  party_id: word,
+  party_name: word,
+  document_type: z.enum(entryTypes).nullable(),
+  document_id: word,
+  document_no: word,
+  /** Only what customers paid is for everybody. */
+  amount: secret(money.nullable(), ({ type }) => type !== 'sold' && type !== 'sale_returned'),
+  data: z.looseObject({
+    field: z.string().optional(),
+    from: changed,
+    to: changed,
+    reason: z.string().nullish(),
+    note: z.string().nullish(),
+  }),
+})
+export type DeviceHistoryEntry = z.output<typeof DeviceHistoryEntry>
+
+/** What the shop knows of an IMEI or serial number. */
+export const ImeiLookup = record({
+  found: z.boolean(),
+  /** Null for a serial number. */
+  luhn_ok: z.boolean().nullable(),
+  times_bought: z.number(),
+  /** The unit that holds the number now, else the last one that did. */
+  device: Device.nullable(),
+})
+export type ImeiLookup = z.output<typeof ImeiLookup>
+
+/** The shop's settings for units, and the words it has used before. */
+export const DeviceOptions = record({
+  require_lock_check: z.boolean(),
+  grades: z.array(z.string()),
+  region_codes: z.array(z.string()),
+  sim_types: z.array(z.string()),
+  faults: z.array(z.string()),
+})
+export type DeviceOptions = z.output<typeof DeviceOptions>
+
+/** All that is named must fit. Lists and exports share it. */
+export const DeviceFilter = z.object({
+  q: optionalText(200),
+  status: z.enum([...deviceStatuses, 'all']).optional(),
+  statuses: queryList(z.enum(deviceStatuses)),
+  with_faulty: queryFlag,
+  category: z.enum(deviceCategories).optional(),
+  model_id: id.optional(),
+  brand_ids: queryList(id),
+  conditions: queryList(z.enum(deviceConditions)),
+  pta_statuses: queryList(z.enum(ptaStatuses)),
+  verification: queryList(z.enum(verificationStatuses)),
+  grade: optionalText(40),
+  ram_gb: queryNumber,
+  location: optionalText(60),
+  supplier_id: id.optional(),
+  price_min: queryNumber,
+  price_max: queryNumber,
+  /** Count for owners and managers only. */
+  cost_min: queryNumber,
+  cost_max: queryNumber,
+  age_min: queryNumber,
+  lock_unchecked: queryFlag,
+  sellable: queryFlag,
+  inspection: queryFlag,
+  reserved: queryFlag,
+  locked: queryFlag,
+})
+
+/** The same as a screen writes it. Lists are joined by commas. */
+export type DeviceFilter = {
+  [Name in Exclude<keyof z.output<typeof DeviceFilter>, 'status'>]?: string | number | boolean | null | undefined
+} & { status?: DeviceStatus | 'all' | '' | undefined; limit?: number }
+
+/** The stock page's cards: each figure is the length of the list that its card opens. */
+export const StockStatus = record({
+  units: record({
+    on_hand: z.number(),
+    available: z.number(),
+    reserved: z.number(),
+    approval: z.number(),
+    inspection: z.number(),
+    in_repair: z.number(),
+    faulty: z.number(),
+    locked: z.number(),
+  }),
+  items: record({ on_hand: z.number(), low: z.number(), out: z.number(), reserved: z.number() }),
+  by_kind: z.record(z.enum(deviceCategories), z.number()),
+  /** All units and items: the stock in the books. */
+  value_cost: secret(money.nullable()),
+  units_value_cost: secret(money.nullable()),
+})
+export type StockStatus = z.output<typeof StockStatus>
+
+export const devicesApi = {
+  'GET /devices': {
+    query: DeviceFilter.extend({ limit: z.coerce.number().int().min(1).max(1000).default(500) }),
+    answer: z.array(Device),
+  },
+  'GET /devices/options': { answer: DeviceOptions },
+  'GET /devices/stock-status': { query: DeviceFilter.pick({ category: true }), answer: StockStatus },
+  'GET /devices/imei/:number': { answer: ImeiLookup },
+  'GET /devices/:id': { answer: Device },
+  'GET /devices/:id/history': { answer: z.array(DeviceHistoryEntry) },
+  'POST /devices/opening-stock': { body: OpeningStockRequest, answer: Device },
+} as const

@@ -1,0 +1,114 @@
+import { z } from 'zod'
+import { packUnits } from '../accessories/values.ts'
+import { date, moment, money, openTo, record, secret } from '../answers.ts'
+import { DeleteCheck, VoidRequest } from '../corrections.ts'
+import { day, id, optionalText, pieces, rupees, text } from '../fields.ts'
+import { PaymentDetails } from '../payments.ts'
+import { DeviceLine } from '../stock/devices.ts'
+import { verificationStatuses } from '../stock/values.ts'
+import { purchaseKinds } from './values.ts'
+
+const word = z.string().nullable()
+
+/** An item, or without `accessory_id` a typed line, which never enters stock. Quantity and price count the `unit`. */
+export const PurchaseMiscLine = z.object({
+  description: text(300),
+  qty: pieces.min(1),
+  unit_cost: rupees,
+  accessory_id: id.nullish(),
+  unit: z.enum(packUnits).default('piece'),
+})
+export type PurchaseMiscLine = z.input<typeof PurchaseMiscLine>
+
+// A phone's clock may run a little ahead of the server's.
+const isPast = (instant: string) => Date.parse(instant) <= Date.now() + 10 * 60_000
+
+export const PurchaseRequest = z.object({
+  kind: z.enum(purchaseKinds).exclude(['trade_in']),
+  party_id: id,
+  devices: z.array(DeviceLine).max(2000).default([]),
+  misc: z.array(PurchaseMiscLine).max(500).default([]),
+  discount: rupees.default(0),
+  /** Freight and loading: spread over the lines, into their cost. */
+  extra_costs: rupees.default(0),
+  extra_costs_note: optionalText(120),
+  paid: rupees,
+  /** Absent: cash. */
+  payment: PaymentDetails.nullish(),
+  reference: optionalText(120),
+  supplier_invoice_no: optionalText(40),
+  due_date: day.nullish(),
+  /** Absent: now. */
+  purchased_at: z.iso
+    .datetime({ offset: true })
+    .refine((instant) => instant >= '2000', 'day')
+    .refine(isPast, 'future')
+    .nullish(),
+})
+export type PurchaseRequest = z.input<typeof PurchaseRequest>
+
+export const PurchaseLine = record({
+  id: z.string(),
+  device_id: word,
+  accessory_id: word,
+  /** Of a unit; every other line has a description. */
+  device_label: word,
+  description: word,
+  imei1: word,
+  /** How the unit's ID check stands now. */
+  verification_status: z.enum(verificationStatuses).nullable(),
+  unit: z.enum(packUnits),
+  qty: z.number(),
+  pieces: z.number(),
+  unit_cost: secret(money),
+  /** Less its share of the discount: what a return to the seller counts. */
+  net_cost: secret(money),
+  returned_at: moment.nullable(),
+})
+export type PurchaseLine = z.output<typeof PurchaseLine>
+
+/** A row of the purchases list, newest first. */
+export const PurchaseRow = record({
+  id: z.string(),
+  no: z.string(),
+  date: date,
+  party_id: z.string(),
+  party_name: z.string(),
+  kind: z.enum(purchaseKinds),
+  status: z.enum(['posted', 'voided']),
+  total: money,
+  balance_due: money,
+  exchange_id: word,
+})
+export type PurchaseRow = z.output<typeof PurchaseRow>
+
+/** A salesman sees the prices of a purchase that he entered himself; of the others only what moved a khata. */
+export const Purchase = openTo(
+  PurchaseRow.extend({
+    purchased_at: moment,
+    created_by: z.string(),
+    created_by_name: z.string(),
+    lines: z.array(PurchaseLine),
+    discount: secret(money),
+    extra_costs: secret(money),
+    extra_costs_note: secret(word),
+    /** At the purchase and afterwards. */
+    paid: money,
+    returned_total: money,
+    payment: PaymentDetails.nullable(),
+    reference: word,
+    supplier_invoice_no: word,
+    due_date: date.nullable(),
+    void_reason: word,
+  }),
+  (purchase, user) => purchase.created_by === user,
+)
+export type Purchase = z.output<typeof Purchase>
+
+export const purchasesApi = {
+  'GET /purchases': { query: z.object({ before: id.optional() }), answer: z.array(PurchaseRow) },
+  'GET /purchases/:id': { answer: Purchase },
+  'POST /purchases': { body: PurchaseRequest, answer: Purchase },
+  'POST /purchases/:id/void': { body: VoidRequest },
+  'GET /delete-check/purchase/:id': { answer: DeleteCheck },
+} as const

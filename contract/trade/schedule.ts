@@ -1,0 +1,33 @@
+import type { Day } from '../days.ts'
+import type { Paisa } from '../money.ts'
+
+/** How the rest of a bill is paid month by month. */
+export interface Plan {
+  rest_paisa: Paisa
+  months: number
+  monthly_paisa: Paisa
+  due_day: number
+  first_due: Day
+}
+
+/** Unless one was agreed: an even share, rounded up to the rupee. */
+export const evenMonthly = (rest: Paisa, months: number): Paisa => Math.ceil(rest / Math.max(1, months) / 100) * 100
+
+/** Something must be left for the last month. */
+export const isSoundPlan = ({ rest_paisa, months, monthly_paisa }: Omit<Plan, 'due_day' | 'first_due'>) =>
+  rest_paisa > 0 && months >= 1 && monthly_paisa > 0 && monthly_paisa * (months - 1) < rest_paisa
+
+/** That day of the month, so many months after another day. A shorter month has it on its last. */
+export function dueDayAfter(day: Day, months: number, dueDay: number): Day {
+  const [year = 0, month = 0] = day.split('-').map(Number)
+  const length = new Date(Date.UTC(year, month + months, 0)).getUTCDate()
+  return new Date(Date.UTC(year, month - 1 + months, Math.min(dueDay, length))).toISOString().slice(0, 10)
+}
+
+/** Every due of a plan. The last takes what the others leave. */
+export const installmentSchedule = (plan: Plan): { seq: number; due_date: Day; amount_paisa: Paisa }[] =>
+  Array.from({ length: plan.months }, (_, index) => ({
+    seq: index + 1,
+    due_date: index ? dueDayAfter(plan.first_due, index, plan.due_day) : plan.first_due,
+    amount_paisa: index < plan.months - 1 ? plan.monthly_paisa : plan.rest_paisa - plan.monthly_paisa * index,
+  }))

@@ -1,0 +1,11 @@
+/* What a bill can be, for screens and server alike. No schemas here: screens load this file. */
+
+export const saleStatuses = ['open', 'partially_paid', 'paid', 'returned', 'void'] as const
+export type SaleStatus = (typeof saleStatuses)[number]
+
+/** From a dealer, a customer, another shop; `trade_in` is the old phone of an exchange. */
+export const purchaseKinds = ['supplier', 'walk_in', 'shop', 'trade_in'] as const
+export type PurchaseKind = (typeof purchaseKinds)[number]
+
+export const warrantyDays = [0, 7, 30, 90, 180, 365] as const
+export const installmentMonths = [3, 6, 9, 12, 18, 24] as const

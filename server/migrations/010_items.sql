@@ -1,0 +1,193 @@
+-- Accessories: goods that are kept by count, what they cost, and the shop's own barcodes, which units get too.
+
+-- A shop without a row has the defaults (server/settings/barcodes.ts).
+create table barcode_setting (
+  shop_id uuid primary key references shop (id),
+  type text not null check (type in ('code128', 'ean13', 'qr')),
+  prefix text not null check (prefix ~ '^[A-Z0-9]{0,6}$'),
+  value_mode text not null check (value_mode in ('sequence', 'imei')),
+  start_number bigint not null check (start_number >= 1)
+);
+
+-- Goods keep their sticker when they go to a branch, so one count runs over all shops of a business.
+create table barcode_series (
+  business_id uuid primary key references business (id),
+  last bigint not null
+);
+
+-- Every code that was ever given or typed: none is given twice, also when its goods are long gone.
+create table own_barcode (
+  business_id uuid not null references business (id),
+  code text not null,
+  primary key (business_id, code)
+);
+
+create table item (
+  shop_id uuid not null references shop (id),
+  id uuid not null default gen_random_uuid(),
+  -- The colours or sizes of one product share it.
+  product_id uuid not null,
+  variant text,
+  -- The same code is the same item in every branch.
+  sku text not null,
+  barcode text not null,
+  name text not null check (name <> ''),
+  name_ur text,
+  category text not null check (category <> ''),
+  brand text,
+  color text,
+  size text,
+  capacity text,
+  connector text,
+  wattage text,
+  compatible text,
+  grade text not null default 'unspecified',
+  location text,
+  description text,
+  -- Its own pieces in a box and a carton; the shop's where one is missing.
+  pack_units jsonb,
+  reorder_level int not null default 3 check (reorder_level >= 0),
+  max_stock int check (max_stock >= 0),
+  show_in_sale boolean not null default true,
+  warranty_days int not null default 0 check (warranty_days >= 0),
+  warranty_by text not null default 'shop' check (warranty_by in ('shop', 'supplier')),
+  warranty_terms text,
+
+  price_paisa bigint not null check (price_paisa >= 0),
+  wholesale_price_paisa bigint check (wholesale_price_paisa >= 0),
+  min_price_paisa bigint check (min_price_paisa >= 0),
+  promo_price_paisa bigint check (promo_price_paisa >= 0),
+  promo_from date,
+  promo_to date,
+  -- Set: every purchase makes the price anew from the cost.
+  markup_pct numeric check (markup_pct >= 0),
+  tax_rate numeric check (tax_rate between 0 and 100),
+  tax_inclusive boolean,
+
+  -- Only `moveItems` writes these three. The value is the item's part of the stock in the books.
+  qty int not null default 0,
+  value_paisa bigint not null default 0,
+  -- Of one piece. It stays when the last one has gone: pieces sold past zero leave at it.
+  avg_cost_paisa bigint not null default 0 check (avg_cost_paisa >= 0),
+
+  created_at timestamptz not null default now(),
+  -- Gone from lists and pickers; old bills still name it.
+  hidden_at timestamptz,
+  -- What a typed word is looked for in.
+  search text not null generated always as (lower(
+    name || ' ' || coalesce(variant, '') || ' ' || coalesce(name_ur, '') || ' ' || coalesce(brand, '') || ' '
+      || coalesce(compatible, '') || ' ' || sku || ' ' || barcode
+  )) stored,
+  primary key (shop_id, id),
+  unique (shop_id, sku),
+  unique (shop_id, barcode),
+  check (promo_from <= promo_to),
+  check (tax_rate is not null or tax_inclusive is null),
+  check (value_paisa = 0 or sign(value_paisa) = sign(qty))
+);
+create index item_product on item (shop_id, product_id);
+
+-- What dealers call an item on their bills and boxes.
+create table item_supplier_code (
+  shop_id uuid not null,
+  item_id uuid not null,
+  position int not null,
+  party_id uuid,
+  sku text not null check (sku <> ''),
+  primary key (shop_id, item_id, position),
+  foreign key (shop_id, item_id) references item (shop_id, id) on delete cascade,
+  foreign key (shop_id, party_id) references party (shop_id, id)
+);
+create index item_supplier_code_sku on item_supplier_code (shop_id, upper(sku));
+
+-- Pieces that came in together. Batches run down oldest first, whichever way the shop counts its cost.
+create table item_batch (
+  shop_id uuid not null,
+  id uuid not null,
+  seq bigint not null generated always as identity,
+  item_id uuid not null,
+  source text not null check (source in ('opening', 'purchase', 'adjust', 'transfer', 'return')),
+  day date not null,
+  party_id uuid,
+  batch_ref text,
+  -- As it was bought: 2 dozen.
+  pack_unit text check (pack_unit in ('piece', 'dozen', 'box', 'carton')),
+  pack_qty int,
+  qty_in int not null check (qty_in > 0),
+  value_in_paisa bigint not null check (value_in_paisa >= 0),
+  qty_left int not null check (qty_left between 0 and qty_in),
+  value_left_paisa bigint not null check (value_left_paisa >= 0),
+  primary key (shop_id, id),
+  foreign key (shop_id, item_id) references item (shop_id, id),
+  foreign key (shop_id, party_id) references party (shop_id, id),
+  check (qty_left > 0 or value_left_paisa = 0)
+);
+create index item_batch_item on item_batch (shop_id, item_id, seq);
+create index item_batch_open on item_batch (shop_id, item_id, seq) where qty_left > 0;
+
+-- Every change of a count. Their sum up to a day is the count on that day.
+create table item_movement (
+  shop_id uuid not null,
+  id uuid not null,
+  seq bigint not null generated always as identity,
+  item_id uuid not null,
+  reason text not null check (reason in ('purchase', 'sale', 'return', 'adjust', 'void', 'repair')),
+  day date not null,
+  at timestamptz not null,
+  qty_delta int not null check (qty_delta <> 0),
+  qty_after int not null,
+  -- What its document books for it: above 0 into stock.
+  value_paisa bigint not null,
+  -- The batches that it filled or emptied, so that it can be undone: [{ batch, qty, value }].
+  takings jsonb not null,
+  document_type text not null,
+  document_id uuid not null,
+  document_no text,
+  party_id uuid,
+  note text,
+  user_id uuid not null references app_user (id),
+  undoes_id uuid,
+  primary key (shop_id, id),
+  foreign key (shop_id, item_id) references item (shop_id, id),
+  foreign key (shop_id, party_id) references party (shop_id, id),
+  foreign key (shop_id, undoes_id) references item_movement (shop_id, id)
+);
+create index item_movement_item on item_movement (shop_id, item_id, seq);
+create index item_movement_document on item_movement (shop_id, document_id);
+create index item_movement_adjusted on item_movement (shop_id, day) where reason = 'adjust';
+-- Nothing is undone twice.
+create unique index item_movement_undone on item_movement (shop_id, undoes_id) where undoes_id is not null;
+
+create table item_price_change (
+  shop_id uuid not null,
+  item_id uuid not null,
+  seq bigint not null generated always as identity,
+  field text not null check (field in ('price', 'wholesale_price', 'min_price', 'promo_price', 'avg_cost')),
+  old_paisa bigint,
+  new_paisa bigint,
+  at timestamptz not null,
+  user_id uuid not null references app_user (id),
+  primary key (shop_id, item_id, seq),
+  foreign key (shop_id, item_id) references item (shop_id, id) on delete cascade
+);
+
+-- Pieces that are kept for one customer. Nothing is booked for it.
+create table item_reservation (
+  shop_id uuid not null,
+  id uuid not null default gen_random_uuid(),
+  item_id uuid not null,
+  party_id uuid not null,
+  qty int not null check (qty > 0),
+  -- A sale to him takes from it.
+  qty_left int not null check (qty_left between 0 and qty),
+  status text not null default 'open' check (status in ('open', 'released', 'sold')),
+  until date,
+  note text,
+  user_id uuid not null references app_user (id),
+  created_at timestamptz not null default now(),
+  primary key (shop_id, id),
+  foreign key (shop_id, item_id) references item (shop_id, id),
+  foreign key (shop_id, party_id) references party (shop_id, id),
+  check ((status = 'sold') = (qty_left = 0))
+);
+create index item_reservation_item on item_reservation (shop_id, item_id, status);

@@ -1,0 +1,309 @@
+-- Units: phones, tablets, watches and laptops, each by its IMEI or serial number, and all that happens to them.
+
+-- One row for one physical unit, however often the shop buys it. It tells how the unit stands now: its present round.
+create table device (
+  shop_id uuid not null references shop (id),
+  id uuid not null,
+  -- `removed`: its purchase or opening stock was deleted. No list, count or look-up knows it, and no screen the word.
+  status text not null check (status in (
+    'in_stock', 'faulty', 'on_loan', 'with_customer_for_approval', 'in_repair',
+    'sold', 'returned_to_supplier', 'transferred', 'used_for_parts', 'removed'
+  )),
+  category text not null check (category in ('phone', 'tablet', 'watch', 'laptop')),
+  cellular boolean,
+  -- The IMEI; else the serial number; else its barcode.
+  imei1 text not null check (imei1 <> ''),
+  imei2 text check (imei2 ~ '^\d{15}$' and imei2 <> imei1),
+  serial text,
+  barcode text not null,
+  -- The maker's barcode: the same on every box of a model.
+  manufacturer_code text,
+  brand_id uuid not null references brand (id),
+  model_id uuid not null references model (id),
+  storage_id uuid references storage (id),
+  colour_id uuid references colour (id),
+  model_number text,
+  ram_gb numeric,
+  size_mm numeric,
+  region_code text,
+  sim_type text,
+  specs jsonb,
+  condition text not null check (condition in ('box_pack', 'open_box', 'used', 'patched')),
+  patch_details text,
+  grade text,
+  battery_health int check (battery_health between 1 and 100),
+  battery_cycles int check (battery_cycles between 0 and 5000),
+  pta_status text not null check (pta_status in ('pta_approved', 'non_pta', 'jv', 'cpid', 'unknown')),
+  sim_lock text check (sim_lock in ('unlocked', 'locked')),
+  sim_lock_carrier text,
+  sim_time_months int,
+  warranty_months int not null check (warranty_months between 0 and 60),
+  warranty_by text check (warranty_by in ('shop', 'supplier', 'brand')),
+  faults text[] not null,
+  lock_type text check (lock_type in ('icloud', 'google', 'other')),
+  -- Null: never checked.
+  lock_checks jsonb,
+  verification_status text not null check (verification_status in ('not_required', 'pending', 'clear', 'flagged')),
+  location text,
+  notes text,
+
+  -- Its book cost. While the shop owns it, this is its part of the stock in the books.
+  cost_paisa bigint not null check (cost_paisa >= 0),
+  asking_paisa bigint check (asking_paisa > 0),
+
+  -- The `seq` of the event with which it came in: ID checks, box items and bill lines name their round by it.
+  round int not null,
+  times_bought int not null,
+  source_type text not null check (source_type in ('purchase', 'opening_stock', 'branch_transfer', 'other')),
+  -- The purchase or transfer that brought it.
+  source_id uuid not null,
+  source_party_id uuid,
+  -- Its asking price on that day.
+  first_asking_paisa bigint,
+  -- Bought, or brought back by a customer: its age counts from here.
+  came_in_at timestamptz not null,
+  -- Its buyer, or who has it on amanat.
+  current_party_id uuid,
+
+  reserved_party_id uuid,
+  reserved_until date,
+  reserved_note text,
+
+  last_seq int not null default 0,
+  last_event_at timestamptz not null default now(),
+  -- A serial number is the same one with other dashes.
+  serial_key text generated always as (upper(regexp_replace(serial, '[\s-]', '', 'g'))) stored,
+  -- What a typed word is looked for in, beside the names.
+  search text not null generated always as (lower(
+    imei1 || ' ' || coalesce(imei2, '') || ' ' || coalesce(replace(serial, '-', ''), '') || ' ' || coalesce(serial, '') || ' '
+      || barcode || ' ' || coalesce(location, '')
+  )) stored,
+  primary key (shop_id, id),
+  unique (shop_id, barcode),
+  foreign key (shop_id, source_party_id) references party (shop_id, id),
+  foreign key (shop_id, current_party_id) references party (shop_id, id),
+  foreign key (shop_id, reserved_party_id) references party (shop_id, id),
+  check (reserved_party_id is not null or (reserved_until is null and reserved_note is null))
+);
+-- A number is in the shop once.
+create unique index device_held_imei on device (shop_id, imei1)
+  where status not in ('sold', 'returned_to_supplier', 'transferred', 'removed');
+create index device_imei1 on device (shop_id, imei1);
+create index device_imei2 on device (shop_id, imei2) where imei2 is not null;
+create index device_serial on device (shop_id, serial_key) where serial_key is not null;
+create index device_maker_code on device (shop_id, manufacturer_code) where manufacturer_code is not null;
+create index device_status on device (shop_id, status, last_event_at);
+create index device_latest on device (shop_id, last_event_at);
+create index device_model on device (shop_id, model_id, came_in_at);
+create index device_source on device (shop_id, source_party_id) where source_party_id is not null;
+create index device_holder on device (shop_id, current_party_id) where current_party_id is not null;
+
+-- A unit's history. The stock on a past day is what came onto the shelf up to that day, less what left it.
+create table device_event (
+  shop_id uuid not null,
+  device_id uuid not null,
+  seq int not null,
+  round int not null,
+  type text not null check (type in (
+    'purchased', 'verified', 'loaned_out', 'loan_returned', 'approval_out', 'approval_returned', 'sold', 'sale_returned',
+    'sent_to_repair', 'repair_returned', 'marked_faulty', 'faulty_cleared', 'returned_to_supplier', 'price_changed', 'note',
+    'barcode_assigned', 'label_printed', 'transferred_out', 'transferred_in', 'corrected', 'lock_checked', 'reclassified',
+    'reserved', 'unreserved', 'pta_checked', 'used_for_parts'
+  )),
+  -- The day of its entry in the books.
+  day date not null,
+  at timestamptz not null,
+  from_status text not null,
+  to_status text not null,
+  document_type text,
+  document_id uuid,
+  document_no text,
+  party_id uuid,
+  amount_paisa bigint,
+  -- What screens show of it, in rupees: from, to, reason, approved_by, note.
+  data jsonb not null,
+  -- The columns of the unit that it changed, as they stood: undoing it puts them back.
+  before jsonb not null,
+  user_id uuid not null references app_user (id),
+  -- A deleted bill's event stays, because the stock of past days counts it, and a note takes it back. Both are marked.
+  reversed boolean not null,
+  undoes_seq int,
+  primary key (shop_id, device_id, seq),
+  foreign key (shop_id, device_id) references device (shop_id, id),
+  foreign key (shop_id, party_id) references party (shop_id, id),
+  check (reversed or undoes_seq is null)
+);
+create index device_event_document on device_event (shop_id, document_id) where document_id is not null;
+create index device_event_move on device_event (shop_id, day) where from_status <> to_status;
+create index device_event_price on device_event (shop_id, day) where type = 'price_changed';
+
+-- The words that the shop has used for its units, to offer them again.
+create table device_word (
+  shop_id uuid not null references shop (id),
+  kind text not null check (kind in ('fault', 'region_code', 'sim_type')),
+  word text not null check (word <> ''),
+  primary key (shop_id, kind, word)
+);
+
+-- What lies in a unit's box, or is still owed of it: by the seller (`vendor`), or by the shop to the buyer.
+create table device_accessory (
+  shop_id uuid not null,
+  id uuid not null default gen_random_uuid(),
+  device_id uuid not null,
+  round int not null,
+  kind text not null check (kind in ('box', 'charger', 'cable', 'earphones', 'airpods', 'stylus', 'keyboard', 'strap', 'other')),
+  label text,
+  came_with boolean not null,
+  -- The two may stand at once: the shop promises its buyer the charger that it still waits for.
+  owed_by_seller boolean not null default false,
+  expected_at date,
+  owed_to_buyer boolean not null default false,
+  promised_at date,
+  given_at_sale boolean not null default false,
+  primary key (shop_id, id),
+  foreign key (shop_id, device_id) references device (shop_id, id),
+  check (not (came_with and owed_by_seller) and not (given_at_sale and owed_to_buyer))
+);
+create index device_accessory_unit on device_accessory (shop_id, device_id, round);
+create index device_accessory_owed on device_accessory (shop_id) where owed_by_seller or owed_to_buyer;
+
+-- Who sold a used phone, and the proof of it: one check for each round.
+create table id_check (
+  shop_id uuid not null,
+  device_id uuid not null,
+  round int not null,
+  seller_party_id uuid,
+  cnic_no text,
+  cnic_front_path text,
+  cnic_back_path text,
+  seller_photo_path text,
+  thumb_path text,
+  device_photos text[] not null default '{}',
+  egadget_result text not null default 'not_checked' check (egadget_result in ('clear', 'flagged', 'not_checked')),
+  egadget_ref text,
+  pta_checked boolean not null default false,
+  pta_result text check (pta_result in ('pta_approved', 'non_pta', 'jv', 'cpid', 'unknown')),
+  declaration_signed boolean not null default false,
+  declaration_path text,
+  physical_notes text,
+  -- What the check itself came to, whether it was skipped afterwards or not.
+  result text not null check (result in ('clear', 'flagged', 'pending')),
+  day date not null,
+  at timestamptz not null,
+  user_id uuid not null references app_user (id),
+  primary key (shop_id, device_id, round),
+  foreign key (shop_id, device_id) references device (shop_id, id),
+  foreign key (shop_id, seller_party_id) references party (shop_id, id)
+);
+create index id_check_day on id_check (shop_id, day);
+
+-- Somebody let a unit pass without its check, after buying it or when selling it. The audit counts these by user.
+create table id_check_skip (
+  shop_id uuid not null,
+  id uuid not null default gen_random_uuid(),
+  device_id uuid not null,
+  round int not null,
+  previous text not null check (previous in ('pending', 'flagged')),
+  reason text not null check (reason <> ''),
+  -- Its seller.
+  party_id uuid,
+  day date not null,
+  at timestamptz not null,
+  user_id uuid not null references app_user (id),
+  primary key (shop_id, id),
+  foreign key (shop_id, device_id) references device (shop_id, id),
+  foreign key (shop_id, party_id) references party (shop_id, id)
+);
+create index id_check_skip_unit on id_check_skip (shop_id, device_id, round);
+create index id_check_skip_day on id_check_skip (shop_id, day);
+
+-- Amanat: a unit given on trust. It stays the shop's, and nothing is booked until it is sold.
+create table loan (
+  shop_id uuid not null,
+  id uuid not null default gen_random_uuid(),
+  device_id uuid not null,
+  party_id uuid not null,
+  status text not null default 'out' check (status in ('out', 'returned', 'sold', 'cancelled')),
+  out_at timestamptz not null,
+  expected_back_at date,
+  notes text,
+  settled_at timestamptz,
+  -- The sale to its holder.
+  invoice_id uuid,
+  cancel_reason text,
+  user_id uuid not null references app_user (id),
+  primary key (shop_id, id),
+  foreign key (shop_id, device_id) references device (shop_id, id),
+  foreign key (shop_id, party_id) references party (shop_id, id),
+  check ((status = 'out') = (settled_at is null) and (status = 'sold') = (invoice_id is not null))
+);
+create unique index loan_out on loan (shop_id, device_id) where status = 'out';
+create index loan_status on loan (shop_id, status, out_at);
+create index loan_invoice on loan (shop_id, invoice_id) where invoice_id is not null;
+
+-- Goods that went from `shop_id` to another shop of the business, at cost. Undoing one is a transfer the other way.
+create table branch_transfer (
+  shop_id uuid not null references shop (id),
+  id uuid not null default gen_random_uuid(),
+  no text not null,
+  to_shop_id uuid not null references shop (id),
+  day date not null,
+  at timestamptz not null,
+  note text,
+  user_id uuid not null references app_user (id),
+  -- The transfer that brought it all back. It is one of the other shop's.
+  undone_by_id uuid,
+  undo_reason text,
+  primary key (shop_id, id),
+  unique (shop_id, no),
+  foreign key (to_shop_id, undone_by_id) references branch_transfer (shop_id, id),
+  check (to_shop_id <> shop_id)
+);
+create index branch_transfer_sent on branch_transfer (shop_id, at);
+create index branch_transfer_received on branch_transfer (to_shop_id, at);
+
+-- Each shop has a record of its own for the same goods: `to_…` are the receiver's.
+create table branch_transfer_line (
+  shop_id uuid not null,
+  transfer_id uuid not null,
+  position int not null,
+  to_shop_id uuid not null,
+  label text not null,
+  device_id uuid,
+  to_device_id uuid,
+  item_id uuid,
+  to_item_id uuid,
+  qty int not null check (qty > 0),
+  cost_paisa bigint not null check (cost_paisa >= 0),
+  primary key (shop_id, transfer_id, position),
+  foreign key (shop_id, transfer_id) references branch_transfer (shop_id, id),
+  foreign key (shop_id, device_id) references device (shop_id, id),
+  foreign key (to_shop_id, to_device_id) references device (shop_id, id),
+  foreign key (shop_id, item_id) references item (shop_id, id),
+  foreign key (to_shop_id, to_item_id) references item (shop_id, id),
+  check ((device_id is null) <> (item_id is null)),
+  check ((device_id is null) = (to_device_id is null) and (item_id is null) = (to_item_id is null))
+);
+
+-- Staff ask the owner for the counting sheet.
+create table staff_access (
+  shop_id uuid not null references shop (id),
+  id uuid not null default gen_random_uuid(),
+  user_id uuid not null references app_user (id),
+  feature text not null check (feature in ('stock_tally')),
+  status text not null check (status in ('pending', 'approved', 'rejected', 'revoked')),
+  requested_at timestamptz not null default now(),
+  decided_at timestamptz,
+  primary key (shop_id, id),
+  unique (shop_id, user_id, feature)
+);
+
+-- Stock in the books names its unit or item, as a khata's line names its party.
+alter table journal_line
+  add column device_id uuid,
+  add column item_id uuid,
+  add foreign key (shop_id, device_id) references device (shop_id, id),
+  add foreign key (shop_id, item_id) references item (shop_id, id),
+  add check (num_nonnulls(device_id, item_id) = (account = 'inventory')::int);
+create index journal_line_unit on journal_line (shop_id, device_id) where device_id is not null;
+create index journal_line_item on journal_line (shop_id, item_id) where item_id is not null;
