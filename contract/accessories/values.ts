@@ -1,11 +1,27 @@
 /* What an item can be, for screens and server alike. No schemas here: screens load this file. */
 
 /** Offered as chips before the server has said which kinds the shop has. */
-export const defaultItemKinds = ['watch', 'charger', 'cable', 'cover', 'glass', 'earphones', 'speaker', 'power_bank'] as const
+export const defaultItemKinds = [
+  'watch',
+  'charger',
+  'cable',
+  'cover',
+  'glass',
+  'earphones',
+  'speaker',
+  'power_bank',
+] as const
 /** Known to every shop, and never a chip. */
 export const hiddenItemKinds = ['sim_tray', 'part'] as const
 export const builtInItemKinds = [
-  ...defaultItemKinds, 'battery', 'memory', 'smart_band', 'car_charger', 'holder', 'other', ...hiddenItemKinds,
+  ...defaultItemKinds,
+  'battery',
+  'memory',
+  'smart_band',
+  'car_charger',
+  'holder',
+  'other',
+  ...hiddenItemKinds,
 ] as const
 /** A built-in kind, or a word of the shop's own. */
 export type AccessoryCategory = string

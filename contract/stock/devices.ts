@@ -3,8 +3,17 @@ import { date, moment, money, record, secret } from '../answers.ts'
 import { entryTypes } from '../books.ts'
 import { day, id, optionalText, queryFlag, queryList, queryNumber, rupees, text } from '../fields.ts'
 import {
-  accessoryKinds, type DeviceStatus, deviceCategories, deviceConditions, deviceEventTypes, deviceStatuses, lockAnswers, lockTypes, ptaStatuses,
-  verificationStatuses, warrantyGivers,
+  accessoryKinds,
+  type DeviceStatus,
+  deviceCategories,
+  deviceConditions,
+  deviceEventTypes,
+  deviceStatuses,
+  lockAnswers,
+  lockTypes,
+  ptaStatuses,
+  verificationStatuses,
+  warrantyGivers,
 } from './values.ts'
 
 const word = z.string().nullable()
@@ -86,7 +95,8 @@ export const Device = record({
 })
 export type Device = z.output<typeof Device>
 
-const orNull = <Schema extends z.ZodType>(schema: Schema) => schema.nullish().transform((value) => value ?? null)
+const orNull = <Schema extends z.ZodType>(schema: Schema) =>
+  schema.nullish().transform((value) => value ?? null)
 const whole = (least: number, most: number) => orNull(z.number().int().min(least).max(most))
 
 /** What is said of a unit when it comes in. Its numbers are checked at the intake, which can name the unit. */
@@ -138,7 +148,10 @@ export const NewDeviceAccessory = z.object({
 })
 export type NewDeviceAccessory = z.input<typeof NewDeviceAccessory>
 
-const pricedUnit = { asking_price: orNull(rupees), accessories: z.array(NewDeviceAccessory).max(20).default([]) }
+const pricedUnit = {
+  asking_price: orNull(rupees),
+  accessories: z.array(NewDeviceAccessory).max(20).default([]),
+}
 
 /** A new unit on a purchase or in an exchange. */
 export const DeviceLine = z.object({ device: DeviceDetails, cost: rupees, ...pricedUnit })
@@ -148,7 +161,10 @@ export type DeviceLine = z.input<typeof DeviceLine>
 export const OpeningStockRequest = DeviceDetails.extend({ cost_price: rupees, ...pricedUnit })
 export type OpeningStockRequest = z.input<typeof OpeningStockRequest>
 
-const changed = secret(z.union([z.string(), z.number()]).nullish(), ({ field }) => field === 'cost' || field === 'paid')
+const changed = secret(
+  z.union([z.string(), z.number()]).nullish(),
+  ({ field }) => field === 'cost' || field === 'paid',
+)
 
 /** Oldest first. The event of a deleted bill is left out: a note with the type of its counter entry stands for it. */
 export const DeviceHistoryEntry = record({
@@ -225,7 +241,12 @@ export const DeviceFilter = z.object({
 
 /** The same as a screen writes it. Lists are joined by commas. */
 export type DeviceFilter = {
-  [Name in Exclude<keyof z.output<typeof DeviceFilter>, 'status'>]?: string | number | boolean | null | undefined
+  [Name in Exclude<keyof z.output<typeof DeviceFilter>, 'status'>]?:
+    | string
+    | number
+    | boolean
+    | null
+    | undefined
 } & { status?: DeviceStatus | 'all' | '' | undefined; limit?: number }
 
 /** The stock page's cards: each figure is the length of the list that its card opens. */

@@ -30,7 +30,12 @@ export type DeviceStatus = (typeof deviceStatuses)[number]
 /** In the glass case, where it can be sold. */
 export const shelfStatuses = ['in_stock', 'faulty'] as const
 /** The shop's own, wherever it lies: its cost is in the books. */
-export const onHandStatuses = [...shelfStatuses, 'in_repair', 'with_customer_for_approval', 'on_loan'] as const
+export const onHandStatuses = [
+  ...shelfStatuses,
+  'in_repair',
+  'with_customer_for_approval',
+  'on_loan',
+] as const
 /** It has left the shop, and can come in again under the same number. */
 export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as const
 
@@ -40,10 +45,32 @@ export const isOnHand = (status: string) => (onHandStatuses as readonly string[]
 export const holdsItsNumber = (status: string) => !(goneStatuses as readonly string[]).includes(status)
 
 export const deviceEventTypes = [
-  'purchased', 'verified', 'loaned_out', 'loan_returned', 'approval_out', 'approval_returned', 'sold', 'sale_returned',
-  'sent_to_repair', 'repair_returned', 'marked_faulty', 'faulty_cleared', 'returned_to_supplier', 'price_changed', 'note',
-  'barcode_assigned', 'label_printed', 'transferred_out', 'transferred_in', 'corrected', 'lock_checked', 'reclassified',
-  'reserved', 'unreserved', 'pta_checked', 'used_for_parts',
+  'purchased',
+  'verified',
+  'loaned_out',
+  'loan_returned',
+  'approval_out',
+  'approval_returned',
+  'sold',
+  'sale_returned',
+  'sent_to_repair',
+  'repair_returned',
+  'marked_faulty',
+  'faulty_cleared',
+  'returned_to_supplier',
+  'price_changed',
+  'note',
+  'barcode_assigned',
+  'label_printed',
+  'transferred_out',
+  'transferred_in',
+  'corrected',
+  'lock_checked',
+  'reclassified',
+  'reserved',
+  'unreserved',
+  'pta_checked',
+  'used_for_parts',
 ] as const
 export type DeviceEventType = (typeof deviceEventTypes)[number]
 
@@ -63,26 +90,81 @@ export const lockCheckItems = {
 } as const satisfies Record<DeviceCategory, readonly string[]>
 
 export const defaultFaults = [
-  'camera', 'lcd', 'display', 'dots', 'lines', 'touch', 'board', 'ram', 'storage', 'battery', 'charging', 'speaker', 'mic',
-  'earpiece', 'network', 'wifi', 'fingerprint', 'face_id', 'buttons', 'back_glass', 'body', 'water', 'software', 'dead',
+  'camera',
+  'lcd',
+  'display',
+  'dots',
+  'lines',
+  'touch',
+  'board',
+  'ram',
+  'storage',
+  'battery',
+  'charging',
+  'speaker',
+  'mic',
+  'earpiece',
+  'network',
+  'wifi',
+  'fingerprint',
+  'face_id',
+  'buttons',
+  'back_glass',
+  'body',
+  'water',
+  'software',
+  'dead',
 ] as const
 
-export const defaultRegionCodes = ['LL/A', 'ZA/A', 'ZP/A', 'CH/A', 'J/A', 'B/A', 'AE/A', 'HN/A', 'X/A', 'C/A', 'KH/A'] as const
+export const defaultRegionCodes = [
+  'LL/A',
+  'ZA/A',
+  'ZP/A',
+  'CH/A',
+  'J/A',
+  'B/A',
+  'AE/A',
+  'HN/A',
+  'X/A',
+  'C/A',
+  'KH/A',
+] as const
 export const defaultSimTypes = ['physical_esim', 'dual_esim', 'dual_physical', 'physical'] as const
 export const warrantyGivers = ['shop', 'supplier', 'brand'] as const
 
 /** What lies in a unit's box. */
-export const accessoryKinds = ['box', 'charger', 'cable', 'earphones', 'airpods', 'stylus', 'keyboard', 'strap', 'other'] as const
+export const accessoryKinds = [
+  'box',
+  'charger',
+  'cable',
+  'earphones',
+  'airpods',
+  'stylus',
+  'keyboard',
+  'strap',
+  'other',
+] as const
 export type AccessoryKind = (typeof accessoryKinds)[number]
 
 /** Known by its IMEI; every other unit by its serial number. */
-export function takesImei({ category, cellular }: { category?: DeviceCategory | null; cellular?: boolean | null }) {
+export function takesImei({
+  category,
+  cellular,
+}: {
+  category?: DeviceCategory | null
+  cellular?: boolean | null
+}) {
   if (category === 'tablet' || category === 'watch') return cellular === true
   return category !== 'laptop'
 }
 
-export const isApple = ({ brand_name, model_name }: { brand_name?: string | null; model_name?: string | null }) =>
-  /apple/i.test(brand_name ?? '') || /^(iphone|ipad|apple watch)/i.test(model_name ?? '')
+export const isApple = ({
+  brand_name,
+  model_name,
+}: {
+  brand_name?: string | null
+  model_name?: string | null
+}) => /apple/i.test(brand_name ?? '') || /^(iphone|ipad|apple watch)/i.test(model_name ?? '')
 
 /** The form in which serial numbers are compared: people write their dashes and blanks as they like. */
 export const serialKey = (serial: string) => serial.replace(/[\s-]/g, '').toUpperCase()

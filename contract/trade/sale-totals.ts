@@ -59,7 +59,9 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
   const taxes = taxed.every((line) => line.rate === sale.tax_rate && !line.inclusive)
     ? // One rate for all: the tax is that of the whole bill, and the lines only share it.
       spread(toPaisa(roundTax((roundTax(gross - discount) * sale.tax_rate) / 100)), nets).map(toRupees)
-    : taxed.map(({ rate, inclusive }, index) => roundTax((nets[index]! * rate) / (inclusive ? 100 + rate : 100)))
+    : taxed.map(({ rate, inclusive }, index) =>
+        roundTax((nets[index]! * rate) / (inclusive ? 100 + rate : 100)),
+      )
   const lines = taxed.map((line, index) => ({
     ...line,
     discount: shares[index]!,
@@ -83,7 +85,11 @@ function listTaxedLines({ units, misc, tax_rate }: SaleSums, shop: Partial<TaxSe
     tax_rate > 0 && rate > 0 ? { amount, rate, inclusive } : { amount, rate: 0, inclusive: false }
   return [
     ...units.map(({ price, category }) =>
-      taxed(price, shop.phones_tax_at_import && (category ?? 'phone') === 'phone' ? 0 : tax_rate, pricesHoldTax),
+      taxed(
+        price,
+        shop.phones_tax_at_import && (category ?? 'phone') === 'phone' ? 0 : tax_rate,
+        pricesHoldTax,
+      ),
     ),
     ...misc.map((line) =>
       taxed(

@@ -17,7 +17,10 @@ export const SaleDeviceLine = z.object({
   new_asking_price: rupees.nullish(),
   asking_reason: optionalText(300),
   accessories_given: z.array(accessoryKind).max(20).default([]),
-  accessories_pending: z.array(z.object({ kind: accessoryKind, promised_at: day.nullish() })).max(20).default([]),
+  accessories_pending: z
+    .array(z.object({ kind: accessoryKind, promised_at: day.nullish() }))
+    .max(20)
+    .default([]),
 })
 export type SaleDeviceLine = z.input<typeof SaleDeviceLine>
 

@@ -11,7 +11,8 @@ export interface Plan {
 }
 
 /** Unless one was agreed: an even share, rounded up to the rupee. */
-export const evenMonthly = (rest: Paisa, months: number): Paisa => Math.ceil(rest / Math.max(1, months) / 100) * 100
+export const evenMonthly = (rest: Paisa, months: number): Paisa =>
+  Math.ceil(rest / Math.max(1, months) / 100) * 100
 
 /** Something must be left for the last month. */
 export const isSoundPlan = ({ rest_paisa, months, monthly_paisa }: Omit<Plan, 'due_day' | 'first_due'>) =>

@@ -9,16 +9,58 @@ const atImport = { phones_tax_at_import: true }
 const holdTax = { tax_enabled: true, tax_inclusive: true }
 
 test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, tax: number, total: number]>([
-  ['one rate taxes the whole bill', { units: [{ price: 30_000 }], misc: [{ qty: 2, unit_price: 500 }], discount: 1000 }, {}, 5400, 35_400],
+  [
+    'one rate taxes the whole bill',
+    { units: [{ price: 30_000 }], misc: [{ qty: 2, unit_price: 500 }], discount: 1000 },
+    {},
+    5400,
+    35_400,
+  ],
   ['one rate is rounded once, not by line', { misc: [one(0.03), one(0.03), one(0.03)] }, {}, 0.02, 0.11],
-  ['a phone taxed at import takes its share of the discount', { units: [{ price: 50_000 }], misc: [one(1000)], discount: 500 }, atImport, 178.24, 50_678.24],
+  [
+    'a phone taxed at import takes its share of the discount',
+    { units: [{ price: 50_000 }], misc: [one(1000)], discount: 500 },
+    atImport,
+    178.24,
+    50_678.24,
+  ],
   ['a tablet is not taxed at import', { units: [{ price: 1000, category: 'tablet' }] }, atImport, 180, 1180],
-  ['an item keeps its own rate', { units: [{ price: 1000 }, { price: 1000 }], misc: [one(1000, { tax_rate: 5 })], discount: 100 }, {}, 396.33, 3296.33],
-  ['a bill without tax has none on any item', { misc: [one(1000, { tax_rate: 18 })], tax_rate: 0 }, {}, 0, 1000],
+  [
+    'an item keeps its own rate',
+    { units: [{ price: 1000 }, { price: 1000 }], misc: [one(1000, { tax_rate: 5 })], discount: 100 },
+    {},
+    396.33,
+    3296.33,
+  ],
+  [
+    'a bill without tax has none on any item',
+    { misc: [one(1000, { tax_rate: 18 })], tax_rate: 0 },
+    {},
+    0,
+    1000,
+  ],
   ['prices that hold their tax stay as they are', { units: [{ price: 11_800 }] }, holdTax, 1800, 11_800],
-  ['prices hold no tax while the shop has tax off', { units: [{ price: 1000 }] }, { tax_inclusive: true }, 180, 1180],
-  ['an item with its own rate says itself what it holds', { misc: [one(1050, { tax_rate: 5, tax_inclusive: true }), one(100, { tax_rate: 10 })] }, holdTax, 60, 1160],
-  ['a discount above the bill leaves nothing, and no tax below 0', { units: [{ price: 100 }], misc: [one(100)], discount: 900 }, atImport, 0, 0],
+  [
+    'prices hold no tax while the shop has tax off',
+    { units: [{ price: 1000 }] },
+    { tax_inclusive: true },
+    180,
+    1180,
+  ],
+  [
+    'an item with its own rate says itself what it holds',
+    { misc: [one(1050, { tax_rate: 5, tax_inclusive: true }), one(100, { tax_rate: 10 })] },
+    holdTax,
+    60,
+    1160,
+  ],
+  [
+    'a discount above the bill leaves nothing, and no tax below 0',
+    { units: [{ price: 100 }], misc: [one(100)], discount: 900 },
+    atImport,
+    0,
+    0,
+  ],
 ])('%s', (_, sale, shop, tax, total) => {
   const sums = saleTotals({ units: [], misc: [], discount: 0, tax_rate: 18, ...sale }, shop)
   expect(sums).toMatchObject({ tax, total })
@@ -27,9 +69,30 @@ test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, ta
 })
 
 test.each([
-  { rule: 'by value', values: [6000, 4000], discount: 1000, freight: 500, net: [5400, 3600], landed: [5700, 3800] },
-  { rule: 'with the rounding on the last line', values: [100, 100, 100], discount: 200, freight: 1, net: [33, 33, 34], landed: [33, 33, 35] },
-  { rule: 'never below nothing', values: [300, 100], discount: 900, freight: 40, net: [0, 0], landed: [30, 10] },
+  {
+    rule: 'by value',
+    values: [6000, 4000],
+    discount: 1000,
+    freight: 500,
+    net: [5400, 3600],
+    landed: [5700, 3800],
+  },
+  {
+    rule: 'with the rounding on the last line',
+    values: [100, 100, 100],
+    discount: 200,
+    freight: 1,
+    net: [33, 33, 34],
+    landed: [33, 33, 35],
+  },
+  {
+    rule: 'never below nothing',
+    values: [300, 100],
+    discount: 900,
+    freight: 40,
+    net: [0, 0],
+    landed: [30, 10],
+  },
   { rule: 'evenly over gifts', values: [0, 0], discount: 0, freight: 100, net: [0, 0], landed: [50, 50] },
 ])('a purchase shares discount and freight $rule', ({ values, discount, freight, net, landed }) => {
   const { lines, total } = purchaseTotals(values, discount, freight)
@@ -39,10 +102,24 @@ test.each([
 
 test('the last installment takes what is left, and short months end early', () => {
   const rest_paisa = 5_000_000
-  const plan = { rest_paisa, months: 6, monthly_paisa: evenMonthly(rest_paisa, 6), due_day: 31, first_due: '2027-12-05' }
+  const plan = {
+    rest_paisa,
+    months: 6,
+    monthly_paisa: evenMonthly(rest_paisa, 6),
+    due_day: 31,
+    first_due: '2027-12-05',
+  }
   expect(installmentSchedule(plan).map((due) => [due.due_date, due.amount_paisa / 100])).toEqual([
-    ['2027-12-05', 8334], ['2028-01-31', 8334], ['2028-02-29', 8334], ['2028-03-31', 8334], ['2028-04-30', 8334], ['2028-05-31', 8330],
+    ['2027-12-05', 8334],
+    ['2028-01-31', 8334],
+    ['2028-02-29', 8334],
+    ['2028-03-31', 8334],
+    ['2028-04-30', 8334],
+    ['2028-05-31', 8330],
   ])
   expect(dueDayAfter('2027-01-31', 1, 10)).toBe('2027-02-10')
-  expect([900_000, 1_000_000].map((monthly_paisa) => isSoundPlan({ ...plan, monthly_paisa }))).toEqual([true, false])
+  expect([900_000, 1_000_000].map((monthly_paisa) => isSoundPlan({ ...plan, monthly_paisa }))).toEqual([
+    true,
+    false,
+  ])
 })

@@ -72,7 +72,11 @@ interface Row {
 
 function toRow({ account, amount }: Line): Row {
   if (typeof account === 'string') return { account, amount }
-  return { account: 'cash' in account ? 'cash' : 'party' in account ? 'people' : 'inventory', ...account, amount }
+  return {
+    account: 'cash' in account ? 'cash' : 'party' in account ? 'people' : 'inventory',
+    ...account,
+    amount,
+  }
 }
 
 export interface Reversal {
@@ -133,7 +137,13 @@ export const typeWhenReversed = (type: EntryType): EntryType =>
     : type
 
 /** The entry, its lines and the balances that are kept of khatas and money accounts, in one statement: every till waits for it. */
-async function write(tx: Transaction, asker: Asker, entry: NewEntry, rows: Row[], reverses?: Reversal & { id: string }) {
+async function write(
+  tx: Transaction,
+  asker: Asker,
+  entry: NewEntry,
+  rows: Row[],
+  reverses?: Reversal & { id: string },
+) {
   const { shop } = asker
   const id = randomUUID()
   const day = entry.day ?? asker.day

@@ -1,11 +1,5 @@
 import type { z } from 'zod'
-import type {
-  Brand,
-  CatalogueRow,
-  Colour,
-  Model,
-  ModelFilter,
-} from '../../contract/catalogue.ts'
+import type { Brand, CatalogueRow, Colour, Model, ModelFilter } from '../../contract/catalogue.ts'
 import type { DeviceCategory } from '../../contract/stock/values.ts'
 import { logActivity } from '../core/activity.ts'
 import {

@@ -1,6 +1,6 @@
 import type { Brand, Model } from '../../../contract/catalogue.ts'
-import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
+import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
 
 /** Goods of an old dealing: so many pieces at one rate. */
