@@ -20,8 +20,6 @@ export const entryTypes = [
   'purchase_return_void',
 ] as const
 export type EntryType = (typeof entryTypes)[number]
-/** The same words name the document in a unit's history and on a khata. */
-export type DocumentType = EntryType
 /** The kind of paper behind an entry. */
 export type DocumentType = Exclude<EntryType, `${string}_void`>
 

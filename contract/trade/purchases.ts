@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { packUnits } from '../accessories/values.ts'
 import { date, moment, money, openTo, record, secret } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
-import { day, id, optionalText, pieces, rupees, text } from '../fields.ts'
+import { day, id, LongListQuery, optionalText, pieces, rupees, text } from '../fields.ts'
 import { PaymentDetails } from '../payments.ts'
 import { DeviceLine } from '../stock/devices.ts'
 import { verificationStatuses } from '../stock/values.ts'
@@ -106,7 +106,7 @@ export const Purchase = openTo(
 export type Purchase = z.output<typeof Purchase>
 
 export const purchasesApi = {
-  'GET /purchases': { query: z.object({ before: id.optional() }), answer: z.array(PurchaseRow) },
+  'GET /purchases': { query: LongListQuery, answer: z.array(PurchaseRow) },
   'GET /purchases/:id': { answer: Purchase },
   'POST /purchases': { body: PurchaseRequest, answer: Purchase },
   'POST /purchases/:id/void': { body: VoidRequest },

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { date, moment, money, record, secret } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
-import { day, id, optionalText, pieces, rupees, rupeesAboveZero, text } from '../fields.ts'
+import { day, id, LongListQuery, optionalText, pieces, rupees, rupeesAboveZero, text } from '../fields.ts'
 import { PaymentDetails } from '../payments.ts'
 import { accessoryKinds } from '../stock/values.ts'
 import { installmentMonths, saleStatuses } from './values.ts'
@@ -134,7 +134,7 @@ export type SavedSale = z.output<typeof SavedSale>
 
 export const salesApi = {
   'GET /sales': {
-    query: z.object({ status: z.enum(saleStatuses).optional(), before: id.optional() }),
+    query: LongListQuery.extend({ status: z.enum(saleStatuses).optional() }),
     answer: z.array(SaleRow),
   },
   'GET /sales/:id': { answer: Sale },

@@ -40,7 +40,6 @@ create table purchase (
   cash_account_id uuid,
   reference text,
   supplier_invoice_no text,
-  due_date date,
   exchange_id uuid,
   user_id uuid not null references app_user (id),
   created_at timestamptz not null default now(),
@@ -92,7 +91,6 @@ create table sale (
   -- Payments that came with it: change kept against old udhaar, and what money from abroad held above the bill.
   change_payment_id uuid,
   advance_payment_id uuid,
-  due_date date,
   -- Why a unit was sold without its ID check.
   override_reason text,
   -- The owner whose PIN allowed its prices.
