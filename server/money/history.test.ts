@@ -1,20 +1,15 @@
-import { randomInt, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { checkBooks } from '../testing/books.ts'
+import { startChance } from '../testing/random.ts'
 import { startShop, type TestUser } from '../testing/shop.ts'
 
 const events = 1500
 
-/**
- * Whatever a shop does with its money, in whatever order and by two people at once, its books add up. A failure is
- * repeated with the seed that it printed: `SEED=123 npx vitest run server/money/history`.
- */
+/** Whatever a shop does with its money, in whatever order and by two people at once, its books add up. */
 test('a random history leaves every balance equal to what happened', { timeout: 180_000 }, async () => {
-  const seed = Number(process.env.SEED ?? randomInt(1_000_000))
-  console.log(`Random history with SEED=${seed}`)
-  const random = seeded(seed)
-  const pick = <Item>(items: Item[]): Item => items[Math.floor(random() * items.length)]!
+  const { random, pick } = startChance()
   const amount = () => Math.ceil(random() * 50_000) + pick([0, 0, 0.5, 0.25])
   const today = shopDay(new Date())
   const someDay = () => addDays(today, -Math.floor(random() * 30))
@@ -223,14 +218,3 @@ test('a random history leaves every balance equal to what happened', { timeout: 
     round([...khatas.values()].reduce((sum, khata) => sum + khata, 0)),
   )
 })
-
-/** The same numbers for the same seed (mulberry32). */
-function seeded(seed: number) {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296
-  }
-}

@@ -25,3 +25,28 @@ test.each([
     message_ur: expect.any(String),
   })
 })
+
+test('an id in capitals is the same id', async () => {
+  const { owner } = await startShop()
+  const [{ id: drawer }] = (await owner.get('/ledger/accounts')).body
+  const transfer = { from_account_id: drawer, to_account_id: drawer.toUpperCase(), amount: 5 }
+  expect((await owner.post('/ledger/transfers', transfer)).code).toBe('same_account')
+
+  const party = (await owner.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
+  const paid = (
+    await owner.post('/payments', { party_id: party.toUpperCase(), direction: 'in', amount: 700 })
+  ).body
+  await owner.post('/payments', { party_id: party, direction: 'in', amount: 50 })
+  const receipt = async (id: string) =>
+    (await owner.get(`/payments/${id}/receipt`)).body.replace(/\d\d?:\d\d/g, '')
+  expect(await receipt(paid.id.toUpperCase())).toBe(await receipt(paid.id))
+})
+
+test.each([{}, { 'idempotency-key': 'a key' }])('a body nested without end is refused (%o)', async (key) => {
+  const { owner } = await startShop()
+  const body = `{"notes":${'['.repeat(100_000)}${']'.repeat(100_000)}}`
+  const headers = { 'content-type': 'application/json', ...key } as Record<string, string>
+  // The second takes no body, so nothing but its key looks into it.
+  for (const path of ['/payments', `/payments/settle/${crypto.randomUUID()}`])
+    expect([400, 404]).toContain((await owner.post(path, body, headers)).status)
+})

@@ -1,0 +1,55 @@
+import { act, screen, waitFor } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { rowsAtOnce } from '../../../contract/long-lists.ts'
+import { Payment } from '../../../contract/payments.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen, tap } from '../../testing/screen.tsx'
+import { refusal, serve } from '../../testing/server.ts'
+import { VirtualRows } from '../kit/index.ts'
+import { useLongList } from './longLists.ts'
+
+function Payments() {
+  const list = useLongList(['payments'], '/api/v1/payments')
+  return (
+    <>
+      <p>{list.rows?.length} rows</p>
+      <VirtualRows {...list} keyOf={({ id }) => id}>
+        {({ no }) => no}
+      </VirtualRows>
+    </>
+  )
+}
+
+test('the end of a list asks for more, says when that fails, and stops at the last part', async () => {
+  const watching = new Set<(seen: object[]) => void>()
+  vi.stubGlobal(
+    'IntersectionObserver',
+    vi.fn(function (this: object, tell: (seen: object[]) => void) {
+      Object.assign(this, { observe: () => watching.add(tell), disconnect: () => watching.delete(tell) })
+    }),
+  )
+  const reachEnd = async () => {
+    await waitFor(() => expect(watching.size).toBe(1))
+    act(() => void [...watching][0]!([{ isIntersecting: true }]))
+  }
+  const all = Array.from({ length: rowsAtOnce + 1 }, (_, at) => aRecord(Payment, { id: `p${at}` }))
+  let isDown = true
+  const requests = serve({
+    'GET /payments': ({ query }) => {
+      if (!query.before) return all.slice(0, rowsAtOnce)
+      return isDown ? refusal(503, 'busy') : all.slice(all.findIndex(({ id }) => id === query.before) + 1)
+    },
+  })
+  await openScreen(<Payments />)
+  await screen.findByText(`${rowsAtOnce} rows`)
+  expect(requests.filter(({ query }) => query.before)).toEqual([])
+
+  await reachEnd()
+  await screen.findByText('English busy', {}, { timeout: 5_000 })
+  expect(watching.size).toBe(0)
+  isDown = false
+  await tap(screen.getByTestId('load-error').querySelector('button')!)
+  await reachEnd()
+  await screen.findByText(`${rowsAtOnce + 1} rows`)
+  expect(watching.size).toBe(0)
+})

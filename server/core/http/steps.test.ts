@@ -1,0 +1,99 @@
+import Fastify from 'fastify'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { z } from 'zod'
+import { money, record } from '../../../contract/answers.ts'
+import { startShop, testApp } from '../../testing/shop.ts'
+import { logActivity } from '../activity.ts'
+import { sql, type Transaction } from '../database/database.ts'
+import { answerFailures } from './answers.ts'
+import { openGate } from './gate.ts'
+import { Refusal } from './refusal.ts'
+import { type AnyRoute, type Asker, shopStaff } from './requests.ts'
+
+/** A gate with one route, whose rule leaves an activity entry and answers `answer`, or how many entries it then sees. */
+async function openRoute(
+  route: Omit<AnyRoute, 'who'>,
+  { answer = undefined as unknown, checksAnswers = true } = {},
+) {
+  const shop = await startShop()
+  const { database } = await testApp()
+  const business = await database.snapshot((tx) =>
+    tx.one<{ id: string }>(sql`select business_id as id from shop where id = ${shop.id}`),
+  )
+  const count = (tx: Transaction) =>
+    tx.one<{ total: number }>(
+      sql`select count(*) as total from activity where shop_id = ${shop.id} and entity = 'trial'`,
+    )
+  const rule = vi.fn(async (tx: Transaction, asker: Asker, _request: unknown, _prepared: unknown) => {
+    await logActivity(tx, asker, { action: 'create', entity: 'trial' })
+    return answer ?? count(tx)
+  })
+  const user = { id: shop.owner.id, name: 'Bilal', phone: '', role: 'owner', is_superuser: false } as const
+  const house = {
+    database,
+    identify: async () => ({ user, signInId: '', shop: shop.id, business: business.id }),
+    checksAnswers,
+  } as unknown as Parameters<typeof openGate>[1]
+  const address = {
+    body: z.object({ amount: z.number(), approval_pin: z.string().optional() }),
+    answer: record({ total: money }),
+  }
+  const server = Fastify()
+  answerFailures(server)
+  openGate(server, house, [
+    { method: 'POST', path: '/trial', address, route: { who: shopStaff, ...route }, rule },
+  ])
+  onTestFinished(() => server.close())
+  return {
+    rule,
+    saved: async () => (await database.snapshot(count)).total,
+    async send(payload: object, key = 'one key') {
+      const headers = { authorization: 'Bearer any', 'idempotency-key': key }
+      const body = (await server.inject({ method: 'POST', url: '/api/v1/trial', headers, payload })).json()
+      return body.error?.code ?? body
+    },
+  }
+}
+
+test('a step before the transaction is not taken again for a key that was answered, with whatever PIN', async () => {
+  const before = vi.fn(async (_database, _asker, { approval_pin }) => {
+    if (approval_pin !== '1234') throw new Refusal('forbidden')
+    return 'approved'
+  })
+  const { send, rule, saved } = await openRoute({ once: true, before })
+  expect(await send({ amount: 5, approval_pin: '0000' })).toBe('forbidden')
+  expect(await send({ amount: 5, approval_pin: '1234' })).toEqual({ total: 1 })
+  expect(rule.mock.calls[0]![3]).toBe('approved')
+
+  expect(await send({ amount: 5, approval_pin: '9999' })).toEqual({ total: 1 })
+  expect(await send({ amount: 5 })).toEqual({ total: 1 })
+  expect(await send({ amount: 6, approval_pin: '1234' })).toBe('key_reused')
+  expect([before.mock.calls.length, await saved()]).toEqual([2, 1])
+})
+
+test('two requests under one key that both stand in the step before have one effect', async () => {
+  const waiting: (() => void)[] = []
+  const before = () =>
+    new Promise<void>((goOn) => {
+      if (waiting.push(goOn) === 2) for (const each of waiting) each()
+    })
+  const { send, saved } = await openRoute({ once: true, before })
+  expect(await Promise.all([send({ amount: 5 }), send({ amount: 5 })])).toEqual([{ total: 1 }, { total: 1 }])
+  expect(await saved()).toBe(1)
+})
+
+test('a preview sees what it wrote and keeps nothing, not even its key', async () => {
+  const { send, saved } = await openRoute({ preview: true, once: true })
+  expect([await send({ amount: 5 }), await send({ amount: 6 })]).toEqual([{ total: 1 }, { total: 1 }])
+  expect(await saved()).toBe(0)
+})
+
+test.each([
+  ['a misspelt field', { totl: 1 }],
+  ['a field too many', { total: 1, nonsense: 1 }],
+  ['a text for an amount', { total: '1' }],
+  ['a part of a paisa', { total: 0.005 }],
+])('an answer with %s is a fault where answers are checked', async (_, answer) => {
+  expect(await (await openRoute({}, { answer })).send({ amount: 5 })).toBe('fault')
+  expect(await (await openRoute({}, { answer, checksAnswers: false })).send({ amount: 5 })).toEqual(answer)
+})

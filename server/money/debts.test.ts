@@ -1,0 +1,174 @@
+import { afterEach, beforeAll, expect, test } from 'vitest'
+import { sql } from '../core/database/database.ts'
+import { checkBooks } from '../testing/books.ts'
+import { addDocument } from '../testing/documents.ts'
+import { newPhone, startShop, type TestShop, testApp } from '../testing/shop.ts'
+import { laterPayments, listPaymentBlockers, shareDue } from './debts.ts'
+
+let shop: TestShop
+beforeAll(async () => {
+  shop = await startShop()
+})
+afterEach(() => checkBooks(shop.id))
+
+const reason = 'a mistake'
+const loan = { purpose: 'lending' }
+const forNoBill = { allocations: [] }
+
+async function meet() {
+  const { owner } = shop
+  const { id } = (await owner.post('/parties', { name: 'Ali', phone: newPhone(), kinds: ['customer'] })).body
+  const pay = async (direction: string, amount: number, more = {}) =>
+    (await owner.post('/payments', { party_id: id, direction, amount, ...more })).body
+  return {
+    id,
+    pay,
+    owes: async (amount: number) =>
+      (await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: true, amount })).body.group_id,
+    lending: async () => (await owner.get(`/payments/lending/${id}`)).body,
+  }
+}
+type Person = Awaited<ReturnType<typeof meet>>
+const edit = (id: string, amount: number) => shop.owner.put(`/payments/${id}`, { amount, reason })
+const undo = (id: string) => shop.owner.post(`/ledger/opening-balances/${id}/undo`, { reason })
+
+test.each<{ story: string; open: number; adjustable?: number; happens: (ali: Person) => Promise<unknown> }>([
+  {
+    story: 'a paid old balance is deleted and entered again',
+    open: 3_000,
+    adjustable: 10_000,
+    async happens(ali) {
+      const old = await ali.owes(10_000)
+      await ali.pay('in', 10_000)
+      await ali.pay('out', 3_000, loan)
+      await undo(old)
+      expect((await ali.lending()).lending).toBe(3_000)
+      await ali.owes(10_000)
+    },
+  },
+  {
+    story: 'a payment for two old balances is raised',
+    open: 3_000,
+    async happens(ali) {
+      await ali.owes(4_000)
+      await ali.owes(6_000)
+      await ali.pay('out', 3_000, loan)
+      await edit((await ali.pay('in', 700)).id, 7_000)
+    },
+  },
+  {
+    story: 'an advance from before it is edited on the same day',
+    open: 3_000,
+    async happens(ali) {
+      const advance = await ali.pay('in', 5_000)
+      await ali.pay('out', 3_000, loan)
+      await edit(advance.id, 6_000)
+    },
+  },
+  {
+    story: 'later money could still pay a bill',
+    open: 2_000,
+    adjustable: 4_000,
+    async happens(ali) {
+      await addDocument(shop, 'invoice', ali.id, 4_000)
+      await ali.pay('out', 3_000, loan)
+      await ali.pay('in', 5_000, forNoBill)
+    },
+  },
+  {
+    story: 'it came back, was edited, and a new bill and repair were made',
+    open: 0,
+    async happens(ali) {
+      const lent = await ali.pay('out', 3_000, loan)
+      await ali.pay('in', 3_000)
+      await edit(lent.id, 3_000)
+      await addDocument(shop, 'invoice', ali.id, 4_000)
+      expect(await (await addDocument(shop, 'repair', ali.id, 500)).open()).toBe(500)
+    },
+  },
+])('of a loan $open stay open when $story', async ({ happens, open, adjustable = 0 }) => {
+  const ali = await meet()
+  await happens(ali)
+  expect(await ali.lending()).toMatchObject({ lending: open, settle: { in: { amount: adjustable } } })
+  expect((await shop.owner.post(`/payments/lending/${ali.id}/remind`, {})).status).toBe(open ? 200 : 409)
+})
+
+test.each([
+  { type: 'repair', direction: 'in', amount: 500 },
+  { type: 'lab', direction: 'out', amount: 500 },
+  // Too much was paid with it.
+  { type: 'repair', direction: 'out', amount: -500 },
+  { type: 'lab', direction: 'in', amount: -500 },
+] as const)(
+  'money $direction lowers a $type of $amount, the oldest first, and len-den does not',
+  async (debt) => {
+    const ali = await meet()
+    const { type, direction, amount } = debt
+    const documents = [
+      await addDocument(shop, type, ali.id, amount),
+      await addDocument(shop, type, ali.id, amount),
+    ]
+    const open = () => Promise.all(documents.map(async (document) => Math.abs(await document.open())))
+    await ali.pay(direction, 900, loan)
+    const first = await ali.pay(direction, 600, forNoBill)
+    expect([first.unallocated, await open()]).toEqual([0, [0, 400]])
+    expect([(await ali.pay(direction, 450)).unallocated, await open()]).toEqual([50, [0, 0]])
+    await shop.owner.post(`/payments/${first.id}/void`, { reason })
+    expect(await open()).toEqual([50, 500])
+  },
+)
+
+test.each([
+  { type: 'invoice', direction: 'in', back: 'out' },
+  { type: 'purchase', direction: 'out', back: 'in' },
+] as const)(
+  'a return beyond the due of a $type is a credit, until it is paid or undone',
+  async ({ type, direction, back }) => {
+    const ali = await meet()
+    const bill = await addDocument(shop, type, ali.id, 10_000)
+    const paid = await ali.pay(direction, 7_000)
+    await bill.change(-8_000)
+    expect(await bill.open()).toBe(-5_000)
+    expect((await ali.pay(back, 2_000, forNoBill)).unallocated).toBe(0)
+    expect(await bill.open()).toBe(-3_000)
+    await bill.change(8_000)
+    expect(await bill.open()).toBe(3_000)
+    await bill.change(-8_000)
+    await shop.owner.post(`/payments/${paid.id}/void`, { reason })
+    expect(await bill.open()).toBe(2_000)
+  },
+)
+
+test('a bill knows what paid it later; given to another party it frees that money', async () => {
+  const [ali, sana] = [await meet(), await meet()]
+  const { database } = await testApp()
+  const bill = await addDocument(shop, 'invoice', ali.id, 10_000)
+  const device_id = crypto.randomUUID()
+  const paid = await ali.pay('in', 2_500, {
+    allocations: [{ document_type: 'invoice', document_id: bill.id, device_id, amount: 2_500 }],
+  })
+  const borrowed = await ali.pay('in', 4_000, loan)
+  await shop.owner.post(`/payments/settle/${ali.id}`, {})
+  const blockers = () => database.snapshot((tx) => listPaymentBlockers(tx, shop.id, bill.id))
+  expect(await blockers()).toEqual([
+    { code: 'later_payment', ref: paid.no, amount: 2_500, to: '/payments' },
+    { code: 'khata_adjusted', ref: borrowed.no, amount: 4_000, to: '/payments' },
+  ])
+  const phones = sql`select device_id from ${laterPayments} later where document_id = ${bill.id} order by no`
+  expect(await database.snapshot((tx) => tx.list(phones))).toEqual([{ device_id }, { device_id: null }])
+
+  await bill.move(sana.id)
+  expect([await blockers(), await bill.open(), (await ali.lending()).lending]).toEqual([[], 10_000, -4_000])
+  expect((await sana.pay('in', 10_000)).unallocated).toBe(0)
+})
+
+test.each([
+  { rule: 'by value, to the paisa', due: 100, values: [100, 100, 100], meant: [], shares: [33, 33, 34] },
+  { rule: 'without a returned line', due: 90, values: [100, 200, 0], meant: [], shares: [30, 60, 0] },
+  { rule: 'less what was meant for one', due: 50, values: [100, 100], meant: [50], shares: [0, 50] },
+  { rule: 'when one got more than it owed', due: 20, values: [100, 100], meant: [80], shares: [0, 20] },
+  { rule: 'when it is nothing', due: 0, values: [0], meant: [50], shares: [0] },
+])('the due of a bill is shared $rule', ({ due, values, meant, shares }) => {
+  const lines = values.map((value_paisa, at) => ({ value_paisa, meant_paisa: meant[at] ?? 0 }))
+  expect(shareDue(due, lines)).toEqual(shares)
+})

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest'
+import { shopDay } from '../../contract/days.ts'
+import { sql } from '../core/database/database.ts'
+import { startShop, testApp } from '../testing/shop.ts'
+
+const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000)
+const madeAt = (days: number) => ({ 'x-made-at': daysAgo(days).toISOString() })
+
+/** A shop that is ten days old and counted its drawer three days ago. */
+async function openShop() {
+  const shop = await startShop()
+  const { database } = await testApp()
+  await database.transaction(async (tx) => {
+    await tx.run(sql`update shop set created_at = ${daysAgo(10)} where id = ${shop.id}`)
+    await tx.run(sql`
+      insert into day_close (shop_id, day, opening_paisa, in_paisa, out_paisa, counted_paisa, user_id)
+      values (${shop.id}, ${shopDay(daysAgo(3))}, 0, 0, 0, 0, ${shop.owner.id})`)
+  })
+  const salesman = await shop.hire('salesman')
+  const [category] = (await salesman.get('/expenses/categories')).body
+  const spend = (headers: Record<string, string>) =>
+    salesman.post('/expenses', { category_id: category.id, amount: 500 }, headers)
+  return { shop, database, salesman, spend }
+}
+
+test.each([
+  { made: 'on an open day', ago: 2, counts: 2 },
+  { made: 'on a closed day', ago: 3, counts: 0 },
+  { made: 'before a closed day', ago: 5, counts: 0 },
+  { made: 'before the shop began', ago: 20, counts: 0, closed: false },
+  { made: 'tomorrow', ago: -1, counts: 0, believed: false },
+])(
+  'money that says it was made $made counts $counts days ago',
+  async ({ ago, counts, closed = true, believed = true }) => {
+    const { shop, database, salesman, spend } = await openShop()
+    if (!closed)
+      await database.transaction((tx) => tx.run(sql`delete from day_close where shop_id = ${shop.id}`))
+    const party_id = (await salesman.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
+    const header = madeAt(ago)
+    await spend(header)
+    await salesman.post('/payments', { party_id, direction: 'out', amount: 200 }, header)
+
+    const date = shopDay(daysAgo(counts))
+    expect((await salesman.get('/expenses')).body).toMatchObject([{ date }])
+    expect((await salesman.get('/payments')).body).toMatchObject([{ date }])
+    expect((await salesman.get('/expenses/day-close/preview')).body.cash_out).toBe(counts ? 0 : 700)
+    const logged = await database.snapshot((tx) =>
+      tx.list(sql`
+      select moment(made_at) as made, at > now() - interval '1 minute' as arrived_now from activity
+      where shop_id = ${shop.id} and entity in ('expense', 'payment')`),
+    )
+    const entry = { made: believed ? header['x-made-at'] : null, arrived_now: true }
+    expect(logged).toEqual([entry, entry])
+  },
+)
+
+test('nobody reads, closes or corrects a past day by saying that it is that day', async () => {
+  const { shop, salesman, spend } = await openShop()
+  const expense = (await spend(madeAt(2))).body
+  expect((await salesman.get('/expenses/day-close/preview', madeAt(2))).body).toMatchObject({
+    opening: -500,
+    cash_out: 0,
+  })
+  expect((await salesman.get('/expenses/day-close/preview', madeAt(3))).body.closed).toBe(false)
+  await shop.owner.post(`/expenses/${expense.id}/void`, { reason: 'not ours' }, madeAt(2))
+  expect((await salesman.post('/expenses/day-close', { counted: 0 }, madeAt(2))).body).toMatchObject({
+    date: shopDay(new Date()),
+    cash_in: 500,
+  })
+})

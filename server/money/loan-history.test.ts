@@ -1,0 +1,169 @@
+import { expect, test } from 'vitest'
+import { sql } from '../core/database/database.ts'
+import { checkBooks } from '../testing/books.ts'
+import { addDocument, type DocumentType } from '../testing/documents.ts'
+import { startChance } from '../testing/random.ts'
+import { startShop, testApp } from '../testing/shop.ts'
+
+/*
+ * The model is a shopkeeper with a table: he lays down each rupee by itself and puts it on what it pays. It shares no code
+ * with the server, and asks it only where the adjust button has put the money.
+ */
+interface Money {
+  id: string
+  way: 'in' | 'out'
+  isLoan: boolean
+  /** One place a rupee: the bill that it lies on, or none. */
+  rupees: (Paper | null)[]
+}
+interface Paper {
+  id: string
+  way: 'in' | 'out'
+  type: DocumentType | 'old'
+  amount: number
+  close: () => Promise<unknown>
+}
+type Thing = Money | Paper
+
+const isMoney = (thing: Thing): thing is Money => 'rupees' in thing
+const isCharge = ({ type }: Paper) => type === 'repair' || type === 'lab'
+const times = <Item>(count: number, item: Item) => Array.from({ length: count }, () => item)
+
+const lyingOn = (table: Thing[], paper: Paper) =>
+  table.filter(isMoney).flatMap(({ rupees }) => rupees.filter((on) => on === paper)).length
+
+/** One place for each rupee that the bills still want, old balances first. */
+const wanted = (table: Thing[], way: Money['way'], papers = table) =>
+  papers
+    .filter((thing): thing is Paper => !isMoney(thing) && thing.way === way && !isCharge(thing))
+    .sort((a, b) => Number(b.type === 'old') - Number(a.type === 'old'))
+    .flatMap((paper) => times(paper.amount - lyingOn(table, paper), paper))
+
+/** The rupees of len-den and of charges that nothing has answered, each by the id of what it belongs to. */
+function leftOpen(table: Thing[]) {
+  const [loans, charges, advances] = [[], [], []] as [Thing[], Thing[], Thing[]]
+  const take = (heap: Thing[], way: Money['way']) => {
+    const at = heap.findIndex((thing) => thing.way === way)
+    return at >= 0 && heap.splice(at, 1)
+  }
+  for (const [at, thing] of table.entries()) {
+    const { way } = thing
+    const back = way === 'in' ? 'out' : 'in'
+    if (!isMoney(thing)) {
+      if (isCharge(thing)) for (const _ of times(thing.amount, 1)) take(advances, way) || charges.push(thing)
+      continue
+    }
+    const earlier = table.filter((other, place) => place < at || (!isMoney(other) && other.type === 'old'))
+    const billed = wanted(table, way, earlier).length
+    for (const _ of thing.rupees.filter((on) => !on)) {
+      if (thing.isLoan) take(loans, back) || loans.push(thing)
+      else if (take(charges, way)) continue
+      else if (advances.filter((other) => other.way === way).length < billed) advances.push(thing)
+      else take(loans, back) || take(advances, back) || advances.push(thing)
+    }
+  }
+  return [...loans, ...charges].map(({ id }) => id)
+}
+
+test('whatever is entered, edited and deleted, what is open is what a count by hand finds', {
+  timeout: 180_000,
+}, async () => {
+  const { random, pick } = startChance()
+  const shop = await startShop()
+  const { owner } = shop
+  const { database } = await testApp()
+  const reason = 'a mistake'
+
+  // Many short khatas: on a long one every loan is soon closed, rightly or not.
+  for (let people = 0; people < 30; people++) {
+    const party_id = (await owner.post('/parties', { name: 'Ali', kinds: ['customer'] })).body.id
+    const table: Thing[] = []
+    const story: string[] = []
+    const readLending = async () => (await owner.get(`/payments/lending/${party_id}`)).body
+
+    for (let step = 0; step < 16; step++) {
+      const way = pick(['in', 'out'] as const)
+      const amount = Math.ceil(random() * 9)
+      const thing = pick(table) as Thing | undefined
+      const act = pick([
+        'pay',
+        'pay',
+        'free',
+        'loan',
+        'loan',
+        'old',
+        'bill',
+        'charge',
+        'edit',
+        'edit',
+        'void',
+        'adjust',
+      ])
+      story.push(`${act} ${way} ${amount} (${thing && table.indexOf(thing)})`)
+      const onBills = (count: number, places: Paper[]) =>
+        times(count, null).map((_, at) => places[at] ?? null)
+
+      if (act === 'pay' || act === 'free' || act === 'loan') {
+        const more = { pay: {}, free: { allocations: [] }, loan: { purpose: 'lending' } }[act]
+        const { id } = (await owner.post('/payments', { party_id, direction: way, amount, ...more })).body
+        table.push({
+          id,
+          way,
+          isLoan: act === 'loan',
+          rupees: onBills(amount, act === 'pay' ? wanted(table, way) : []),
+        })
+      } else if (act === 'old') {
+        const request = { party_owes: way === 'in', amount }
+        const id = (await owner.post(`/ledger/parties/${party_id}/opening-balance`, request)).body.group_id
+        const close = () => owner.post(`/ledger/opening-balances/${id}/undo`, { reason })
+        table.push({ id, way, type: 'old', amount, close })
+      } else if (act === 'bill' || act === 'charge') {
+        const type = (
+          { bill: { in: 'invoice', out: 'purchase' }, charge: { in: 'repair', out: 'lab' } } as const
+        )[act][way]
+        const { id, close } = await addDocument(shop, type, party_id, amount)
+        table.push({ id, way, type, amount, close })
+      } else if (act === 'edit' && thing && isMoney(thing)) {
+        thing.id = (await owner.put(`/payments/${thing.id}`, { amount, reason })).body.id
+        const kept = thing.rupees.filter((on) => on !== null)
+        const open = wanted(table, thing.way)
+        const ofBefore = [...new Set(kept)].flatMap((paper) => open.filter((other) => other === paper))
+        const added = thing.isLoan ? 0 : Math.max(0, amount - thing.rupees.length)
+        const next = [...ofBefore, ...open.filter((paper) => !kept.includes(paper))].slice(0, added)
+        thing.rupees = onBills(amount, [...kept, ...next])
+      } else if (act === 'void' && thing) {
+        await (isMoney(thing) ? owner.post(`/payments/${thing.id}/void`, { reason }) : thing.close())
+        table.splice(table.indexOf(thing), 1)
+        for (const money of table.filter(isMoney))
+          money.rupees = money.rupees.map((on) => (on === thing ? null : on))
+      } else if (act === 'adjust') {
+        const { settle } = await readLending()
+        const press = async () => (await owner.post(`/payments/settle/${party_id}`, {})).body.total
+        expect([await press(), await press()], story.join('\n')).toEqual([
+          settle.in.amount + settle.out.amount,
+          0,
+        ])
+        for (const money of table.filter(isMoney)) {
+          const parts = await database.snapshot((tx) =>
+            tx.list<{ document_id: string; rupees: number }>(sql`
+              select document_id, rupees(amount_paisa) as rupees from allocation
+              where shop_id = ${shop.id} and payment_id = ${money.id} order by id`),
+          )
+          const places = parts.flatMap((part) =>
+            times(part.rupees, table.find(({ id }) => id === part.document_id) as Paper),
+          )
+          money.rupees = onBills(money.rupees.length, places)
+        }
+      }
+
+      const debts = await database.snapshot((tx) =>
+        tx.list<{ id: string; open: number }>(sql`
+          select document_id as id, rupees(due_paisa) as open from debt where shop_id = ${shop.id} and party_id = ${party_id}`),
+      )
+      const told = [...(await readLending()).entries, ...debts].flatMap(({ id, open }) => times(open, id))
+      const billed = [...wanted(table, 'in'), ...wanted(table, 'out')].map(({ id }) => id)
+      expect(told.sort(), story.join('\n')).toEqual([...leftOpen(table), ...billed].sort())
+    }
+  }
+  await checkBooks(shop.id)
+})

@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto'
+import { shopDay } from '../../contract/days.ts'
+import { toPaisa } from '../../contract/money.ts'
+import { credit, debit, post, reverse } from '../books/ledger.ts'
+import type { Transaction } from '../core/database/database.ts'
+import type { Asker } from '../core/http/requests.ts'
+import { changeDebt, closeDebt, findDebt, moveDebt, openDebt } from '../money/debts.ts'
+import { type TestShop, testApp } from './shop.ts'
+
+export type DocumentType = 'invoice' | 'purchase' | 'repair' | 'lab'
+
+/** A document of a subject above money, as far as money sees it: an amount on a khata, told at the door for debts. */
+export async function addDocument(shop: TestShop, type: DocumentType, firstParty: string, rupees: number) {
+  const { database } = await testApp()
+  const write = (work: (tx: Transaction, asker: Asker) => Promise<void>) => {
+    const at = new Date()
+    const asker = { shop: shop.id, user: { id: shop.owner.id }, at, day: shopDay(at) } as Asker
+    return database.transaction((tx) => work(tx, asker))
+  }
+  const document = { id: randomUUID(), no: type }
+  let party = firstParty
+  let amount = 0
+  const putOnKhata = (tx: Transaction, asker: Asker, paisa: number) => {
+    const owed = type === 'invoice' || type === 'repair' ? paisa : -paisa
+    amount += paisa
+    return post(tx, asker, { type: 'other', document }, [
+      debit({ party, movement: 'other' }, owed),
+      credit('equity', owed),
+    ])
+  }
+  await write(async (tx, asker) => {
+    await putOnKhata(tx, asker, toPaisa(rupees))
+    await openDebt(tx, asker, { type, document, party, amount_paisa: toPaisa(rupees) })
+  })
+  return {
+    id: document.id,
+    change: (by: number) =>
+      write(async (tx, asker) => {
+        await changeDebt(tx, asker, document.id, { by_paisa: toPaisa(by) })
+        await putOnKhata(tx, asker, toPaisa(by))
+      }),
+    move: (to: string) =>
+      write(async (tx, asker) => {
+        const moved = amount
+        await putOnKhata(tx, asker, -moved)
+        party = to
+        await putOnKhata(tx, asker, moved)
+        await moveDebt(tx, asker, document.id, to)
+      }),
+    close: () =>
+      write(async (tx, asker) => {
+        await reverse(tx, asker, document.id, { cause: 'void', reason: 'a mistake' })
+        await closeDebt(tx, asker, document.id)
+      }),
+    /** Rupees still owed; below 0 they are owed the other way. */
+    async open() {
+      const debt = await database.snapshot((tx) => findDebt(tx, shop.id, document.id))
+      return (debt!.due_paisa - debt!.credit_paisa) / 100
+    },
+  }
+}
