@@ -36,8 +36,8 @@ export function AppearancePage() {
         columns="grid-cols-2 wide:grid-cols-4"
       />
       <Accents />
-      <div className="grid gap-6 wide:grid-cols-3 wide:gap-4">
-        <Choices field="text" title="look.text" choices={textSizes} columns="grid-cols-3" />
+      <div className="grid gap-6 wide:grid-cols-3">
+        <Choices field="text" title="look.text" choices={textSizes} columns="grid-cols-3 wide:grid-cols-2" />
         <Choices
           field="corners"
           title="look.corners"
@@ -88,7 +88,8 @@ function Choices<Field extends keyof Look>({ field, title, choices, columns }: C
               type="button"
               aria-pressed={isChosen}
               onClick={() => look.setLook({ [field]: value })}
-              className={`relative flex min-w-0 flex-col items-center gap-1.5 rounded-card border-2 bg-surface px-1.5 py-3 transition-colors ${isChosen ? 'border-emerald-deep' : 'border-line hover:border-muted'}`}
+              // Not the dark ground of other choices: samples of colour must all stand on the same one.
+              className={`relative flex min-w-0 flex-col items-center gap-1.5 rounded-card border-2 bg-surface px-1.5 py-3 hover:shade ${isChosen ? 'border-emerald-deep' : 'border-line'}`}
             >
               <span aria-hidden className="flex min-h-8 w-full items-center justify-center px-1">
                 {sample}

@@ -26,6 +26,7 @@ import {
   SquareButton,
   TextField,
   VirtualRows,
+  WithHelp,
 } from '../../foundation/kit/index.ts'
 
 const kinds: CatalogueKind[] = ['brands', 'models', 'storages', 'colours']
@@ -62,16 +63,13 @@ export function CataloguePage() {
     <>
       <PageHeader title="catalogue.title" help="catalogue.page" />
       <div className="space-y-4">
-        <div className="flex items-center gap-1.5">
-          <div className="min-w-0 flex-1">
+        <WithHelp help={`catalogue.${kind}`}>
             <SegmentedChoice
               options={kinds.map((value) => ({ value, text: `catalogue.${value}` as const }))}
               value={kind}
               onChange={setKind}
             />
-          </div>
-          <HelpButton term={`catalogue.${kind}`} />
-        </div>
+</WithHelp>
         {kind === 'models' &&
           (brands.data ? (
             <ChoiceChips

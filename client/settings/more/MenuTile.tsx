@@ -16,7 +16,7 @@ export function MenuTile({ label, hint, icon: Icon, tone = 'plain', help, testid
         type="button"
         data-testid={testid}
         onClick={onClick}
-        className="card grid grid-cols-[1fr_auto] content-between items-center gap-x-1 gap-y-2 p-3 transition-colors hover:bg-ground active:bg-ground @min-[15rem]:grid-cols-[auto_1fr_auto] @min-[15rem]:content-center @min-[15rem]:gap-x-3 @min-[15rem]:py-2.5 @min-[15rem]:pe-12"
+        className="card grid grid-cols-[1fr_auto] content-between items-center gap-x-1 gap-y-2 p-3 hover:shade active:shade @min-[15rem]:grid-cols-[auto_1fr_auto] @min-[15rem]:content-center @min-[15rem]:gap-x-3 @min-[15rem]:py-2.5 @min-[15rem]:pe-12"
       >
         <span
           className={`col-span-2 grid size-10 place-items-center rounded-control @min-[15rem]:col-span-1 ${tileTones[tone].tile}`}

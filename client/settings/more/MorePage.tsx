@@ -82,7 +82,7 @@ export function MorePage() {
 const ProviderCard = () => (
   <Link
     to="/control"
-    className="flex min-h-20 items-center gap-4 rounded-card bg-night px-5 py-3 text-white transition hover:brightness-110"
+    className="flex min-h-20 items-center gap-4 rounded-card bg-night px-5 py-3 text-white hover:shade"
   >
     <ShieldCheck size={30} className="shrink-0" />
     <span className="min-w-0 flex-1">

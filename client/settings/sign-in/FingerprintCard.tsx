@@ -10,9 +10,10 @@ import {
   Button,
   ErrorNote,
   Facts,
-  HelpButton,
+  Card,
   ListRow,
   LoadState,
+  Notice,
   Text,
 } from '../../foundation/kit/index.ts'
 import {
@@ -38,14 +39,7 @@ export function FingerprintCard() {
     },
   })
   return (
-    <section className="card space-y-3 p-4">
-      <div className="flex items-center gap-2">
-        <Fingerprint size={22} className="shrink-0 text-emerald-deep" />
-        <h2>
-          <Text text="fp.title" size="lg" bold />
-        </h2>
-        <HelpButton term="more.fingerprint" />
-      </div>
+    <Card title="fp.title" icon={<Fingerprint size={22} />} help="more.fingerprint">
       {data ? (
         <ThisDevice {...data} isFresh={!isFetching && !error} />
       ) : (
@@ -64,7 +58,7 @@ export function FingerprintCard() {
         </ul>
       )}
       <ErrorNote error={remove.error} />
-    </section>
+    </Card>
   )
 }
 
@@ -93,7 +87,7 @@ function ThisDevice({ allowed, keys, isFresh }: FingerprintStatus & { isFresh: b
   const isOn = fingerprintOn() && !isGone
   return (
     <>
-      {isGone && <Alert kind="info" text={keyGone} />}
+      {isGone && <Notice title={keyGone} />}
       {isOn ? <Text text="fp.onHere" tone="emerald-deep" bold /> : <Text text="fp.explain" tone="muted" />}
       <Button
         type="button"
