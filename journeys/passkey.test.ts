@@ -1,30 +1,56 @@
-import { build, type Rolldown } from 'vite'
 import { expect, test } from 'vitest'
 import { refusals } from '../contract/refusals.ts'
-import { openPage, signOut, signUp, startServer, type Visit } from './product.ts'
+import { openPage, owner, signIn, signOut, signUp, startServer, type Visit } from './product.ts'
 
-test('a fingerprint signs its owner in until it is turned off', async () => {
+test('a fingerprint signs its owner in until it is turned off, or his password is changed', async () => {
   const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
-  const { page, say } = visit
+  const { page, server, say } = visit
+  const press = (key: Parameters<typeof say>[0]) => page.getByRole('button', { name: say(key) }).click()
   const touch = page.getByRole('button', { name: say('fp.loginWith') })
+  const openMore = () => page.goto(`${server.address}/more`)
+  async function turnOn() {
+    await press('fp.turnOn')
+    await page.getByText(say('fp.onHere')).waitFor()
+  }
+  async function comeBackByTouch() {
+    await signOut(visit)
+    await touch.click()
+    await page.getByTestId('profile-button').waitFor()
+    await openMore()
+  }
+  async function changePassword(from: string, to: string) {
+    await press('cred.changePassword')
+    await page.getByTestId('cp-current').fill(from)
+    for (const field of ['cp-new', 'cp-confirm']) await page.getByTestId(field).fill(to)
+    await page.getByTestId('cp-save').click()
+    await press('common.done')
+  }
   await giveFingerReader(visit)
   await signUp(visit)
-  await runFingerprint(visit, 'enrolFingerprint()')
+  await openMore()
+  await turnOn()
+  await comeBackByTouch()
 
-  await signOut(visit)
-  await touch.click()
-  await page.getByTestId('profile-button').waitFor()
+  // The card knows at once that the key is gone, and makes a new one.
+  await changePassword(owner.password, 'anarkali 12')
+  await turnOn()
+  await comeBackByTouch()
 
-  await runFingerprint(visit, 'disableFingerprint()')
+  await press('fp.turnOff')
+  await page.getByRole('button', { name: say('fp.turnOn') }).waitFor()
   await signOut(visit)
   await page.getByLabel(say('auth.phone')).waitFor()
   expect(await touch.count()).toBe(0)
 
-  // As on a phone whose key was removed from another one: it still offers the button.
-  await runFingerprint(visit, 'setFingerprintOn(true)')
-  await page.reload()
+  // The sign-in screen learns it only by trying.
+  await signIn(visit, { ...owner, password: 'anarkali 12' })
+  await openMore()
+  await turnOn()
+  await changePassword('anarkali 12', owner.password)
+  await signOut(visit)
   await touch.click()
   await page.getByText(refusals.fingerprint_unknown.ur).waitFor()
+  expect(await touch.count()).toBe(0)
 })
 
 /** A phone whose reader takes every finger for the right one. */
@@ -40,17 +66,4 @@ async function giveFingerReader({ page }: Visit) {
       isUserVerified: true,
     },
   })
-}
-
-/** Calls the client's own fingerprint module in the page, as its signed-in user. */
-async function runFingerprint({ page }: Visit, call: string) {
-  const [bundle] = (await build({
-    logLevel: 'error',
-    define: { 'process.env.NODE_ENV': '"production"' },
-    build: {
-      write: false,
-      lib: { entry: 'foundation/signin/fingerprint.ts', formats: ['iife'], name: 'fingerprint' },
-    },
-  })) as Rolldown.RolldownOutput[]
-  await page.evaluate(`${bundle!.output[0].code}; fingerprint.${call}`)
 }
