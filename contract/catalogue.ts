@@ -12,19 +12,21 @@ export const CatalogueRow = record({
   is_global: z.boolean(),
 })
 export type CatalogueRow = z.output<typeof CatalogueRow>
-export const Brand = CatalogueRow.extend({
+export const CatalogueBrand = CatalogueRow.extend({
   name_ur: z.string().nullable(),
   model_count: z.number(),
 })
-export type Brand = z.output<typeof Brand>
-export const Model = CatalogueRow.extend({
+export type CatalogueBrand = z.output<typeof CatalogueBrand>
+export const CatalogueModel = CatalogueRow.extend({
   brand_id: z.string(),
 })
-export type Model = z.output<typeof Model>
-export const Colour = CatalogueRow.extend({
+export type CatalogueModel = z.output<typeof CatalogueModel>
+export const CatalogueStorage = CatalogueRow
+export type CatalogueStorage = CatalogueRow
+export const CatalogueColour = CatalogueRow.extend({
   name_ur: z.string().nullable(),
 })
-export type Colour = z.output<typeof Colour>
+export type CatalogueColour = z.output<typeof CatalogueColour>
 
 const category = z.enum(deviceCategories).nullish()
 export const BrandFilter = z.object({ category })
@@ -41,10 +43,10 @@ export const StorageChanges = StorageRequest.partial({ gigabytes: true })
 const SavedRow = CatalogueRow.extend({ brand_id: z.string().optional() })
 
 export const catalogueApi = {
-  'GET /catalogue/brands': { query: BrandFilter, answer: z.array(Brand) },
-  'GET /catalogue/models': { query: ModelFilter, answer: z.array(Model) },
-  'GET /catalogue/storages': { answer: z.array(CatalogueRow) },
-  'GET /catalogue/colours': { answer: z.array(Colour) },
+  'GET /catalogue/brands': { query: BrandFilter, answer: z.array(CatalogueBrand) },
+  'GET /catalogue/models': { query: ModelFilter, answer: z.array(CatalogueModel) },
+  'GET /catalogue/storages': { answer: z.array(CatalogueStorage) },
+  'GET /catalogue/colours': { answer: z.array(CatalogueColour) },
   'POST /catalogue/brands': { body: NamedRequest, answer: SavedRow },
   'POST /catalogue/models': { body: ModelRequest, answer: SavedRow },
   'POST /catalogue/storages': { body: StorageRequest, answer: SavedRow },

@@ -63,12 +63,16 @@ export const NotificationSettings = z.object({
 })
 export type NotificationSettings = z.output<typeof NotificationSettings>
 
+/** Whether the server can really send by itself. */
+export const NotificationProvider = record({ whatsapp_api: z.boolean(), email: z.boolean() })
+export type NotificationProvider = z.output<typeof NotificationProvider>
+
 export const messagesApi = {
   'GET /notifications': { query: LongListQuery, answer: z.array(NotificationMessage) },
   'POST /notifications/:id/mark-sent': {},
   'GET /notifications/settings': { answer: NotificationSettings },
   'PUT /notifications/settings': { body: NotificationSettings, answer: NotificationSettings },
-  'GET /notifications/provider': { answer: record({ whatsapp_api: z.boolean(), email: z.boolean() }) },
+  'GET /notifications/provider': { answer: NotificationProvider },
   'GET /notifications/reminders': { query: ReminderFilter, answer: z.array(ReminderRow) },
   'POST /notifications/reminders': { body: ReminderRequest, answer: z.array(NotificationMessage) },
 } as const

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Brand, Model } from '../../contract/catalogue.ts'
+import type { CatalogueBrand, CatalogueModel } from '../../contract/catalogue.ts'
 import { sql } from '../core/database/database.ts'
 import { startShop, testApp } from '../testing/shop.ts'
 import { loadBuiltInCatalogue } from './built-in-catalogue.ts'
@@ -9,13 +9,13 @@ const named = <Row extends { name: string }>(rows: Row[], name: string) =>
 
 test('a new shop finds what is sold in Pakistan, by category, brand and a few letters', async () => {
   const { owner } = await startShop()
-  const brands: Brand[] = (await owner.get('/catalogue/brands?category=phone')).body
+  const brands: CatalogueBrand[] = (await owner.get('/catalogue/brands?category=phone')).body
   expect(brands.slice(0, 3).map(({ name }) => name)).toEqual(['Samsung', 'Apple', 'Infinix'])
   expect(named(brands, 'Samsung')).toMatchObject({ name_ur: 'سام سنگ', is_global: true })
   expect(brands.map(({ name }) => name)).not.toContain('HP')
 
   const find = async (question: string) =>
-    ((await owner.get(`/catalogue/models?${question}`)).body as Model[]).map(({ name }) => name)
+    ((await owner.get(`/catalogue/models?${question}`)).body as CatalogueModel[]).map(({ name }) => name)
   const apple = named(brands, 'Apple').id
   expect(await find(`brand_id=${apple}&category=watch`)).toContain('Watch Ultra 2')
   expect(await find(`brand_id=${apple}&category=phone`)).not.toContain('Watch Ultra 2')
@@ -36,7 +36,7 @@ test('a shop adds names of its own; one that is there already is answered in any
   expect((await salesman.post('/catalogue/brands', { name: ' fay WA' })).body).toEqual(brand)
   // Offered under every category until it has models.
   const offered = async (category: string) =>
-    ((await owner.get(`/catalogue/brands?category=${category}`)).body as Brand[]).some(
+    ((await owner.get(`/catalogue/brands?category=${category}`)).body as CatalogueBrand[]).some(
       ({ id }) => id === brand.id,
     )
   expect([await offered('phone'), await offered('laptop')]).toEqual([true, true])
@@ -54,7 +54,7 @@ test('a shop adds names of its own; one that is there already is answered in any
   expect((await other.post('/catalogue/models', { brand_id: brand.id, name: 'X2' })).status).toBe(404)
   expect((await other.delete(`/catalogue/brands/${brand.id}`)).status).toBe(404)
 
-  const builtIn = named((await owner.get('/catalogue/colours')).body as Brand[], 'Black')
+  const builtIn = named((await owner.get('/catalogue/colours')).body as CatalogueBrand[], 'Black')
   expect((await salesman.post('/catalogue/colours', { name: 'BLACK' })).body.id).toBe(builtIn.id)
 })
 
@@ -99,13 +99,16 @@ test('a new release of the lists keeps what shops had added and what units are c
   await change(sql`delete from catalogue_list`)
   await loadBuiltInCatalogue(database)
 
-  const brands: Brand[] = (await owner.get('/catalogue/brands')).body
+  const brands: CatalogueBrand[] = (await owner.get('/catalogue/brands')).body
   expect(brands.filter(({ name }) => name.toLowerCase() === 'dcode')).toMatchObject([{ is_global: true }])
-  const models: Model[] = (await owner.get(`/catalogue/models?brand_id=${named(brands, 'Dcode').id}`)).body
+  const models: CatalogueModel[] = (
+    await owner.get(`/catalogue/models?brand_id=${named(brands, 'Dcode').id}`)
+  ).body
   expect(models.filter(({ name }) => /^cygnal 3 pro$/i.test(name))).toMatchObject([
     { id: model.id, is_global: false },
   ])
-  const sparx: Model[] = (await owner.get(`/catalogue/models?brand_id=${named(brands, 'Sparx').id}`)).body
+  const sparx: CatalogueModel[] = (await owner.get(`/catalogue/models?brand_id=${named(brands, 'Sparx').id}`))
+    .body
   expect(sparx.map(({ name }) => name)).not.toContain('Neo 0')
   const left = await database.transaction((tx) =>
     tx.list(sql`select name from model where name = 'Neo 0' and ${shop} <> ''`),

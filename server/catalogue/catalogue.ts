@@ -1,5 +1,11 @@
 import type { z } from 'zod'
-import type { Brand, CatalogueRow, Colour, Model, ModelFilter } from '../../contract/catalogue.ts'
+import type {
+  CatalogueBrand,
+  CatalogueColour,
+  CatalogueModel,
+  CatalogueRow,
+  ModelFilter,
+} from '../../contract/catalogue.ts'
 import type { DeviceCategory } from '../../contract/stock/values.ts'
 import { logActivity } from '../core/activity.ts'
 import {
@@ -63,7 +69,7 @@ const offered = (table: Table, shop: string) => sql`(
 
 /** In the order of their first models in the built-in lists. A new brand is offered everywhere until it has models. */
 const listBrands = (tx: Transaction, shop: string, category?: DeviceCategory | null) =>
-  tx.list<Brand>(sql`
+  tx.list<CatalogueBrand>(sql`
     with counted as (
       select brand_id, count(*)::int as model_count, min(position) as place
       from ${offered('model', shop)} model
@@ -77,7 +83,7 @@ const listBrands = (tx: Transaction, shop: string, category?: DeviceCategory | n
 
 /** The newest first: what the shop added, then the built-in list from its top. */
 const listModels = (tx: Transaction, shop: string, { brand_id, q, category }: z.output<typeof ModelFilter>) =>
-  tx.list<Model>(sql`
+  tx.list<CatalogueModel>(sql`
     select model.id, model.name, brand_id, model.is_global
     from ${offered('model', shop)} model join brand on brand.id = brand_id
     where true
@@ -100,7 +106,7 @@ const listStorages = (tx: Transaction, shop: string) =>
     select id, name, is_global from ${offered('storage', shop)} storage order by gigabytes, lower(name)`)
 
 const listColours = (tx: Transaction, shop: string) =>
-  tx.list<Colour>(sql`
+  tx.list<CatalogueColour>(sql`
     select id, name, name_ur, is_global from ${offered('colour', shop)} colour order by position, lower(name)`)
 
 const findRow = (tx: Transaction, shop: string, table: Table, which: Sql) =>

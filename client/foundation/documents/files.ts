@@ -1,6 +1,7 @@
 import type { FilePath } from '../../../contract/paths.ts'
 import { fetchWithSession } from '../connection/requests.ts'
 import { isNativeApp, saveInDocuments, shareFromPhone } from '../native.ts'
+import { withoutMarks } from '../text/marks.ts'
 
 /** A document as a screen names it. */
 export interface DocumentRequest {
@@ -23,7 +24,7 @@ export const fetchDocument = (path: FilePath): Promise<Response> => fetchWithSes
 export async function fetchDocumentFile(path: FilePath, defaultName: string): Promise<DocumentFile> {
   const answer = await fetchDocument(path)
   const [, name] = /filename="([^"]+)"/.exec(answer.headers.get('content-disposition') ?? '') ?? []
-  return { blob: await answer.blob(), name: name ?? defaultName }
+  return { blob: await answer.blob(), name: name ?? withoutMarks(defaultName) }
 }
 
 /** Where a file went: the phone's Documents folder, or the browser's downloads. */

@@ -1,5 +1,6 @@
 import type { FilePath } from '../../../contract/paths.ts'
 import { toDataAddress } from '../dataAddress.ts'
+import { withoutMarks } from '../text/marks.ts'
 import type { DocumentFile } from './files.ts'
 import { withDocumentLanguage } from './language.ts'
 import { pageIsReady, readPage, showPage } from './page.ts'
@@ -47,7 +48,9 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
     pdf.addImage(jpeg, 'JPEG', margin, y, width, millimetres(height), `strip ${top}`)
   }
   // Named after people and bills, who may be called what no file can be.
-  const fileName = name.replace(/\.pdf$/, '').replace(/[\\/:*?"<>|]+/g, '-')
+  const fileName = withoutMarks(name)
+    .replace(/\.pdf$/, '')
+    .replace(/[\\/:*?"<>|]+/g, '-')
   return { blob: pdf.output('blob'), name: `${fileName}.pdf` }
 }
 

@@ -1,4 +1,4 @@
-import type { Brand, Model } from '../../../contract/catalogue.ts'
+import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import { useBrandsQuery, useModelsQuery } from '../../foundation/connection/reads.ts'
 import { ChoiceChips, FieldLabel, LinkButton, LoadState, SearchBox } from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
@@ -49,15 +49,15 @@ export function CataloguePick({ category, draft: { brand, model, search }, set }
   )
 }
 
-const chipOf = (row: Brand | Model) => ({ value: row.id, text: nameOf(row) })
+const chipOf = (row: CatalogueBrand | CatalogueModel) => ({ value: row.id, text: nameOf(row) })
 
 interface ModelProps {
-  brand: Brand
+  brand: CatalogueBrand
   category: string
-  model: Model | undefined
+  model: CatalogueModel | undefined
   search: string
   onSearch: (text: string) => void
-  onPick: (model: Model | undefined) => void
+  onPick: (model: CatalogueModel | undefined) => void
 }
 
 function ModelPick({ brand, category, model, search, onSearch, onPick }: ModelProps) {

@@ -1,6 +1,6 @@
 import { screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
-import type { Brand, Model } from '../../../contract/catalogue.ts'
+import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import type { OpeningBalanceEntry } from '../../../contract/parties.ts'
 import { aParty } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
@@ -9,8 +9,8 @@ import { OpeningBalancesSection } from './OpeningBalancesSection.tsx'
 import { finishedLine, goodsKinds, noGoods } from './oldGoods.ts'
 
 const ali = aParty()
-const apple: Brand = { id: 'apple', name: 'Apple', name_ur: null, is_global: true, model_count: 1 }
-const model = (name: string): Model => ({ id: name, name, brand_id: 'apple', is_global: true })
+const apple: CatalogueBrand = { id: 'apple', name: 'Apple', name_ur: null, is_global: true, model_count: 1 }
+const model = (name: string): CatalogueModel => ({ id: name, name, brand_id: 'apple', is_global: true })
 
 let entries: OpeningBalanceEntry[]
 let requests: Asked[]

@@ -1,4 +1,4 @@
-import type { Brand, Model } from '../../../contract/catalogue.ts'
+import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
@@ -24,8 +24,8 @@ export const isDevice = (kind: GoodsKind): kind is DeviceCategory => kind !== 'a
 /** The line being written. Its name is picked from the catalogue, or typed. */
 export interface GoodsDraft {
   kind?: GoodsKind
-  brand?: Brand | undefined
-  model?: Model | undefined
+  brand?: CatalogueBrand | undefined
+  model?: CatalogueModel | undefined
   search: string
   /** Null while the name is picked. */
   typed: string | null

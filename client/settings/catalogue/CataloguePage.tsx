@@ -64,12 +64,12 @@ export function CataloguePage() {
       <PageHeader title="catalogue.title" help="catalogue.page" />
       <div className="space-y-4">
         <WithHelp help={`catalogue.${kind}`}>
-            <SegmentedChoice
-              options={kinds.map((value) => ({ value, text: `catalogue.${value}` as const }))}
-              value={kind}
-              onChange={setKind}
-            />
-</WithHelp>
+          <SegmentedChoice
+            options={kinds.map((value) => ({ value, text: `catalogue.${value}` as const }))}
+            value={kind}
+            onChange={setKind}
+          />
+        </WithHelp>
         {kind === 'models' &&
           (brands.data ? (
             <ChoiceChips

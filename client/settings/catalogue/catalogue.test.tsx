@@ -1,14 +1,14 @@
 import { fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
-import { Brand } from '../../../contract/catalogue.ts'
+import { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, type Asked, refusal, serve } from '../../testing/server.ts'
 import { CataloguePage } from './CataloguePage.tsx'
 
 const brands = [
-  aRecord(Brand, { id: 'apple', name: 'Apple', is_global: true }),
-  aRecord(Brand, { id: 'own', name: 'Sparx' }),
+  aRecord(CatalogueBrand, { id: 'apple', name: 'Apple', is_global: true }),
+  aRecord(CatalogueBrand, { id: 'own', name: 'Sparx' }),
 ]
 let answers: Answers
 let requests: Asked[]

@@ -11,8 +11,8 @@ export function CredentialHistoryPage() {
       <PageHeader title="cred.history" help="cred.history" />
       <div className="space-y-4">
         <Notice tone="ok" icon={<LockKeyhole size={20} />}>
-<Text text="cred.safe" tone="inherit" />
-</Notice>
+          <Text text="cred.safe" tone="inherit" />
+        </Notice>
         {data ? <CredentialList rows={data} /> : <LoadState error={error} retry={refetch} />}
       </div>
     </>

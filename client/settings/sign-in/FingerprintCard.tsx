@@ -8,9 +8,9 @@ import { formatDate } from '../../foundation/format/index.ts'
 import {
   Alert,
   Button,
+  Card,
   ErrorNote,
   Facts,
-  Card,
   ListRow,
   LoadState,
   Notice,
