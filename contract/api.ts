@@ -1,5 +1,7 @@
 import { itemsApi } from './accessories/items.ts'
 import { accountsApi } from './accounts.ts'
+import { controlApi } from './control.ts'
+import { siteApi } from './site.ts'
 import type { Address } from './answers.ts'
 import { catalogueApi } from './catalogue.ts'
 import { correctionsApi } from './corrections.ts'
@@ -41,6 +43,8 @@ export const api = {
   ...salesApi,
   ...barcodesApi,
   ...dashboardApi,
+  ...controlApi,
+  ...siteApi,
 } satisfies Record<string, Address>
 
 export type Api = typeof api

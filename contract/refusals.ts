@@ -1,4 +1,5 @@
 import { catalogueRefusals } from './refusals/catalogue.ts'
+import { controlRefusals } from './refusals/control.ts'
 import { moneyRefusals } from './refusals/money.ts'
 import { requestRefusals } from './refusals/requests.ts'
 import { userRefusals } from './refusals/users.ts'
@@ -15,6 +16,7 @@ export const refusals = {
   ...userRefusals,
   ...moneyRefusals,
   ...catalogueRefusals,
+  ...controlRefusals,
 } as const satisfies Record<string, { status: number; en: string; ur: string }>
 
 export type RefusalCode = keyof typeof refusals

@@ -1,10 +1,12 @@
 import { join } from 'node:path'
 import multipart from '@fastify/multipart'
 import Fastify, { type FastifyInstance } from 'fastify'
+import { controlRoutes } from './control/routes.ts'
+import { siteRoutes } from './site/routes.ts'
 import { dateLateEntry } from './books/days.ts'
 import { loadBuiltInCatalogue } from './catalogue/built-in-catalogue.ts'
 import { catalogue } from './catalogue/catalogue.ts'
-import { serveClient } from './client-files.ts'
+import { serveAndroidApp, serveClient } from './client-files.ts'
 import type { Database } from './core/database/database.ts'
 import { documentFonts } from './core/documents/fonts.ts'
 import type { Environment } from './core/environment.ts'
@@ -43,6 +45,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
   answerFailures(server)
   packAnswers(server)
   await serveClient(server)
+  serveAndroidApp(server, environment)
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
   await recountStale(database)
@@ -70,4 +73,6 @@ export const listEndpoints = (environment: Environment, files: FileStore) =>
     settingsRoutes(files),
     moneyRoutes,
     reportRoutes,
+    controlRoutes,
+    siteRoutes(environment),
   ].flat()

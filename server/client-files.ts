@@ -1,9 +1,10 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { createReadStream, existsSync, statSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import helmet from '@fastify/helmet'
 import rateLimit from '@fastify/rate-limit'
 import files from '@fastify/static'
 import type { FastifyInstance } from 'fastify'
+import type { Environment } from './core/environment.ts'
 import { Refusal } from './core/http/refusal.ts'
 
 const built = join(import.meta.dirname, '..', 'dist')
@@ -23,9 +24,23 @@ export async function serveClient(server: FastifyInstance, folder = built) {
     const [path = '/'] = request.url.split('?')
     const isFile = names.has(path) && !path.endsWith('.html')
     // These are asked for as files: a page in their place would be taken for one.
-    if (!isFile && /^\/(api|assets)\/|^\/app\.apk$/.test(path)) return reply.callNotFound()
+    if (!isFile && /^\/(api|assets)\//.test(path)) return reply.callNotFound()
     reply.header('cache-control', howLong(path, isFile))
     return reply.sendFile(isFile ? path : '/index.html')
+  })
+}
+
+/** Where the provider puts the Android app, when he has one. */
+export const androidApp = ({ DATA_DIR }: Pick<Environment, 'DATA_DIR'>) => join(DATA_DIR, 'app.apk')
+
+export function serveAndroidApp(server: FastifyInstance, environment: Pick<Environment, 'DATA_DIR'>) {
+  server.get('/app.apk', (_, reply) => {
+    const app = statSync(androidApp(environment), { throwIfNoEntry: false })
+    if (!app?.isFile()) return reply.callNotFound()
+    return reply
+      .type('application/vnd.android.package-archive')
+      .headers({ 'content-length': app.size, 'content-disposition': 'attachment; filename="veltora.apk"', 'cache-control': 'no-cache' })
+      .send(createReadStream(androidApp(environment)))
   })
 }
 

@@ -13,7 +13,7 @@ interface Plugins {
       recursive: true
     }): Promise<{ uri: string }>
   }
-  Share: { share(options: { title: string; dialogTitle: string; files: string[] }): Promise<unknown> }
+  Share: { share(options: { title: string; dialogTitle: string } & ({ files: string[] } | { text: string; url: string })): Promise<unknown> }
   AppLauncher: { openUrl(options: { url: string }): Promise<{ completed: boolean }> }
   NativeBiometric: {
     isAvailable(options: { useFallback: boolean }): Promise<{ isAvailable: boolean }>
@@ -59,6 +59,11 @@ export async function saveInDocuments(file: Blob, name: string): Promise<void> {
     directory: 'DOCUMENTS',
     recursive: true,
   })
+}
+
+/** Opens the phone's share sheet with a link and some words about it. */
+export async function shareLinkFromPhone(link: { title: string; text: string; url: string }): Promise<void> {
+  await plugin('Share').share({ ...link, dialogTitle: link.title })
 }
 
 /** Opens the phone's share sheet with one file. Fails with "Share canceled" when it is closed without a choice. */

@@ -14,6 +14,7 @@ import { migrate } from '../core/database/migrations.ts'
 import { readEnvironment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { openBusiness } from '../users/businesses.ts'
+import { saveProvider } from '../users/providers.ts'
 import { signIn } from '../users/sign-ins.ts'
 
 /**
@@ -106,12 +107,6 @@ export const newPhone = () =>
 
 export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
   const { app, database } = await testApp()
-  const browser = { key: randomUUID(), agent: 'test', ip: '127.0.0.1' }
-  const enter = async (tx: Transaction, user: string) => {
-    const answer = await signIn(tx, user, 'resumed', { browser })
-    if (answer instanceof Refusal) throw answer
-    return answer.tokens.access_token
-  }
   const { shop, token, user } = await database.transaction(async (tx) => {
     const opened = await openBusiness(tx, {
       shop_name: name,
@@ -137,6 +132,21 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
         return talk(app, shop, hired.id, await enter(tx, hired.id))
       }),
   }
+}
+
+/** One of the software provider's staff, signed in. He stands in no shop, unless a request names one. */
+export async function startProvider(): Promise<TestUser> {
+  const { app, database } = await testApp()
+  return database.transaction(async (tx) => {
+    const id = await saveProvider(tx, { name: 'Support', phone: newPhone(), password_hash: 'none' })
+    return talk(app, '', id, await enter(tx, id))
+  })
+}
+
+async function enter(tx: Transaction, user: string) {
+  const answer = await signIn(tx, user, 'resumed', { browser: { key: randomUUID(), agent: 'test', ip: '127.0.0.1' } })
+  if (answer instanceof Refusal) throw answer
+  return answer.tokens.access_token
 }
 
 function talk(app: FastifyInstance, shop: string, id: string, token: string): TestUser {

@@ -128,7 +128,7 @@ export async function setPassword(
   await forgiveGuesses(tx, userId)
 }
 
-async function setPin(tx: Transaction, userId: string, hash: string, by: ChangedBy) {
+export async function setPin(tx: Transaction, userId: string, hash: string, by: ChangedBy) {
   const { had_pin } = await tx.one<{ had_pin: boolean }>(sql`
     select pin_hash is not null as had_pin from app_user where id = ${userId} for update`)
   await tx.run(sql`update app_user set pin_hash = ${hash} where id = ${userId}`)
@@ -148,7 +148,7 @@ export const logCredential = (
     values (${userId}, ${kind}, ${action}, ${by}, ${byUser ?? null}, ${agent})`)
 
 /** The latest changes of the passwords and PINs of these users, newest first. */
-const listCredentialEvents = (tx: Transaction, ofUsers: Sql) =>
+export const listCredentialEvents = (tx: Transaction, ofUsers: Sql) =>
   tx.list<CredentialEvent>(sql`
     select event.id, kind, action, app_user.name as user_name, app_user.role, by_kind, other.name as by_name, moment(at) as at,
       coalesce(user_agent, '') as user_agent

@@ -17,4 +17,5 @@ export async function saveProvider(
     returning id`)
   if (!account) throw new Refusal('phone_taken')
   await setPassword(tx, account.id, wanted.password_hash, { by: 'super_admin', agent: null })
+  return account.id
 }

@@ -78,6 +78,12 @@ export async function endSignIns(
     where user_id = ${which.userId} and ended_at is null and id is distinct from ${which.but ?? null}::uuid`)
 }
 
+/** Ends the sign-ins of everybody in a business, for good. */
+export const endBusinessSignIns = (tx: Transaction, business: string, reason: string) =>
+  tx.run(sql`
+    update sign_in set ended_at = now(), end_reason = ${reason}
+    where ended_at is null and user_id in (select id from app_user where business_id = ${business})`)
+
 interface KnownUser {
   sign_in: string
   id: string

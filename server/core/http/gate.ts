@@ -174,6 +174,7 @@ async function admit(
   if (needs === 'nothing') return visitor as Asker
   const known = pass && (await identify(tx, pass))
   if (!known) throw new Refusal(pass?.opens ? 'link_over' : 'signed_out')
+  if (needs === 'provider' && !known.user.is_superuser) throw new Refusal('provider_only')
   if (needs === 'shop') {
     if (!known.shop) throw new Refusal(pass.shop ? 'forbidden' : 'no_shop')
     if (roles && !roles.includes(known.user.role)) throw new Refusal('forbidden')

@@ -58,7 +58,7 @@ interface Route<A extends Visitor, Request> {
 
 /** Who may make a request. The role is the one that the database holds at that moment. */
 export interface Who<A extends Visitor> {
-  needs: 'nothing' | 'signIn' | 'shop'
+  needs: 'nothing' | 'signIn' | 'shop' | 'provider'
   roles?: Role[]
   /** Only for the type of the asker that the rule is given. */
   asker?: A
@@ -66,6 +66,8 @@ export interface Who<A extends Visitor> {
 export const anonymous: Who<Visitor> = { needs: 'nothing' }
 /** Signed in, with a shop or without one. */
 export const signedIn: Who<SignedIn> = { needs: 'signIn' }
+/** The software provider's own staff. No role in any shop gives this right. */
+export const provider: Who<SignedIn> = { needs: 'provider' }
 export const shopStaff: Who<Asker> = { needs: 'shop' }
 export const ownerOrManager: Who<Asker> = { needs: 'shop', roles: ['owner', 'manager'] }
 export const owner: Who<Asker> = { needs: 'shop', roles: ['owner'] }

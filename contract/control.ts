@@ -1,0 +1,118 @@
+import { z } from 'zod'
+import { moment, record } from './answers.ts'
+import { id, optionalText, password, phone, pin, text } from './fields.ts'
+import { CredentialEvent, Role } from './users/users.ts'
+
+/** One of the provider's customers, with all his branches. He goes by the id and the name of his first shop. */
+export const CustomerShop = record({
+  id: z.string(),
+  name: z.string(),
+  city: z.string().nullable(),
+  owner_name: z.string(),
+  owner_phone: z.string(),
+  branches: z.number(),
+  users: z.number(),
+  /** When it went to the bin. */
+  deleted_at: moment.nullable(),
+  deleted_reason: z.string().nullable(),
+  modules: z.array(z.string()).nullable(),
+  /** It has a list of trade lines of its own. An empty one is one: such a shop trades mobiles alone. */
+  modules_custom: z.boolean(),
+})
+export type CustomerShop = z.output<typeof CustomerShop>
+
+/** Somebody asked for a shop on the website. */
+export const ShopRequest = record({
+  id: z.string(),
+  shop_name: z.string(),
+  city: z.string().nullable(),
+  name: z.string(),
+  phone: z.string(),
+  note: z.string().nullable(),
+  created_at: moment,
+})
+export type ShopRequest = z.output<typeof ShopRequest>
+
+/** An owner has forgotten his password. */
+export const PasswordRequest = record({
+  id: z.string(),
+  name: z.string(),
+  phone: z.string(),
+  shop_name: z.string(),
+  shop_id: z.string(),
+  user_id: z.string(),
+  role: Role,
+  created_at: moment,
+})
+export type PasswordRequest = z.output<typeof PasswordRequest>
+
+const UsageCounts = record({
+  online_now: z.number(),
+  active_today: z.number(),
+  active_7d: z.number(),
+  cloud: z.number(),
+  local: z.number(),
+})
+export type UsageCounts = z.output<typeof UsageCounts>
+
+/** `local`: on the shop's own PC. */
+const Deployment = z.enum(['cloud', 'local'])
+export type Deployment = z.output<typeof Deployment>
+
+export const UsageShop = record({
+  organisation_id: z.string(),
+  shop_id: z.string(),
+  name: z.string(),
+  city: z.string().nullable(),
+  deployment: Deployment,
+  online: z.boolean(),
+  last_used_at: moment.nullable(),
+  install_version: z.string().nullable(),
+})
+export type UsageShop = z.output<typeof UsageShop>
+
+const modules = z.array(text(40)).max(20).nullable()
+const flag = z.enum(['true', 'false']).optional()
+const q = optionalText(200)
+const OpenOnly = z.object({ open_only: flag })
+/** Without `user_id` it is the owner's. */
+const forUser = { user_id: id.nullish() }
+const Changed = record({ phone: z.string() })
+
+export const controlApi = {
+  'GET /admin/shops': { query: z.object({ q, deleted: flag }), answer: z.array(CustomerShop) },
+  'POST /admin/shops': {
+    body: z.object({
+      shop_name: text(120, 2),
+      owner_name: text(120, 2),
+      city: optionalText(80),
+      phone,
+      password,
+      locale: z.enum(['ur', 'en']),
+      modules: modules.default(null),
+      request_id: id.nullish(),
+    }),
+    answer: CustomerShop,
+  },
+  'PATCH /admin/shops/:id/modules': { body: z.object({ modules }), answer: CustomerShop },
+  'POST /admin/shops/:id/branches': { body: z.object({ name: text(120, 2), city: optionalText(80) }), answer: CustomerShop },
+  'POST /admin/shops/:id/delete': {
+    body: z.object({ confirm_name: z.string().max(500), reason: optionalText(200) }),
+    answer: CustomerShop,
+  },
+  'POST /admin/shops/:id/restore': { answer: CustomerShop },
+
+  'POST /admin/shops/:id/enter': {},
+  'POST /admin/shops/:id/owner-password': { body: z.object({ password, ...forUser }), answer: Changed },
+  'POST /admin/shops/:id/owner-pin': { body: z.object({ pin, ...forUser }), answer: Changed },
+  'GET /admin/shops/:id/credential-history': { answer: z.array(CredentialEvent) },
+
+  'GET /admin/shop-requests': { query: OpenOnly, answer: z.array(ShopRequest) },
+  'POST /admin/shop-requests/:id/done': {},
+  'GET /admin/password-requests': { query: OpenOnly, answer: z.array(PasswordRequest) },
+  'POST /admin/password-requests/:id/done': {},
+
+  'GET /admin/business/overview': { answer: record({ counts: UsageCounts }) },
+  'GET /admin/business/shops': { query: z.object({ q, deployment: Deployment.optional() }), answer: z.array(UsageShop) },
+  'PATCH /admin/shops/:id/deployment': { body: z.object({ deployment: Deployment }) },
+} as const

@@ -1,0 +1,29 @@
+/** Of the control room and the website. */
+export const controlRefusals = {
+  provider_only: {
+    status: 403,
+    en: 'Only for the software provider.',
+    ur: 'صرف سافٹ ویئر فراہم کنندہ کے لیے۔',
+  },
+  unknown_customer: { status: 404, en: 'This shop was not found.', ur: 'یہ دکان نہیں ملی۔' },
+  customer_in_bin: {
+    status: 409,
+    en: '{{name}} is deleted. Bring it back first.',
+    ur: '{{name}} ڈیلیٹ ہو چکی ہے۔ پہلے اسے واپس لائیں۔',
+  },
+  other_shop_name: {
+    status: 422,
+    en: 'The name you typed is not the name of this shop: {{name}}.',
+    ur: 'جو نام آپ نے لکھا وہ اس دکان کا نہیں: {{name}}۔',
+  },
+  not_their_user: {
+    status: 404,
+    en: 'This user does not work in {{name}}.',
+    ur: 'یہ یوزر {{name}} میں کام نہیں کرتا۔',
+  },
+  nobody_reads_requests: {
+    status: 409,
+    en: 'Your request was not sent: this server has no software provider who would read it.',
+    ur: 'آپ کی درخواست نہیں گئی: اس سرور پر اسے پڑھنے والا کوئی سافٹ ویئر فراہم کنندہ نہیں۔',
+  },
+} as const

@@ -1,0 +1,147 @@
+import type { CustomerShop } from '../../contract/control.ts'
+import { isSameName } from '../../contract/names.ts'
+import { logActivity } from '../core/activity.ts'
+import { type Database, listText, noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { JsonAnswer } from '../core/http/answers.ts'
+import { lockBusiness } from '../core/http/gate.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, provider, type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
+import { openBusiness, openShop } from '../users/businesses.ts'
+import { logCredential } from '../users/credentials.ts'
+import { hashSecret } from '../users/secrets.ts'
+import { endBusinessSignIns } from '../users/sign-ins.ts'
+
+/** The provider works in no shop. What he does to one, he writes into that shop's own log. */
+export const asProvider = { who: provider, quiet: true } as const
+
+export const hashPassword = (_: Database, __: SignedIn, { password }: { password: string }) => hashSecret(password)
+
+/** The provider's customers: found, opened, given a branch, put into the bin and brought back. */
+export const customers = subject((on) => {
+  on.get('/admin/shops', asProvider, listCustomers)
+  on.post('/admin/shops', { ...asProvider, before: hashPassword }, openCustomer)
+  on.patch('/admin/shops/:id/modules', asProvider, setTradeLines)
+  on.post('/admin/shops/:id/branches', asProvider, addBranch)
+  on.post('/admin/shops/:id/delete', asProvider, moveToBin)
+  on.post('/admin/shops/:id/restore', asProvider, bringBack)
+})
+
+/** Every customer as one row: his `business`, his first `shop` and its `owner`. */
+export const customerRows = sql`
+  business
+  join lateral (
+    select id, name, city from shop where business_id = business.id order by created_at, id limit 1
+  ) shop on true
+  join lateral (
+    select id, name, phone from app_user where business_id = business.id and role = 'owner' order by created_at limit 1
+  ) owner on true`
+
+/** Finds a customer by the name or city of any of his shops, or by his owner's name or number. */
+export function matching(q: string | null): Sql {
+  if (!q) return noSql
+  const text = q.toLowerCase()
+  // +92 300 1234567 signs in as 03001234567.
+  const digits = /^[\d\s()+-]+$/.test(q) && q.replace(/\D/g, '').replace(/^(00)?92(?=3)/, '')
+  return sql`and business.id in (
+    select business_id from shop where strpos(lower(name), ${text}) > 0 or strpos(lower(city), ${text}) > 0
+    union all
+    select business_id from app_user
+    where role = 'owner' and (strpos(lower(name), ${text}) > 0 or strpos(phone, ${digits || q}) > 0)
+  )`
+}
+
+const selectCustomers = sql`
+  select shop.id, shop.name, shop.city, owner.name as owner_name, owner.phone as owner_phone,
+    (select count(*) from shop where business_id = business.id) as branches,
+    (select count(*) from app_user where business_id = business.id) as users,
+    moment(deleted_at) as deleted_at, deleted_reason, modules, modules is not null as modules_custom
+  from ${customerRows}`
+
+async function listCustomers(tx: Transaction, _: SignedIn, { q, deleted }: RequestTo<'GET /admin/shops'>) {
+  const inBin = deleted === 'true' ? sql`deleted_at is not null` : sql`deleted_at is null`
+  return new JsonAnswer(
+    await listText(tx, sql`${selectCustomers} where ${inBin} ${matching(q)} order by business.created_at desc, business.id`),
+  )
+}
+
+const readCustomer = (tx: Transaction, business: string) =>
+  tx.one<CustomerShop>(sql`${selectCustomers} where business.id = ${business}`)
+
+export async function readBusinessOf(tx: Transaction, shop: string): Promise<string> {
+  const found = await tx.find<{ business_id: string }>(sql`select business_id from shop where id = ${shop}`)
+  if (!found) throw new Refusal('unknown_customer')
+  return found.business_id
+}
+
+/** The provider at work on a customer's shop. Like any of its own users he waits his turn. */
+async function visitAny(tx: Transaction, asker: SignedIn, shop: string) {
+  const business = await readBusinessOf(tx, shop)
+  await lockBusiness(tx, business)
+  const visitor: Asker = { ...asker, shop, business }
+  return { visitor, customer: await readCustomer(tx, business) }
+}
+
+/** A customer in the bin is left as he is, so that he comes back as he was. */
+export async function visit(tx: Transaction, asker: SignedIn, shop: string) {
+  const visited = await visitAny(tx, asker, shop)
+  if (visited.customer.deleted_at) throw new Refusal('customer_in_bin', { name: visited.customer.name })
+  return visited
+}
+
+async function openCustomer(tx: Transaction, asker: SignedIn, wanted: RequestTo<'POST /admin/shops'>, password_hash: string) {
+  if (await tx.find(sql`select 1 as taken from app_user where phone = ${wanted.phone}`)) throw new Refusal('staff_phone_taken')
+  const { shop, user } = await openBusiness(tx, { ...wanted, password_hash })
+  const { visitor } = await visit(tx, asker, shop)
+  await saveTradeLines(tx, visitor.business, wanted.modules)
+  await logCredential(tx, user, 'password', 'set', byProvider(asker))
+  await tx.run(sql`update shop_request set opened_shop_id = ${shop} where id = ${wanted.request_id ?? null}`)
+  await logActivity(tx, visitor, { action: 'create', entity: 'shop', ref: wanted.shop_name })
+  return readCustomer(tx, visitor.business)
+}
+
+export const byProvider = ({ user, browser }: SignedIn) =>
+  ({ by: 'super_admin', userId: user.id, agent: browser.agent }) as const
+
+const saveTradeLines = (tx: Transaction, business: string, modules: string[] | null) =>
+  tx.run(sql`update business set modules = ${modules} where id = ${business}`)
+
+async function setTradeLines(tx: Transaction, asker: SignedIn, { id, modules }: RequestTo<'PATCH /admin/shops/:id/modules'>) {
+  const { visitor, customer } = await visit(tx, asker, id)
+  await saveTradeLines(tx, visitor.business, modules)
+  await logActivity(tx, visitor, { action: 'update', entity: 'shop', ref: customer.name })
+  return readCustomer(tx, visitor.business)
+}
+
+async function addBranch(tx: Transaction, asker: SignedIn, { id, name, city }: RequestTo<'POST /admin/shops/:id/branches'>) {
+  const { visitor } = await visit(tx, asker, id)
+  // Also what a second tap after a lost answer would be.
+  const twin = await tx.find(sql`
+    select id from shop
+    where business_id = ${visitor.business} and lower(name) = lower(${name}) and city is not distinct from ${city}`)
+  if (twin) throw new Refusal('name_taken', { name })
+  const { default_locale: locale } = await readShopSettings(tx, id)
+  const branch = await openShop(tx, visitor.business, { shop_name: name, city, locale })
+  await tx.run(sql`
+    insert into shop_member (shop_id, user_id)
+    select ${branch}, id from app_user where business_id = ${visitor.business} and role = 'owner'`)
+  await logActivity(tx, visitor, { action: 'create', entity: 'shop', ref: name })
+  return readCustomer(tx, visitor.business)
+}
+
+async function moveToBin(tx: Transaction, asker: SignedIn, { id, confirm_name, reason }: RequestTo<'POST /admin/shops/:id/delete'>) {
+  const { visitor, customer } = await visit(tx, asker, id)
+  if (!isSameName(confirm_name, customer.name)) throw new Refusal('other_shop_name', { name: customer.name })
+  await tx.run(sql`update business set deleted_at = now(), deleted_reason = ${reason} where id = ${visitor.business}`)
+  await endBusinessSignIns(tx, visitor.business, 'closed')
+  await logActivity(tx, visitor, { action: 'delete', entity: 'shop', ref: customer.name })
+  return readCustomer(tx, visitor.business)
+}
+
+async function bringBack(tx: Transaction, asker: SignedIn, { id }: { id: string }) {
+  const { visitor, customer } = await visitAny(tx, asker, id)
+  if (!customer.deleted_at) return customer
+  await tx.run(sql`update business set deleted_at = null, deleted_reason = null where id = ${visitor.business}`)
+  await logActivity(tx, visitor, { action: 'restore', entity: 'shop', ref: customer.name })
+  return readCustomer(tx, visitor.business)
+}

@@ -1,0 +1,48 @@
+import type { PasswordRequest, ShopRequest } from '../../contract/control.ts'
+import type { ShopRequestForm } from '../../contract/site.ts'
+import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { subject } from '../core/http/requests.ts'
+import { asProvider, customerRows } from './customers.ts'
+
+/** What waits for the provider, the longest waiting first: people who want a shop, owners who forgot their password. */
+export const requests = subject((on) => {
+  on.get('/admin/shop-requests', asProvider, (tx, _, { open_only }) =>
+    tx.list<ShopRequest>(sql`
+      select id, shop_name, city, name, phone, note, moment(created_at) as created_at from shop_request request
+      where true ${onlyOpen(open_only)} order by request.created_at, id`),
+  )
+  on.get('/admin/password-requests', asProvider, (tx, _, { open_only }) =>
+    tx.list<PasswordRequest>(sql`
+      select request.id, app_user.name, app_user.phone, shop.name as shop_name, shop.id as shop_id, user_id, app_user.role,
+        moment(request.created_at) as created_at
+      from ${customerRows}
+      join app_user on app_user.business_id = business.id
+      join password_request request on request.user_id = app_user.id
+      where routed_to = 'admin' and deleted_at is null ${onlyOpen(open_only)} order by request.created_at, request.id`),
+  )
+  on.post('/admin/shop-requests/:id/done', asProvider, (tx, _, { id }) => markDone(tx, sql`shop_request`, sql`id = ${id}`))
+  on.post('/admin/password-requests/:id/done', asProvider, (tx, _, { id }) =>
+    markDone(tx, sql`password_request`, sql`id = ${id} and routed_to = 'admin'`),
+  )
+})
+
+const onlyOpen = (flag: string | undefined) => (flag === 'true' ? sql`and done_at is null` : noSql)
+
+async function markDone(tx: Transaction, table: Sql, which: Sql) {
+  const marked = await tx.run(sql`update ${table} set done_at = coalesce(done_at, now()) where ${which}`)
+  if (!marked) throw new Refusal('not_found')
+}
+
+/** Keeps a request from the website. The same one again, after a lost answer, is no second one. */
+export async function keepShopRequest(tx: Transaction, { shop_name, city, name, phone, note }: ShopRequestForm) {
+  if (!(await tx.find(sql`select id from app_user where is_superuser and is_active limit 1`)))
+    throw new Refusal('nobody_reads_requests')
+  await tx.run(sql`
+    insert into shop_request (shop_name, city, name, phone, note)
+    select ${shop_name}, ${city}, ${name}, ${phone}, ${note}
+    where not exists (
+      select 1 from shop_request
+      where done_at is null and (shop_name, city, name, phone, note) is not distinct from (${shop_name}, ${city}, ${name}, ${phone}, ${note})
+    )`)
+}

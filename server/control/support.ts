@@ -1,0 +1,50 @@
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
+import { listCredentialEvents, setPassword, setPin } from '../users/credentials.ts'
+import { hashSecret } from '../users/secrets.ts'
+import { asProvider, byProvider, hashPassword, readBusinessOf, visit } from './customers.ts'
+
+/** What the provider does while an owner is on the phone. The owner finds each step in his shop's log. */
+export const support = subject((on) => {
+  on.post('/admin/shops/:id/enter', asProvider, enterShop)
+  on.post('/admin/shops/:id/owner-password', { ...asProvider, before: hashPassword }, (tx, asker, request, hash) =>
+    giveSecret(tx, asker, request, 'password', hash),
+  )
+  on.post('/admin/shops/:id/owner-pin', { ...asProvider, before: hashPin }, (tx, asker, request, hash) =>
+    giveSecret(tx, asker, request, 'pin', hash),
+  )
+  on.get('/admin/shops/:id/credential-history', asProvider, async (tx, _, { id }) =>
+    listCredentialEvents(tx, sql`app_user.business_id = ${await readBusinessOf(tx, id)}`),
+  )
+})
+
+function hashPin(_: unknown, __: SignedIn, { pin }: { pin: string }) {
+  return hashSecret(pin)
+}
+
+/** From now on he works in this shop with an owner's rights. He belongs to no business, so no list of staff holds him. */
+async function enterShop(tx: Transaction, asker: SignedIn, { id }: { id: string }) {
+  const { visitor, customer } = await visit(tx, asker, id)
+  await tx.run(sql`insert into shop_member (shop_id, user_id) values (${id}, ${asker.user.id}) on conflict do nothing`)
+  await logActivity(tx, visitor, { action: 'provider_visit', entity: 'shop', ref: customer.name })
+}
+
+async function giveSecret(
+  tx: Transaction,
+  asker: SignedIn,
+  { id, user_id }: Omit<RequestTo<'POST /admin/shops/:id/owner-pin'>, 'pin'>,
+  kind: 'password' | 'pin',
+  hash: string,
+) {
+  const { visitor, customer } = await visit(tx, asker, id)
+  const user = await tx.find<{ id: string; name: string; phone: string }>(sql`
+    select id, name, phone from app_user
+    where business_id = ${visitor.business} and not is_superuser
+      and ${user_id ? sql`id = ${user_id}` : sql`phone = ${customer.owner_phone}`}`)
+  if (!user) throw new Refusal('not_their_user', { name: customer.name })
+  await (kind === 'pin' ? setPin : setPassword)(tx, user.id, hash, byProvider(asker))
+  await logActivity(tx, visitor, { action: `provider_${kind}`, entity: 'user', ref: user.name })
+  return { phone: user.phone }
+}

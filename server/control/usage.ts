@@ -1,0 +1,48 @@
+import type { UsageCounts } from '../../contract/control.ts'
+import { startOfDay } from '../../contract/days.ts'
+import { listText, noSql, sql, type Transaction } from '../core/database/database.ts'
+import { JsonAnswer } from '../core/http/answers.ts'
+import { type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
+import { asProvider, customerRows, matching, visit } from './customers.ts'
+
+/** Who uses the product, counted by customer. Those in the bin are left out. */
+export const usage = subject((on) => {
+  on.get('/admin/business/overview', asProvider, countUsage)
+  on.get('/admin/business/shops', asProvider, listUsage)
+  on.patch('/admin/shops/:id/deployment', asProvider, async (tx, asker, { id, deployment }) => {
+    const { visitor } = await visit(tx, asker, id)
+    await tx.run(sql`update business set deployment = ${deployment} where id = ${visitor.business}`)
+  })
+})
+
+// The last request of any of a customer's own users: a visiting provider is none of them.
+const lastUse = sql`
+  left join (
+    select business_id, max((select max(last_seen_at) from sign_in where user_id = app_user.id)) as at
+    from app_user group by business_id
+  ) used on used.business_id = business.id`
+
+const isInUse = (now: Date) => sql`
+  coalesce(used.at > ${now}::timestamptz - case deployment when 'local' then interval '1 hour' else interval '10 minutes' end, false)`
+
+async function countUsage(tx: Transaction, { at, day }: SignedIn) {
+  const counts = await tx.one<UsageCounts>(sql`
+    select count(*) filter (where ${isInUse(at)}) as online_now,
+      count(*) filter (where used.at >= ${startOfDay(day)}) as active_today,
+      count(*) filter (where used.at > ${at}::timestamptz - interval '7 days') as active_7d,
+      count(*) filter (where deployment = 'cloud') as cloud,
+      count(*) filter (where deployment = 'local') as local
+    from business ${lastUse} where deleted_at is null`)
+  return { counts }
+}
+
+async function listUsage(tx: Transaction, { at }: SignedIn, { q, deployment }: RequestTo<'GET /admin/business/shops'>) {
+  // No install on a shop's own PC tells this server its version.
+  const shops = sql`
+    select business.id as organisation_id, shop.id as shop_id, shop.name, shop.city, deployment, ${isInUse(at)} as online,
+      moment(used.at) as last_used_at, null as install_version
+    from ${customerRows} ${lastUse}
+    where deleted_at is null ${deployment ? sql`and deployment = ${deployment}` : noSql} ${matching(q)}
+    order by used.at desc nulls last, shop.name, shop.id`
+  return new JsonAnswer(await listText(tx, shops))
+}

@@ -1,0 +1,25 @@
+import { existsSync } from 'node:fs'
+import { androidApp } from '../client-files.ts'
+import { keepShopRequest } from '../control/requests.ts'
+import type { Database } from '../core/database/database.ts'
+import type { Environment } from '../core/environment.ts'
+import { anonymous, subject, type Visitor } from '../core/http/requests.ts'
+import { countAttempt } from '../users/attempts.ts'
+
+/** What the website asks, for anybody. */
+export const siteRoutes = (environment: Environment) =>
+  subject((on) => {
+    on.get('/public/info', { who: anonymous }, async () => ({
+      whatsapp: environment.PROVIDER_WHATSAPP ?? null,
+      android_app: existsSync(androidApp(environment)),
+    }))
+    on.post('/public/shop-requests', { who: anonymous, quiet: true, before: slowFloods }, (tx, _, request) =>
+      keepShopRequest(tx, request),
+    )
+  })
+
+const slowFloods = (database: Database, { browser }: Visitor, { phone }: { phone: string }) =>
+  countAttempt(database, [
+    { of: `shop requests of ${phone}`, free: 3, hours: 24 },
+    { of: `shop requests from ${browser.ip}`, free: 10, hours: 1 },
+  ])
