@@ -21,3 +21,8 @@ export const AppearancePage = settings('AppearancePage')
 export const CataloguePage = settings('CataloguePage')
 export const CredentialHistoryPage = settings('CredentialHistoryPage')
 export const MorePage = settings('MorePage')
+
+const control = screensOf(() => import('./control/pages.ts'), { ahead: false })
+export const AdminPage = control('AdminPage')
+export const ControlShell = control('ControlShell')
+export const ProviderPage = control('ProviderPage')

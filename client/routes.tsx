@@ -38,6 +38,16 @@ const routeTable: RouteObject[] = [
       },
     ],
   },
+  {
+    path: '/control',
+    element: <Suspense fallback={<PageSpinner />}>{lazyPage('ControlShell')}</Suspense>,
+    children: [
+      { index: true, element: lazyPage('AdminPage') },
+      { path: 'business', element: lazyPage('ProviderPage') },
+    ],
+  },
+  { path: '/admin', element: <Navigate to="/control" replace /> },
+  { path: '/admin/business', element: <Navigate to="/control/business" replace /> },
   { path: '*', element: <Navigate to="/" replace /> },
 ]
 

@@ -3,10 +3,16 @@ import { type ComponentType, lazy, Suspense } from 'react'
 /** What loads the screens of each subject. */
 export const subjects: (() => Promise<unknown>)[] = []
 
-/** The screens of a subject, in a file of their own that is loaded when the first of them is drawn. */
-export function screensOf<Screens extends Record<string, ComponentType>>(file: () => Promise<Screens>) {
+/**
+ * The screens of a subject, in a file of their own that is loaded when the first of them is drawn. Those that a shop may
+ * need without internet are also loaded `ahead`.
+ */
+export function screensOf<Screens extends Record<string, ComponentType>>(
+  file: () => Promise<Screens>,
+  { ahead = true } = {},
+) {
   const load = () => insist(file)
-  subjects.push(load)
+  if (ahead) subjects.push(load)
   return (name: keyof Screens): ComponentType => {
     const Screen = lazy(async () => ({ default: (await load())[name] as ComponentType }))
     return () => (

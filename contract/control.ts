@@ -95,7 +95,10 @@ export const controlApi = {
     answer: CustomerShop,
   },
   'PATCH /admin/shops/:id/modules': { body: z.object({ modules }), answer: CustomerShop },
-  'POST /admin/shops/:id/branches': { body: z.object({ name: text(120, 2), city: optionalText(80) }), answer: CustomerShop },
+  'POST /admin/shops/:id/branches': {
+    body: z.object({ name: text(120, 2), city: optionalText(80) }),
+    answer: CustomerShop,
+  },
   'POST /admin/shops/:id/delete': {
     body: z.object({ confirm_name: z.string().max(500), reason: optionalText(200) }),
     answer: CustomerShop,
@@ -113,6 +116,9 @@ export const controlApi = {
   'POST /admin/password-requests/:id/done': {},
 
   'GET /admin/business/overview': { answer: record({ counts: UsageCounts }) },
-  'GET /admin/business/shops': { query: z.object({ q, deployment: Deployment.optional() }), answer: z.array(UsageShop) },
+  'GET /admin/business/shops': {
+    query: z.object({ q, deployment: Deployment.optional() }),
+    answer: z.array(UsageShop),
+  },
   'PATCH /admin/shops/:id/deployment': { body: z.object({ deployment: Deployment }) },
 } as const

@@ -13,7 +13,8 @@ export const shopClock = (instant: Date): string =>
   new Date(instant.getTime() + shopOffsetMinutes * 60_000).toISOString().slice(11, 16)
 
 /** The instant at which a day begins in the shop. */
-export const startOfDay = (day: Day): Date => new Date(Date.parse(`${day}T00:00:00Z`) - shopOffsetMinutes * 60_000)
+export const startOfDay = (day: Day): Date =>
+  new Date(Date.parse(`${day}T00:00:00Z`) - shopOffsetMinutes * 60_000)
 
 /** An instant for what has only a day. Devices abroad (an owner in Dubai or London) must read the same date from it. */
 export const middayOf = (day: Day): Date => new Date(`${day}T12:00:00Z`)

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import Fastify, { type FastifyInstance } from 'fastify'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { serveClient } from './client-files.ts'
+import { serveAndroidApp, serveClient } from './client-files.ts'
 import { answerFailures } from './core/http/answers.ts'
 
 let folder: string
@@ -20,6 +20,7 @@ beforeAll(async () => {
   server = Fastify()
   answerFailures(server)
   await serveClient(server, folder)
+  serveAndroidApp(server, { DATA_DIR: folder })
   server.get('/api/v1/parties', async () => [])
 })
 afterAll(async () => {
@@ -63,4 +64,14 @@ test('one address that floods the server is held back, this machine never', asyn
   expect((await ask('203.0.113.9')).json().error.code).toBe('too_many_requests')
   expect((await ask('203.0.113.10')).statusCode).toBe(200)
   expect((await ask('127.0.0.1')).statusCode).toBe(200)
+})
+
+test('the Android app is served from the moment it lies in the data folder', async () => {
+  await writeFile(join(folder, 'app.apk'), 'PK app')
+  const { statusCode, body, headers } = await server.inject('/app.apk')
+  expect([statusCode, body, headers['content-type']]).toEqual([
+    200,
+    'PK app',
+    'application/vnd.android.package-archive',
+  ])
 })

@@ -1,4 +1,4 @@
-import { createReadStream, existsSync, statSync, readdirSync } from 'node:fs'
+import { createReadStream, existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import helmet from '@fastify/helmet'
 import rateLimit from '@fastify/rate-limit'
@@ -39,7 +39,11 @@ export function serveAndroidApp(server: FastifyInstance, environment: Pick<Envir
     if (!app?.isFile()) return reply.callNotFound()
     return reply
       .type('application/vnd.android.package-archive')
-      .headers({ 'content-length': app.size, 'content-disposition': 'attachment; filename="veltora.apk"', 'cache-control': 'no-cache' })
+      .headers({
+        'content-length': app.size,
+        'content-disposition': 'attachment; filename="veltora.apk"',
+        'cache-control': 'no-cache',
+      })
       .send(createReadStream(androidApp(environment)))
   })
 }

@@ -13,7 +13,11 @@ interface Plugins {
       recursive: true
     }): Promise<{ uri: string }>
   }
-  Share: { share(options: { title: string; dialogTitle: string } & ({ files: string[] } | { text: string; url: string })): Promise<unknown> }
+  Share: {
+    share(
+      options: { title: string; dialogTitle: string } & ({ files: string[] } | { text: string; url: string }),
+    ): Promise<unknown>
+  }
   AppLauncher: { openUrl(options: { url: string }): Promise<{ completed: boolean }> }
   NativeBiometric: {
     isAvailable(options: { useFallback: boolean }): Promise<{ isAvailable: boolean }>

@@ -25,7 +25,9 @@ async function openCustomer(changes = {}) {
 
 const listLog = async (shop: string) =>
   (await testApp()).database.transaction(async (tx) => {
-    const rows = await tx.list<{ action: string }>(sql`select action from activity where shop_id = ${shop} order by at`)
+    const rows = await tx.list<{ action: string }>(
+      sql`select action from activity where shop_id = ${shop} order by at`,
+    )
     return rows.map(({ action }) => action)
   })
 
@@ -39,17 +41,26 @@ test('a request from the website needs somebody who reads it, arrives once, and 
 
   const { body: open } = await provider.get('/admin/shop-requests?open_only=true')
   expect(open).toMatchObject([{ ...form, city: null }])
-  for (const _ of [1, 2]) expect((await provider.post(`/admin/shop-requests/${open[0].id}/done`)).status).toBe(204)
+  for (const _ of [1, 2])
+    expect((await provider.post(`/admin/shop-requests/${open[0].id}/done`)).status).toBe(204)
   expect((await provider.get('/admin/shop-requests?open_only=true')).body).toEqual([])
 })
 
 test('every address of the control room is closed to all four roles, and to whoever is not signed in', async () => {
   const shop = await startShop()
-  const staff = [shop.owner, await shop.hire('manager'), await shop.hire('salesman'), await shop.hire('technician')]
+  const staff = [
+    shop.owner,
+    await shop.hire('manager'),
+    await shop.hire('salesman'),
+    await shop.hire('technician'),
+  ]
   const addresses = Object.keys(api).filter((name) => name.includes(' /admin/'))
   expect(addresses).toContain('POST /admin/shops/:id/enter')
   for (const address of addresses) {
-    const [method, path] = address.toLowerCase().replace(':id', shop.id).split(' ') as ['get' | 'post' | 'patch', string]
+    const [method, path] = address.toLowerCase().replace(':id', shop.id).split(' ') as [
+      'get' | 'post' | 'patch',
+      string,
+    ]
     const statuses = [(await shop.owner[method](path, ...nobody(method))).status]
     for (const user of staff) statuses.push((await user[method](path)).status)
     expect(statuses, address).toEqual([401, 403, 403, 403, 403])
@@ -66,7 +77,10 @@ test('a forgotten password is replaced: the old one and its sign-ins are dead, a
   const [request] = await waiting()
   expect(request).toMatchObject({ phone, shop_id: shop.id, role: 'owner' })
 
-  const set = await provider.post(`${at}/owner-password`, { password: 'second word', user_id: request.user_id })
+  const set = await provider.post(`${at}/owner-password`, {
+    password: 'second word',
+    user_id: request.user_id,
+  })
   await provider.post(`${at}/owner-pin`, { pin: '4711' })
   expect(set.body).toEqual({ phone })
   expect([(await asOwner('/me')).status, (await logIn(phone, 'first word')).status]).toEqual([401, 401])
@@ -108,7 +122,10 @@ test('a branch is the same customer, and an empty list of trade lines is not "no
   expect(grown).toMatchObject({ id: shop.id, branches: 2, users: 1 })
   expect((await provider.get('/admin/shops?q=gulgasht')).body).toEqual([grown])
   expect((await provider.get(`/admin/shops?q=%2B92 ${shop.owner_phone.slice(1)}`)).body).toEqual([grown])
-  expect((await asOwner('/me')).body).toMatchObject({ shops: [{}, { name: 'Gulgasht branch' }], plan: { modules: [] } })
+  expect((await asOwner('/me')).body).toMatchObject({
+    shops: [{}, { name: 'Gulgasht branch' }],
+    plan: { modules: [] },
+  })
   expect((await provider.patch(`${at}/modules`, { modules: null })).body.modules_custom).toBe(false)
 })
 
@@ -123,9 +140,14 @@ test('into the bin and back: nobody signs in meanwhile, old sign-ins stay dead, 
 
   await provider.post(`${at}/delete`, { confirm_name: '  madina MOBILES', reason: 'Stopped paying' })
   expect((await logIn(phone, 'first word')).code).toBe('business_closed')
-  expect([(await provider.get('/parties', inShop)).status, (await provider.post(`${at}/enter`)).code]).toEqual([403, 'customer_in_bin'])
+  expect([
+    (await provider.get('/parties', inShop)).status,
+    (await provider.post(`${at}/enter`)).code,
+  ]).toEqual([403, 'customer_in_bin'])
   expect((await provider.get(`/admin/shops?q=${phone}`)).body).toEqual([])
-  expect((await provider.get(`/admin/shops?deleted=true&q=${phone}`)).body).toMatchObject([{ deleted_reason: 'Stopped paying' }])
+  expect((await provider.get(`/admin/shops?deleted=true&q=${phone}`)).body).toMatchObject([
+    { deleted_reason: 'Stopped paying' },
+  ])
   expect(await counts()).toMatchObject({ cloud: before.cloud - 1, online_now: before.online_now - 1 })
 
   expect((await provider.post(`${at}/restore`, {})).body).toEqual(shop)

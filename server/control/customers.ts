@@ -15,7 +15,8 @@ import { endBusinessSignIns } from '../users/sign-ins.ts'
 /** The provider works in no shop. What he does to one, he writes into that shop's own log. */
 export const asProvider = { who: provider, quiet: true } as const
 
-export const hashPassword = (_: Database, __: SignedIn, { password }: { password: string }) => hashSecret(password)
+export const hashPassword = (_: Database, __: SignedIn, { password }: { password: string }) =>
+  hashSecret(password)
 
 /** The provider's customers: found, opened, given a branch, put into the bin and brought back. */
 export const customers = subject((on) => {
@@ -61,7 +62,10 @@ const selectCustomers = sql`
 async function listCustomers(tx: Transaction, _: SignedIn, { q, deleted }: RequestTo<'GET /admin/shops'>) {
   const inBin = deleted === 'true' ? sql`deleted_at is not null` : sql`deleted_at is null`
   return new JsonAnswer(
-    await listText(tx, sql`${selectCustomers} where ${inBin} ${matching(q)} order by business.created_at desc, business.id`),
+    await listText(
+      tx,
+      sql`${selectCustomers} where ${inBin} ${matching(q)} order by business.created_at desc, business.id`,
+    ),
   )
 }
 
@@ -89,8 +93,14 @@ export async function visit(tx: Transaction, asker: SignedIn, shop: string) {
   return visited
 }
 
-async function openCustomer(tx: Transaction, asker: SignedIn, wanted: RequestTo<'POST /admin/shops'>, password_hash: string) {
-  if (await tx.find(sql`select 1 as taken from app_user where phone = ${wanted.phone}`)) throw new Refusal('staff_phone_taken')
+async function openCustomer(
+  tx: Transaction,
+  asker: SignedIn,
+  wanted: RequestTo<'POST /admin/shops'>,
+  password_hash: string,
+) {
+  if (await tx.find(sql`select 1 as taken from app_user where phone = ${wanted.phone}`))
+    throw new Refusal('staff_phone_taken')
   const { shop, user } = await openBusiness(tx, { ...wanted, password_hash })
   const { visitor } = await visit(tx, asker, shop)
   await saveTradeLines(tx, visitor.business, wanted.modules)
@@ -106,14 +116,22 @@ export const byProvider = ({ user, browser }: SignedIn) =>
 const saveTradeLines = (tx: Transaction, business: string, modules: string[] | null) =>
   tx.run(sql`update business set modules = ${modules} where id = ${business}`)
 
-async function setTradeLines(tx: Transaction, asker: SignedIn, { id, modules }: RequestTo<'PATCH /admin/shops/:id/modules'>) {
+async function setTradeLines(
+  tx: Transaction,
+  asker: SignedIn,
+  { id, modules }: RequestTo<'PATCH /admin/shops/:id/modules'>,
+) {
   const { visitor, customer } = await visit(tx, asker, id)
   await saveTradeLines(tx, visitor.business, modules)
   await logActivity(tx, visitor, { action: 'update', entity: 'shop', ref: customer.name })
   return readCustomer(tx, visitor.business)
 }
 
-async function addBranch(tx: Transaction, asker: SignedIn, { id, name, city }: RequestTo<'POST /admin/shops/:id/branches'>) {
+async function addBranch(
+  tx: Transaction,
+  asker: SignedIn,
+  { id, name, city }: RequestTo<'POST /admin/shops/:id/branches'>,
+) {
   const { visitor } = await visit(tx, asker, id)
   // Also what a second tap after a lost answer would be.
   const twin = await tx.find(sql`
@@ -129,10 +147,16 @@ async function addBranch(tx: Transaction, asker: SignedIn, { id, name, city }: R
   return readCustomer(tx, visitor.business)
 }
 
-async function moveToBin(tx: Transaction, asker: SignedIn, { id, confirm_name, reason }: RequestTo<'POST /admin/shops/:id/delete'>) {
+async function moveToBin(
+  tx: Transaction,
+  asker: SignedIn,
+  { id, confirm_name, reason }: RequestTo<'POST /admin/shops/:id/delete'>,
+) {
   const { visitor, customer } = await visit(tx, asker, id)
   if (!isSameName(confirm_name, customer.name)) throw new Refusal('other_shop_name', { name: customer.name })
-  await tx.run(sql`update business set deleted_at = now(), deleted_reason = ${reason} where id = ${visitor.business}`)
+  await tx.run(
+    sql`update business set deleted_at = now(), deleted_reason = ${reason} where id = ${visitor.business}`,
+  )
   await endBusinessSignIns(tx, visitor.business, 'closed')
   await logActivity(tx, visitor, { action: 'delete', entity: 'shop', ref: customer.name })
   return readCustomer(tx, visitor.business)
@@ -141,7 +165,9 @@ async function moveToBin(tx: Transaction, asker: SignedIn, { id, confirm_name, r
 async function bringBack(tx: Transaction, asker: SignedIn, { id }: { id: string }) {
   const { visitor, customer } = await visitAny(tx, asker, id)
   if (!customer.deleted_at) return customer
-  await tx.run(sql`update business set deleted_at = null, deleted_reason = null where id = ${visitor.business}`)
+  await tx.run(
+    sql`update business set deleted_at = null, deleted_reason = null where id = ${visitor.business}`,
+  )
   await logActivity(tx, visitor, { action: 'restore', entity: 'shop', ref: customer.name })
   return readCustomer(tx, visitor.business)
 }

@@ -21,7 +21,9 @@ export const requests = subject((on) => {
       join password_request request on request.user_id = app_user.id
       where routed_to = 'admin' and deleted_at is null ${onlyOpen(open_only)} order by request.created_at, request.id`),
   )
-  on.post('/admin/shop-requests/:id/done', asProvider, (tx, _, { id }) => markDone(tx, sql`shop_request`, sql`id = ${id}`))
+  on.post('/admin/shop-requests/:id/done', asProvider, (tx, _, { id }) =>
+    markDone(tx, sql`shop_request`, sql`id = ${id}`),
+  )
   on.post('/admin/password-requests/:id/done', asProvider, (tx, _, { id }) =>
     markDone(tx, sql`password_request`, sql`id = ${id} and routed_to = 'admin'`),
   )
@@ -35,7 +37,10 @@ async function markDone(tx: Transaction, table: Sql, which: Sql) {
 }
 
 /** Keeps a request from the website. The same one again, after a lost answer, is no second one. */
-export async function keepShopRequest(tx: Transaction, { shop_name, city, name, phone, note }: ShopRequestForm) {
+export async function keepShopRequest(
+  tx: Transaction,
+  { shop_name, city, name, phone, note }: ShopRequestForm,
+) {
   if (!(await tx.find(sql`select id from app_user where is_superuser and is_active limit 1`)))
     throw new Refusal('nobody_reads_requests')
   await tx.run(sql`

@@ -9,8 +9,10 @@ import { asProvider, byProvider, hashPassword, readBusinessOf, visit } from './c
 /** What the provider does while an owner is on the phone. The owner finds each step in his shop's log. */
 export const support = subject((on) => {
   on.post('/admin/shops/:id/enter', asProvider, enterShop)
-  on.post('/admin/shops/:id/owner-password', { ...asProvider, before: hashPassword }, (tx, asker, request, hash) =>
-    giveSecret(tx, asker, request, 'password', hash),
+  on.post(
+    '/admin/shops/:id/owner-password',
+    { ...asProvider, before: hashPassword },
+    (tx, asker, request, hash) => giveSecret(tx, asker, request, 'password', hash),
   )
   on.post('/admin/shops/:id/owner-pin', { ...asProvider, before: hashPin }, (tx, asker, request, hash) =>
     giveSecret(tx, asker, request, 'pin', hash),
@@ -27,7 +29,9 @@ function hashPin(_: unknown, __: SignedIn, { pin }: { pin: string }) {
 /** From now on he works in this shop with an owner's rights. He belongs to no business, so no list of staff holds him. */
 async function enterShop(tx: Transaction, asker: SignedIn, { id }: { id: string }) {
   const { visitor, customer } = await visit(tx, asker, id)
-  await tx.run(sql`insert into shop_member (shop_id, user_id) values (${id}, ${asker.user.id}) on conflict do nothing`)
+  await tx.run(
+    sql`insert into shop_member (shop_id, user_id) values (${id}, ${asker.user.id}) on conflict do nothing`,
+  )
   await logActivity(tx, visitor, { action: 'provider_visit', entity: 'shop', ref: customer.name })
 }
 

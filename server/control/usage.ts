@@ -36,7 +36,11 @@ async function countUsage(tx: Transaction, { at, day }: SignedIn) {
   return { counts }
 }
 
-async function listUsage(tx: Transaction, { at }: SignedIn, { q, deployment }: RequestTo<'GET /admin/business/shops'>) {
+async function listUsage(
+  tx: Transaction,
+  { at }: SignedIn,
+  { q, deployment }: RequestTo<'GET /admin/business/shops'>,
+) {
   // No install on a shop's own PC tells this server its version.
   const shops = sql`
     select business.id as organisation_id, shop.id as shop_id, shop.name, shop.city, deployment, ${isInUse(at)} as online,

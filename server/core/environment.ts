@@ -31,7 +31,10 @@ const Environment = z.object({
   MESSAGE_GATEWAY_URL: z.url().refine(isPrivate, 'must begin with https://').optional(),
   MESSAGE_GATEWAY_TOKEN: z.string().optional(),
   /** The provider's WhatsApp number, which the website offers. */
-  PROVIDER_WHATSAPP: z.string().regex(/^\+?[\d -]{10,20}$/, 'must be a mobile number').optional(),
+  PROVIDER_WHATSAPP: z
+    .string()
+    .regex(/^\+?[\d -]{10,20}$/, 'must be a mobile number')
+    .optional(),
   /** For tests: an answer that is not as `contract` declares it is a fault. */
   CHECK_ANSWERS: flag.default(false),
 })

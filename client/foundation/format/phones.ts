@@ -91,3 +91,7 @@ export function whatsappNumber(text: string): string {
   if (digits.startsWith('92') && digits.length === 12) return digits
   return `92${digits.replace(/^0/, '')}`
 }
+
+/** Opens a WhatsApp chat with the text ready. Without a number the user chooses whom to send it. */
+export const whatsappLink = (phone: string | null | undefined, text?: string) =>
+  `https://wa.me/${phone ? whatsappNumber(phone) : ''}${text ? `?text=${encodeURIComponent(text)}` : ''}`

@@ -59,6 +59,38 @@ export function Button({
   )
 }
 
+interface LinkProps extends Pick<ButtonProps, 'text' | 'variant' | 'size' | 'full' | 'icon'> {
+  href: string
+  /** Saves the file, instead of opening the address in a new window. */
+  download?: boolean
+  testid?: string
+}
+
+/** Looks like a button and leads out of the app: to a chat, another site, a file. */
+export function ButtonLink({
+  text,
+  href,
+  download,
+  icon,
+  variant = 'primary',
+  size = 'lg',
+  full,
+  testid,
+}: LinkProps) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <a
+      href={href}
+      {...(download ? { download } : { target: '_blank', rel: 'noreferrer' })}
+      data-testid={testid}
+      className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition hover:shade ${variants[variant]} ${full ? 'w-full' : ''}`}
+    >
+      {icon}
+      <span className={cls(size)}>{pick(text)}</span>
+    </a>
+  )
+}
+
 /** A button that can't be pressed loses the keyboard's focus: it gets it back for the next try. */
 function useKeptFocus(loading: boolean) {
   const button = useRef<HTMLButtonElement>(null)

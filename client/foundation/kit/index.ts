@@ -4,6 +4,7 @@ export { Badge, type BadgeTone } from './Badge.tsx'
 export { BottomSheet } from './BottomSheet.tsx'
 export {
   Button,
+  ButtonLink,
   ChipButton,
   DirChevron,
   IconButton,

@@ -1,0 +1,174 @@
+import { ChartNoAxesColumn, LogOut, ShieldCheck, Store } from 'lucide-react'
+import { type ReactNode, useEffect } from 'react'
+import { Link, Navigate, NavLink, Outlet, useLocation } from 'react-router'
+import { useSession } from '../foundation/connection/session.ts'
+import { ChipButton, DirChevron, Text } from '../foundation/kit/index.ts'
+import {
+  languageNames,
+  switchLanguage,
+  type TextValue,
+  uiLanguages,
+  useLanguage,
+} from '../foundation/text/translator.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+
+/** Who left by the control room's own button is not brought back to it by the next sign-in. */
+let signedOutHere = false
+
+/** The frame of the software provider's own screens. It stands outside every shop. */
+export function ControlShell() {
+  const { dir } = useUiLanguage()
+  const { pathname } = useLocation()
+  const accessToken = useSession((session) => session.accessToken)
+  const isProvider = useSession(({ me }) => me?.user.is_superuser === true)
+  useEffect(() => {
+    if (!accessToken) return
+    signedOutHere = false
+    rememberPlace(null)
+  }, [accessToken])
+
+  if (!accessToken) {
+    if (!signedOutHere) rememberPlace(pathname)
+    return <Navigate to="/login" replace />
+  }
+  return (
+    <div dir={dir} data-testid="control-shell" className="min-h-dvh">
+      <header className="border-b border-line bg-surface">
+        <div className="mx-auto max-w-5xl space-y-3 px-4 py-3">
+          <TopLine />
+          {isProvider && <TabRow />}
+        </div>
+      </header>
+      <main className="mx-auto max-w-5xl p-4 pb-16">{isProvider ? <Outlet /> : <Denied />}</main>
+    </div>
+  )
+}
+
+/** The sign-in screens lead back to it. */
+function rememberPlace(path: string | null) {
+  try {
+    if (path) sessionStorage.setItem('veltora.next', path)
+    else sessionStorage.removeItem('veltora.next')
+  } catch {
+    // Without storage he comes to the home screen, and finds his way from there.
+  }
+}
+
+const languageLabels = { ...languageNames, en: 'EN' }
+
+function TopLine() {
+  const current = useLanguage()
+  const user = useSession(({ me }) => me?.user)
+  const signOut = () => {
+    signedOutHere = true
+    useSession.getState().logout()
+  }
+  return (
+    <div className="flex flex-wrap items-center gap-3">
+      <Mark tone="bg-ink text-surface" />
+      <div className="min-w-40 flex-1">
+        <Text text="control.title" size="lg" bold />
+        <p className="truncate text-xs text-muted">
+          <bdi>{user?.name || user?.phone}</bdi>
+        </p>
+      </div>
+      <div dir="ltr" className="flex gap-1">
+        {uiLanguages.map((language) => (
+          <button
+            key={language}
+            type="button"
+            lang={language === 'ur' ? 'ur' : 'en'}
+            aria-pressed={language === current}
+            onClick={() => switchLanguage(language)}
+            className={`choice min-h-11 rounded-control px-3 text-sm font-semibold ${language === 'ur' ? 'urdu' : ''}`}
+          >
+            {languageLabels[language]}
+          </button>
+        ))}
+      </div>
+      <ChipButton
+        icon={<LogOut size={18} />}
+        text="auth.logout"
+        tone="border-line bg-surface text-payable"
+        testid="control-logout"
+        onClick={signOut}
+      />
+    </div>
+  )
+}
+
+const Mark = ({ tone }: { tone: string }) => (
+  <span className={`grid size-11 shrink-0 place-items-center rounded-control ${tone}`}>
+    <ShieldCheck />
+  </span>
+)
+
+function TabRow() {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <nav aria-label={pick('control.title')} className="flex flex-wrap items-center gap-2">
+      <Tab to="/control" end icon={<Store size={18} />} text="control.shops" testid="control-tab-shops" />
+      <Tab
+        to="/control/business"
+        icon={<ChartNoAxesColumn size={18} />}
+        text="control.business"
+        testid="control-tab-business"
+      />
+      <Link
+        to="/"
+        data-testid="control-to-app"
+        className={`ms-auto inline-flex min-h-11 items-center gap-1 font-semibold text-emerald-deep hover:underline ${cls('md')}`}
+      >
+        {pick('control.toApp')}
+        <DirChevron />
+      </Link>
+    </nav>
+  )
+}
+
+function Tab({
+  icon,
+  text,
+  testid,
+  ...link
+}: {
+  to: string
+  end?: boolean
+  icon: ReactNode
+  text: TextValue
+  testid: string
+}) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <NavLink
+      {...link}
+      data-testid={testid}
+      className={({ isActive }) =>
+        `inline-flex min-h-11 items-center gap-1.5 rounded-full border px-3.5 font-semibold ${cls('md')} ${isActive ? 'border-ink bg-ink text-surface' : 'border-line hover:shade'}`
+      }
+    >
+      {icon}
+      {pick(text)}
+    </NavLink>
+  )
+}
+
+function Denied() {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <div
+      data-testid="control-denied"
+      className="card mx-auto mt-10 flex max-w-md flex-col items-center gap-3 p-8"
+    >
+      <Mark tone="bg-payable text-surface" />
+      <Text text="control.denied" size="xl" align="center" bold />
+      <Text text="control.deniedHint" size="sm" align="center" tone="muted" />
+      <Link
+        to="/"
+        className={`mt-2 inline-flex min-h-12 items-center rounded-control bg-emerald px-5 font-semibold text-white hover:shade ${cls('lg')}`}
+      >
+        {pick('control.toApp')}
+      </Link>
+    </div>
+  )
+}

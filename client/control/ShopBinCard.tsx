@@ -1,0 +1,112 @@
+import { ArchiveRestore, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import type { CustomerShop } from '../../contract/control.ts'
+import { isSameName } from '../../contract/names.ts'
+import { useShopMutation } from '../foundation/connection/shopMutation.ts'
+import { formatDate } from '../foundation/format/index.ts'
+import {
+  Alert,
+  Button,
+  ErrorNote,
+  Form,
+  KeyValueRow,
+  Notice,
+  SaveButton,
+  Section,
+  TextField,
+} from '../foundation/kit/index.ts'
+
+interface Props {
+  shop: CustomerShop
+  onChanged: (shop: CustomerShop) => void
+}
+
+/** Into the bin, where everything is kept and nobody signs in, and back. */
+export const ShopBinCard = (props: Props) =>
+  props.shop.deleted_at ? <InBin {...props} /> : <MoveToBin {...props} />
+
+function MoveToBin({ shop, onChanged }: Props) {
+  const [isAsking, setAsking] = useState(false)
+  const [name, setName] = useState('')
+  const [reason, setReason] = useState('')
+  const moving = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/delete`)
+  const cancel = () => {
+    setAsking(false)
+    moving.reset()
+  }
+  return (
+    <div data-testid="shop-bin" className="border-t border-line pt-4">
+      <Section title="admin.bin.title" help="admin.bin">
+        {isAsking ? (
+          <Form
+            onSubmit={() =>
+              moving.mutate({ confirm_name: name, reason: reason.trim() || null }, { onSuccess: onChanged })
+            }
+          >
+            <Alert text="admin.bin.warn" />
+            <TextField
+              label="admin.bin.typeName"
+              help="admin.bin.typeName"
+              placeholder={shop.name}
+              autoComplete="off"
+              data-testid="bin-confirm"
+              value={name}
+              onChange={setName}
+            />
+            <TextField
+              label="admin.bin.reason"
+              help="admin.bin.reason"
+              maxLength={200}
+              value={reason}
+              onChange={setReason}
+            />
+            <ErrorNote error={moving.error} />
+            <div className="grid grid-cols-2 gap-2">
+              <Button type="button" variant="secondary" text="common.cancel" onClick={cancel} />
+              <Button
+                variant="danger"
+                text="admin.bin.confirm"
+                data-testid="bin-delete"
+                disabled={!isSameName(name, shop.name)}
+                loading={moving.isPending}
+              />
+            </div>
+          </Form>
+        ) : (
+          <Button
+            type="button"
+            full
+            variant="secondary"
+            className="text-payable!"
+            icon={<Trash2 size={20} />}
+            text="admin.bin.delete"
+            data-testid="shop-delete"
+            onClick={() => setAsking(true)}
+          />
+        )}
+      </Section>
+    </div>
+  )
+}
+
+function InBin({ shop, onChanged }: Props) {
+  const restoring = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/restore`)
+  return (
+    <div data-testid="shop-in-bin" className="space-y-3">
+      <Notice title="admin.bin.inBin" help="admin.bin" tone="payable" icon={<Trash2 size={20} />} />
+      <KeyValueRow k="admin.bin.since" v={<span className="number">{formatDate(shop.deleted_at)}</span>} />
+      {shop.deleted_reason && (
+        <p className="break-words">
+          <bdi>{shop.deleted_reason}</bdi>
+        </p>
+      )}
+      <SaveButton
+        write={restoring}
+        icon={<ArchiveRestore size={20} />}
+        text="admin.bin.restore"
+        data-testid="shop-restore"
+        onClick={() => restoring.mutate({}, { onSuccess: onChanged })}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,169 @@
+import { MessageCircle } from 'lucide-react'
+import { useState } from 'react'
+import type { CustomerShop, PasswordRequest } from '../../contract/control.ts'
+import { useShopQuery } from '../foundation/connection/queries.ts'
+import { useShopMutation } from '../foundation/connection/shopMutation.ts'
+import { whatsappLink } from '../foundation/format/index.ts'
+import {
+  Button,
+  ButtonLink,
+  ErrorNote,
+  Facts,
+  Form,
+  LinkButton,
+  LoadState,
+  Notice,
+  Section,
+  Text,
+  TextField,
+} from '../foundation/kit/index.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { CredentialList } from '../settings/sign-in/CredentialList.tsx'
+import { siteAddress } from './handover.ts'
+
+/** A new password or PIN: for who asked for one, else for the owner. */
+export function ShopSecrets({
+  shop,
+  requester: asked,
+}: {
+  shop: CustomerShop
+  requester: PasswordRequest | undefined
+}) {
+  const { pick } = useUiLanguage()
+  const [requester, setRequester] = useState(asked)
+  return (
+    <>
+      <Section title="admin.ownerPassword" help="admin.ownerPassword">
+        <div className="space-y-3">
+          {requester && (
+            <Notice title="admin.pwFor" testid="pw-for">
+              <p>
+                <Facts>
+                  <bdi className="font-bold">{requester.name}</bdi>
+                  <span className="number">{requester.phone}</span>
+                  {pick(`staff.roles.${requester.role}`)}
+                </Facts>
+              </p>
+              <LinkButton text="admin.pwForOwner" onClick={() => setRequester(undefined)} />
+            </Notice>
+          )}
+          <PasswordCard shop={shop} userId={requester?.user_id} />
+        </div>
+      </Section>
+      <Section title="cred.adminPin" help="cred.adminPin">
+        <ShopPinCard shopId={shop.id} userId={requester?.user_id} />
+      </Section>
+    </>
+  )
+}
+
+/** What was set last, and for whom. It is shown until the sheet closes, and kept nowhere. */
+interface Given {
+  phone: string
+  secret: string
+}
+
+const GivenLine = ({ phone, secret }: Given) => (
+  <p dir="ltr" className="number text-lg font-bold break-all">{`${phone} · ${secret}`}</p>
+)
+
+function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | undefined }) {
+  const [password, setPassword] = useState('')
+  const [given, setGiven] = useState<Given>()
+  const saving = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/owner-password`)
+  const onSuccess = ({ phone }: { phone: string }) => {
+    setGiven({ phone, secret: password })
+    setPassword('')
+  }
+  const message =
+    given &&
+    [shop.name, 'Veltora', `Login: ${given.phone}`, `New password: ${given.secret}`, siteAddress].join('\n')
+  return (
+    <Form focus={false} onSubmit={() => saving.mutate({ password, user_id: userId }, { onSuccess })}>
+      <div className="grid grid-cols-[1fr_auto] items-end gap-2">
+        <TextField
+          label="admin.password"
+          help="admin.newPassword"
+          dir="ltr"
+          autoComplete="off"
+          value={password}
+          onChange={setPassword}
+        />
+        <Button
+          variant="secondary"
+          text="common.save"
+          disabled={password.length < 6}
+          loading={saving.isPending}
+        />
+      </div>
+      <ErrorNote error={saving.error} />
+      {given && (
+        <Notice title="admin.pwSet" tone="ok">
+          <GivenLine {...given} />
+          <ButtonLink
+            full
+            size="md"
+            icon={<MessageCircle size={20} />}
+            text="admin.sendWhatsapp"
+            href={whatsappLink(given.phone, message)}
+          />
+        </Notice>
+      )}
+    </Form>
+  )
+}
+
+function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | undefined }) {
+  const [pin, setPin] = useState('')
+  const [given, setGiven] = useState<Given>()
+  const [showsHistory, setShowsHistory] = useState(false)
+  const saving = useShopMutation('POST', () => `/api/v1/admin/shops/${shopId}/owner-pin`)
+  const onSuccess = ({ phone }: { phone: string }) => {
+    setGiven({ phone, secret: pin })
+    setPin('')
+  }
+  return (
+    <div data-testid="admin-cred" className="space-y-2">
+      <Form focus={false} onSubmit={() => saving.mutate({ pin, user_id: userId }, { onSuccess })}>
+        <div className="grid grid-cols-[1fr_auto] items-end gap-2">
+          <TextField
+            label="cred.newPin"
+            dir="ltr"
+            inputMode="numeric"
+            autoComplete="off"
+            value={pin}
+            onChange={(typed) => setPin(typed.replace(/[^0-9]/g, '').slice(0, 6))}
+          />
+          <Button
+            variant="secondary"
+            text="common.save"
+            data-testid="admin-pin-save"
+            disabled={pin.length < 4}
+            loading={saving.isPending}
+          />
+        </div>
+        <ErrorNote error={saving.error} />
+        {given && (
+          <Notice title="cred.pinSet" tone="ok">
+            <GivenLine {...given} />
+          </Notice>
+        )}
+      </Form>
+      <LinkButton
+        text={showsHistory ? 'cred.hideHistory' : 'cred.history'}
+        data-testid="admin-cred-history"
+        onClick={() => setShowsHistory(!showsHistory)}
+      />
+      {showsHistory && <History shopId={shopId} />}
+    </div>
+  )
+}
+
+function History({ shopId }: { shopId: string }) {
+  const { data, error, refetch } = useShopQuery(
+    ['admin-cred', shopId],
+    `/api/v1/admin/shops/${shopId}/credential-history`,
+  )
+  if (data) return <CredentialList rows={data} />
+  return error ? <LoadState error={error} retry={refetch} /> : <Text text="common.loading" tone="muted" />
+}

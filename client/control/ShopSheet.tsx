@@ -1,0 +1,131 @@
+import { useMutation } from '@tanstack/react-query'
+import { LogIn } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { CustomerShop, PasswordRequest } from '../../contract/control.ts'
+import { apiPost, apiRequest } from '../foundation/connection/requests.ts'
+import { useSession } from '../foundation/connection/session.ts'
+import { useShopMutation } from '../foundation/connection/shopMutation.ts'
+import {
+  BottomSheet,
+  Button,
+  ErrorNote,
+  Facts,
+  Form,
+  SaveButton,
+  Section,
+  Text,
+  TextField,
+  WithHelp,
+} from '../foundation/kit/index.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { ShopBinCard } from './ShopBinCard.tsx'
+import { ShopSecrets } from './ShopSecrets.tsx'
+import { TradeLinePicker } from './TradeLinePicker.tsx'
+
+interface Props {
+  shop: CustomerShop
+  /** Who asked for a new password, when the sheet was opened for that. */
+  requester: PasswordRequest | undefined
+  onClose: () => void
+}
+
+/** All that the provider can do for one customer. */
+export function ShopSheet({ shop: tapped, requester, onClose }: Props) {
+  const { pick } = useUiLanguage()
+  const [shop, onChanged] = useState(tapped)
+  return (
+    <BottomSheet open onClose={onClose} title={{ en: shop.name }}>
+      <div className="space-y-5">
+        <p dir="ltr" className="card px-4 py-3 text-sm">
+          <Facts>
+            {shop.owner_name}
+            <span className="number">{shop.owner_phone}</span>
+            {`${shop.users} ${pick('admin.users')}`}
+          </Facts>
+        </p>
+        {!shop.deleted_at && (
+          <>
+            <EnterShop id={shop.id} />
+            <ShopSecrets shop={shop} requester={requester} />
+            <TradeLines shop={shop} onChanged={onChanged} />
+            <NewBranch shop={shop} onChanged={onChanged} />
+          </>
+        )}
+        <ShopBinCard key={shop.deleted_at} shop={shop} onChanged={onChanged} />
+      </div>
+    </BottomSheet>
+  )
+}
+
+function EnterShop({ id }: { id: string }) {
+  const navigate = useNavigate()
+  const entering = useMutation({
+    async mutationFn() {
+      await apiPost(`/api/v1/admin/shops/${id}/enter`)
+      // Read before switching: a failure must not leave him in a shop without its name and his rights.
+      const me = await apiRequest('GET', '/api/v1/me', undefined, { shopId: id })
+      const { setMe, setActiveShop } = useSession.getState()
+      setMe(me)
+      setActiveShop(id)
+      navigate('/')
+    },
+  })
+  return (
+    <div className="space-y-2">
+      <WithHelp help="admin.openShop">
+        <Button
+          type="button"
+          full
+          icon={<LogIn size={20} />}
+          text="admin.openShop"
+          loading={entering.isPending}
+          onClick={() => entering.mutate()}
+        />
+      </WithHelp>
+      <ErrorNote error={entering.error} />
+    </div>
+  )
+}
+
+interface PartProps {
+  shop: CustomerShop
+  onChanged: (shop: CustomerShop) => void
+}
+
+function TradeLines({ shop, onChanged }: PartProps) {
+  const [modules, setModules] = useState(shop.modules_custom ? shop.modules : null)
+  const saving = useShopMutation('PATCH', () => `/api/v1/admin/shops/${shop.id}/modules`)
+  return (
+    <Form focus={false} onSubmit={() => saving.mutate({ modules }, { onSuccess: onChanged })}>
+      <TradeLinePicker value={modules} onChange={setModules} />
+      <SaveButton write={saving} variant="secondary" text="admin.saveModules" />
+    </Form>
+  )
+}
+
+function NewBranch({ shop, onChanged }: PartProps) {
+  const [name, setName] = useState('')
+  const [city, setCity] = useState('')
+  const adding = useShopMutation('POST', () => `/api/v1/admin/shops/${shop.id}/branches`)
+  const onSuccess = (grown: CustomerShop) => {
+    onChanged(grown)
+    setName('')
+    setCity('')
+  }
+  return (
+    <Section title="admin.addBranch" help="admin.addBranch">
+      <Form focus={false} onSubmit={() => adding.mutate({ name, city: city || null }, { onSuccess })}>
+        <Text text="admin.branchHint" size="sm" tone="muted" />
+        <TextField label="auth.shopName" help="admin.branchName" value={name} onChange={setName} />
+        <TextField label="auth.city" help="admin.city" value={city} onChange={setCity} />
+        <SaveButton
+          write={adding}
+          variant="secondary"
+          text="admin.addBranch"
+          disabled={name.trim().length < 2}
+        />
+      </Form>
+    </Section>
+  )
+}

@@ -1,0 +1,110 @@
+import { render, screen, within } from '@testing-library/react'
+import { useState } from 'react'
+import { Route, Routes } from 'react-router'
+import { expect, test } from 'vitest'
+import { CustomerShop, PasswordRequest, UsageShop } from '../../contract/control.ts'
+import { useSession } from '../foundation/connection/session.ts'
+import { aRecord } from '../testing/blank.ts'
+import { openScreen, tap, type } from '../testing/screen.tsx'
+import { refusal, serve } from '../testing/server.ts'
+import { AdminPage } from './AdminPage.tsx'
+import { ControlShell } from './ControlShell.tsx'
+import { makeShopPassword } from './handover.ts'
+import { ProviderPage } from './ProviderPage.tsx'
+import { TradeLinePicker } from './TradeLinePicker.tsx'
+
+const madina = aRecord(CustomerShop, { id: 'madina', name: 'Madina Mobiles', owner_phone: '03001112223' })
+const forgotten = aRecord(PasswordRequest, {
+  id: 'asked',
+  name: 'Rashid',
+  shop_id: 'madina',
+  user_id: 'rashid',
+})
+const button = (name: string | RegExp) => screen.getByRole('button', { name })
+
+test("a shop's owner reads that this is not his place, and nothing is asked for him", async () => {
+  const requests = serve()
+  await openScreen(
+    <Routes>
+      <Route element={<ControlShell />}>
+        <Route index element={<AdminPage />} />
+      </Route>
+    </Routes>,
+  )
+  screen.getByTestId('control-denied')
+  expect(requests).toEqual([])
+})
+
+test('a generated password is vq and seven digits', () => {
+  const made = Array.from({ length: 200 }, makeShopPassword)
+  expect(made.filter((password) => !/^vq[1-9]\d{3}[1-9]\d\d$/.test(password))).toEqual([])
+  expect(new Set(made).size).toBeGreaterThan(190)
+})
+
+function Picker() {
+  const [list, setList] = useState<string[] | null>(['laptops', 'tablets', 'accessories'])
+  return (
+    <>
+      <TradeLinePicker value={list} onChange={setList} />
+      <output>{list?.join()}</output>
+    </>
+  )
+}
+
+test('the last trade line stays on, and what else a list holds keeps its place', async () => {
+  render(<Picker />)
+  await tap(screen.getByTestId('trade-laptops'))
+  await tap(screen.getByTestId('trade-mobiles'))
+  expect(screen.getByRole('status').textContent).toBe('tablets,accessories,no_mobiles')
+  expect(screen.getByTestId('trade-accessories')).toHaveProperty('disabled', true)
+})
+
+test('a password goes to who asked for it, also while the search hides his shop', async () => {
+  const requests = serve({
+    'GET /admin/shops': ({ query }) => (query.q || query.deleted ? [] : [madina]),
+    'GET /admin/password-requests': [forgotten],
+    'POST /admin/shops/:id/owner-password': { phone: '03001112223' },
+  })
+  await openScreen(<AdminPage />)
+  type(screen.getByPlaceholderText('Search'), 'another')
+  await tap(button('Set password'))
+  const field = screen.getByLabelText('Password for the owner')
+  type(field, 'new word')
+  await tap(within(field.closest('form')!).getByRole('button', { name: 'Save' }))
+  expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({
+    password: 'new word',
+    user_id: 'rashid',
+  })
+  expect(screen.getByRole('link', { name: 'Send on WhatsApp' }).getAttribute('href')).toMatch(
+    /^https:\/\/wa.me\/923001112223\?text=.*new%20word/,
+  )
+})
+
+test('the shop that the address names opens once, and one that cannot be entered is not switched to', async () => {
+  serve({ 'GET /admin/shops': [madina], 'GET /me': refusal(403, 'forbidden') })
+  await openScreen(<AdminPage />, 'owner', '/control?shop=madina')
+  await tap(button('Open this shop'))
+  screen.getByText('English forbidden')
+  expect(useSession.getState().activeShopId).toBe('shop')
+  await tap(button('Close'))
+  expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('what cannot be read or saved says so', async () => {
+  serve({
+    'GET /admin/business/shops': [
+      aRecord(UsageShop, { name: 'Madina Mobiles', shop_id: 'madina', deployment: 'cloud' }),
+    ],
+    'PATCH /admin/shops/:id/deployment': refusal(409, 'customer_in_bin'),
+    'GET /admin/shops': refusal(403, 'provider_only'),
+  })
+  const usage = await openScreen(<ProviderPage />, 'owner', '/?tab=shops')
+  await tap(button(/Madina Mobiles/))
+  await tap(within(screen.getByTestId('prov-shop-sheet')).getByText('Offline (one-PC install)'))
+  screen.getByText('English customer_in_bin')
+  usage.unmount()
+
+  await openScreen(<AdminPage />)
+  await screen.findByText('English provider_only')
+  expect(screen.queryByText('No shops yet')).toBeNull()
+})

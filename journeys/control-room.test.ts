@@ -1,0 +1,82 @@
+import { execFileSync } from 'node:child_process'
+import { expect, test } from 'vitest'
+import { openPage, signIn, startServer, type Visit } from './product.ts'
+
+const provider = { phone: '03330001111', password: 'behind the counter' }
+const rashid = { phone: '03017654321', password: '' }
+
+async function startWithProvider() {
+  const first = await startServer()
+  await first.stop()
+  execFileSync(process.execPath, ['--import', 'tsx', 'scripts/provider.ts'], {
+    env: { PATH: process.env.PATH, DATA_DIR: first.folder },
+    input: ['Support', provider.phone, provider.password, provider.password, ''].join('\n'),
+  })
+  return startServer({ DATA_DIR: first.folder })
+}
+
+async function tryPassword({ page, say }: Visit, { phone, password }: typeof provider) {
+  await page.getByLabel(say('auth.phone')).fill(phone)
+  await page.getByLabel(say('auth.password')).fill(password)
+  await page.getByRole('button', { name: say('auth.login') }).click()
+}
+
+test('a request becomes a shop, its owner gets a new password and a branch, and the provider looks in', async () => {
+  const server = await startWithProvider()
+  const send = (path: string, body: object) =>
+    fetch(`${server.address}/api/v1${path}`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+    })
+  await send('/public/shop-requests', {
+    name: 'Rashid',
+    shop_name: 'Madina Covers',
+    city: 'Multan',
+    phone: rashid.phone,
+  })
+
+  const office = await openPage(server)
+  const { page, say } = office
+  const sheet = page.getByRole('dialog')
+  await page.goto(`${server.address}/admin`)
+  await tryPassword(office, provider)
+  await page.getByText('Madina Covers').waitFor()
+  await page
+    .getByRole('button', { name: say('admin.newShop'), exact: true })
+    .last()
+    .click()
+  rashid.password = await sheet.getByLabel(say('admin.password'), { exact: true }).inputValue()
+  await page.getByTestId('trade-mobiles').click()
+  await page.getByTestId('trade-laptops').click()
+  await sheet.getByRole('button', { name: say('admin.newShop') }).click()
+  await sheet.getByText(rashid.password).waitFor()
+
+  const shop = await openPage(server, { language: 'ur', width: 390 })
+  await signIn(shop, rashid)
+  await send('/auth/forgot', { phone: rashid.phone })
+
+  await page.reload()
+  await page.getByRole('button', { name: say('admin.setPassword'), exact: true }).click()
+  await sheet.getByLabel(say('admin.password'), { exact: true }).fill('a new word')
+  await page.keyboard.press('Enter')
+  await sheet.getByText(say('admin.pwSet')).waitFor()
+  await sheet.getByLabel(say('auth.shopName'), { exact: true }).fill('Gulgasht branch')
+  await page.keyboard.press('Enter')
+  await page.getByText(`2 ${say('admin.branches')}`).waitFor()
+
+  await shop.page.goto(`${server.address}/more`)
+  await shop.page.waitForURL('**/login')
+  await tryPassword(shop, rashid)
+  await shop.page.getByRole('alert').waitFor()
+  await signIn(shop, { ...rashid, password: 'a new word' })
+  await shop.page.goto(`${server.address}/more`)
+  const switched = shop.page.waitForResponse('**/api/v1/me')
+  await shop.page.getByRole('button', { name: 'Gulgasht branch' }).click()
+  await switched
+  await shop.page.getByRole('banner').getByText('Gulgasht branch').waitFor()
+
+  await sheet.getByRole('button', { name: say('admin.openShop'), exact: true }).click()
+  await page.getByTestId('profile-button').waitFor()
+  expect(await page.getByText('Madina Covers').count()).toBeGreaterThan(0)
+})
