@@ -8,6 +8,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, expect, inject } from 'vitest'
 import type { Language } from '../client/foundation/text/dictionary.ts'
 import type { TextKey } from '../client/texts/index.ts'
+import { findBarriers, watchForBarriers } from './barriers.ts'
 
 /*
  * The product as its users meet it: the real server process on a data folder of its own, and a real browser.
@@ -17,7 +18,8 @@ import type { TextKey } from '../client/texts/index.ts'
  *   await signUp(shop)
  *   await shop.page.getByText(shop.say('home.greeting')).waitFor()
  *
- * Whatever a file started ends with it. An error in a page fails the test, whatever the test looks at.
+ * Whatever a file started ends with it. An error in a page fails the test, whatever the test looks at, and so
+ * does a screen or sheet on its way that some people could not read or use (barriers.ts).
  */
 
 /** A server process, from its start on. */
@@ -40,7 +42,12 @@ const folders = new Set<string>()
 let browser: Promise<Browser> | undefined
 const faults: string[] = []
 
-afterEach(() => expect(faults.splice(0), 'what went wrong in the pages').toEqual([]))
+const visited: Page[] = []
+
+afterEach(async () => {
+  for (const page of visited.splice(0)) faults.push(...(await findBarriers(page)))
+  expect([...new Set(faults.splice(0))], 'what went wrong in the pages').toEqual([])
+})
 
 afterAll(async () => {
   await (await browser)?.close()
@@ -127,6 +134,8 @@ export async function openPage(
   const page = await device.newPage()
   page.on('pageerror', (error) => faults.push(String(error.stack)))
   page.on('console', (line) => line.text().includes('Content Security Policy') && faults.push(line.text()))
+  visited.push(page)
+  await watchForBarriers(page, (found) => faults.push(...found))
   await page.goto(`${server.address}/login`)
   return { page, server, say: (key) => readText(key, language) }
 }

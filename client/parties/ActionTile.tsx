@@ -7,8 +7,8 @@ import type { TextKey } from '../texts/index.ts'
 
 /** Money for bills is filled, money without a bill only tinted. */
 const tones = {
-  get: { tile: 'bg-emerald text-white **:data-help:text-current', mark: 'bg-white/20', say: 'opacity-85' },
-  give: { tile: 'bg-ink text-ground **:data-help:text-current', mark: 'bg-ground/20', say: 'opacity-85' },
+  get: { tile: 'bg-emerald text-white **:data-help:text-current!', mark: 'bg-black/15', say: '' },
+  give: { tile: 'bg-ink text-ground **:data-help:text-current!', mark: 'bg-ground/20', say: '' },
   in: {
     tile: 'border border-receivable/40 bg-receivable-tint text-ink',
     mark: 'bg-receivable text-surface',
@@ -43,10 +43,10 @@ export function ActionTile({ tone, icon, title, say, help, onClick, testid }: Pr
         type="button"
         data-testid={testid}
         onClick={onClick}
-        className="flex size-full min-h-24 items-center gap-3 rounded-card p-4 text-start"
+        className="flex size-full min-h-18 items-center gap-3 rounded-card py-2.5 ps-3.5 pe-8 text-start hover:shade"
       >
         <span className={`grid size-11 shrink-0 place-items-center rounded-control ${mark}`}>{icon}</span>
-        <span className="min-w-0 flex-1 space-y-1">
+        <span className="min-w-0 flex-1 space-y-0.5">
           <Text text={title} size="lg" bold tone="inherit" />
           <SayLine k={say} className={sayTone} />
         </span>
@@ -55,7 +55,7 @@ export function ActionTile({ tone, icon, title, say, help, onClick, testid }: Pr
         </span>
       </button>
       {help && (
-        <span className="absolute end-2 top-2">
+        <span className="absolute end-1.5 top-1.5 flex">
           <HelpButton term={help} size="sm" />
         </span>
       )}

@@ -8,7 +8,7 @@ import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { RowActions } from '../foundation/corrections/index.ts'
 import {
   BottomSheet,
-  HelpButton,
+  Columns,
   ListRow,
   PageHeader,
   PartyBalance,
@@ -16,6 +16,7 @@ import {
   SegmentedChoice,
   SquareButton,
   VirtualRows,
+  WithHelp,
 } from '../foundation/kit/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import type { TextKey } from '../texts/index.ts'
@@ -62,14 +63,14 @@ export function PartiesPage() {
         }
       />
       <div className="space-y-3">
-        <SearchBox
-          value={search}
-          onChange={setSearch}
-          placeholder="party.searchPlaceholder"
-          help="common.search"
-        />
-        <div className="flex items-center gap-1.5">
-          <div className="min-w-0 flex-1">
+        <Columns>
+          <SearchBox
+            value={search}
+            onChange={setSearch}
+            placeholder="party.searchPlaceholder"
+            help="common.search"
+          />
+          <WithHelp help={`party.filter.${filter}`}>
             <SegmentedChoice
               options={Object.entries(partyFilters).map(([value, { text }]) => ({
                 value: value as Filter,
@@ -78,9 +79,8 @@ export function PartiesPage() {
               value={filter}
               onChange={setFilter}
             />
-          </div>
-          <HelpButton term={`party.filter.${filter}`} />
-        </div>
+          </WithHelp>
+        </Columns>
         <VirtualRows
           rows={parties.data}
           error={parties.error}

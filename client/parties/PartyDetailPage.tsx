@@ -8,7 +8,15 @@ import { usePartyQuery, usePartyStatementQuery } from '../foundation/connection/
 import { apiRequest } from '../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
 import { ConfirmDelete } from '../foundation/corrections/index.ts'
-import { BottomSheet, KeyValueRow, LoadState, PageHeader, SquareButton } from '../foundation/kit/index.ts'
+import {
+  BottomSheet,
+  Column,
+  Columns,
+  KeyValueRow,
+  LoadState,
+  PageHeader,
+  SquareButton,
+} from '../foundation/kit/index.ts'
 import { nameOf } from '../foundation/text/translator.ts'
 import { ActionTile } from './ActionTile.tsx'
 import { BalanceCard } from './khata/BalanceCard.tsx'
@@ -28,19 +36,28 @@ export function PartyDetailPage() {
   usePartyStatementQuery(id)
   useOldBalancesQuery(id)
   if (!party) return <LoadState error={error} retry={refetch} />
+  // Len-den comes with its answer and is tall: what stands below is not to be tapped before it has its place.
+  const unplaced = lending.isLoading ? 'invisible' : ''
   return (
-    <div key={party.id} className="space-y-4">
+    <div key={party.id}>
       <PartyHeader party={party} isCurrent={!isPlaceholderData} />
-      <BalanceCard party={party} />
-      <MoneyTiles party={party} />
-      <Details party={party} />
-      {/* Len-den comes with its answer and is tall: what stands below is not to be tapped before it has its place. */}
-      <div className={`space-y-4 ${lending.isLoading ? 'invisible' : ''}`}>
-        <LendingSection party={party} />
-        <OpeningBalancesSection party={party} />
-        <PartyLedgerExport party={party} />
-        <KhataHistory party={party} />
-      </div>
+      <Columns>
+        <Column>
+          <BalanceCard party={party} />
+          <MoneyTiles party={party} />
+          <Details party={party} />
+          <div className={`space-y-4 ${unplaced}`}>
+            <LendingSection party={party} />
+            <OpeningBalancesSection party={party} />
+          </div>
+        </Column>
+        <div className={unplaced}>
+          <Column>
+            <PartyLedgerExport party={party} />
+            <KhataHistory party={party} />
+          </Column>
+        </div>
+      </Columns>
     </div>
   )
 }
@@ -98,7 +115,7 @@ function MoneyTiles({ party }: { party: Party }) {
   const [direction, setDirection] = useState<Direction>()
   const close = () => setDirection(undefined)
   return (
-    <div className="grid gap-3 wide:grid-cols-2">
+    <div className="grid gap-2.5">
       <ActionTile
         tone="get"
         icon={<Wallet size={24} />}

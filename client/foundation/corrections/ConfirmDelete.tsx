@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { type ReactNode, useState } from 'react'
-import { BottomSheet, SaveButton, Text, TextField } from '../kit/index.ts'
+import { BottomSheet, Form, SaveButton, Text, TextField } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
@@ -37,7 +37,7 @@ function ConfirmSheet({
   const confirm = useMutation({ mutationFn: () => onConfirm(reason), onSuccess: onClose })
   return (
     <BottomSheet open onClose={onClose} title={title}>
-      <div className="space-y-4">
+      <Form onSubmit={() => confirm.mutate()}>
         <div className="rounded-card border border-line bg-ground px-4 py-3 text-lg font-bold text-ink">
           <bdi className={`break-words ${ur ? 'urdu' : ''}`}>{name}</bdi>
         </div>
@@ -48,9 +48,8 @@ function ConfirmSheet({
           variant="danger"
           text={title}
           disabled={asksReason && reason.length < 3}
-          onClick={() => confirm.mutate()}
         />
-      </div>
+      </Form>
     </BottomSheet>
   )
 }

@@ -30,7 +30,7 @@ export function DocLanguageToggle() {
             lang={code}
             aria-pressed={code === lang}
             onClick={() => set(code)}
-            className={`min-h-11 min-w-18 rounded-[calc(var(--corner)-4px)] px-3 font-semibold transition-colors ${code === 'ur' ? 'urdu text-[15px] leading-[1.7]' : 'text-[13px]'} ${code === lang ? 'bg-ink text-ground' : 'text-muted'}`}
+            className={`choice min-h-11 min-w-18 border-0 text-muted rounded-[calc(var(--corner)-4px)] px-3 font-semibold ${code === 'ur' ? 'urdu text-[15px] leading-[1.7]' : 'text-[13px]'}`}
           >
             {name}
           </button>

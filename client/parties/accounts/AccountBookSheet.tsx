@@ -4,19 +4,20 @@ import type { BookRow, CashAccount } from '../../../contract/accounts.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
-import { formatDate, formatNumber } from '../../foundation/format/index.ts'
+import { formatDate } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
   Button,
+  CardList,
   EmptyNote,
-  HelpButton,
+  ListRow,
   LoadState,
-  MoneyAmount,
   MoreRows,
-  Text,
+  Section,
 } from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { RunningAmount } from '../RunningAmount.tsx'
 
 interface Props {
   account: CashAccount
@@ -69,44 +70,32 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
             )}
           </div>
         )}
-        <div className="flex items-center gap-1.5">
-          <h3>
-            <Text text="cash.book" tone="muted" bold />
-          </h3>
-          <HelpButton term="accounts.book" size="sm" />
-        </div>
-        {!book.rows && <LoadState error={book.error} retry={book.retry} />}
-        {book.rows?.length === 0 && <EmptyNote text="common.nothingFound" />}
-        <ul className="divide-y divide-line">
-          {book.rows?.map((row, i) => (
-            <Entry key={i} row={row} />
-          ))}
-        </ul>
-        {book.more && <MoreRows more={book.more} />}
+        <Section title="cash.book" help="accounts.book">
+          {!book.rows && <LoadState error={book.error} retry={book.retry} />}
+          {book.rows?.length === 0 && <EmptyNote text="common.nothingFound" />}
+          {Boolean(book.rows?.length) && (
+            <CardList>
+              {book.rows?.map((row, i) => (
+                <Entry key={i} row={row} />
+              ))}
+            </CardList>
+          )}
+          {book.more && <MoreRows more={book.more} />}
+        </Section>
       </div>
     </BottomSheet>
   )
 }
 
 function Entry({ row }: { row: BookRow }) {
-  const { cls, pick } = useUiLanguage()
-  const crossed = row.reversed ? 'line-through' : ''
+  const { pick } = useUiLanguage()
   return (
-    <li className={`flex items-center gap-3 py-2.5 ${row.reversed ? 'opacity-50' : ''}`}>
-      <div className="min-w-0 flex-1">
-        <p className={`font-semibold break-words ${cls('md')} ${crossed}`}>
-          <bdi>{pick({ en: row.memo ?? '—', ur: row.memo_ur })}</bdi>
-        </p>
-        <p className="text-xs text-muted">
-          <span className="number">{formatDate(row.at)}</span>
-        </p>
-      </div>
-      <div className="shrink-0 text-end">
-        <p className={crossed}>
-          {row.in > 0 ? <MoneyAmount value={row.in} tone="ink" /> : <MoneyAmount value={-row.out} />}
-        </p>
-        <p className="number text-xs text-muted">= {formatNumber(row.balance)}</p>
-      </div>
-    </li>
+    <ListRow
+      whole
+      voided={row.reversed}
+      title={pick({ en: row.memo ?? '—', ur: row.memo_ur })}
+      sub={<span className="number">{formatDate(row.at)}</span>}
+      right={<RunningAmount amount={row.in > 0 ? row.in : -row.out} balance={row.balance} />}
+    />
   )
 }

@@ -6,12 +6,13 @@ import { useIsOwnerOrManager, useSession } from '../../foundation/connection/ses
 import {
   Button,
   CardList,
-  HelpButton,
   ListRow,
   LoadState,
   MoneyAmount,
+  Notice,
   PageHeader,
   SquareButton,
+  WithHelp,
 } from '../../foundation/kit/index.ts'
 import { fill, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -72,7 +73,7 @@ export function CashAccountsPage() {
           />
         ))}
         {mayMove && accounts && accounts.length > 1 && (
-          <div className="flex items-center gap-1.5">
+          <WithHelp help="accounts.move">
             <Button
               type="button"
               variant="secondary"
@@ -81,8 +82,7 @@ export function CashAccountsPage() {
               icon={<ArrowLeftRight size={20} />}
               onClick={() => setSheet({ name: 'move' })}
             />
-            <HelpButton term="accounts.move" />
-          </div>
+          </WithHelp>
         )}
         {mayMove && accounts && <MoneyMoved />}
       </div>
@@ -108,16 +108,12 @@ const isBelowZero = ({ balance, kind }: CashAccount) =>
   balance < 0 && kind !== 'cheque' && kind !== 'remittance'
 
 function BelowZero({ text, onSet }: { text: string; onSet: (() => void) | undefined }) {
-  const { cls } = useUiLanguage()
   return (
-    <div className="space-y-3 rounded-control border border-payable/30 bg-payable-tint px-4 py-3">
-      <div className="flex items-start gap-1.5 text-payable">
-        <p className={cls('md')}>{text}</p>
-        <HelpButton term="accounts.opening" size="sm" />
-      </div>
+    <Notice tone="payable" help="accounts.opening">
+      <p>{text}</p>
       {onSet && (
         <Button type="button" variant="secondary" size="md" full text="cash.setOpening" onClick={onSet} />
       )}
-    </div>
+    </Notice>
   )
 }

@@ -31,33 +31,31 @@ function MoveRow({ move }: { move: AccountTransfer }) {
       <bdi>{pick({ en: move.to_name, ur: move.to_name_ur })}</bdi>
     </span>
   )
-  const amount = <MoneyAmount value={move.amount} tone="ink" />
   return (
-    <div className={move.reversed ? 'opacity-50' : ''}>
-      <ListRow
-        whole
-        title={move.reversed ? <s>{names}</s> : names}
-        sub={
-          <Facts>
-            <span className="number">{formatDate(move.at)}</span>
-            {move.posted_by_name}
-            {move.memo}
-          </Facts>
-        }
-        right={move.reversed ? <s>{amount}</s> : amount}
-        actions={
-          !move.reversed && (
-            <RowActions
-              title="del.undoTransfer"
-              warn="cashTransfer"
-              reason
-              canDelete
-              name={names}
-              onDelete={(reason) => undo.mutateAsync({ reason })}
-            />
-          )
-        }
-      />
-    </div>
+    <ListRow
+      whole
+      voided={move.reversed}
+      title={names}
+      sub={
+        <Facts>
+          <span className="number">{formatDate(move.at)}</span>
+          {move.posted_by_name}
+          {move.memo}
+        </Facts>
+      }
+      right={<MoneyAmount value={move.amount} tone="ink" />}
+      actions={
+        !move.reversed && (
+          <RowActions
+            title="del.undoTransfer"
+            warn="cashTransfer"
+            reason
+            canDelete
+            name={names}
+            onDelete={(reason) => undo.mutateAsync({ reason })}
+          />
+        )
+      }
+    />
   )
 }

@@ -1,21 +1,26 @@
 import type { UseQueryResult } from '@tanstack/react-query'
-import type { DayClosePreview } from '../../../contract/expenses.ts'
+import type { DayClose, DayClosePreview } from '../../../contract/expenses.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
 import {
   AmountField,
   BottomSheet,
+  DonePanel,
+  Form,
   KeyValueRow,
   LoadState,
   MoneyAmount,
   SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 interface Props {
   drawer: UseQueryResult<DayClosePreview>
   /** As typed. */
   counted: string
   onCount: (counted: string) => void
+  onClosed: (day: DayClose) => void
   onClose: () => void
 }
 
@@ -24,6 +29,7 @@ export function DayCloseSheet({
   drawer: { data: drawer, error, refetch },
   counted,
   onCount,
+  onClosed,
   onClose,
 }: Props) {
   const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
@@ -31,7 +37,7 @@ export function DayCloseSheet({
     <BottomSheet open onClose={onClose} title="expense.dayClose">
       {!drawer && <LoadState error={error} retry={refetch} />}
       {drawer && (
-        <div className="space-y-4">
+        <Form onSubmit={() => closeDay.mutate({ counted: Number(counted) }, { onSuccess: onClosed })}>
           <div className="rounded-card border border-line bg-ground px-4 py-2">
             {(
               [
@@ -66,19 +72,31 @@ export function DayCloseSheet({
                 <KeyValueRow
                   k="expense.difference"
                   help="expense.difference"
-                  v={<MoneyAmount value={Number(counted) - drawer.expected} />}
+                  v={<MoneyAmount value={Number(counted) - drawer.expected} signed />}
                 />
               </div>
-              <SaveButton
-                write={closeDay}
-                text="expense.dayClose"
-                disabled={!counted}
-                onClick={() => closeDay.mutate({ counted: Number(counted) }, { onSuccess: onClose })}
-              />
+              <SaveButton write={closeDay} text="expense.dayClose" disabled={!counted} />
             </>
           )}
-        </div>
+        </Form>
       )}
     </BottomSheet>
+  )
+}
+
+/** What the count came to. A drawer that differs from the books asks for another look. */
+export function DayClosed({ day: { counted, difference } }: { day: DayClose }) {
+  const { pick } = useUiLanguage()
+  return (
+    <DonePanel
+      title={{ en: 'The day is closed', roman: 'Din band ho gaya', ur: 'دن بند ہو گیا' }}
+      tone={difference ? 'gold' : 'ok'}
+      figure={formatMoney(counted)}
+      note={
+        <>
+          {pick('expense.difference')}: <MoneyAmount value={difference} signed />
+        </>
+      }
+    />
   )
 }

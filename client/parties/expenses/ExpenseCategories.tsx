@@ -1,4 +1,5 @@
 import type { UseQueryResult } from '@tanstack/react-query'
+import { Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { ExpenseCategory } from '../../../contract/expenses.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -7,8 +8,10 @@ import {
   Badge,
   BottomSheet,
   CardList,
-  ChipButton,
+  Form,
   HelpButton,
+  IconButton,
+  ListRow,
   LoadState,
   SaveButton,
   TextField,
@@ -23,7 +26,7 @@ interface Props {
 
 /** The built-in categories stay as they are; the shop's own can be renamed, and removed while nothing uses them. */
 export function ExpenseCategories({ categories, onClose }: Props) {
-  const { pick, cls } = useUiLanguage()
+  const { pick } = useUiLanguage()
   const [renamed, setRenamed] = useState<ExpenseCategory>()
   const [deleted, setDeleted] = useState<ExpenseCategory>()
   const remove = useShopMutation('DELETE', (id: string) => `/api/v1/expenses/categories/${id}`, {
@@ -37,21 +40,29 @@ export function ExpenseCategories({ categories, onClose }: Props) {
       {!categories.data && <LoadState error={categories.error} retry={categories.refetch} />}
       <CardList>
         {categories.data?.map((category) => (
-          <div key={category.id} className="flex min-h-14 flex-wrap items-center gap-2 px-4 py-1.5">
-            <bdi className={`me-auto font-semibold ${cls('md')}`}>{pick(nameOf(category))}</bdi>
-            {category.is_global ? (
-              <Badge text="catalogue.builtin" />
-            ) : (
-              <>
-                <ChipButton text="catalogue.rename" onClick={() => setRenamed(category)} />
-                <ChipButton
-                  text="crud.delete"
-                  tone="border-payable/30 bg-surface text-payable"
-                  onClick={() => setDeleted(category)}
-                />
-              </>
-            )}
-          </div>
+          <ListRow
+            key={category.id}
+            whole
+            title={pick(nameOf(category))}
+            right={category.is_global && <Badge text="catalogue.builtin" />}
+            actions={
+              !category.is_global && (
+                <>
+                  <IconButton
+                    icon={<Pencil size={17} />}
+                    label="catalogue.rename"
+                    onClick={() => setRenamed(category)}
+                  />
+                  <IconButton
+                    icon={<Trash2 size={17} />}
+                    label="crud.delete"
+                    tone="text-payable"
+                    onClick={() => setDeleted(category)}
+                  />
+                </>
+              )
+            }
+          />
         ))}
       </CardList>
       {renamed && <RenameCategory category={renamed} onClose={() => setRenamed(undefined)} />}
@@ -72,7 +83,7 @@ function RenameCategory({ category, onClose }: { category: ExpenseCategory; onCl
   const name = typed.trim()
   return (
     <BottomSheet open onClose={onClose} title="catalogue.rename">
-      <div className="space-y-4">
+      <Form onSubmit={() => rename.mutate({ name }, { onSuccess: onClose })}>
         <TextField
           label="catalogue.namePh"
           help="expense.categoryName"
@@ -80,12 +91,8 @@ function RenameCategory({ category, onClose }: { category: ExpenseCategory; onCl
           value={typed}
           onChange={setTyped}
         />
-        <SaveButton
-          write={rename}
-          disabled={!name}
-          onClick={() => rename.mutate({ name }, { onSuccess: onClose })}
-        />
-      </div>
+        <SaveButton write={rename} disabled={!name} />
+      </Form>
     </BottomSheet>
   )
 }

@@ -7,6 +7,7 @@ import {
   AmountField,
   BottomSheet,
   ChoiceChips,
+  Form,
   HelpButton,
   LinkButton,
   LoadState,
@@ -71,7 +72,7 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
   }
   return (
     <BottomSheet open onClose={onClose} title={edited ? 'crud.editExpense' : 'expense.new'}>
-      <div className="space-y-4">
+      <Form onSubmit={save}>
         <div>
           <div className="mb-1.5 flex items-center gap-1.5">
             <Text text="expense.category" tone="muted" />
@@ -100,8 +101,8 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
           value={values.description}
           onChange={(description) => onChange({ ...values, description })}
         />
-        <SaveButton write={edited ? correct : add} disabled={!category || !values.amount} onClick={save} />
-      </div>
+        <SaveButton write={edited ? correct : add} disabled={!category || !values.amount} />
+      </Form>
       {categoriesOpen && (
         <ExpenseCategories categories={categories} onClose={() => setCategoriesOpen(false)} />
       )}

@@ -1,24 +1,27 @@
-import { Plus, ReceiptText, Wallet } from 'lucide-react'
+import { Plus, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
-import type { DayClosePreview, Expense } from '../../../contract/expenses.ts'
+import type { DayClose, DayClosePreview, Expense } from '../../../contract/expenses.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions } from '../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatDate } from '../../foundation/format/index.ts'
+import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import {
+  Column,
+  Columns,
   Facts,
+  Figure,
+  Figures,
   HelpButton,
   ListRow,
   MoneyAmount,
   PageHeader,
-  Text,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { DayCloseSheet } from './DayCloseSheet.tsx'
+import { DayClosed, DayCloseSheet } from './DayCloseSheet.tsx'
 import { CancelExpense, ExpenseDetails } from './ExpenseDetails.tsx'
 import { ExpenseForm, type ExpenseFormValues, emptyForm, formOf } from './ExpenseForm.tsx'
 
@@ -32,6 +35,7 @@ export function ExpensesPage() {
   const [sheet, setSheet] = useState<Sheet>()
   const [form, setForm] = useState<ExpenseFormValues>(emptyForm)
   const [counted, setCounted] = useState('')
+  const [closedDay, setClosedDay] = useState<DayClose>()
 
   const open = useCallback((expense: Expense) => setSheet({ name: 'details', expense }), [])
   const edit = useCallback((edited: Expense) => {
@@ -50,29 +54,34 @@ export function ExpensesPage() {
         help="expense.page"
         right={<ExportButtons path="/api/v1/exports/expenses" name="expenses" />}
       />
-      <div className="space-y-4">
-        <div className="grid grid-cols-2 gap-3">
-          <BigButton
-            text="expense.new"
-            icon={<Plus size={26} />}
-            tone="bg-expense text-surface"
-            onClick={() => setSheet({ name: 'form' })}
-          />
-          <BigButton
-            text="expense.dayClose"
-            icon={<Wallet size={26} />}
-            tone="border border-line bg-surface text-ink"
-            help="expense.dayClose"
-            onClick={() => {
-              // The cash is counted against what the drawer holds now: other tills went on since this page was opened.
-              void drawer.refetch()
-              setSheet({ name: 'dayClose' })
-            }}
-          />
-        </div>
-        {(drawer.data || !drawer.error) && <DrawerToday drawer={drawer.data} />}
-        <ExpenseList onOpen={open} onEdit={edit} />
-      </div>
+      <Columns split="narrow-wide">
+        <Column stays>
+          <div className="grid grid-cols-2 gap-3">
+            <BigButton
+              text="expense.new"
+              icon={<Plus size={26} />}
+              tone="bg-expense text-surface"
+              onClick={() => setSheet({ name: 'form' })}
+            />
+            <BigButton
+              text="expense.dayClose"
+              icon={<Wallet size={26} />}
+              tone="border border-line bg-surface text-ink"
+              help="expense.dayClose"
+              onClick={() => {
+                // The cash is counted against what the drawer holds now: other tills went on since this page was opened.
+                void drawer.refetch()
+                setSheet({ name: 'dayClose' })
+              }}
+            />
+          </div>
+          {closedDay && <DayClosed day={closedDay} />}
+          {(drawer.data || !drawer.error) && <DrawerToday drawer={drawer.data} />}
+        </Column>
+        <Column>
+          <ExpenseList onOpen={open} onEdit={edit} />
+        </Column>
+      </Columns>
 
       {sheet?.name === 'form' && (
         <ExpenseForm
@@ -100,7 +109,16 @@ export function ExpensesPage() {
       )}
       {sheet?.name === 'cancel' && <CancelExpense expense={sheet.expense} onClose={close} />}
       {sheet?.name === 'dayClose' && (
-        <DayCloseSheet drawer={drawer} counted={counted} onCount={setCounted} onClose={close} />
+        <DayCloseSheet
+          drawer={drawer}
+          counted={counted}
+          onCount={setCounted}
+          onClosed={(day) => {
+            setClosedDay(day)
+            close()
+          }}
+          onClose={close}
+        />
       )}
     </>
   )
@@ -113,16 +131,8 @@ interface ExpenseActions {
 
 function ExpenseList(actions: ExpenseActions) {
   const expenses = useLongList(['expenses'], '/api/v1/expenses')
-  if (expenses.rows?.length === 0) {
-    return (
-      <div className="flex flex-col items-center gap-2 py-12 text-muted">
-        <ReceiptText size={36} />
-        <Text text="expense.none" tone="muted" align="center" />
-      </div>
-    )
-  }
   return (
-    <VirtualRows {...expenses} keyOf={({ id }) => id}>
+    <VirtualRows {...expenses} empty="expense.none" keyOf={({ id }) => id}>
       {(expense) => <ExpenseRow expense={expense} {...actions} />}
     </VirtualRows>
   )
@@ -136,51 +146,40 @@ const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & Exp
   const category = pick({ en: expense.category_name, ur: expense.category_name_ur })
   const isVoid = status === 'voided'
   return (
-    <div className={isVoid ? 'opacity-50' : ''}>
-      <ListRow
-        title={isVoid ? <s>{category}</s> : category}
-        sub={
-          <Facts>
-            <span className="number">{formatDate(date)}</span>
-            {description}
-            {staff_name}
-            {party_name}
-          </Facts>
-        }
-        right={<MoneyAmount value={-amount} />}
-        onClick={isVoid ? undefined : () => onOpen(expense)}
-        actions={
-          mayCorrect &&
-          !isVoid && <BillActions kind="expense" id={id} no={no} canDelete onEdit={() => onEdit(expense)} />
-        }
-      />
-    </div>
+    <ListRow
+      voided={isVoid}
+      title={category}
+      sub={
+        <Facts>
+          <span className="number">{formatDate(date)}</span>
+          {description}
+          {staff_name}
+          {party_name}
+        </Facts>
+      }
+      right={<MoneyAmount value={-amount} />}
+      onClick={isVoid ? undefined : () => onOpen(expense)}
+      actions={
+        mayCorrect &&
+        !isVoid && <BillActions kind="expense" id={id} no={no} canDelete onEdit={() => onEdit(expense)} />
+      }
+    />
   )
 })
 
 /** Has its place from the start: when the figures come, no expense moves under the thumb. */
 function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
-  const { pick, cls } = useUiLanguage()
-  const figures: [TextKey, number | undefined][] = [
-    ['expense.in', drawer?.cash_in],
-    ['expense.out', drawer?.cash_out],
-    ['expense.expected', drawer?.expected],
-  ]
   return (
-    <dl className="card grid grid-cols-2 gap-x-4 gap-y-2.5 px-4 py-3 wide:grid-cols-3">
-      {figures.map(([text, amount]) => (
-        <div
-          key={text}
-          className="last:col-span-2 last:flex last:justify-between last:border-t last:border-line last:pt-2.5 wide:last:col-span-1 wide:last:block wide:last:border-0 wide:last:pt-0"
-        >
-          <dt className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
-            {pick(text)}
-            <HelpButton term={text} size="sm" />
-          </dt>
-          <dd>{amount === undefined ? '…' : <MoneyAmount value={amount} tone="ink" />}</dd>
-        </div>
-      ))}
-    </dl>
+    <Figures columns={2}>
+      <Figure label="expense.in" help="expense.in" value={drawer && formatMoney(drawer.cash_in)} />
+      <Figure label="expense.out" help="expense.out" value={drawer && formatMoney(drawer.cash_out)} />
+      <Figure
+        main
+        label="expense.expected"
+        help="expense.expected"
+        value={drawer && formatMoney(drawer.expected)}
+      />
+    </Figures>
   )
 }
 
@@ -199,13 +198,13 @@ function BigButton({ text, icon, tone, help, onClick }: BigButtonProps) {
       <button
         type="button"
         onClick={onClick}
-        className={`flex min-h-24 w-full flex-col items-start justify-between gap-2 rounded-card p-4 text-start font-bold transition active:scale-[0.985] ${cls('lg')} ${tone}`}
+        className={`flex min-h-24 w-full flex-col items-start justify-between gap-2 rounded-card p-4 text-start font-bold transition hover:shade active:scale-[0.985] ${cls('lg')} ${tone}`}
       >
         {icon}
         {pick(text)}
       </button>
       {help && (
-        <div className="absolute end-3 top-3">
+        <div className="absolute end-1.5 top-1.5 flex">
           <HelpButton term={help} />
         </div>
       )}

@@ -3,8 +3,8 @@ import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, HelpButton, Text } from '../../foundation/kit/index.ts'
 
 const sides = {
-  get: { text: 'counter.toGet', card: 'bg-khata text-surface **:data-help:text-current' },
-  give: { text: 'counter.toGive', card: 'bg-expense text-surface **:data-help:text-current' },
+  get: { text: 'counter.toGet', card: 'bg-khata text-surface **:data-help:text-current!' },
+  give: { text: 'counter.toGive', card: 'bg-expense text-surface **:data-help:text-current!' },
   clear: { text: 'party.clear', card: 'border border-line bg-surface text-ink' },
 } as const
 

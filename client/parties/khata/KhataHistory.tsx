@@ -3,9 +3,9 @@ import { useState } from 'react'
 import type { Party, StatementEntry } from '../../../contract/parties.ts'
 import { usePartyStatementQuery } from '../../foundation/connection/reads.ts'
 import { ExportButtons, printDocument } from '../../foundation/documents/index.ts'
-import { formatDate, formatNumber } from '../../foundation/format/index.ts'
-import { ErrorNote, MoneyAmount, Section, VirtualRows } from '../../foundation/kit/index.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import { ErrorNote, IconButton, ListRow, Section, VirtualRows } from '../../foundation/kit/index.ts'
+import { RunningAmount } from '../RunningAmount.tsx'
 
 /** Every entry of the khata with the balance after it, the latest first. */
 export function KhataHistory({ party }: { party: Party }) {
@@ -39,36 +39,24 @@ interface RowProps {
 }
 
 function HistoryRow({ entry, onPrint }: RowProps) {
-  const { pick, cls } = useUiLanguage()
   const { at, memo, document_type: type, document_id: document, debit, credit, balance, reversed } = entry
   const hasReceipt = document && (type === 'payment' || type === 'lending')
   return (
-    <div
-      className={`flex min-h-16 items-center gap-3 px-4 py-2.5 ${reversed ? 'line-through opacity-50' : ''}`}
-    >
-      <div className="min-w-0 flex-1">
-        <p className={`font-semibold break-words ${cls('md')}`}>
-          <bdi>{memo ?? type}</bdi>
-        </p>
-        <p className="text-xs text-muted">
-          <span className="number">{formatDate(at)}</span>
-        </p>
-      </div>
-      {hasReceipt && (
-        <button
-          type="button"
-          aria-label={pick('unit.printReceipt')}
-          title={pick('unit.printReceipt')}
-          onClick={() => onPrint(document)}
-          className="relative grid size-9 shrink-0 place-items-center rounded-full border border-line text-muted before:absolute before:-inset-1.5"
-        >
-          <Printer size={16} />
-        </button>
-      )}
-      <div className="shrink-0 text-end">
-        {debit > 0 ? <MoneyAmount value={debit} tone="ink" /> : <MoneyAmount value={-credit} />}
-        <p className="number text-xs text-muted">= {formatNumber(balance)}</p>
-      </div>
-    </div>
+    <ListRow
+      whole
+      voided={reversed}
+      title={memo ?? type}
+      sub={<span className="number">{formatDate(at)}</span>}
+      right={<RunningAmount amount={debit > 0 ? debit : -credit} balance={balance} />}
+      actions={
+        hasReceipt && (
+          <IconButton
+            icon={<Printer size={17} />}
+            label="unit.printReceipt"
+            onClick={() => onPrint(document)}
+          />
+        )
+      }
+    />
   )
 }

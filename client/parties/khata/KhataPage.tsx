@@ -8,8 +8,10 @@ import { usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import {
+  BottomBar,
   BottomSheet,
   balanceTone,
+  Figures,
   ListRow,
   PageHeader,
   SearchBox,
@@ -61,8 +63,8 @@ export function KhataPage() {
           </>
         }
       />
-      <div className="space-y-3 pb-24 wide:pb-0">
-        <div className="grid grid-cols-2 gap-3">
+      <div className="space-y-3 pb-2">
+        <Figures columns={2}>
           <SideTile
             side="get"
             total={totals?.receivable}
@@ -77,7 +79,7 @@ export function KhataPage() {
             chosen={side}
             onChoose={setSide}
           />
-        </div>
+        </Figures>
         <SearchBox
           value={search}
           onChange={setSearch}
@@ -150,9 +152,9 @@ const KhataRow = memo(({ party: { id, name, phone, balance } }: { party: Party }
 /** In reach of the thumb, however long the list. */
 function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }) {
   const button =
-    'rounded-control border px-2.5 py-2 text-start tracking-tight transition active:scale-[0.985]'
+    'flex-1 self-stretch rounded-control border px-2.5 py-2 text-start tracking-tight transition hover:shade active:scale-[0.985]'
   return (
-    <div className="fixed inset-x-0 bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 mx-auto grid max-w-md grid-cols-2 gap-2 bg-ground px-4 py-2 wide:sticky wide:bottom-0 wide:-mx-1 wide:max-w-none wide:px-1 wide:pb-6">
+    <BottomBar>
       <button
         type="button"
         onClick={() => onChoose('in')}
@@ -162,7 +164,7 @@ function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }
           <Wallet size={22} className="shrink-0" />
           <Text text="counter.gotMoney" tone="inherit" bold />
         </span>
-        <SayLine k="say.gotShort" className="opacity-85" />
+        <SayLine k="say.gotShort" />
       </button>
       <button
         type="button"
@@ -175,6 +177,6 @@ function MoneyButtons({ onChoose }: { onChoose: (direction: Direction) => void }
         </span>
         <SayLine k="say.gaveShort" className="text-muted" />
       </button>
-    </div>
+    </BottomBar>
   )
 }

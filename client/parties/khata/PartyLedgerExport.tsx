@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import { queryString } from '../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { DateField, Text } from '../../foundation/kit/index.ts'
+import { Card, DateField, Text } from '../../foundation/kit/index.ts'
 
 /** The whole khata with what was dealt in, for a period or from its beginning. */
 export function PartyLedgerExport({ party }: { party: Party }) {
@@ -10,21 +10,20 @@ export function PartyLedgerExport({ party }: { party: Party }) {
   const [to, setTo] = useState('')
   const period = queryString({ date_from: from, date_to: to })
   return (
-    <section className="card space-y-3 p-4">
-      <div className="flex items-center justify-between gap-3">
-        <h2>
-          <Text text="ledgerRep.title" size="lg" bold />
-        </h2>
+    <Card
+      title="ledgerRep.title"
+      right={
         <ExportButtons
           path={`/api/v1/exports/parties/${party.id}/ledger${period}`}
           name={`ledger-${party.name}`}
         />
-      </div>
+      }
+    >
       <Text text="ledgerRep.hint" size="sm" tone="muted" />
       <div className="grid grid-cols-2 gap-3">
         <DateField label="ledgerRep.from" max={to} value={from} onChange={setFrom} />
         <DateField label="ledgerRep.to" min={from} value={to} onChange={setTo} />
       </div>
-    </section>
+    </Card>
   )
 }

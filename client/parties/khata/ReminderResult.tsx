@@ -50,7 +50,7 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
           target="_blank"
           rel="noreferrer"
           onClick={() => noteOpened(message)}
-          className={`flex min-h-12 items-center gap-3 rounded-control border border-line bg-surface px-4 font-semibold ${cls('md')}`}
+          className={`flex min-h-12 items-center gap-3 rounded-control border border-line bg-surface px-4 font-semibold hover:shade ${cls('md')}`}
         >
           <span className="number">{message.recipient}</span>{' '}
           <span className="min-w-0 flex-1 one-line font-normal text-muted">

@@ -140,7 +140,7 @@ function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
             aria-busy={isSending || undefined}
             disabled={disabled || !phone}
             onClick={onRemind}
-            className={`grid size-11 shrink-0 place-items-center rounded-full bg-emerald text-white transition active:scale-95 disabled:opacity-40 ${isSending ? 'animate-pulse' : ''}`}
+            className={`grid size-11 shrink-0 place-items-center rounded-full bg-emerald text-white transition enabled:hover:shade active:scale-95 disabled:opacity-40 ${isSending ? 'animate-pulse' : ''}`}
           >
             <MessageCircle size={20} />
           </button>

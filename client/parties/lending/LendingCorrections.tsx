@@ -7,6 +7,7 @@ import {
   Button,
   DateField,
   ErrorNote,
+  Form,
   SaveButton,
   Text,
   TextField,
@@ -30,10 +31,10 @@ export function LendingDateSheet({
   const [date, setDate] = useState(entry.due_date ?? '')
   return (
     <BottomSheet open onClose={onClose} title="lending.changeDate">
-      <div className="space-y-4">
+      <Form onSubmit={() => onSave(date)}>
         <DateField label="lending.dueDate" help="lending.dueDate" value={date} onChange={setDate} />
-        <SaveButton write={write} text="lending.saveDate" onClick={() => onSave(date)} />
-      </div>
+        <SaveButton write={write} text="lending.saveDate" />
+      </Form>
     </BottomSheet>
   )
 }

@@ -38,7 +38,7 @@ function Entry({ entry, onCorrect }: EntryProps) {
   const isLive = entry.status === 'posted'
   const isOpen = isLive && entry.open > 0
   return (
-    <li className={`py-2.5 ${isLive ? '' : 'opacity-50'}`}>
+    <li className={`py-2.5 ${isLive ? '' : 'text-muted'}`}>
       <div className="flex items-start gap-3">
         <div className="min-w-0 flex-1">
           <p className={`font-semibold ${cls('md')} ${isLive ? '' : 'line-through'}`}>
@@ -90,7 +90,7 @@ export const EntryMark = ({ entry: { no, date } }: { entry: LendingEntry }) => (
 export function LendingAmount({ entry: { direction, amount, status } }: { entry: LendingEntry }) {
   const tone = direction === 'out' ? 'text-payable' : 'text-emerald-deep'
   return (
-    <span className={`number shrink-0 font-bold ${tone} ${status === 'voided' ? 'line-through' : ''}`}>
+    <span className={`number shrink-0 font-bold ${status === 'voided' ? 'text-muted line-through' : tone}`}>
       {direction === 'out' ? '-' : '+'}
       {formatNumber(amount)}
     </span>

@@ -12,8 +12,10 @@ import {
   BottomSheet,
   Button,
   balanceTone,
+  Card,
   ErrorNote,
   HelpButton,
+  Notice,
   Text,
 } from '../../foundation/kit/index.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
@@ -75,8 +77,18 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
     })
 
   return (
-    <section className="card space-y-4 p-4">
-      <Heading lending={lending} />
+    <Card
+      title="lending.title"
+      help="lending.title"
+      icon={<Handshake size={24} />}
+      tone="khata"
+      hint={lending > 0 ? 'lending.theyOwe' : lending < 0 ? 'lending.weOwe' : 'lending.clear'}
+      right={
+        <span className={`number shrink-0 text-xl font-extrabold ${balanceTone(lending)}`}>
+          {lending === 0 ? '0' : formatMoney(Math.abs(lending))}
+        </span>
+      }
+    >
       {due && <DueLine due={due} />}
       {lending > 0 && party.phone && <LendingReminder party={party} work={work} />}
       <div className="space-y-1">
@@ -84,7 +96,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
         <SayLine k="say.lending" englishOnly className="text-muted" />
       </div>
       {(entries.length > 0 || bills !== 0) && <Totals lent={lent} borrowed={borrowed} bills={bills} />}
-      <div className="grid gap-3 wide:grid-cols-2">
+      <div className="grid gap-2.5">
         <ActionTile
           tone="out"
           icon={<HandCoins size={24} />}
@@ -146,41 +158,11 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
         p={sheet?.name === 'edit' ? { ...sheet.entry, purpose: 'lending' } : null}
         onClose={close}
       />
-    </section>
+    </Card>
   )
 }
 
-function Heading({ lending }: { lending: number }) {
-  return (
-    <div className="flex items-center gap-3">
-      <span className="grid size-11 shrink-0 place-items-center rounded-control bg-khata-tint text-khata">
-        <Handshake size={24} />
-      </span>
-      <div className="min-w-0 flex-1">
-        <div className="flex items-center gap-1.5">
-          <h2>
-            <Text text="lending.title" size="lg" bold />
-          </h2>
-          <HelpButton term="lending.title" size="sm" />
-        </div>
-        <Text
-          text={lending > 0 ? 'lending.theyOwe' : lending < 0 ? 'lending.weOwe' : 'lending.clear'}
-          size="sm"
-          tone="muted"
-        />
-      </div>
-      <span className={`number shrink-0 text-xl font-extrabold ${balanceTone(lending)}`}>
-        {lending === 0 ? '0' : formatMoney(Math.abs(lending))}
-      </span>
-    </div>
-  )
-}
-
-const dueTints = {
-  late: 'bg-payable-tint text-payable',
-  today: 'bg-receivable-tint text-receivable',
-  later: 'bg-ground text-ink',
-}
+const dueTones = { late: 'payable', today: 'receivable', later: 'plain' } as const
 
 function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { due: LendingDue }) {
   const { pick, cls } = useUiLanguage()
@@ -192,18 +174,16 @@ function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { 
         ? pick('lending.dueToday')
         : on(side === 'we_owe' ? 'lending.weGiveBy' : 'lending.dueOn')
   return (
-    <div className={`flex items-center gap-3 rounded-control px-4 py-2.5 ${dueTints[status]}`}>
-      <CalendarClock size={20} className="shrink-0" />
-      <div className="min-w-0 flex-1">
-        <p className={`font-semibold ${cls('md')}`}>{text}</p>
-        {reminded_at && (
-          <p className={`opacity-80 ${cls('sm')}`}>
-            {fill(pick('lending.lastReminded'), { date: formatDate(reminded_at) })}
-          </p>
-        )}
-      </div>
-      <HelpButton term="lending.due" size="sm" />
-    </div>
+    <Notice
+      tone={dueTones[status]}
+      icon={<CalendarClock size={20} />}
+      title={{ en: text }}
+      help="lending.due"
+    >
+      {reminded_at && (
+        <p className={cls('sm')}>{fill(pick('lending.lastReminded'), { date: formatDate(reminded_at) })}</p>
+      )}
+    </Notice>
   )
 }
 
@@ -238,22 +218,18 @@ interface AdjustmentProps extends Pick<LendingSummary, 'settle'> {
 
 /** Money that is already here or there, and open bills that it could pay. */
 function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
-  const { pick, cls } = useUiLanguage()
+  const { pick } = useUiLanguage()
   const sides = [
     { text: 'lending.settleIn', amount: settle.in.amount },
     { text: 'lending.settleOut', amount: settle.out.amount },
   ] as const
   return (
-    <div className="space-y-2 rounded-control border border-khata/40 bg-khata-tint p-4">
-      <div className="flex items-center gap-1.5 text-khata">
-        <Text text="lending.settleTitle" bold tone="inherit" />
-        <HelpButton term="lending.settle" size="sm" />
-      </div>
+    <Notice tone="khata" title="lending.settleTitle" help="lending.settle">
       <SayLine k="say.settle" englishOnly className="text-muted" />
       {sides.map(
         ({ text, amount }) =>
           amount > 0 && (
-            <p key={text} className={cls('md')}>
+            <p key={text} className="text-ink">
               {fill(pick(text), { amount: formatMoney(amount) })}
             </p>
           ),
@@ -266,6 +242,6 @@ function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
         loading={busy}
         onClick={onAdjust}
       />
-    </div>
+    </Notice>
   )
 }

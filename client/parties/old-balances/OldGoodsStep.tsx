@@ -1,7 +1,18 @@
 import { Headphones, Laptop, type LucideIcon, Package, Smartphone, Tablet, Trash2, Watch } from 'lucide-react'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
-import { AmountField, Button, HelpButton, LinkButton, Text, TextField } from '../../foundation/kit/index.ts'
+import {
+  AmountField,
+  Button,
+  CardList,
+  HelpButton,
+  IconButton,
+  LinkButton,
+  ListRow,
+  NumberField,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { CataloguePick } from './CataloguePick.tsx'
@@ -83,36 +94,29 @@ export function OldGoodsStep({ lines, draft, onChange, onNext }: Props) {
 }
 
 function Lines({ lines, onRemove }: { lines: GoodsLine[]; onRemove: (at: number) => void }) {
-  const { pick, cls } = useUiLanguage()
   return (
-    <div className="rounded-control border border-line">
-      <ul className="divide-y divide-line">
-        {lines.map((line, i) => (
-          <li key={i} className="flex items-center gap-2 py-1 ps-4 pe-1">
-            <div className="min-w-0 flex-1">
-              <p className={`font-semibold break-words ${cls('md')}`}>
-                <bdi>{line.description}</bdi>
-              </p>
-              <p className="text-sm text-muted">
-                <LineSum line={line} />
-              </p>
-            </div>
-            <button
-              type="button"
-              aria-label={pick('crud.delete')}
+    <CardList>
+      {lines.map((line, i) => (
+        <ListRow
+          key={i}
+          whole
+          title={line.description}
+          sub={<LineSum line={line} />}
+          actions={
+            <IconButton
+              icon={<Trash2 size={17} />}
+              label="crud.delete"
+              tone="text-payable"
               onClick={() => onRemove(i)}
-              className="grid size-11 shrink-0 place-items-center text-payable"
-            >
-              <Trash2 size={18} />
-            </button>
-          </li>
-        ))}
-      </ul>
-      <div className="flex items-center justify-between gap-3 border-t border-line px-4 py-2.5">
+            />
+          }
+        />
+      ))}
+      <div className="flex items-center justify-between gap-3 px-4 py-2.5">
         <Text text="old.total" tone="muted" />
         <span className="number font-bold">{formatMoney(worthOf(lines))}</span>
       </div>
-    </div>
+    </CardList>
   )
 }
 
@@ -135,7 +139,7 @@ function KindTiles({ question, onChoose }: { question: TextKey; onChoose: (kind:
               key={kind}
               type="button"
               onClick={() => onChoose(kind)}
-              className={`flex min-h-20 flex-col items-center justify-center gap-1 rounded-control border border-line bg-surface px-1 py-2 text-center font-semibold transition active:scale-[0.98] ${cls('sm')}`}
+              className={`flex min-h-20 flex-col items-center justify-center gap-1 rounded-control border border-line bg-surface px-1 py-2 text-center font-semibold transition hover:shade active:scale-[0.98] ${cls('sm')}`}
             >
               <Icon size={24} className="text-khata" />
               {pick(text)}
@@ -186,13 +190,13 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
       {name && (
         <>
           <div className="grid grid-cols-2 gap-3">
-            <AmountField
+            <NumberField
               label="old.qty"
               inputMode="numeric"
               value={draft.qty}
               onChange={(qty) => set({ qty })}
             />
-            <AmountField label="old.rate" value={draft.rate} onChange={(rate) => set({ rate })} />
+            <AmountField compact label="old.rate" value={draft.rate} onChange={(rate) => set({ rate })} />
           </div>
           {line && (
             <p className={`break-words ${cls('md')}`}>

@@ -7,6 +7,7 @@ import {
   AmountField,
   BottomSheet,
   Button,
+  ChoiceCards,
   DateField,
   Form,
   SaveButton,
@@ -163,19 +164,15 @@ interface ChoicesProps {
 const Choices = ({ question, options, value, onChoose }: ChoicesProps) => (
   <div className="space-y-3">
     <Text text={question} size="lg" bold />
-    {options.map(({ text, about, say, ...option }) => (
-      <button
-        key={text}
-        type="button"
-        aria-pressed={option.value === value}
-        onClick={() => onChoose(option.value)}
-        className={`w-full space-y-1 rounded-card border p-4 text-start transition active:scale-[0.985] ${option.value === value ? 'border-emerald bg-emerald-tint ring-1 ring-emerald' : 'border-line bg-surface'}`}
-      >
-        <Text text={text} size="lg" bold />
-        <Text text={about} tone="muted" />
-        {say && <SayLine k={say} englishOnly className="text-muted" />}
-      </button>
-    ))}
+    <ChoiceCards
+      options={options.map(({ about, say, ...option }) => ({
+        ...option,
+        hint: about,
+        more: say && <SayLine k={say} englishOnly className="text-muted" />,
+      }))}
+      value={value}
+      onChange={onChoose}
+    />
   </div>
 )
 

@@ -1,4 +1,4 @@
-import { History, Plus } from 'lucide-react'
+import { History, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { OpeningBalanceEntry, Party } from '../../../contract/parties.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -10,8 +10,11 @@ import {
   Alert,
   Badge,
   Button,
-  HelpButton,
-  LinkButton,
+  Card,
+  CardList,
+  Facts,
+  IconButton,
+  ListRow,
   LoadState,
   MoneyAmount,
   Text,
@@ -37,16 +40,7 @@ function OldBalances({ party }: { party: Party }) {
   const [undone, setUndone] = useState<OpeningBalanceEntry>()
   const undo = useShopMutation('POST', () => `/api/v1/ledger/opening-balances/${undone!.group_id}/undo`)
   return (
-    <section className="card space-y-4 p-4">
-      <div className="flex items-center gap-3">
-        <span className="grid size-11 shrink-0 place-items-center rounded-control bg-khata-tint text-khata">
-          <History size={24} />
-        </span>
-        <h2 className="min-w-0">
-          <Text text="old.title" size="lg" bold />
-        </h2>
-        <HelpButton term="old.page" size="sm" />
-      </div>
+    <Card title="old.title" help="old.page" icon={<History size={24} />} tone="khata">
       <div className="space-y-1">
         <Text text="old.hint" size="sm" tone="muted" />
         <SayLine k="say.old" englishOnly className="text-muted" />
@@ -54,11 +48,11 @@ function OldBalances({ party }: { party: Party }) {
       {saved && <Alert kind="success" text="old.saved" />}
       {balances.error && !balances.data && <LoadState error={balances.error} retry={balances.refetch} />}
       {Boolean(balances.data?.length) && (
-        <ul className="divide-y divide-line rounded-control border border-line">
+        <CardList>
           {balances.data!.map((entry) => (
             <Entry key={entry.group_id} entry={entry} onUndo={() => setUndone(entry)} />
           ))}
-        </ul>
+        </CardList>
       )}
       <Button
         type="button"
@@ -83,42 +77,31 @@ function OldBalances({ party }: { party: Party }) {
         reason
         onConfirm={(reason) => undo.mutateAsync({ reason })}
       />
-    </section>
+    </Card>
   )
 }
 
 function Entry({ entry, onUndo }: { entry: OpeningBalanceEntry; onUndo: () => void }) {
-  const { pick, cls } = useUiLanguage()
+  const { pick } = useUiLanguage()
   const { party_owes, amount, memo, at, deleted } = entry
   return (
-    <li className="flex items-center gap-3 px-4 py-2.5">
-      <div className={`min-w-0 flex-1 ${deleted ? 'opacity-50' : ''}`}>
-        <div className="flex flex-wrap items-center gap-2">
-          <Text text={party_owes ? 'party.partyOwes' : 'party.iOwe'} bold />
+    <ListRow
+      whole
+      voided={deleted}
+      title={pick(party_owes ? 'party.partyOwes' : 'party.iOwe')}
+      sub={
+        <Facts>
+          {memo}
+          <span className="number whitespace-nowrap">{formatDate(at)}</span>
           {deleted && <Badge text="del.deleted" />}
-        </div>
-        {memo && (
-          <p className={`break-words ${cls('md')} ${deleted ? 'line-through' : ''}`}>
-            <bdi>{memo}</bdi>
-          </p>
-        )}
-        <p className="mt-1 text-xs text-muted">
-          <span className="number">{formatDate(at)}</span>
-        </p>
-      </div>
-      <div className={`flex shrink-0 flex-col items-end ${deleted ? 'opacity-50' : ''}`}>
-        {party_owes ? <MoneyAmount value={amount} tone="ink" /> : <MoneyAmount value={-amount} />}
-        {!deleted && (
-          <span className="-mb-2">
-            <LinkButton
-              text="crud.delete"
-              tone="text-payable"
-              aria-label={pick('old.undo')}
-              onClick={onUndo}
-            />
-          </span>
-        )}
-      </div>
-    </li>
+        </Facts>
+      }
+      right={party_owes ? <MoneyAmount value={amount} tone="ink" /> : <MoneyAmount value={-amount} />}
+      actions={
+        !deleted && (
+          <IconButton icon={<Trash2 size={17} />} label="old.undo" tone="text-payable" onClick={onUndo} />
+        )
+      }
+    />
   )
 }

@@ -5,11 +5,12 @@ import { newUuid } from '../../foundation/connection/keys.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
-  Alert,
   AmountField,
+  BottomBar,
   Button,
   CardList,
   DateField,
+  DonePanel,
   ErrorNote,
   FieldLabel,
   Form,
@@ -85,7 +86,8 @@ export function PaymentForm({
     },
   })
 
-  if (isQueued(payment.data)) return <Alert kind="success" text="offline.queued" />
+  if (isQueued(payment.data))
+    return <DonePanel tone="gold" title="offline.queued" figure={formatMoney(amount)} />
   if (payment.data) return <PaymentSaved payment={payment.data} lending={lending} onDone={onDone} />
 
   const changeDraft = (changed: PaymentDraft) => {
@@ -136,8 +138,7 @@ export function PaymentForm({
       )}
       <TextField label="common.notes" autoComplete="off" maxLength={1000} value={notes} onChange={setNotes} />
       <ErrorNote error={payment.error} />
-      {/* In reach of the thumb while the keyboard takes half of the screen. Its shadow covers the sheet's lower margin. */}
-      <div className="sticky bottom-0 -mx-1 bg-surface px-1 pt-2 shadow-[0_2.2rem_var(--surface)]">
+      <BottomBar>
         <Button
           full
           variant={isIn ? 'primary' : 'secondary'}
@@ -145,7 +146,7 @@ export function PaymentForm({
           loading={payment.isPending}
           disabled={!(Number(amount) > 0) || !paymentDraftComplete(draft)}
         />
-      </div>
+      </BottomBar>
     </Form>
   )
 }

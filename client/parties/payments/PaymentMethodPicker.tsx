@@ -3,16 +3,16 @@ import type { ReactNode } from 'react'
 import { currencySymbol } from '../../foundation/format/index.ts'
 import {
   AmountField,
+  ChoiceCards,
   ChoiceChips,
   DateField,
-  HelpButton,
   KeyValueRow,
   LabelledSelect,
   MoneyAmount,
+  NumberField,
   TextField,
 } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
-import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { bankList, quickBanks, remittanceCurrencies, remittanceServices } from './paymentChoices.ts'
 import { type PaymentDraft, remittanceRupees } from './paymentDraft.ts'
@@ -37,16 +37,16 @@ export function PaymentMethodPicker({ value, onChange, remittance = false, udhaa
   }
   return (
     <div className="space-y-3">
-      <div className="grid grid-cols-3 gap-2">
-        {offered.map(({ method, ...tile }) => (
-          <MethodTile
-            key={method}
-            {...tile}
-            chosen={method === value.method}
-            onChoose={() => details.set({ method })}
-          />
-        ))}
-      </div>
+      <ChoiceCards
+        columns={3}
+        options={offered.map(({ method, icon: Icon, ...tile }) => ({
+          ...tile,
+          value: method,
+          icon: <Icon size={22} />,
+        }))}
+        value={value.method}
+        onChange={(method) => details.set({ method })}
+      />
       {value.method === 'online' && <OnlineDetails {...details} />}
       {value.method === 'cheque' && <ChequeDetails {...details} />}
       {value.method === 'remittance' && <RemittanceDetails {...details} />}
@@ -67,31 +67,6 @@ const methods: Method[] = [
   { method: 'remittance', icon: Globe, text: 'paym.remittance', help: 'remittance' },
   { method: 'udhaar', icon: BookUser, text: 'counter.udhaar', help: 'udhaar' },
 ]
-
-interface TileProps extends Omit<Method, 'method'> {
-  chosen: boolean
-  onChoose: () => void
-}
-
-function MethodTile({ icon: Icon, text, help, chosen, onChoose }: TileProps) {
-  const { ur, pick, cls } = useUiLanguage()
-  return (
-    <div className="relative">
-      <button
-        type="button"
-        aria-pressed={chosen}
-        onClick={onChoose}
-        className={`flex size-full min-h-18 flex-col items-center justify-center gap-1 rounded-control border px-1 py-2 text-center font-semibold transition active:scale-[0.98] ${ur ? cls('sm') : 'text-[13px] leading-tight'} ${chosen ? 'border-emerald bg-emerald-tint text-emerald-deep ring-1 ring-emerald' : 'border-line bg-surface text-ink'}`}
-      >
-        <Icon size={22} />
-        {pick(text)}
-      </button>
-      <span className="absolute end-1 top-1 flex">
-        <HelpButton term={help} size="sm" />
-      </span>
-    </div>
-  )
-}
 
 interface DetailsProps {
   draft: PaymentDraft
@@ -208,13 +183,13 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
         onChange={(code) => set({ currency: code })}
       />
       <div className="grid grid-cols-2 items-end gap-2">
-        <AmountField
+        <NumberField
           label={foreignLabel}
           help="pay.foreign"
           value={draft.foreign}
           onChange={(foreign) => set({ foreign })}
         />
-        <AmountField
+        <NumberField
           label={rateLabel}
           help="pay.rate"
           decimals={4}
@@ -254,6 +229,7 @@ function RemittanceDetails({ draft, set }: DetailsProps) {
       />
       <div className="grid grid-cols-2 gap-2">
         <AmountField
+          compact
           label="paym.fee"
           help="pay.fee"
           hint="paym.feeHint"

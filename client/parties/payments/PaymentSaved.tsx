@@ -2,9 +2,10 @@ import { Printer } from 'lucide-react'
 import { useState } from 'react'
 import type { PaymentResult } from '../../../contract/payments.ts'
 import { printDocument } from '../../foundation/documents/index.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
 import {
-  Alert,
   Button,
+  DonePanel,
   ErrorNote,
   FieldLabel,
   HelpButton,
@@ -27,12 +28,14 @@ export function PaymentSaved({ payment, lending, onDone }: Props) {
     printDocument(`/api/v1/payments/${payment.id}/receipt?format=thermal`).catch(setPrintError)
   }
   return (
-    <div className="space-y-4">
-      <Alert kind="success" text="pay.saved" />
-      <div className="rounded-card border border-line bg-ground px-4 py-2">
-        <KeyValueRow k={{ en: payment.no }} v={<MoneyAmount value={payment.amount} tone="ink" size="lg" />} />
+    <DonePanel
+      title="pay.saved"
+      figure={formatMoney(payment.amount)}
+      note={<span className="number">{payment.no}</span>}
+    >
+      <div className="card divide-y divide-line px-4 py-1">
         {payment.allocations.length > 0 && (
-          <div className="border-t border-line pt-2">
+          <div className="pt-2">
             <FieldLabel label="pay.allocated" help={<HelpButton term="payment.allocated" size="sm" />} />
             {payment.allocations.map((bill) => (
               <KeyValueRow
@@ -50,13 +53,11 @@ export function PaymentSaved({ payment, lending, onDone }: Props) {
             v={<MoneyAmount value={payment.unallocated} tone="ink" />}
           />
         )}
-        <div className="border-t border-line">
-          <KeyValueRow
-            k="party.balance"
-            help="payment.balance"
-            v={<PartyBalance value={payment.party_balance_after} />}
-          />
-        </div>
+        <KeyValueRow
+          k="party.balance"
+          help="payment.balance"
+          v={<PartyBalance value={payment.party_balance_after} />}
+        />
       </div>
       <ErrorNote error={printError} />
       <Button
@@ -68,6 +69,6 @@ export function PaymentSaved({ payment, lending, onDone }: Props) {
         onClick={print}
       />
       <Button type="button" full text="common.done" onClick={() => onDone(payment)} />
-    </div>
+    </DonePanel>
   )
 }

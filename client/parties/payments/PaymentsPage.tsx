@@ -34,20 +34,20 @@ const PaymentRow = memo(({ payment, onEdit }: { payment: Payment; onEdit: (payme
   return (
     <ListRow
       whole
+      voided={status === 'voided'}
       title={party_name}
       sub={
         <Facts>
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(date)}</span>
           <span className="whitespace-nowrap">{pick(keyOf('pay.', method))}</span>
+          {status === 'voided' && <Badge text="sale.status.void" />}
         </Facts>
       }
       right={<MoneyAmount value={direction === 'in' ? amount : -amount} />}
       onClick={() => navigate(partyPage)}
       actions={
-        status === 'voided' ? (
-          <Badge text="sale.status.void" />
-        ) : (
+        status !== 'voided' && (
           <BillActions
             kind={purpose === 'lending' ? 'lending' : 'payment'}
             id={id}
