@@ -65,7 +65,7 @@ export function PeriodPicker({ value, onChange, size = 'md' }: Props) {
             type="button"
             aria-pressed={preset === current}
             onClick={() => choose(preset)}
-            className={`rounded-full border font-semibold transition-colors ${size === 'sm' ? 'min-h-9' : 'min-h-11'} ${ur ? 'urdu px-4 text-sm leading-[1.8]' : 'px-3 text-[13px]'} ${preset === current ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink'}`}
+            className={`choice rounded-full font-semibold ${size === 'sm' ? 'min-h-9' : 'min-h-11'} ${ur ? 'urdu px-4 text-sm leading-[1.8]' : 'px-3 text-[13px]'}`}
           >
             {pick(text)}
           </button>

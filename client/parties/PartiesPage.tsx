@@ -8,6 +8,7 @@ import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { RowActions } from '../foundation/corrections/index.ts'
 import {
   BottomSheet,
+  Column,
   Columns,
   ListRow,
   PageHeader,
@@ -62,8 +63,8 @@ export function PartiesPage() {
           />
         }
       />
-      <div className="space-y-3">
-        <Columns>
+      <Columns split="narrow-wide">
+        <Column stays>
           <SearchBox
             value={search}
             onChange={setSearch}
@@ -80,17 +81,19 @@ export function PartiesPage() {
               onChange={setFilter}
             />
           </WithHelp>
-        </Columns>
-        <VirtualRows
-          rows={parties.data}
-          error={parties.error}
-          retry={parties.refetch}
-          empty={search ? 'common.nothingFound' : 'party.noParties'}
-          keyOf={({ id }) => id}
-        >
-          {(party) => <PartyRow party={party} onDelete={mayDelete ? remove : undefined} />}
-        </VirtualRows>
-      </div>
+        </Column>
+        <Column>
+          <VirtualRows
+            rows={parties.data}
+            error={parties.error}
+            retry={parties.refetch}
+            empty={search ? 'common.nothingFound' : 'party.noParties'}
+            keyOf={({ id }) => id}
+          >
+            {(party) => <PartyRow party={party} onDelete={mayDelete ? remove : undefined} />}
+          </VirtualRows>
+        </Column>
+      </Columns>
       <BottomSheet open={adding} onClose={() => setAdding(false)} title="party.new">
         <PartyForm onDone={({ id }) => navigate(`/parties/${id}`)} />
       </BottomSheet>

@@ -4,7 +4,7 @@ import type { BillKind } from '../../../contract/corrections.ts'
 import { queryString } from '../connection/queries.ts'
 import { ApiError } from '../connection/requests.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
-import { BottomSheet, Button, SaveButton, Text, TextField } from '../kit/index.ts'
+import { BottomSheet, Button, Form, SaveButton, Text, TextField } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { voidRoutes } from './billKinds.ts'
@@ -92,7 +92,7 @@ function DeleteSheet({ kind, id, no, onDone, previewUrl, onClose }: SheetProps) 
   }
   return (
     <BottomSheet open onClose={onClose} title={{ en: `${pick('bill.delete')} · ${no}` }}>
-      <div className="space-y-4">
+      <Form onSubmit={confirm}>
         <DeleteBlockers kind={kind} id={id} open onGo={onClose} />
         {previewUrl && (
           <ChangePreviewPanel
@@ -120,9 +120,8 @@ function DeleteSheet({ kind, id, no, onDone, previewUrl, onClose }: SheetProps) 
           text="bill.deleteConfirm"
           data-testid="bill-delete-confirm"
           disabled={reason.length < 3}
-          onClick={confirm}
         />
-      </div>
+      </Form>
     </BottomSheet>
   )
 }

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Payment } from '../../../contract/payments.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { localDate } from '../format/index.ts'
-import { AmountField, BottomSheet, DateField, SaveButton, Text, TextField } from '../kit/index.ts'
+import { AmountField, BottomSheet, DateField, SaveButton, Text, TextField, Form } from '../kit/index.ts'
 
 type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date'> &
   Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>
@@ -44,7 +44,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
   }
   return (
     <BottomSheet open onClose={onClose} title={{ en: p.no }}>
-      <div data-testid="payment-edit" className="space-y-4">
+      <Form testid="payment-edit" onSubmit={save}>
         <Text text="pedit.hint" size="sm" tone="muted" />
         <AmountField
           label="common.amount"
@@ -68,9 +68,7 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
           write={correct}
           data-testid="pedit-save"
           disabled={!(Number(amount) > 0) || reason.length < 3}
-          onClick={save}
-        />
-      </div>
+/></Form>
     </BottomSheet>
   )
 }

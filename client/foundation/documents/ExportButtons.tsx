@@ -141,7 +141,7 @@ export function ExportChoice({
       disabled={disabled}
       aria-busy={busy || undefined}
       onClick={onClick}
-      className="flex min-h-18 w-full items-center gap-3 rounded-card border border-line bg-surface px-3 py-2 text-start transition active:scale-[0.985] disabled:scale-100 disabled:opacity-50"
+      className="flex min-h-18 w-full items-center gap-3 rounded-card border border-line bg-surface px-3 py-2 text-start transition enabled:hover:shade active:scale-[0.985] disabled:scale-100 disabled:opacity-50"
     >
       <span className={`flex size-12 shrink-0 items-center justify-center rounded-control ${tone}`}>
         <Icon size={24} />

@@ -181,7 +181,7 @@ export function SquareButton({
 
 /** A button's name for those who hear the screen or speak to it: what it does, and always the word that it shows. */
 export const spokenName = (does: string, shows: string) =>
-  does.toLowerCase().includes(shows.toLowerCase()) ? does : `${does} · ${shows}`
+  ` ${does} `.toLowerCase().includes(` ${shows} `.toLowerCase()) ? does : `${does} · ${shows}`
 
 interface IconProps extends Omit<SquareProps, 'text' | 'compact' | 'pressed'> {
   label: TextValue

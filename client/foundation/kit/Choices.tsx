@@ -155,7 +155,7 @@ export function ChoiceCards<Value extends Plain>({
                 disabled={option.disabled}
                 data-testid={option.testid}
                 onClick={() => onChange(option.value)}
-                className={`choice flex size-full items-center rounded-control text-start ${isTile ? 'min-h-18 flex-col justify-center gap-1 px-1 py-2' : `min-h-12 gap-3 px-4 ${option.hint ? 'py-3.5' : 'py-1.5'}`}`}
+                className={`choice flex size-full items-center rounded-control text-start ${isTile ? 'min-h-18 flex-col justify-center gap-1 px-1 py-2' : `min-h-12 gap-2.5 ps-3.5 ${option.help ? 'pe-7' : 'pe-3.5'} ${option.hint ? 'py-3.5' : 'py-1.5'}`}`}
               >
                 {option.icon}
                 <span className={`min-w-0 space-y-1 ${isTile ? '' : 'flex-1'}`}>
@@ -170,8 +170,8 @@ export function ChoiceCards<Value extends Plain>({
                   )}
                   {option.more}
                 </span>
-                {!isTile && (
-                  <Check size={18} className={`shrink-0 ${chosen && !option.help ? '' : 'invisible'}`} />
+                {!isTile && !option.help && (
+                  <Check size={18} className={`shrink-0 ${chosen ? '' : 'invisible'}`} />
                 )}
               </button>
               {option.help && (

@@ -7,11 +7,12 @@ interface FormProps {
   onSubmit: () => unknown
   /** At a desk its first field takes the focus, unless it is only a small part of its page. */
   focus?: boolean
+  testid?: string
   children: ReactNode
 }
 
 /** Fields that are sent together: by the form's last button, or by the Enter key in any of them. */
-export function Form({ onSubmit, focus = true, children }: FormProps) {
+export function Form({ onSubmit, focus = true, testid, children }: FormProps) {
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
     if (focus) focusFirstField(form.current!)
@@ -19,6 +20,7 @@ export function Form({ onSubmit, focus = true, children }: FormProps) {
   return (
     <form
       ref={form}
+      data-testid={testid}
       className="flex flex-col gap-4"
       onSubmit={(event) => {
         // Else the browser would load the page anew.

@@ -49,7 +49,7 @@ export function ListRow({
           </span>
         )}
         <span
-          className={`w-0 flex-1 items-center gap-4 @xl/list:grid ${sub ? 'grid-cols-2' : 'grid-cols-1'}`}
+          className={`w-0 flex-1 items-center gap-4 @2xl/list:grid ${sub ? 'grid-cols-[minmax(0,4fr)_minmax(0,5fr)]' : 'grid-cols-1'}`}
         >
           <Line
             whole={whole}
@@ -66,7 +66,7 @@ export function ListRow({
         {right && (
           <span
             data-voided={voided || undefined}
-            className="flex shrink-0 items-center justify-end gap-2 @xl/list:min-w-32"
+            className="flex shrink-0 items-center justify-end gap-2 @2xl/list:min-w-36"
           >
             {right}
           </span>

@@ -38,7 +38,7 @@ export function PartyBalance({ value }: { value: Amount }) {
       <MoneyAmount value={amount} />
       <span
         dir={dir}
-        className={`max-w-24 text-end text-balance text-xs font-semibold ${ur ? 'urdu leading-[1.7]' : 'leading-tight'} ${balanceTone(amount)}`}
+        className={`max-w-24 @xl/list:max-w-none text-end text-balance text-xs font-semibold ${ur ? 'urdu leading-[1.7]' : 'leading-tight'} ${balanceTone(amount)}`}
       >
         {pick(caption)}
       </span>

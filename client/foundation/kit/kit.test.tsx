@@ -4,8 +4,10 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { ApiError } from '../connection/requests.ts'
 import { switchLanguage } from '../text/translator.ts'
 import {
+  AmountField,
   BottomSheet,
   CnicField,
+  DataTable,
   ErrorNote,
   HelpButton,
   isSheetOpen,
@@ -39,6 +41,12 @@ function PhoneForm({ from = '' }) {
   const [value, setValue] = useState(from)
   stored(value)
   return <PhoneField label="party.phone" value={value} onChange={setValue} />
+}
+
+function AmountForm() {
+  const [amount, setAmount] = useState('45000')
+  stored(amount)
+  return <AmountField label="common.amount" value={amount} onChange={setAmount} />
 }
 
 function CnicForm() {
@@ -110,6 +118,13 @@ describe('a sheet', () => {
     fireEvent.keyDown(window, { key: 'Escape' })
     expect(isSheetOpen()).toBe(false)
     expect(opener.closest('[inert]')).toBeNull()
+  })
+
+  test('that opens together with its inner one lies under it', () => {
+    openSheet(<BottomSheet open onClose={() => {}} title="common.edit" />)
+    const resting = (name: string) => Boolean(screen.getByRole('dialog', { name }).closest('[inert]'))
+    expect([resting('Save'), resting('Edit')]).toEqual([true, false])
+    expect(document.activeElement).toBe(screen.getByRole('dialog', { name: 'Edit' }))
   })
 
   test('Android’s "back" closes the topmost one, too, instead of leaving the page', () => {
@@ -224,6 +239,47 @@ test('the CNIC field keeps the caret where a digit was mended', () => {
   // The 7th digit is taken out: the dashes move, the caret stays behind the 6th.
   fireEvent.change(field, { target: { value: '35202-134567-1', selectionStart: 7, selectionEnd: 7 } })
   expect([field.value, field.selectionStart]).toEqual(['35202-1345671', 7])
+})
+
+test.each([
+  // What stands in the field after the key, with | for the caret.
+  { typed: '125000|', shown: '125,000|', value: '125000' },
+  { typed: '۱۲۵۰۰.۵۰۹|', shown: '12,500.50|', value: '12500.50' },
+  { typed: 'Rs. 1,200|', shown: '1,200|', value: '1200' },
+  { typed: '19|25,000', shown: '1,9|25,000', value: '1925000' },
+  { typed: '45|000', shown: '45|,000', value: '45000' },
+  { typed: '|5,000', shown: '|5,000', value: '5000' },
+])('the amount field shows $typed as $shown', ({ typed, shown, value }) => {
+  render(<AmountForm />)
+  const field = screen.getByLabelText<HTMLInputElement>('Amount')
+  const caret = typed.indexOf('|')
+  fireEvent.change(field, {
+    target: { value: typed.replace('|', ''), selectionStart: caret, selectionEnd: caret },
+  })
+  expect([field.value, field.selectionStart]).toEqual([shown.replace('|', ''), shown.indexOf('|')])
+  expect(stored).toHaveBeenLastCalledWith(value)
+})
+
+test('a row of a table opens by tap and by key, but not by its own button', () => {
+  const open = vi.fn()
+  render(
+    <DataTable
+      label="party.title"
+      rows={['Ali']}
+      keyOf={(name) => name}
+      onOpen={open}
+      columns={[
+        { key: 'name', head: 'party.name', cell: (name) => name },
+        { key: 'edit', head: 'common.edit', cell: () => <button type="button">own</button> },
+      ]}
+    />,
+  )
+  fireEvent.click(screen.getByText('own'))
+  fireEvent.keyDown(screen.getByText('own'), { key: 'Enter' })
+  expect(open).not.toHaveBeenCalled()
+  fireEvent.click(screen.getByText('Ali'))
+  fireEvent.keyDown(screen.getByText('Ali').closest('tr')!, { key: 'Enter' })
+  expect(open.mock.calls).toEqual([['Ali'], ['Ali']])
 })
 
 test('a label names its own field, also where a sheet shows one of the same name', () => {

@@ -136,10 +136,10 @@ function Initials({ user, className }: { user: MeUser; className: string }) {
     <span
       dir="ltr"
       aria-hidden="true"
-      className={`grid shrink-0 place-items-center rounded-full bg-emerald font-bold text-white ${className}`}
-    >
-      {initialsOf(user.name || user.phone)}
-    </span>
+      // A picture of the user, not a word of the button that it stands in.
+      data-initials={initialsOf(user.name || user.phone)}
+      className={`grid shrink-0 place-items-center rounded-full bg-emerald font-bold text-white before:content-[attr(data-initials)] ${className}`}
+    />
   )
 }
 

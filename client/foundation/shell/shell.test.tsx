@@ -54,7 +54,7 @@ test('function keys open the jobs, also from a field, and rest while a sheet is 
   press('F6')
   expect(address()).toBe('/stock/summary')
 
-  fireEvent.click(screen.getByRole('button', { name: 'Language' }))
+  fireEvent.click(screen.getByRole('button', { name: 'Language · English' }))
   press('F4')
   expect(address()).toBe('/stock/summary')
   fireEvent.keyDown(window, { key: 'Escape' })

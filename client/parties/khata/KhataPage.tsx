@@ -11,6 +11,8 @@ import {
   BottomBar,
   BottomSheet,
   balanceTone,
+  Column,
+  Columns,
   Figures,
   ListRow,
   PageHeader,
@@ -63,40 +65,44 @@ export function KhataPage() {
           </>
         }
       />
-      <div className="space-y-3 pb-2">
-        <Figures columns={2}>
-          <SideTile
-            side="get"
-            total={totals?.receivable}
-            people={isEverybody ? owing?.length : undefined}
-            chosen={side}
-            onChoose={setSide}
+      <Columns split="narrow-wide">
+        <Column stays>
+          <Figures columns={2}>
+            <SideTile
+              side="get"
+              total={totals?.receivable}
+              people={isEverybody ? owing?.length : undefined}
+              chosen={side}
+              onChoose={setSide}
+            />
+            <SideTile
+              side="give"
+              total={totals?.payable}
+              people={isEverybody ? owed?.length : undefined}
+              chosen={side}
+              onChoose={setSide}
+            />
+          </Figures>
+          <SearchBox
+            value={search}
+            onChange={setSearch}
+            placeholder="party.searchPlaceholder"
+            help="common.search"
           />
-          <SideTile
-            side="give"
-            total={totals?.payable}
-            people={isEverybody ? owed?.length : undefined}
-            chosen={side}
-            onChoose={setSide}
-          />
-        </Figures>
-        <SearchBox
-          value={search}
-          onChange={setSearch}
-          placeholder="party.searchPlaceholder"
-          help="common.search"
-        />
-        <VirtualRows
-          rows={shown}
-          error={parties.error}
-          retry={parties.refetch}
-          empty="counter.nobody"
-          keyOf={({ id }) => id}
-        >
-          {(party) => <KhataRow party={party} />}
-        </VirtualRows>
-      </div>
-      <MoneyButtons onChoose={setSheet} />
+        </Column>
+        <Column>
+          <VirtualRows
+            rows={shown}
+            error={parties.error}
+            retry={parties.refetch}
+            empty="counter.nobody"
+            keyOf={({ id }) => id}
+          >
+            {(party) => <KhataRow party={party} />}
+          </VirtualRows>
+          <MoneyButtons onChoose={setSheet} />
+        </Column>
+      </Columns>
       {(sheet === 'in' || sheet === 'out') && (
         <MoneySheet direction={sheet} onClose={() => setSheet(undefined)} />
       )}
@@ -137,7 +143,7 @@ const KhataRow = memo(({ party: { id, name, phone, balance } }: { party: Party }
           <span className={`flex shrink-0 flex-col items-end ${tone}`}>
             <span className="number font-bold">{formatNumber(Math.abs(balance))}</span>
             <span
-              className={`max-w-24 text-end text-xs text-balance ${ur ? 'urdu leading-[1.7]' : 'leading-tight'}`}
+              className={`max-w-24 @xl/list:max-w-none text-end text-xs text-balance ${ur ? 'urdu leading-[1.7]' : 'leading-tight'}`}
             >
               {pick(balance > 0 ? 'counter.owesMe' : 'counter.iOwe')}
             </span>

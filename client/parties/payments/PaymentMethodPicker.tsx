@@ -38,7 +38,7 @@ export function PaymentMethodPicker({ value, onChange, remittance = false, udhaa
   return (
     <div className="space-y-3">
       <ChoiceCards
-        columns={3}
+        columns={offered.length === 4 ? 2 : 3}
         options={offered.map(({ method, icon: Icon, ...tile }) => ({
           ...tile,
           value: method,

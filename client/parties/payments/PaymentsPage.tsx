@@ -14,13 +14,13 @@ export function PaymentsPage() {
   const payments = usePaymentsQuery()
   const [edited, setEdited] = useState<Payment>()
   return (
-    <>
+    <div className="mx-auto max-w-3xl">
       <PageHeader title="more.payments" help="more.tile.payments" />
       <VirtualRows {...payments} empty="common.nothingFound" keyOf={({ id }) => id}>
         {(payment) => <PaymentRow payment={payment} onEdit={setEdited} />}
       </VirtualRows>
       <PaymentEditSheet p={edited} onClose={() => setEdited(undefined)} />
-    </>
+    </div>
   )
 }
 

@@ -1,0 +1,117 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { fillShop } from '../scripts/demo/fill-shop.ts'
+import type { Staff } from '../scripts/demo/staff.ts'
+import { buildApp } from '../server/app.ts'
+import { openDatabase } from '../server/core/database/open-database.ts'
+import { readEnvironment } from '../server/core/environment.ts'
+import { findBarriers } from './barriers.ts'
+import { newFolder, openPage, signIn, startServer, type Visit } from './product.ts'
+
+// Every route of the table, in the demo shop: a new one is here by itself.
+const table = readFileSync('client/routes.tsx', 'utf8')
+const routes = [...table.matchAll(/path: '(\/[^']*)'/g)].map(([, path]) => path!)
+const beforeSignIn = ['/login', '/signup']
+
+/** The screen of a record shows the first one of its list, which is named like the screen unless it stands here. */
+const lists: Record<string, string> = { '/stock': '/devices' }
+
+const addresses = new Map<string, string>()
+let signedIn: Visit[]
+let strangers: Visit[]
+
+beforeAll(async () => {
+  const settings = { DATA_DIR: join(await newFolder(), 'data') }
+  const environment = readEnvironment(settings)
+  let close = async () => {}
+  const { staff, secrets } = await fillShop({
+    days: 3,
+    async openApp() {
+      const database = await openDatabase(environment)
+      const app = await buildApp(database, environment)
+      close = () => app.close().then(() => database.close())
+      return app
+    },
+  })
+  for (const route of routes) addresses.set(route, await addressOf(route, staff))
+  await close()
+
+  const server = await startServer(settings)
+  const openBoth = () => Promise.all([openPage(server, { language: 'ur', width: 390 }), openPage(server)])
+  strangers = await openBoth()
+  signedIn = await openBoth()
+  for (const visit of signedIn) await signIn(visit, { phone: staff.owner.phone, password: secrets.password })
+}, 300_000)
+
+/** Without such a list, or with an empty one, it is the screen of a record that isn't there. */
+async function addressOf(route: string, { owner }: Staff) {
+  const [list, rest] = route.split('/:')
+  if (!rest) return route
+  const rows = await owner.get<{ id: string }[]>(lists[list!] ?? list!).catch(() => [])
+  return route.replace(/:\w+/g, rows[0]?.id ?? crypto.randomUUID())
+}
+
+test.each(routes)('%s can be read and used, light and dark, on a phone and at a desk', async (route) => {
+  const look = async ({ page, server }: Visit) => {
+    await page.goto(server.address + addresses.get(route), { waitUntil: 'networkidle' })
+    await page.locator('#root > *').first().waitFor()
+    const found = []
+    for (const theme of ['light', 'dark']) {
+      await page.evaluate((theme) => Object.assign(document.documentElement.dataset, { theme }), theme)
+      found.push(...(await findBarriers(page)))
+    }
+    if (await isTooWide(page)) found.push(`${route} is wider than ${page.viewportSize()!.width} px`)
+    return found
+  }
+  const visits = beforeSignIn.includes(route) ? strangers : signedIn
+  expect((await Promise.all(visits.map(look))).flat()).toEqual([])
+})
+
+const isTooWide = (page: Page) =>
+  page.evaluate(() => document.documentElement.scrollWidth > document.documentElement.clientWidth)
+
+test('text and borders stand out in every colour set with every main colour', async () => {
+  const tinted = ['receivable', 'payable', 'sell', 'buy', 'khata', 'stock', 'repair', 'return', 'expense']
+  const pairs: [front: string, back: string, least: number][] = [
+    ...['ink', 'muted', 'accent-deep', 'gold-deep', ...tinted].flatMap((text) =>
+      ['surface', 'ground'].map((back): [string, string, number] => [text, back, 4.5]),
+    ),
+    ...['accent', 'gold', ...tinted].flatMap((role) =>
+      ['muted', tinted.includes(role) ? role : `${role}-deep`].map((text): [string, string, number] => [
+        text,
+        `${role}-tint`,
+        4.5,
+      ]),
+    ),
+    ['white', 'accent', 4.5],
+    ['edge', 'surface', 3],
+  ]
+  const faint = await strangers[1]!.page.evaluate((pairs) => {
+    const probe = document.body.appendChild(document.createElement('i'))
+    const paint = document.createElement('canvas').getContext('2d', { willReadFrequently: true })!
+    const brightness = (role: string) => {
+      probe.style.color = role === 'white' ? role : `var(--${role})`
+      paint.fillStyle = getComputedStyle(probe).color
+      paint.fillRect(0, 0, 1, 1)
+      const [r, g, b] = [...paint.getImageData(0, 0, 1, 1).data].map((part) =>
+        part <= 10 ? part / 3294.6 : ((part / 255 + 0.055) / 1.055) ** 2.4,
+      )
+      return 0.2126 * r! + 0.7152 * g! + 0.0722 * b! + 0.05
+    }
+    const found = []
+    for (const theme of ['light', 'dark'])
+      for (const palette of ['modern', 'pro', 'navy', 'colorful'])
+        for (const accent of ['auto', 'emerald', 'blue', 'violet', 'rose', 'orange', 'teal']) {
+          Object.assign(document.documentElement.dataset, { theme, palette, accent })
+          for (const [front, back, least] of pairs) {
+            const ratio = brightness(front) / brightness(back)
+            if (Math.max(ratio, 1 / ratio) < least)
+              found.push(`${theme} ${palette} ${accent}: ${front} on ${back}`)
+          }
+        }
+    return found
+  }, pairs)
+  expect(faint).toEqual([])
+})

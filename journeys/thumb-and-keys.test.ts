@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { openPage, signUp, startServer } from './product.ts'
+
+test('on a phone "back" goes to the open sheet, and the middle of a row opens it', async () => {
+  const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
+  const { page, server, say } = visit
+  const sheet = page.getByRole('dialog')
+  const name = page.getByLabel(say('party.name'), { exact: true })
+  const newPerson = () => page.getByRole('button', { name: say('party.new') }).click()
+  const back = () => page.evaluate(() => history.back())
+  await signUp(visit)
+  // Opened by its address: no screen of the app lies behind it.
+  await page.goto(`${server.address}/parties`)
+
+  await newPerson()
+  await back()
+  await sheet.waitFor({ state: 'hidden' })
+
+  await newPerson()
+  await name.fill('Usman Ghani')
+  await back()
+  await page.getByTestId('sheet-keep').waitFor()
+  expect(await name.inputValue()).toBe('Usman Ghani')
+  await page.getByRole('button', { name: say('common.save') }).click()
+  await page.waitForURL('**/parties/*')
+
+  // The sheets have left nothing behind in the history.
+  await sheet.waitFor({ state: 'hidden' })
+  await back()
+  await page.waitForURL('**/parties')
+  await page.locator('[data-index="0"]').tap()
+  await page.waitForURL('**/parties/*')
+  expect(new URL(page.url()).search).toBe('')
+})
+
+test('at a desk a form is filled and saved with the keys alone, and autofill leaves it alone', async () => {
+  const visit = await openPage(await startServer())
+  const { page, server, say } = visit
+  await signUp(visit)
+  await page.goto(`${server.address}/parties`)
+  await page.getByRole('button', { name: say('party.new') }).waitFor()
+  await page.evaluate(() => window.dispatchEvent(new Event('keydown')))
+
+  await page.getByRole('button', { name: say('party.new') }).click()
+  await page.keyboard.press('Enter')
+  await page.getByText('Fill this in').waitFor()
+  await page.keyboard.type('Usman Ghani')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Usman Ghani' }).waitFor()
+})
