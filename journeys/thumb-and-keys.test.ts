@@ -44,7 +44,8 @@ test('at a desk a form is filled and saved with the keys alone, and autofill lea
   await page.getByRole('button', { name: say('party.new') }).click()
   await page.keyboard.press('Enter')
   await page.getByText('Fill this in').waitFor()
-  await page.keyboard.type('Usman Ghani')
+  // At a person's speed: faster keys are the barcode scanner's.
+  await page.keyboard.type('Usman Ghani', { delay: 120 })
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Usman Ghani' }).waitFor()
 })

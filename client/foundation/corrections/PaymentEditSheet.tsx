@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Payment } from '../../../contract/payments.ts'
 import { useShopMutation } from '../connection/shopMutation.ts'
 import { localDate } from '../format/index.ts'
-import { AmountField, BottomSheet, DateField, SaveButton, Text, TextField, Form } from '../kit/index.ts'
+import { AmountField, BottomSheet, DateField, Form, SaveButton, Text, TextField } from '../kit/index.ts'
 
 type EditedPayment = Pick<Payment, 'id' | 'no' | 'amount' | 'date'> &
   Partial<Pick<Payment, 'notes' | 'due_date' | 'purpose'>>
@@ -68,7 +68,8 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
           write={correct}
           data-testid="pedit-save"
           disabled={!(Number(amount) > 0) || reason.length < 3}
-/></Form>
+        />
+      </Form>
     </BottomSheet>
   )
 }
