@@ -60,7 +60,7 @@ export const sumOf = (parts: { amount_paisa: Paisa }[]) =>
   parts.reduce((sum, { amount_paisa }) => sum + amount_paisa, 0)
 
 /** Saves what a payment pays. */
-export async function allocate(tx: Transaction, shop: string, payment: string, allocations: Allocation[]) {
+export async function allocate(tx: Transaction, shop: string, payment: string, allocations: Wish[]) {
   if (!allocations.length) return
   for (const { document_id, device_id, amount_paisa, adjusted } of allocations) {
     await tx.run(sql`

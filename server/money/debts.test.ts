@@ -139,6 +139,15 @@ test.each([
   },
 )
 
+test('advances that went both ways pay bills of both ways, and no more on one side than on the other', async () => {
+  const ali = await meet()
+  await ali.pay('in', 5_000)
+  await ali.pay('out', 3_000)
+  await addDocument(shop, 'invoice', ali.id, 9_000)
+  await addDocument(shop, 'purchase', ali.id, 1_000)
+  expect((await ali.lending()).settle).toEqual({ in: { amount: 3_000 }, out: { amount: 1_000 } })
+})
+
 test('a bill knows what paid it later; given to another party it frees that money', async () => {
   const [ali, sana] = [await meet(), await meet()]
   const { database } = await testApp()

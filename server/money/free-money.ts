@@ -29,15 +29,11 @@ const opposite = (direction: Direction): Direction => (direction === 'in' ? 'out
 export function followFreeMoney(oldestFirst: Open[]) {
   const sides = { in: newSide(), out: newSide() }
   const covers: Cover[] = []
-  /** Of each plain payment: what neither lowered a charge nor brought back a loan. */
-  const spare = new Map<string, Paisa>()
-  /** Advances that were given back: so much of the spare money of each side cancels out. */
-  let givenBack = 0
+  /** Advances that went back, and the money by which they did: as much each way. */
+  const givenBack: Open[] = []
 
-  const cover = (charge: Open, payment: Open, amount_paisa: Paisa) => {
+  const cover = (charge: Open, payment: Open, amount_paisa: Paisa) =>
     covers.push({ document_id: charge.id, payment_id: payment.id, amount_paisa })
-    spare.set(payment.id, spare.get(payment.id)! - amount_paisa)
-  }
 
   for (const item of oldestFirst.map((open) => ({ ...open }))) {
     const own = sides[item.direction]
@@ -50,12 +46,13 @@ export function followFreeMoney(oldestFirst: Open[]) {
       cancel(item, other.loans)
       if (item.paisa) own.loans.push(item)
     } else {
-      spare.set(item.id, item.paisa)
       cancel(item, own.charges, (charge, paisa) => cover(charge, item, paisa))
       const forBills = own.billed && Math.min(item.paisa, Math.max(0, own.billed - total(own.advances)))
       item.paisa -= forBills
-      cancel(item, other.loans, (_, paisa) => spare.set(item.id, spare.get(item.id)! - paisa))
-      cancel(item, other.advances, (_, paisa) => (givenBack += paisa))
+      cancel(item, other.loans)
+      cancel(item, other.advances, (advance, paisa) =>
+        givenBack.push({ ...advance, paisa }, { ...item, paisa }),
+      )
       item.paisa += forBills
       if (item.paisa) own.advances.push(item)
     }
@@ -68,10 +65,47 @@ export function followFreeMoney(oldestFirst: Open[]) {
     loans: byId([...sides.in.loans, ...sides.out.loans]),
     /** What plain payments have left as an advance. */
     advances: byId([...sides.in.advances, ...sides.out.advances]),
-    spare,
     givenBack,
   }
 }
+
+/**
+ * Which free money pays which bills when it is adjusted: the oldest money the first bill. An advance that was given back pays
+ * none, unless the money that went back pays one on its side.
+ */
+export function planAdjusting(oldestFirst: Open[], bills: Record<Direction, { document_id: string }[]>) {
+  const items = new Map(oldestFirst.map((item) => [item.id, { ...item }]))
+  const plan = { in: [] as Cover[], out: [] as Cover[] }
+  const billsOf = (direction: Direction) =>
+    bills[direction].map(({ document_id }) => items.get(document_id)!).filter(({ paisa }) => paisa > 0)
+  const pay = (direction: Direction, money: Open[], most = Number.POSITIVE_INFINITY) => {
+    const open = billsOf(direction)
+    let left = most
+    for (const part of money.filter((item) => item.direction === direction)) {
+      cancel({ ...part, paisa: Math.min(part.paisa, left) }, open, (bill, paisa) => {
+        plan[direction].push({ document_id: bill.id, payment_id: part.id, amount_paisa: paisa })
+        items.get(part.id)!.paisa -= paisa
+        left -= paisa
+      })
+    }
+  }
+
+  // A bill that is paid lets go of other money that waited for it: again, until a second press would find nothing.
+  for (let planned = -1; planned < plan.in.length + plan.out.length; ) {
+    planned = plan.in.length + plan.out.length
+    const { loans, advances, givenBack } = followFreeMoney([...items.values()])
+    const free = [...items.values()].map((item) => ({
+      ...item,
+      paisa: loans.get(item.id) ?? advances.get(item.id) ?? 0,
+    }))
+    for (const direction of directions) pay(direction, free)
+    const bothWays = Math.min(total(billsOf('in')), total(billsOf('out')))
+    for (const direction of directions) pay(direction, givenBack, bothWays)
+  }
+  return plan
+}
+
+const directions = ['in', 'out'] as const
 
 const newSide = () => ({ billed: 0, charges: [] as Open[], loans: [] as Open[], advances: [] as Open[] })
 

@@ -1,19 +1,14 @@
 import { addDays, type Day, daysBetween } from '../../contract/days.ts'
 import { type Paisa, toRupees } from '../../contract/money.ts'
-import type {
-  Direction,
-  LendingDue,
-  LendingEntry,
-  LendingSummary,
-  SettleResult,
-} from '../../contract/payments.ts'
+import type { LendingDue, LendingEntry, LendingSummary, SettleResult } from '../../contract/payments.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 import { lastSent } from '../core/messages.ts'
-import { allocate, listOpenBills, type OpenBill, oldestFirst, payAsAsked, sumOf } from './allocations.ts'
+import { allocate, listOpenBills, sumOf } from './allocations.ts'
+import { planAdjusting } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
 
 /** Len-den: money given or taken without a bill. A loan comes back as an entry the other way, or as a plain payment. */
@@ -43,8 +38,8 @@ async function readLending(
     borrowed: toRupees(sums.borrowed_paisa),
     bills: toRupees(balance_paisa - sums.open_paisa),
     settle: {
-      in: { amount: toRupees(settling.in.total) },
-      out: { amount: toRupees(settling.out.total) },
+      in: { amount: toRupees(sumOf(settling.in)) },
+      out: { amount: toRupees(sumOf(settling.out)) },
     },
     due: due && { ...due, reminded_at: await lastSent(tx, asker.shop, 'lending_reminder', party) },
     entries,
@@ -82,48 +77,22 @@ async function settle(
 ): Promise<SettleResult> {
   const party = await readKhata(tx, asker.shop, party_id)
   const settling = await matchFreeMoney(tx, asker.shop, party.id)
-  for (const { payment, allocations } of [...settling.in.payments, ...settling.out.payments])
-    await allocate(tx, asker.shop, payment, allocations)
-  const total = settling.in.total + settling.out.total
+  const parts = [...settling.in, ...settling.out]
+  for (const part of parts) await allocate(tx, asker.shop, part.payment_id, [{ ...part, adjusted: true }])
+  const total = sumOf(parts)
   await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
 }
 
-/** Which free money can pay which open bills: the oldest money pays the oldest bill. */
+/** What adjusting would do. */
 async function matchFreeMoney(tx: Transaction, shop: string, party: string) {
   const bills = {
     in: await listOpenBills(tx, shop, party, 'in'),
     out: await listOpenBills(tx, shop, party, 'out'),
   }
-  const nothing = match([], [], 0)
-  if (!bills.in.length && !bills.out.length) return { in: nothing, out: nothing }
-  const { items, loans, spare, givenBack } = await readFreeMoney(tx, shop, party)
-  const matchSide = (direction: Direction) => {
-    const money = items
-      .filter((item) => item.direction === direction)
-      .map(({ id }) => ({ id, amount_paisa: loans.get(id) ?? spare.get(id) ?? 0 }))
-      .filter(({ amount_paisa }) => amount_paisa > 0)
-    const billedOtherWay = items
-      .filter((item) => item.kind === 'bill' && item.direction !== direction)
-      .reduce((sum, { paisa }) => sum + paisa, 0)
-    // An advance that was given back pays no bill, unless the money that went back pays one on its side.
-    const most = sumOf(money) - Math.max(0, givenBack - billedOtherWay)
-    return match(money, bills[direction], most)
-  }
-  return { in: matchSide('in'), out: matchSide('out') }
-}
-
-function match(money: { id: string; amount_paisa: Paisa }[], bills: OpenBill[], most: Paisa) {
-  const open = new Map(bills.map((bill) => [bill.document_id, bill]))
-  let left = most
-  const payments = money.map(({ id, amount_paisa: free }) => {
-    const paid = payAsAsked(Math.min(free, left), oldestFirst(bills), bills)
-    for (const { document_id, amount_paisa } of paid) open.get(document_id)!.due_paisa -= amount_paisa
-    left -= sumOf(paid)
-    return { payment: id, allocations: paid.map((allocation) => ({ ...allocation, adjusted: true })) }
-  })
-  return { total: most - left, payments }
+  const hasBills = bills.in.length + bills.out.length > 0
+  return planAdjusting(hasBills ? (await readFreeMoney(tx, shop, party)).items : [], bills)
 }
 
 async function changeDueDate(
