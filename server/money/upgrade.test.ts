@@ -40,6 +40,13 @@ test('a loan that the first release had closed by earlier money is open again af
         (${id(2)}, 'PAY-2', 'out', true, 300000, '2025-05-01 10:00Z', null, null),
         (${id(3)}, 'PAY-3', 'in', false, 1000000, '2025-05-01 11:00Z', ${id(1)}, null)
       ) entered;
+      insert into journal_entry (shop_id, id, type, day, at, document_id, party_id, user_id)
+      select shop_id, id, 'payment', day, created_at, id, party_id, user_id from payment;
+      insert into journal_line (shop_id, entry_id, day, account, party_id, khata_movement, debit_paisa, credit_paisa)
+      select shop_id, id, day, line.* from payment cross join lateral (values
+        ('people', party_id, 'other', (direction = 'out')::int * amount_paisa, (direction = 'in')::int * amount_paisa),
+        ('equity', null, null, (direction = 'in')::int * amount_paisa, (direction = 'out')::int * amount_paisa)
+      ) line;
       insert into debt values (${one}, 'opening_balance', ${one}, 'OLD-1', ${one}, 'in', '2025-05-01', 200000, 200000);
       insert into allocation (shop_id, payment_id, document_id, amount_paisa, adjusted) values (${one}, ${id(3)}, ${one}, 200000, false)`)
   })
