@@ -1,5 +1,6 @@
 import { catalogueRefusals } from './refusals/catalogue.ts'
 import { controlRefusals } from './refusals/control.ts'
+import { goodsRefusals } from './refusals/goods.ts'
 import { moneyRefusals } from './refusals/money.ts'
 import { requestRefusals } from './refusals/requests.ts'
 import { userRefusals } from './refusals/users.ts'
@@ -17,6 +18,7 @@ export const refusals = {
   ...moneyRefusals,
   ...catalogueRefusals,
   ...controlRefusals,
+  ...goodsRefusals,
 } as const satisfies Record<string, { status: number; en: string; ur: string }>
 
 export type RefusalCode = keyof typeof refusals

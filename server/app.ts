@@ -1,6 +1,8 @@
 import { join } from 'node:path'
 import multipart from '@fastify/multipart'
 import Fastify, { type FastifyInstance } from 'fastify'
+import { accessoryRoutes } from './accessories/routes.ts'
+import { stockRoutes } from './stock/routes.ts'
 import { dateLateEntry } from './books/days.ts'
 import { loadBuiltInCatalogue } from './catalogue/built-in-catalogue.ts'
 import { catalogue } from './catalogue/catalogue.ts'
@@ -72,6 +74,8 @@ export const listEndpoints = (environment: Environment, files: FileStore) =>
     catalogue,
     settingsRoutes(files),
     moneyRoutes,
+    accessoryRoutes,
+    stockRoutes,
     reportRoutes,
     controlRoutes,
     siteRoutes(environment),

@@ -168,3 +168,12 @@ export const isApple = ({
 
 /** The form in which serial numbers are compared: people write their dashes and blanks as they like. */
 export const serialKey = (serial: string) => serial.replace(/[\s-]/g, '').toUpperCase()
+
+/** The check digit of IMEIs and cards: tells a real number from a misread one. */
+export function luhnValid(digits: string): boolean {
+  const sum = [...digits].reverse().reduce((sum, digit, place) => {
+    const value = place % 2 ? Number(digit) * 2 : Number(digit)
+    return sum + (value > 9 ? value - 9 : value)
+  }, 0)
+  return sum % 10 === 0
+}

@@ -155,8 +155,7 @@ create table item_movement (
 create index item_movement_item on item_movement (shop_id, item_id, seq);
 create index item_movement_document on item_movement (shop_id, document_id);
 create index item_movement_adjusted on item_movement (shop_id, day) where reason = 'adjust';
--- Nothing is undone twice.
-create unique index item_movement_undone on item_movement (shop_id, undoes_id) where undoes_id is not null;
+create index item_movement_undone on item_movement (shop_id, undoes_id) where undoes_id is not null;
 
 create table item_price_change (
   shop_id uuid not null,

@@ -1,19 +1,64 @@
 import type { BarcodeLookup } from '../../contract/reports/barcodes.ts'
-import { shopStaff, subject } from '../core/http/requests.ts'
+import { isOnShelf, serialKey } from '../../contract/stock/values.ts'
+import { heldPieces, isListed } from '../accessories/item-sql.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
+import { holdsNumber, isKnown, onShelf } from '../stock/unit-sql.ts'
+
+export const barcodes = subject((on) => {
+  on.get('/barcodes/lookup', { who: shopStaff }, lookUp)
+})
 
 /** What a scanned code belongs to. One that the shop doesn't know is an answer too: it can be added. */
-export const barcodes = subject((on) => {
-  on.get(
-    '/barcodes/lookup',
-    { who: shopStaff },
-    async (_, __, { code }): Promise<BarcodeLookup> => ({
-      kind: 'none',
-      code,
-      matched: '',
-      device: null,
-      item: null,
-      repair: null,
-      sellable: false,
-    }),
-  )
-})
+async function lookUp(tx: Transaction, { shop }: Asker, { code }: { code: string }): Promise<BarcodeLookup> {
+  const found =
+    (await findUnit(tx, shop, code)) ??
+    (await findItem(tx, shop, code.toUpperCase())) ??
+    (await findRepair(tx, shop, code.toUpperCase())) ??
+    (await findUnit(tx, shop, code, 'by its box'))
+  return { kind: 'none', code, matched: '', device: null, item: null, repair: null, sellable: false, ...found }
+}
+
+type Found = Partial<BarcodeLookup> | undefined
+
+async function findUnit(tx: Transaction, shop: string, code: string, byItsBox?: 'by its box'): Promise<Found> {
+  const own = sql`from device where shop_id = ${shop}`
+  const key = serialKey(code)
+  // The maker's code stands on every box of a model: it names a unit only while one alone has it.
+  const hits = byItsBox
+    ? sql`select (array_agg(id))[1] as id, 'Maker''s barcode' as matched ${own} and manufacturer_code = ${code} and ${onShelf} having count(*) = 1`
+    : sql`
+      select id, 'IMEI' as matched ${own} and imei1 = ${key} and imei1 ~ '^[0-9]{15}$'
+      union all select id, 'IMEI 2' ${own} and imei2 = ${key}
+      union all select id, 'Serial' ${own} and serial_key = ${key}
+      union all select id, 'Barcode' ${own} and barcode = ${code.toUpperCase()}`
+  const unit = await tx.find<NonNullable<BarcodeLookup['device']> & { status: string; matched: string }>(sql`
+    select device.id, imei1, status, matched, (select name from brand where id = brand_id) as brand_name,
+      (select name from model where id = model_id) as model_name
+    from (${hits}) hit, lateral (select * from device where shop_id = ${shop} and id = hit.id offset 0) device
+    where ${isKnown} order by ${holdsNumber} desc, came_in_at desc, matched desc limit 1`)
+  if (!unit) return
+  const { status, matched, ...device } = unit
+  return { kind: 'device', matched, device, ...(isOnShelf(status) ? { sellable: true } : { status }) }
+}
+
+async function findItem(tx: Transaction, shop: string, code: string): Promise<Found> {
+  const hit = await tx.find<NonNullable<BarcodeLookup['item']> & { matched: string; free: number }>(sql`
+    select item.id, name, name_ur, sku, qty, rupees(price_paisa) as price, qty - ${heldPieces()} as free, matched
+    from (
+      select id, 'Barcode' as matched from item where shop_id = ${shop} and barcode = ${code}
+      union all select id, 'Code' from item where shop_id = ${shop} and sku = ${code}
+      union all select item_id, 'Dealer''s code' from item_supplier_code where shop_id = ${shop} and upper(sku) = ${code}
+    ) hit, lateral (select * from item where shop_id = ${shop} and id = hit.id offset 0) item
+    where ${isListed} order by matched, qty desc limit 1`)
+  if (!hit) return
+  const { matched, free, ...item } = hit
+  const sellable = free > 0 || (await readShopSettings(tx, shop)).item_prefs.allow_negative_stock
+  return { kind: 'item', matched, item, sellable }
+}
+
+async function findRepair(tx: Transaction, shop: string, code: string): Promise<Found> {
+  const repair = await tx.find<{ id: string }>(sql`select id from repair_job where shop_id = ${shop} and no = ${code}`)
+  return repair && { kind: 'repair', matched: 'Job number', repair }
+}

@@ -1,9 +1,10 @@
 import { expect } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { laterPayments } from '../money/debts.ts'
+import { listStockFaults } from './stock-books.ts'
 import { testApp } from './shop.ts'
 
-/** Fails unless a shop's books hold together: entries, stored balances, and every khata as the sum of its parts. */
+/** Fails unless a shop's books hold together: entries, stored balances, every khata as the sum of its parts, and stock as its goods. */
 export async function checkBooks(shop: string) {
   const { database } = await testApp()
   await database.transaction(async (tx) => {
@@ -52,6 +53,7 @@ export async function checkBooks(shop: string) {
       where shop_id = ${shop} group by shop_id, id
       having balance_paisa <> coalesce(sum(paisa), 0) or count(distinct loan) > 1`)
     expect(payments).toEqual([])
+    expect(await listStockFaults(tx, shop)).toEqual([])
     expect({ unbalanced, accounts, khatas, debts, parts }).toEqual({
       unbalanced: [],
       accounts: [],

@@ -13,7 +13,7 @@ import { type Database, openPool, sql, type Transaction } from '../core/database
 import { migrate } from '../core/database/migrations.ts'
 import { readEnvironment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { openBusiness } from '../users/businesses.ts'
+import { openBusiness, openShop } from '../users/businesses.ts'
 import { saveProvider } from '../users/providers.ts'
 import { signIn } from '../users/sign-ins.ts'
 
@@ -26,6 +26,8 @@ export interface TestShop {
   owner: TestUser
   /** A new member of the shop's staff, signed in. */
   hire(role: Role): Promise<TestUser>
+  /** A further shop of the same business, and the same owner at work in it. */
+  openBranch(name?: string): Promise<Pick<TestShop, 'id' | 'owner'>>
 }
 
 export interface TestUser {
@@ -123,6 +125,13 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
   return {
     id: shop,
     owner: talk(app, shop, user, token),
+    openBranch: (shop_name = 'Bilal Mobiles Township') =>
+      database.transaction(async (tx) => {
+        const { business_id } = await tx.one<{ business_id: string }>(sql`select business_id from shop where id = ${shop}`)
+        const id = await openShop(tx, business_id, { shop_name, city: 'Lahore', locale: 'en' })
+        await tx.run(sql`insert into shop_member (shop_id, user_id) values (${id}, ${user})`)
+        return { id, owner: talk(app, id, user, token) }
+      }),
     hire: (role) =>
       database.transaction(async (tx) => {
         const hired = await tx.one<{ id: string }>(sql`

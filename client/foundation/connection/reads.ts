@@ -2,6 +2,10 @@ import { onlineManager } from '@tanstack/react-query'
 import type { CatalogueKind } from '../../../contract/catalogue.ts'
 import type { PartyChanges, PartyFilter } from '../../../contract/parties.ts'
 import type { BodyAt } from '../../../contract/paths.ts'
+import type { DeviceFilter } from '../../../contract/stock/devices.ts'
+import { serialKey } from '../../../contract/stock/values.ts'
+import type { SaleStatus } from '../../../contract/trade/values.ts'
+import { digitsOnly } from '../format/numbers.ts'
 import { findKnownParties } from './knownParties.ts'
 import { useLongList } from './longLists.ts'
 import { queryString, useInvalidateShop, useShopQuery } from './queries.ts'
@@ -64,6 +68,33 @@ export const useUpdateParty = () =>
   useShopMutation('PATCH', ({ id }: PartyChanges & { id: string }) => `/api/v1/parties/${id}`, {
     body: ({ id, ...changes }) => changes,
   })
+
+export const useDevicesQuery = (filters: DeviceFilter = {}) =>
+  useShopQuery(['devices', filters], `/api/v1/devices${queryString(filters)}`, { search: Boolean(filters.q) })
+export const useDeviceQuery = (id?: string | null) => useShopQuery(['device', id], id ? `/api/v1/devices/${id}` : null)
+export const useDeviceHistoryQuery = (id?: string | null) =>
+  useShopQuery(['history', id], id ? `/api/v1/devices/${id}/history` : null)
+
+/** Reads nothing until the text holds a whole IMEI. */
+export function useImeiLookupQuery(text: string) {
+  const digits = digitsOnly(text)
+  return useShopQuery(['imei', digits], digits.length === 15 ? `/api/v1/devices/imei/${digits}` : null)
+}
+
+/** Digits alone are an IMEI that is still being typed. */
+export function useSerialLookupQuery(text: string) {
+  const serial = serialKey(text)
+  const isSerial = serial.length >= 4 && /\D/.test(serial)
+  return useShopQuery(['serial', serial], isSerial ? `/api/v1/devices/imei/${encodeURIComponent(serial)}` : null)
+}
+
+export const useSalesQuery = (filters: { status?: SaleStatus | undefined } = {}) =>
+  useLongList(['sales', filters], `/api/v1/sales${queryString(filters)}`)
+export const useSaleQuery = (id?: string | null) => useShopQuery(['sale', id], id ? `/api/v1/sales/${id}` : null)
+export const usePurchasesQuery = (filters: object = {}) =>
+  useLongList(['purchases', filters], `/api/v1/purchases${queryString(filters)}`)
+export const usePurchaseQuery = (id?: string | null) =>
+  useShopQuery(['purchase', id], id ? `/api/v1/purchases/${id}` : null)
 
 export const useCashAccountsQuery = () => useShopQuery(['cash'], '/api/v1/ledger/accounts')
 export const usePaymentsQuery = (filters: object = {}) =>

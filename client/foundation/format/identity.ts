@@ -1,3 +1,4 @@
+import { luhnValid } from '../../../contract/stock/values.ts'
 import { digitsOnly, foldDigits } from './numbers.ts'
 
 /** A CNIC as far as it is typed: 12345-1234567-1. */
@@ -8,14 +9,7 @@ export function formatCnic(text: string): string {
 
 export const imeiLength = 15
 
-/** The check digit of IMEIs and cards: tells a real number from a misread one. */
-export function luhnValid(digits: string): boolean {
-  const sum = [...digits].reverse().reduce((sum, digit, place) => {
-    const value = place % 2 ? Number(digit) * 2 : Number(digit)
-    return sum + (value > 9 ? value - 9 : value)
-  }, 0)
-  return sum % 10 === 0
-}
+export { luhnValid }
 
 /** The first real IMEI in a text, such as what a scanner or a photo gave. */
 export const findImei = (text: string): string | undefined =>

@@ -1,0 +1,124 @@
+import { type Paisa, spread, sumOf } from '../../contract/money.ts'
+
+/*
+ * What pieces of an item cost as they come and go. Nothing here touches the database: each function changes the holding
+ * that it is given, and `moves.ts` saves it.
+ */
+
+export interface Holding {
+  /** Below 0: sold past zero. Then no batch holds anything. */
+  qty: number
+  /** In the books. Under `avg` the batches keep their own prices and need not add up to it. */
+  value: Paisa
+  /** Of one piece; it outlasts the last one. */
+  average: Paisa
+  /** Oldest first. */
+  batches: Batch[]
+}
+
+export interface Batch {
+  id: string
+  qty: number
+  value: Paisa
+}
+
+/** Pieces of one batch, at that batch's own price. Those sold past zero came from none. */
+export interface Taking {
+  batch: string | null
+  qty: number
+  value: Paisa
+}
+
+export type Valuation = 'avg' | 'fifo'
+
+const partOf = (value: Paisa, qty: number, of: number) => (qty >= of ? value : Math.round((value * qty) / of))
+
+/** Pieces leave, and this tells at what cost. The last one takes all the value that is left. */
+export function takeOut(holding: Holding, qty: number, valuation: Valuation) {
+  if (valuation === 'fifo') levelBatches(holding)
+  const there = Math.min(qty, Math.max(0, holding.qty))
+  const takings = runDown(holding.batches, there)
+  const cost =
+    valuation === 'fifo' ? sumOf(takings, (taking) => taking.value) : there && partOf(holding.value, there, holding.qty)
+  const missing = { batch: null, qty: qty - there, value: (qty - there) * holding.average }
+  if (missing.qty) takings.push(missing)
+  settle(holding, holding.qty - qty, holding.value - cost - missing.value)
+  return { value: cost + missing.value, takings }
+}
+
+/**
+ * Pieces come into these batches, new or back, and are booked at `value`. Those that make up for pieces sold past zero
+ * are gone at once. Answers how much more those really cost than was guessed when they were sold.
+ */
+export function putIn(holding: Holding, value: Paisa, takings: Taking[]): Paisa {
+  const qty = sumOf(takings, (taking) => taking.qty)
+  for (const taking of takings) {
+    const batch = holding.batches.find(({ id }) => id === taking.batch)!
+    batch.qty += taking.qty
+    batch.value += taking.value
+  }
+  const owed = Math.max(0, -holding.qty)
+  const booked = holding.value + value
+  if (!owed) settle(holding, holding.qty + qty, booked)
+  else {
+    runDown(holding.batches, Math.min(owed, qty))
+    holding.average = Math.round(value / qty)
+    settle(holding, qty - owed, qty > owed ? partOf(value, qty - owed, qty) : -partOf(-holding.value, owed - qty, owed))
+  }
+  return booked - holding.value
+}
+
+/**
+ * The pieces that came with these takings leave again at the `value` they were booked at: out of their own batches as far
+ * as those still hold them. `difference` is what the rest must lose for its value to be sound, as when none is left.
+ */
+export function takeBack(holding: Holding, value: Paisa, came: Taking[], valuation: Valuation) {
+  if (valuation === 'fifo') levelBatches(holding)
+  const booked = holding.value - value
+  const wanted = sumOf(came, (taking) => taking.qty)
+  const takings = came.flatMap(({ batch, qty }) => runDown(holding.batches.filter(({ id }) => id === batch), qty))
+  const elsewhere = wanted - sumOf(takings, (taking) => taking.qty)
+  takings.push(...runDown(holding.batches, elsewhere))
+  const missing = wanted - sumOf(takings, (taking) => taking.qty)
+  if (missing) takings.push({ batch: null, qty: missing, value: partOf(value, missing, wanted) })
+
+  const qty = holding.qty - wanted
+  const ofBatches = sumOf(holding.batches, (batch) => batch.value)
+  if (qty < 0) settle(holding, qty, Math.min(0, holding.value) - partOf(value, missing, wanted))
+  else settle(holding, qty, qty > 0 && valuation === 'avg' && booked >= 0 ? booked : ofBatches)
+  return { takings, difference: booked - holding.value }
+}
+
+function settle(holding: Holding, qty: number, value: Paisa) {
+  Object.assign(holding, { qty, value: value || 0 })
+  if (qty > 0) holding.average = Math.round(value / qty)
+}
+
+/** Takes up to so many pieces, oldest first. */
+function runDown(batches: Batch[], qty: number): Taking[] {
+  let left = qty
+  return batches.flatMap((batch) => {
+    const taken = Math.min(left, batch.qty)
+    if (!taken) return []
+    const value = partOf(batch.value, taken, batch.qty)
+    batch.qty -= taken
+    batch.value -= value
+    left -= taken
+    return [{ batch: batch.id, qty: taken, value }]
+  })
+}
+
+/**
+ * After a change from `avg` to `fifo` the batches' own prices no longer add up to the value in the books. That value is
+ * then spread over them, so the change books nothing and needs no word from the settings.
+ */
+function levelBatches({ batches, value }: Holding) {
+  const open = batches.filter((batch) => batch.qty > 0)
+  const own = sumOf(open, (batch) => batch.value)
+  if (own === value || !open.length) return
+  const parts = spread(value, open.map((batch) => (own ? batch.value : batch.qty)))
+  for (const [index, batch] of open.entries()) batch.value = parts[index]!
+}
+
+/** To the nearest ten rupees. */
+export const priceByMarkup = (cost: Paisa, percent: number): Paisa => Math.round((cost * (100 + percent)) / 100_000) * 1000

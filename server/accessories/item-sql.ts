@@ -1,0 +1,29 @@
+import { sql, type Transaction } from '../core/database/database.ts'
+
+/* What several answers must say alike of a row of `item`. */
+
+export const itemLabel = sql`concat_ws(' · ', item.name, item.variant)`
+
+export const isListed = sql`item.hidden_at is null`
+export const isLow = sql`item.qty <= item.reorder_level`
+export const isOut = sql`item.qty <= 0`
+
+/** The pieces that are kept for customers, but for this one. */
+export const heldPieces = (but: string | null = null) => sql`(
+  select coalesce(sum(held.qty_left), 0) from item_reservation held
+  where held.shop_id = item.shop_id and held.item_id = item.id and held.status = 'open'
+    and held.party_id is distinct from ${but}::uuid
+)`
+
+/** The pack sizes in force: the shop's, with the item's own laid over them. */
+export const packSizes = (ofShop: object) => sql`${JSON.stringify(ofShop)}::jsonb || coalesce(item.pack_units, '{}')`
+
+/** A customer has bought pieces: what was kept for him is that much less, his oldest reservation first. */
+export const takeFromReservations = (tx: Transaction, shop: string, item: string, party: string, qty: number) =>
+  tx.run(sql`
+    with his as (
+      select id, least(qty_left, greatest(0, sum(qty_left) over (order by created_at, id) - ${qty})) as still
+      from item_reservation where shop_id = ${shop} and item_id = ${item} and party_id = ${party} and status = 'open'
+    )
+    update item_reservation set qty_left = still, status = case still when 0 then 'sold' else 'open' end
+    from his where shop_id = ${shop} and item_reservation.id = his.id`)

@@ -1,0 +1,202 @@
+import { randomUUID } from 'node:crypto'
+import type { z } from 'zod'
+import type { AccessoryItem, ItemFilter, ItemOptions, ItemPrice, ItemRequest } from '../../contract/accessories/items.ts'
+import { builtInItemKinds, itemGrades } from '../../contract/accessories/values.ts'
+import { mostRupees } from '../../contract/fields.ts'
+import { type Paisa, type Rupees, toPaisa } from '../../contract/money.ts'
+import { readKhata } from '../books/khata.ts'
+import { credit, debit, post } from '../books/ledger.ts'
+import { logActivity } from '../core/activity.ts'
+import { joinSql, listText, noSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { JsonAnswer } from '../core/http/answers.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
+import { readBarcodeSettings, takeBarcodes } from '../settings/own-barcodes.ts'
+import { priceByMarkup } from './costing.ts'
+import { heldPieces, isListed, isLow, isOut, packSizes } from './item-sql.ts'
+import { moveItems } from './moves.ts'
+
+export const items = subject((on) => {
+  on.get('/accessories', { who: shopStaff }, (tx, asker, filter) => listItems(tx, asker.shop, filter))
+  on.get('/accessories/options', { who: shopStaff }, (tx, asker) => readOptions(tx, asker.shop))
+  on.get('/accessories/categories', { who: shopStaff }, (tx, asker) => listKinds(tx, asker.shop))
+  on.get('/accessories/:id', { who: shopStaff }, (tx, asker, { id }) => readItem(tx, asker.shop, id))
+  on.get('/accessories/:id/price', { who: shopStaff }, readPrice)
+  on.post('/accessories', { who: shopStaff, once: true }, async (tx, asker, request) => {
+    const id = await addItem(tx, asker, request, {
+      name_ur: request.name_ur,
+      opening: { qty: request.opening_qty, cost_paisa: toPaisa(request.opening_cost) },
+    })
+    await logActivity(tx, asker, { action: 'create', entity: 'accessory', ref: request.name })
+    return readItem(tx, asker.shop, id)
+  })
+})
+
+interface NewItem {
+  name_ur?: string | null
+  /** One colour or size of a product. */
+  variant?: { product_id: string; label: string }
+  /** The pieces that are on the shelf already, and what one of them cost. */
+  opening?: { qty: number; cost_paisa: Paisa }
+  /** Those of the same item in another branch. */
+  codes?: { code: string; barcode: string }
+}
+
+/** Makes an item, and answers its id. Its opening stock is the owner's capital: no money moves and nobody is owed. */
+export async function addItem(
+  tx: Transaction,
+  asker: Asker,
+  request: z.output<typeof ItemRequest>,
+  { name_ur = null, variant, opening, codes }: NewItem = {},
+): Promise<string> {
+  const id = randomUUID()
+  const { code, barcode } = codes ?? (await takeBarcodes(tx, asker, await readBarcodeSettings(tx, asker.shop), 1))[0]!
+  const columns = await itemColumns(tx, asker.shop, request)
+  if (columns.markup_pct !== null && !columns.price_paisa && opening)
+    columns.price_paisa = priceByMarkup(opening.cost_paisa, columns.markup_pct)
+  const row = { ...columns, id, sku: code, barcode, name_ur, product_id: variant?.product_id ?? id, variant: variant?.label ?? null }
+  await tx.run(sql`
+    insert into item (shop_id, avg_cost_paisa, ${rawSql(Object.keys(row).join(', '))})
+    values (${asker.shop}, ${opening?.cost_paisa ?? 0}, ${joinSql(Object.values(row))})`)
+  if (request.supplier_skus.length) await saveSupplierCodes(tx, asker.shop, id, request.supplier_skus)
+  if (!opening?.qty) return id
+
+  const value_paisa = opening.qty * opening.cost_paisa
+  if (value_paisa > toPaisa(mostRupees)) throw new Refusal('amount_too_large')
+  const document = { type: 'opening_stock', id, no: 'Opening stock' } as const
+  await moveItems(tx, asker, { reason: 'purchase', document }, [{ item: id, in: opening.qty, value_paisa, source: 'opening' }])
+  await post(tx, asker, { type: 'opening_stock', document: { id, no: code }, memo: request.name }, [
+    debit({ item: id }, value_paisa),
+    credit('equity', value_paisa),
+  ])
+  return id
+}
+
+/** What the item form said, as the table holds it. */
+export async function itemColumns(tx: Transaction, shop: string, request: z.output<typeof ItemRequest>) {
+  const paisa = (rupees: Rupees | null | undefined) => (rupees == null ? null : toPaisa(rupees))
+  const packs = Object.entries(request.pack_units ?? {}).filter(([, size]) => size)
+  const kinds = await listKinds(tx, shop)
+  const { name, brand, compatible, color, size, capacity, connector, wattage, location, description, grade } = request
+  const { reorder_level, warranty_days, warranty_by, warranty_terms, show_in_sale } = request
+  return {
+    ...{ name, brand, compatible, color, size, capacity, connector, wattage, location, description, grade },
+    ...{ reorder_level, warranty_days, warranty_by, warranty_terms, show_in_sale },
+    // "Ring light" and "ring Light" are one kind.
+    category: kinds.find((kind) => kind.toLowerCase() === request.category.toLowerCase()) ?? request.category,
+    max_stock: request.max_stock ?? null,
+    pack_units: packs.length ? JSON.stringify(Object.fromEntries(packs)) : null,
+    price_paisa: toPaisa(request.price),
+    wholesale_price_paisa: paisa(request.wholesale_price),
+    min_price_paisa: paisa(request.min_price),
+    promo_price_paisa: paisa(request.promo_price),
+    promo_from: request.promo_from ?? null,
+    promo_to: request.promo_to ?? null,
+    markup_pct: request.pricing_mode === 'markup' ? (request.markup_pct ?? null) : null,
+    tax_rate: request.tax_rate ?? null,
+    tax_inclusive: request.tax_rate == null ? null : Boolean(request.tax_inclusive),
+  }
+}
+
+/** In place of those that the item had. */
+export async function saveSupplierCodes(
+  tx: Transaction,
+  shop: string,
+  item: string,
+  codes: z.output<typeof ItemRequest>['supplier_skus'],
+) {
+  await tx.run(sql`delete from item_supplier_code where shop_id = ${shop} and item_id = ${item}`)
+  for (const [position, { party_id, sku }] of codes.entries()) {
+    if (party_id) await readKhata(tx, shop, party_id)
+    await tx.run(sql`
+      insert into item_supplier_code (shop_id, item_id, position, party_id, sku)
+      values (${shop}, ${item}, ${position}, ${party_id ?? null}, ${sku})`)
+  }
+}
+
+async function rowColumns(tx: Transaction, shop: string) {
+  const { units } = (await readShopSettings(tx, shop)).item_prefs
+  return sql`
+    id, name, name_ur, variant, category, sku, brand, color, compatible, grade, location, qty, ${isLow} as low_stock,
+    rupees(price_paisa) as price, rupees(avg_cost_paisa) as avg_cost, pack_units, ${packSizes(units)} as units`
+}
+
+/** By name; the item whose code was typed or scanned stands first. */
+async function listItems(tx: Transaction, shop: string, filter: z.output<typeof ItemFilter>) {
+  const q = filter.q?.toLowerCase()
+  const hasWords = (q?.split(/\s+/) ?? []).map((word) => sql`strpos(search, ${word}) > 0`)
+  const ofDealers = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
+  return new JsonAnswer(
+    await listText(
+      tx,
+      sql`
+      select ${await rowColumns(tx, shop)} from item
+      where shop_id = ${shop} and ${isListed}
+        ${q ? sql`and (${joinSql(hasWords, ' and ')} or id in (${ofDealers} and strpos(lower(code.sku), ${q}) > 0))` : noSql}
+        ${filter.category ? sql`and lower(category) = lower(${filter.category})` : noSql}
+        ${filter.brand ? sql`and lower(brand) = lower(${filter.brand})` : noSql}
+        ${filter.grade ? sql`and grade = ${filter.grade}` : noSql}
+        ${filter.low_only ? sql`and ${isLow}` : noSql}
+        ${filter.out_only ? sql`and ${isOut}` : noSql}
+        ${filter.sale_only ? sql`and show_in_sale` : noSql}
+      order by ${q ? sql`${q} in (lower(sku), lower(barcode)) or id in (${ofDealers} and lower(code.sku) = ${q}) desc,` : noSql}
+        lower(name), lower(variant) nulls first, sku`,
+    ),
+  )
+}
+
+/** Also a deleted one: old bills lead to it. */
+export async function readItem(tx: Transaction, shop: string, id: string): Promise<AccessoryItem> {
+  const item = await tx.find<AccessoryItem>(sql`
+    select ${await rowColumns(tx, shop)}, barcode, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
+      rupees(min_price_paisa) as min_price, rupees(promo_price_paisa) as promo_price, promo_from, promo_to,
+      case when markup_pct is null then 'fixed' else 'markup' end as pricing_mode, markup_pct, tax_rate, tax_inclusive,
+      show_in_sale, warranty_days, warranty_by, warranty_terms, size, capacity, connector, wattage, description,
+      rupees(value_paisa) as stock_value, rupees(price_paisa - avg_cost_paisa) as profit,
+      round((price_paisa - avg_cost_paisa) * 100.0 / nullif(avg_cost_paisa, 0), 1) as margin_pct, (
+        select coalesce(json_agg(json_build_object('party_id', party_id, 'party_name', party.name, 'sku', code.sku) order by position), '[]')
+        from item_supplier_code code left join party on party.shop_id = code.shop_id and party.id = party_id
+        where code.shop_id = item.shop_id and item_id = item.id
+      ) as supplier_skus
+    from item where shop_id = ${shop} and id = ${id}`)
+  if (!item) throw new Refusal('not_found')
+  return item
+}
+
+/** An offer holds for everybody; else a dealer gets the wholesale price. */
+async function readPrice(tx: Transaction, asker: Asker, { id, party_id }: RequestTo<'GET /accessories/:id/price'>) {
+  const price = await tx.find<ItemPrice>(sql`
+    select tier, rupees(case tier when 'promo' then promo_price_paisa when 'wholesale' then wholesale_price_paisa else price_paisa end) as price,
+      rupees(min_price_paisa) as min_price, qty - ${heldPieces(party_id)} as qty, warranty_days, tax_rate, tax_inclusive
+    from item, lateral (
+      select case
+        when promo_price_paisa > 0 and daterange(promo_from, promo_to, '[]') @> ${asker.day}::date then 'promo'
+        when wholesale_price_paisa > 0
+          and (select wholesale from party where party.shop_id = item.shop_id and party.id = ${party_id ?? null}) then 'wholesale'
+        else 'retail'
+      end as tier
+    ) chosen
+    where shop_id = ${asker.shop} and id = ${id}`)
+  if (!price) throw new Refusal('not_found')
+  return price
+}
+
+async function readOptions(tx: Transaction, shop: string): Promise<ItemOptions> {
+  const { units, allow_negative_stock } = (await readShopSettings(tx, shop)).item_prefs
+  const inUse = (column: 'brand' | 'location') => sql`array(
+    select min(${rawSql(column)}) from item where shop_id = ${shop} and ${isListed} and ${rawSql(column)} is not null
+    group by lower(${rawSql(column)}) order by lower(${rawSql(column)})
+  )`
+  const words = await tx.one<Pick<ItemOptions, 'brands' | 'locations'>>(
+    sql`select ${inUse('brand')} as brands, ${inUse('location')} as locations`,
+  )
+  return { ...words, grades: [...itemGrades], units, allow_negative_stock }
+}
+
+/** The built-in kinds, then the shop's own. */
+async function listKinds(tx: Transaction, shop: string): Promise<string[]> {
+  const used = await tx.list<{ category: string }>(sql`
+    select distinct category from item where shop_id = ${shop} and ${isListed} order by category`)
+  return [...new Set([...builtInItemKinds, ...used.map(({ category }) => category)])]
+}

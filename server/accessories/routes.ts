@@ -1,0 +1,6 @@
+import { items } from './items.ts'
+
+export const accessoryRoutes = [
+  // One line a story.
+  items,
+].flat()

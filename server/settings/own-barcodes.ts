@@ -1,0 +1,57 @@
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import type { Asker } from '../core/http/requests.ts'
+
+export interface BarcodeSettings {
+  type: 'code128' | 'ean13' | 'qr'
+  prefix: string
+  /** `imei`: a unit that has one carries it as its barcode. */
+  value_mode: 'sequence' | 'imei'
+  start_number: number
+  /** The last number given, in any shop of the business. */
+  seq: number
+}
+
+export const readBarcodeSettings = (tx: Transaction, shop: string) =>
+  tx.one<BarcodeSettings>(sql`
+    select coalesce(type, 'code128') as type, coalesce(prefix, 'VQ') as prefix, coalesce(value_mode, 'sequence') as value_mode,
+      coalesce(start_number, 1) as start_number, coalesce(last, 0) as seq
+    from shop left join barcode_setting on shop_id = shop.id left join barcode_series using (business_id)
+    where shop.id = ${shop}`)
+
+/** The shop's code of that number (VQ000123), and what its sticker's bars say: the same, unless they hold only digits. */
+export function codesOf({ type, prefix }: Pick<BarcodeSettings, 'type' | 'prefix'>, number: number) {
+  const code = prefix + String(number).padStart(6, '0')
+  if (type !== 'ean13') return { code, barcode: code }
+  const lead = prefix.replace(/\D/g, '')
+  const digits = (lead + String(number).padStart(12 - lead.length, '0')).slice(-12)
+  const sum = [...digits].reduce((total, digit, place) => total + Number(digit) * (place % 2 ? 3 : 1), 0)
+  return { code, barcode: digits + ((10 - (sum % 10)) % 10) }
+}
+
+/** The next codes of the business. A number whose code somebody has typed by hand is passed over. */
+export async function takeBarcodes(tx: Transaction, asker: Asker, settings: BarcodeSettings, count: number) {
+  const taken: ReturnType<typeof codesOf>[] = []
+  let last = Math.max(settings.seq, settings.start_number - 1)
+  while (taken.length < count) {
+    const next = Array.from({ length: count - taken.length }, () => codesOf(settings, ++last))
+    const free = await tx.list<{ code: string }>(sql`
+      with counted as (
+        insert into barcode_series (business_id, last) values (${asker.business}, ${last})
+        on conflict (business_id) do update set last = excluded.last
+      )
+      insert into own_barcode (business_id, code)
+      select distinct ${asker.business}::uuid, unnest(${next.flatMap(Object.values)}::text[])
+      on conflict do nothing returning code`)
+    const isFree = new Set(free.map(({ code }) => code))
+    taken.push(...next.filter(({ code, barcode }) => isFree.has(code) && isFree.has(barcode)))
+  }
+  return taken
+}
+
+/** A code of the user's own choice, which from now on is nobody else's. */
+export async function claimBarcode(tx: Transaction, asker: Asker, code: string) {
+  const isNew = await tx.run(sql`
+    insert into own_barcode (business_id, code) values (${asker.business}, ${code}) on conflict do nothing`)
+  if (!isNew) throw new Refusal('barcode_taken', { code })
+}

@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest'
+import { checkBooks } from '../testing/books.ts'
+import { aPhone, enterItem, enterPhone, findModel, newImei, readLedger } from '../testing/goods.ts'
+import { startShop } from '../testing/shop.ts'
+
+const laptop = { category: 'laptop', imei1: null } as const
+
+test('opening stock is capital, and own barcodes count on over items, typed codes and branches', async () => {
+  const { id, owner, openBranch } = await startShop()
+  const phone = await enterPhone(owner, { accessories: [{ kind: 'charger', came_with: false, pending_from: 'vendor' }] })
+  await enterPhone(owner, { barcode: 'vq000003' })
+  const item = await enterItem(owner)
+  const unnumbered = await enterPhone((await openBranch()).owner, laptop)
+
+  expect([phone.barcode, item.sku, unnumbered.imei1]).toEqual(['VQ000001', 'VQ000002', 'VQ000004'])
+  expect(phone).toMatchObject({ status: 'in_stock', accessories: [{ kind: 'charger', pending_from: 'vendor' }] })
+  expect((await owner.get(`/devices/${phone.id}/history`)).body).toMatchObject([
+    { type: 'barcode_assigned' },
+    { type: 'purchased', document_type: 'opening_stock', amount: 40_000 },
+  ])
+  expect(await readLedger(id)).toEqual({ inventory: 81_500, equity: -81_500 })
+  await checkBooks(id)
+})
+
+test('what cannot be a new unit is refused and leaves nothing', async () => {
+  const { id, owner } = await startShop()
+  const held = await enterPhone(owner, { imei2: newImei() })
+  await enterPhone(owner, { ...laptop, serial: 'C02-AB-1234' })
+  const cases = [
+    ['duplicate_imei', { imei1: held.imei1 }],
+    ['duplicate_imei', { imei1: held.imei2 }],
+    ['duplicate_imei', { imei2: held.imei1 }],
+    ['duplicate_imei', { ...laptop, serial: 'c02ab12-34' }],
+    ['bad_imei', { imei1: '12345' }],
+    ['bad_imei', { imei1: null }],
+    ['bad_serial', { category: 'tablet' }],
+    ['barcode_taken', { barcode: held.barcode }],
+    ['barcode_taken', { barcode: held.imei1 }],
+    ['lock_still_on', { category: 'watch', serial: 'W1234', condition: 'used', lock_checks: { paired: 'not_cleared' } }],
+    ['not_found', { model_id: (await findModel('iPhone 13')).model_id }],
+  ] as const
+  for (const [code, details] of cases) {
+    const answer = await owner.post('/devices/opening-stock', { ...(await aPhone(details)), cost_price: 1 })
+    expect(answer.code, JSON.stringify(details)).toBe(code)
+  }
+  expect(await readLedger(id)).toEqual({ inventory: 80_000, equity: -80_000 })
+})
+
+test('every card counts the list that it opens, and filters and words find their units', async () => {
+  const { owner } = await startShop()
+  const plain = await enterPhone(owner, { location: 'Rack 50%' })
+  const faulty = await enterPhone(owner, { ...(await findModel('iPhone 13')), condition: 'used', faults: ['no torch'], asking_price: 90_000 })
+  const locked = await enterPhone(owner, { imei1: null, condition: 'used', lock_type: 'icloud', lock_checked: true, cost_price: 5000 })
+  const expected = {
+    'sellable=true': [plain],
+    'inspection=true': [locked],
+    'locked=true': [locked],
+    'status=faulty': [faulty],
+    'status=in_stock&with_faulty=true': [locked, faulty, plain],
+    'statuses=sold,faulty': [faulty],
+    'lock_unchecked=true': [faulty],
+    'conditions=used&price_max=45000': [locked],
+    'cost_max=5000': [locked],
+    'age_min=1': [],
+    [`q=${plain.imei1.slice(-6)}`]: [plain],
+    'q=apple+13': [faulty],
+    'q=%25': [plain],
+  }
+  for (const [query, units] of Object.entries(expected)) expect((await owner.get(`/devices?${query}`)).body, query).toEqual(units)
+  expect((await owner.get('/devices/stock-status')).body).toMatchObject({
+    units: { on_hand: 3, available: 1, inspection: 1, locked: 1, faulty: 1 },
+    by_kind: { phone: 3, laptop: 0 },
+    value_cost: 85_000,
+  })
+  expect((await owner.get('/devices/options')).body.faults.slice(-2)).toEqual(['dead', 'no torch'])
+})
+
+test('no read tells a salesman a cost', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const phone = await enterPhone(owner, { cost_price: 41_777.77 })
+  const item = await enterItem(owner, { opening_qty: 1, opening_cost: 777.77, price: 900 })
+  const paths = ['/devices', `/devices/${phone.id}`, `/devices/${phone.id}/history`, `/devices/imei/${phone.imei1}`, '/devices/stock-status', '/accessories', `/accessories/${item.id}`]
+  for (const path of paths) {
+    expect(JSON.stringify((await owner.get(path)).body), path).toContain('777.77')
+    expect(JSON.stringify((await salesman.get(path)).body), path).not.toMatch(/777\.77|122\.23|555\.54/)
+  }
+  expect((await salesman.get('/devices?cost_max=1')).body).toHaveLength(1)
+})
+
+test("a scanned code finds its goods, and a maker's code only while one unit has it", async () => {
+  const { owner } = await startShop()
+  const phone = await enterPhone(owner, { imei2: newImei(), serial: 'R5-8N12', manufacturer_code: '8806095' })
+  const item = await enterItem(owner, { supplier_skus: [{ sku: 'hx-9' }] })
+  const scan = async (code: string | null) => {
+    const { body } = await owner.get(`/barcodes/lookup?code=${code}`)
+    return body.sellable ? (body.device ?? body.item).id : body.kind
+  }
+  for (const code of [phone.imei1, phone.imei2, 'r58n12', phone.barcode, '8806095']) expect(await scan(code), `${code}`).toBe(phone.id)
+  for (const code of [item.sku, 'HX-9']) expect(await scan(code)).toBe(item.id)
+  expect((await owner.get('/accessories?q=hx-9')).body).toMatchObject([{ id: item.id }])
+  await enterPhone(owner, { manufacturer_code: '8806095' })
+  expect(await scan('8806095')).toBe('none')
+})

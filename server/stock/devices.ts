@@ -1,0 +1,129 @@
+import type { Device, DeviceHistoryEntry, DeviceOptions, ImeiLookup, StockStatus } from '../../contract/stock/devices.ts'
+import { accessoryKinds, defaultFaults, defaultRegionCodes, defaultSimTypes, deviceCategories, luhnValid, serialKey } from '../../contract/stock/values.ts'
+import { isListed, isLow, isOut } from '../accessories/item-sql.ts'
+import { joinSql, listLong, listText, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { JsonAnswer } from '../core/http/answers.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
+import { isImei } from './details.ts'
+import { holdsNumber, inspection, isKnown, locked, onHand, partyName, reserved, sellable, unitsWhere } from './unit-sql.ts'
+import { detailColumns, goesBy, listUnits, readUnit } from './units.ts'
+
+/** Units as the screens read them. */
+export const devices = subject((on) => {
+  on.get('/devices', { who: shopStaff }, listDevices)
+  on.get('/devices/options', { who: shopStaff }, readOptions)
+  on.get('/devices/stock-status', { who: shopStaff }, countStock)
+  on.get('/devices/imei/:number', { who: shopStaff }, lookUp)
+  on.get('/devices/:id', { who: shopStaff }, (tx, asker, { id }) => readDevice(tx, asker.shop, id))
+  on.get('/devices/:id/history', { who: shopStaff }, (tx, asker, { id }) => listHistory(tx, asker.shop, id))
+})
+
+/** A `Device` of a row named `device`. */
+export const deviceColumns = sql`
+  device.id, ${rawSql(detailColumns.map((column) => `device.${column}`).join(', '))}, device.status, device.verification_status,
+  (select name from brand where brand.id = device.brand_id) as brand_name,
+  (select name from model where model.id = device.model_id) as model_name,
+  (select name from storage where storage.id = device.storage_id) as storage_name,
+  (select name from colour where colour.id = device.colour_id) as colour_name,
+  rupees(device.asking_paisa) as asking_price, rupees(device.cost_paisa) as cost_price,
+  device.reserved_party_id, ${partyName('reserved_party_id')} as reserved_party_name, device.reserved_until, device.reserved_note,
+  device.source_party_id, ${partyName('source_party_id')} as source_party_name,
+  device.current_party_id, ${partyName('current_party_id')} as current_party_name,
+  moment(device.came_in_at) as first_seen_at, moment(device.last_event_at) as last_event_at, (
+    select coalesce(json_agg(json_build_object(
+      'id', box.id, 'kind', kind, 'label', label, 'came_with', came_with, 'given_at_sale', given_at_sale,
+      'pending_from', case when owed_by_seller then 'vendor' when owed_to_buyer then 'shop' else 'none' end,
+      'expected_at', case when owed_by_seller then expected_at when owed_to_buyer then promised_at end
+    ) order by array_position(${rawSql(`'{${accessoryKinds}}'`)}::text[], kind), box.id), '[]')
+    from device_accessory box where box.shop_id = device.shop_id and device_id = device.id and box.round = device.round
+  ) as accessories`
+
+async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: RequestTo<'GET /devices'>) {
+  // A search has few hits. Walking the units in their order until the list is full would visit every one of them by index.
+  const order: Sql = filter.q ? sql`last_event_at + interval '0' desc, id` : sql`last_event_at desc, id`
+  const page = sql`select * from device where ${unitsWhere(asker, filter)} order by ${order} limit ${limit}`
+  return new JsonAnswer(await listText(tx, sql`select ${deviceColumns} from (${page}) device`))
+}
+
+export async function readDevice(tx: Transaction, shop: string, id: string): Promise<Device> {
+  const device = await tx.find<Device>(sql`select ${deviceColumns} from device where shop_id = ${shop} and id = ${id} and ${isKnown}`)
+  if (!device) throw new Refusal('not_found')
+  return device
+}
+
+export async function listHistory(tx: Transaction, shop: string, id: string) {
+  await readUnit(tx, shop, id)
+  return listLong<DeviceHistoryEntry>(
+    tx,
+    sql`
+    select seq, type, moment(at) as at, (select name from app_user where id = user_id) as user_name, party_id,
+      (select name from party where party.shop_id = event.shop_id and id = party_id) as party_name,
+      document_type, document_id, document_no, rupees(amount_paisa) as amount, data
+    from device_event event
+    where shop_id = ${shop} and device_id = ${id} and (not reversed or undoes_seq is not null)
+    order by seq`,
+  )
+}
+
+/** A number that the shop never had is an answer too. */
+async function lookUp(tx: Transaction, { shop }: Asker, { number }: { number: string }): Promise<ImeiLookup> {
+  const key = serialKey(number)
+  const [unit] = await listUnits(tx, shop, sql`${goesBy(shop, [key])} and ${isKnown} order by ${holdsNumber} desc, came_in_at desc limit 1`)
+  return {
+    found: Boolean(unit),
+    luhn_ok: isImei(key) ? luhnValid(key) : null,
+    times_bought: unit?.times_bought ?? 0,
+    device: unit ? await readDevice(tx, shop, unit.id) : null,
+  }
+}
+
+async function readOptions(tx: Transaction, { shop }: Asker): Promise<DeviceOptions> {
+  const { require_lock_check, grades } = (await readShopSettings(tx, shop)).device_prefs
+  const learned = await tx.list<{ kind: string; word: string }>(sql`
+    select kind, word from device_word where shop_id = ${shop} order by lower(word)`)
+  const offer = (kind: string, builtIn: readonly string[]) => [
+    ...new Set([...builtIn, ...learned.flatMap((row) => (row.kind === kind ? row.word : []))]),
+  ]
+  return {
+    require_lock_check,
+    grades,
+    region_codes: offer('region_code', defaultRegionCodes),
+    sim_types: offer('sim_type', defaultSimTypes),
+    faults: offer('fault', defaultFaults),
+  }
+}
+
+/** With a category the figures of `units` and their value are that kind's. */
+export function countStock(tx: Transaction, { shop }: Asker, { category }: RequestTo<'GET /devices/stock-status'> = {}) {
+  const isChosen = sql`category = coalesce(${category ?? null}, category)`
+  const cards = {
+    on_hand: sql`true`,
+    available: sellable,
+    reserved,
+    approval: sql`status = 'with_customer_for_approval'`,
+    inspection,
+    in_repair: sql`status = 'in_repair'`,
+    faulty: sql`status = 'faulty'`,
+    locked,
+  }
+  const counts = (tests: [string, Sql][]) =>
+    sql`json_build_object(${joinSql(tests.map(([name, test]) => sql`${rawSql(`'${name}'`)}, count(*) filter (where ${test})`))})`
+  return tx.one<StockStatus>(sql`
+    with of_units as (
+      select ${counts(Object.entries(cards).map(([name, test]) => [name, sql`${isChosen} and ${test}`]))} as units,
+        ${counts(deviceCategories.map((kind) => [kind, sql`category = ${kind}`]))} as by_kind,
+        coalesce(sum(cost_paisa), 0) as paisa, coalesce(sum(cost_paisa) filter (where ${isChosen}), 0) as chosen_paisa
+      from device where shop_id = ${shop} and ${onHand}
+    ),
+    of_items as (
+      select coalesce(sum(value_paisa), 0) as paisa, json_build_object(
+        'on_hand', coalesce(sum(greatest(qty, 0)), 0), 'low', count(*) filter (where ${isLow}), 'out', count(*) filter (where ${isOut}),
+        'reserved', (select coalesce(sum(qty_left), 0) from item_reservation where shop_id = ${shop} and status = 'open')
+      ) as items
+      from item where shop_id = ${shop} and ${isListed}
+    )
+    select units, items, by_kind, rupees(of_units.paisa + of_items.paisa) as value_cost, rupees(chosen_paisa) as units_value_cost
+    from of_units, of_items`)
+}

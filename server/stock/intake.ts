@@ -1,0 +1,209 @@
+import { randomUUID } from 'node:crypto'
+import type { z } from 'zod'
+import { shopDay } from '../../contract/days.ts'
+import type { Paisa } from '../../contract/money.ts'
+import type { NewDeviceAccessory } from '../../contract/stock/devices.ts'
+import { holdsItsNumber, takesImei, type VerificationStatus } from '../../contract/stock/values.ts'
+import { rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import type { Asker } from '../core/http/requests.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
+import { claimBarcode, readBarcodeSettings, takeBarcodes } from '../settings/own-barcodes.ts'
+import { addBoxItems } from './box-items.ts'
+import { cleanDetails, isImei, learnWords, readLabels, refuseBadNumbers, type Said } from './details.ts'
+import { numbersOf, recordUnitEvents, unitColumns } from './moves.ts'
+import { goesBy, listUnits, nameOf, type Unit, type UnitState, wordsFor } from './units.ts'
+
+export interface NewUnit {
+  device: Said
+  /** What it enters the books at. */
+  cost_paisa: Paisa
+  /** Its price as typed on the bill, where that is another. */
+  price_paisa?: Paisa
+  asking_paisa: Paisa | null
+  accessories: z.output<typeof NewDeviceAccessory>[]
+  verification_status: VerificationStatus
+}
+
+export interface Source {
+  /** Opening stock has no record of its own: without an id each unit gets one, its `source_id`. */
+  document: { type: UnitState['source_type']; id?: string; no?: string | null }
+  party?: string | null
+  /** Without one, the moment of the request. */
+  at?: Date
+  data?: object
+  /** The purchase that this one corrects, undone just before: units on both keep their ID check and box items. */
+  replaces?: string | undefined
+}
+
+/**
+ * The one door into stock. A number that the shop had before comes back on its old record, as a new round. Answers the
+ * units in their order; the caller posts `debit({ unit: id }, cost_paisa)` for each.
+ */
+export async function takeIn(tx: Transaction, asker: Asker, source: Source, arriving: NewUnit[]): Promise<Unit[]> {
+  if (!arriving.length) return []
+  const { shop } = asker
+  const isCarried = source.document.type === 'branch_transfer'
+  const entries = await checkEntries(tx, shop, arriving, isCarried)
+  const barcodes = await giveBarcodes(tx, asker, entries, isCarried)
+  const corrected = source.replaces ? await listCorrectedRounds(tx, shop, source.replaces) : []
+  const at = source.at ?? asker.at
+
+  const units = entries.map(({ device, label, old, ...entry }, index) => {
+    const id = old?.id ?? randomUUID()
+    const barcode = barcodes[index]!
+    const kept = corrected.find((round) => round.device_id === id)
+    // A new record's first entry is that of its barcode.
+    const last_seq = old?.last_seq ?? 1
+    const changes = {
+      ...device,
+      imei1: device.imei1 ?? (takesImei(device) ? null : device.serial) ?? barcode,
+      barcode,
+      verification_status: kept?.checked ?? entry.verification_status,
+      cost_paisa: entry.cost_paisa,
+      asking_paisa: entry.asking_paisa || null,
+      first_asking_paisa: entry.asking_paisa || null,
+      round: last_seq + 1,
+      times_bought: (old?.times_bought ?? 0) + (isCarried ? 0 : 1),
+      source_type: source.document.type,
+      source_id: source.document.id ?? randomUUID(),
+      source_party_id: source.party ?? null,
+      came_in_at: at.toISOString(),
+    }
+    const unheld = { current_party_id: null, reserved_party_id: null, reserved_until: null, reserved_note: null }
+    const names = { label, current_party_name: null, reserved_party_name: null }
+    const unit: Unit = old ?? { ...changes, ...unheld, ...names, id, last_seq, status: 'removed', times_bought: 0 }
+    return { ...entry, unit, isNew: !old, changes, kept, label }
+  })
+
+  await addRecords(tx, asker, at, units.flatMap(({ unit, isNew }) => (isNew ? unit : [])))
+  await recordUnitEvents(
+    tx,
+    asker,
+    units.map(({ unit, changes, price_paisa, cost_paisa }) => ({
+      unit,
+      type: isCarried ? 'transferred_in' : 'purchased',
+      changes,
+      document: { ...source.document, id: changes.source_id },
+      party: changes.source_party_id,
+      amount_paisa: price_paisa ?? cost_paisa,
+      data: source.data ?? {},
+      day: shopDay(at),
+    })),
+  )
+  for (const { unit, changes, kept, accessories } of units) {
+    if (!kept) continue
+    for (const table of ['id_check', 'id_check_skip', ...(accessories.length ? [] : ['device_accessory'])])
+      await tx.run(sql`
+        update ${rawSql(table)} set round = ${changes.round}
+        where shop_id = ${shop} and device_id = ${unit.id} and round = ${kept.round}`)
+  }
+  await addBoxItems(tx, shop, units.map(({ unit, changes, accessories }) => ({ id: unit.id, round: changes.round, accessories })))
+  await learnWords(tx, shop, entries.map(({ device }) => device))
+  return units.map(({ unit, changes, label }) => ({
+    ...unit,
+    ...changes,
+    label,
+    status: changes.faults.length ? 'faulty' : 'in_stock',
+    last_seq: changes.round,
+    current_party_id: null,
+    current_party_name: null,
+  }))
+}
+
+type Entry = NewUnit & { device: ReturnType<typeof cleanDetails>; label: string; old: Unit | undefined }
+
+/** Each with its cleaned details, and the record that it had in this shop before. */
+async function checkEntries(tx: Transaction, shop: string, arriving: NewUnit[], isCarried: boolean): Promise<Entry[]> {
+  const devices = arriving.map(({ device }) => cleanDetails(device))
+  for (const device of devices) {
+    // A locked phone without an IMEI is read back with its barcode in that place, and an edited bill sends it so.
+    if (device.lock_type && device.imei1 && (device.imei1 === device.barcode || /[A-Z]/i.test(device.imei1)) && !isImei(device.imei1))
+      Object.assign(device, { barcode: device.imei1, imei1: null })
+    device.barcode = device.barcode?.toUpperCase() ?? null
+  }
+  const labels = await readLabels(tx, shop, devices)
+  const { require_lock_check } = (await readShopSettings(tx, shop)).device_prefs
+  const typed = devices.flatMap((device) => device.barcode ?? [])
+  const numbers = [...devices.flatMap(numbersOf), ...typed]
+  const known = [
+    ...(await listUnits(tx, shop, sql`${goesBy(shop, numbers)} order by last_event_at desc`)),
+    ...(typed.length ? await listUnits(tx, shop, sql`barcode = any(${typed}::text[])`) : []),
+  ].map((unit) => ({ unit, numbers: numbersOf(unit), isHeld: unit.status !== 'removed' && holdsItsNumber(unit.status) }))
+
+  const seen = new Set<string>()
+  return devices.map((device, index) => {
+    const label = labels[index]!
+    const named = { unit: nameOf({ label, imei1: device.imei1 ?? device.serial }) }
+    refuseBadNumbers(device, label)
+    const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'
+    if (needsLockCheck && !isCarried && !device.lock_type && Object.values(device.lock_checks ?? {}).includes('not_cleared'))
+      throw new Refusal('lock_still_on', named)
+
+    const own = numbersOf(device)
+    for (const number of own) {
+      const holder = known.find(({ numbers, isHeld }) => isHeld && numbers.includes(number))
+      if (holder) throw new Refusal('duplicate_imei', { number, ...wordsFor(holder.unit) })
+    }
+    // Serial numbers are typed by hand and are not always real: beside an IMEI they don't say that it is the same phone.
+    const telling = device.imei1 ? numbersOf({ ...device, serial: null }) : own
+    const old = (
+      telling.flatMap((number) => known.filter(({ numbers }) => numbers.includes(number)))[0] ??
+      known.find(({ unit, isHeld }) => unit.barcode === device.barcode && !isHeld && (unit.status === 'removed' || !own.length))
+    )?.unit
+    const isOthersNumber = known.some(({ unit, numbers }) => unit.id !== old?.id && numbers.includes(device.barcode ?? ''))
+    if (!old && isOthersNumber) throw new Refusal('barcode_taken', { code: device.barcode ?? '' })
+
+    for (const mark of [...own, ...(old ? [old.id] : [])]) {
+      if (seen.has(mark)) throw new Refusal('unit_twice', named)
+      seen.add(mark)
+    }
+    return { ...arriving[index]!, device, label, old }
+  })
+}
+
+/** A unit keeps the barcode that it has. A new one gets the typed one, its IMEI where the shop chose that, or the next. */
+async function giveBarcodes(tx: Transaction, asker: Asker, entries: Entry[], isCarried: boolean): Promise<string[]> {
+  const settings = await readBarcodeSettings(tx, asker.shop)
+  const barcodes: (string | null)[] = []
+  for (const { old, device } of entries) {
+    if (!old && device.barcode && !isCarried) await claimBarcode(tx, asker, device.barcode)
+    const barcode = old?.barcode ?? device.barcode
+    // A corrected IMEI stays on its unit's sticker, and another phone may really have it.
+    const takesItsImei =
+      !barcode &&
+      settings.value_mode === 'imei' &&
+      !(await tx.find(sql`select 1 as taken from device where shop_id = ${asker.shop} and barcode = ${device.imei1}`))
+    barcodes.push(takesItsImei ? device.imei1 : barcode)
+  }
+  const next = await takeBarcodes(tx, asker, settings, barcodes.filter((barcode) => !barcode).length)
+  return barcodes.map((barcode) => barcode ?? next.shift()!.barcode)
+}
+
+/** New records begin as removed: so the first intake is a move like every later one, and is undone like them. */
+async function addRecords(tx: Transaction, asker: Asker, at: Date, units: Unit[]) {
+  if (!units.length) return
+  await tx.run(sql`
+    with added as (
+      insert into device (shop_id, id, last_seq, last_event_at, ${unitColumns})
+      select ${asker.shop}::uuid, id, last_seq, ${asker.at}::timestamptz, ${unitColumns}
+      from jsonb_populate_recordset(null::device, ${JSON.stringify(units)}::jsonb)
+      returning shop_id, id, round, status, barcode
+    )
+    insert into device_event (shop_id, device_id, seq, round, type, day, at, from_status, to_status, data, before, user_id, reversed)
+    select shop_id, id, 1, round, 'barcode_assigned', ${shopDay(at)}::date, ${at}::timestamptz, status, status,
+      jsonb_build_object('barcode', barcode), '{}', ${asker.user.id}::uuid, false
+    from added`)
+}
+
+/** The rounds that a purchase began, each with what its ID check had come to. */
+const listCorrectedRounds = (tx: Transaction, shop: string, purchase: string) =>
+  tx.list<{ device_id: string; round: number; checked: VerificationStatus | null }>(sql`
+    select device_id, round, case
+      when result = 'flagged' then 'flagged'
+      when result = 'clear' or exists (
+        select from id_check_skip skip where (skip.shop_id, skip.device_id, skip.round) = (event.shop_id, event.device_id, event.round)
+      ) then 'clear'
+    end as checked
+    from device_event event left join id_check using (shop_id, device_id, round)
+    where shop_id = ${shop} and document_id = ${purchase} and type = 'purchased'`)

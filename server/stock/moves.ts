@@ -1,0 +1,185 @@
+import type { EntryType } from '../../contract/books.ts'
+import type { Day } from '../../contract/days.ts'
+import type { Paisa } from '../../contract/money.ts'
+import { type DeviceEventType, type DeviceStatus, goneStatuses, holdsItsNumber, serialKey, shelfStatuses } from '../../contract/stock/values.ts'
+import { dayOfReversal, momentOn, type Reversal, typeWhenReversed } from '../books/ledger.ts'
+import { noSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import type { Asker } from '../core/http/requests.ts'
+
+import { detailColumns, keptFor, listUnits, refuseTakenNumbers, stateColumns, type Unit, type UnitDetails, type UnitState, wordsFor } from './units.ts'
+
+/** Something that happens to a unit. */
+export interface UnitEvent {
+  unit: Unit
+  type: DeviceEventType
+  /** What changes with it beside what its move does by itself: status, holder, reservation. */
+  changes?: Partial<UnitDetails & UnitState>
+  document?: { type: EntryType; id: string; no?: string | null }
+  /** Who buys, sells or takes it. */
+  party?: string | null
+  amount_paisa?: Paisa | null
+  /** What the history shows, in rupees. A cost stands only in `from` and `to`, with the `field` `cost` or `paid`. */
+  data?: object
+  /** Without one, the day of the request. */
+  day?: Day
+}
+
+interface Move {
+  from: readonly Unit['status'][]
+  /** `shelf`: faulty while it has faults, else in stock. */
+  to: DeviceStatus | 'shelf'
+  /** Not while it is reserved, unless it is sold to whom it is kept for. */
+  mustBeFree?: true
+}
+
+const comingIn: Move = { from: [...goneStatuses, 'removed'], to: 'shelf' }
+
+/** The events that move a unit. Every other one may happen wherever it is. */
+const moves: Partial<Record<DeviceEventType, Move>> = {
+  purchased: comingIn,
+  transferred_in: comingIn,
+  sold: { from: [...shelfStatuses, 'on_loan'], to: 'sold', mustBeFree: true },
+  sale_returned: { from: ['sold'], to: 'shelf' },
+  loaned_out: { from: ['in_stock'], to: 'on_loan', mustBeFree: true },
+  loan_returned: { from: ['on_loan'], to: 'in_stock' },
+  approval_out: { from: ['in_stock'], to: 'with_customer_for_approval', mustBeFree: true },
+  approval_returned: { from: ['with_customer_for_approval'], to: 'in_stock' },
+  sent_to_repair: { from: shelfStatuses, to: 'in_repair' },
+  repair_returned: { from: ['in_repair'], to: 'shelf' },
+  marked_faulty: { from: shelfStatuses, to: 'faulty' },
+  faulty_cleared: { from: ['faulty'], to: 'in_stock' },
+  reserved: { from: ['in_stock'], to: 'in_stock', mustBeFree: true },
+  returned_to_supplier: { from: shelfStatuses, to: 'returned_to_supplier', mustBeFree: true },
+  transferred_out: { from: ['in_stock'], to: 'transferred', mustBeFree: true },
+  used_for_parts: { from: shelfStatuses, to: 'used_for_parts', mustBeFree: true },
+}
+
+/**
+ * The one door through which a unit's status and cost change: it refuses what cannot happen to the unit where it is,
+ * changes it and writes its history. One event a unit in a call. What the books need is the caller's to post.
+ */
+export async function recordUnitEvents(tx: Transaction, asker: Asker, events: UnitEvent[]) {
+  await write(tx, asker, events.map((event) => ({ ...event, changes: { ...checkMove(asker, event), ...event.changes } })))
+}
+
+function checkMove(asker: Asker, { unit, type, party = null, changes, day }: UnitEvent): Partial<UnitState> {
+  const move = moves[type]
+  if (!move) return {}
+  if (!move.from.includes(unit.status)) throw new Refusal('unit_not_free', wordsFor(unit))
+  if (move.mustBeFree && unit.reserved_party_id && !(type === 'sold' && party === unit.reserved_party_id))
+    throw new Refusal('unit_not_free', wordsFor(unit, keptFor(unit)))
+  const shelf = (changes?.faults ?? unit.faults).length ? 'faulty' : 'in_stock'
+  const status = move.to === 'shelf' ? shelf : move.to
+  const hasHolder = status === 'sold' || status === 'on_loan' || status === 'with_customer_for_approval'
+  return {
+    status,
+    current_party_id: hasHolder ? party : null,
+    ...(type === 'sold' && { reserved_party_id: null, reserved_until: null, reserved_note: null }),
+    ...(type === 'sale_returned' && { came_in_at: momentOn(asker, day ?? asker.day).toISOString() }),
+  }
+}
+
+/** A unit that a document has moved, and what has become of it. */
+export interface MovedUnit {
+  unit: Unit
+  seq: number
+  day: Day
+  document: { type: EntryType; id: string; no: string | null }
+  before: Partial<UnitDetails & UnitState>
+  /** The latest move since, other than on the shelf itself, that was not undone. Null: it is where the document put it. */
+  moved_on: { type: EntryType | null; id: string | null; no: string | null } | null
+}
+
+/** For the blockers of a document, and for undoing it. */
+export async function listMovedUnits(tx: Transaction, shop: string, document: string): Promise<MovedUnit[]> {
+  const events = await tx.list<Omit<MovedUnit, 'unit'> & { device_id: string }>(sql`
+    select device_id, seq, day, before, json_build_object('type', document_type, 'id', document_id, 'no', document_no) as document, (
+      select json_build_object('type', later.document_type, 'id', later.document_id, 'no', later.document_no)
+      from device_event later
+      where later.shop_id = event.shop_id and later.device_id = event.device_id and later.seq > event.seq and not later.reversed
+        and later.from_status <> later.to_status
+        and not (later.from_status = any(${shelfStatuses}) and later.to_status = any(${shelfStatuses}))
+      order by later.seq desc limit 1
+    ) as moved_on
+    from device_event event
+    where shop_id = ${shop} and document_id = ${document} and from_status <> to_status and not reversed`)
+  if (!events.length) return []
+  const units = await listUnits(tx, shop, sql`id = any(${events.map((event) => event.device_id)}::uuid[])`)
+  return events.map(({ device_id, ...event }) => ({ ...event, unit: units.find(({ id }) => id === device_id)! }))
+}
+
+/**
+ * Puts the units that a document has moved back as they stood, as `reverse` does with its money: a sold one on the shelf,
+ * a bought one out of stock or back into its earlier round. The caller has asked its blockers.
+ */
+export async function undoUnitMoves(tx: Transaction, asker: Asker, document: string, why: Reversal) {
+  const moved = await listMovedUnits(tx, asker.shop, document)
+  for (const { unit, before, moved_on } of moved) {
+    if (moved_on) throw new Refusal('unit_not_free', wordsFor(unit))
+    if (!holdsItsNumber(unit.status)) await refuseTakenNumbers(tx, asker.shop, numbersOf(unit), unit.id)
+    if (before.status === 'on_loan')
+      await tx.run(sql`
+        update loan set status = 'out', settled_at = null, invoice_id = null
+        where shop_id = ${asker.shop} and invoice_id = ${document} and device_id = ${unit.id}`)
+  }
+  await write(
+    tx,
+    asker,
+    moved.map(({ unit, seq, day, document, before }) => ({
+      unit,
+      type: 'note',
+      changes: before,
+      undoes_seq: seq,
+      document: { ...document, type: typeWhenReversed(document.type) },
+      day: dayOfReversal(asker, why, day),
+      data: {
+        note: `${document.no ?? 'Entry'} ${why.replaced_by ? `edited, replaced by ${why.replaced_by}` : 'deleted'}`,
+        reason: why.reason,
+      },
+    })),
+  )
+}
+
+/** All the numbers that a unit goes by, as they are compared. */
+export const numbersOf = ({ imei1, imei2, serial }: { [Name in 'imei1' | 'imei2' | 'serial']: string | null }) => [
+  ...new Set([imei1, imei2, serial].flatMap((number) => (number ? serialKey(number) : []))),
+]
+
+export const unitColumns = rawSql([...detailColumns, ...stateColumns].join(', '))
+
+async function write(tx: Transaction, asker: Asker, events: (UnitEvent & { undoes_seq?: number })[]) {
+  if (!events.length) return
+  const { shop } = asker
+  const ids = events.map(({ unit }) => unit.id)
+  if (new Set(ids).size < ids.length) throw new Error('Two events of one unit are recorded one after the other')
+  const changes = JSON.stringify(Object.fromEntries(events.map(({ unit, changes }) => [unit.id, changes])))
+  const rows = events.map(({ unit, day = asker.day, data = {}, ...event }) => ({ ...event, id: unit.id, day, at: momentOn(asker, day), data }))
+  await tx.run(sql`
+    with event as (
+      select * from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb) as event (id uuid, type text, changes jsonb, document jsonb,
+        party uuid, amount_paisa bigint, data jsonb, day date, at timestamptz, undoes_seq int)
+    ),
+    changed as (
+      update device set last_seq = last_seq + 1, last_event_at = greatest(last_event_at, ${asker.at}),
+        (${unitColumns}) = (select ${unitColumns} from jsonb_populate_record(device, ${changes}::jsonb -> device.id::text))
+      where shop_id = ${shop} and id = any(${ids}::uuid[])
+    ),
+    ${
+      events.some((event) => event.undoes_seq)
+        ? sql`undone as (
+          update device_event set reversed = true
+          where shop_id = ${shop} and device_id = any(${ids}::uuid[]) and (device_id, seq) in (select id, undoes_seq from event)
+        ),`
+        : noSql
+    }
+    -- Like every part of this statement it sees the units as they stood before it.
+    stood as (select id, status, round, last_seq, to_jsonb(device) as columns from device where shop_id = ${shop} and id = any(${ids}::uuid[]))
+    insert into device_event (shop_id, device_id, seq, round, type, day, at, from_status, to_status, document_type, document_id,
+      document_no, party_id, amount_paisa, data, before, user_id, reversed, undoes_seq)
+    select ${shop}::uuid, id, last_seq + 1, coalesce((changes ->> 'round')::int, round), type, day, at, status,
+      coalesce(changes ->> 'status', status), document ->> 'type', (document ->> 'id')::uuid, document ->> 'no', party, amount_paisa,
+      data, (select coalesce(jsonb_object_agg(name, columns -> name), '{}') from jsonb_object_keys(changes) name),
+      ${asker.user.id}::uuid, undoes_seq is not null, undoes_seq
+    from event join stood using (id)`)
+}

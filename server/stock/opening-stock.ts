@@ -1,0 +1,40 @@
+import type { z } from 'zod'
+import { toPaisa } from '../../contract/money.ts'
+import type { OpeningStockRequest } from '../../contract/stock/devices.ts'
+import { credit, debit, post } from '../books/ledger.ts'
+import { logActivity } from '../core/activity.ts'
+import type { Transaction } from '../core/database/database.ts'
+import { type Asker, ownerOrManager, subject } from '../core/http/requests.ts'
+import { readDevice } from './devices.ts'
+import { takeIn } from './intake.ts'
+import { nameOf, type Unit } from './units.ts'
+
+export const openingStock = subject((on) => {
+  on.post('/devices/opening-stock', { who: ownerOrManager, once: true }, async (tx, asker, request) => {
+    const unit = (await bookOpeningStock(tx, asker, [request]))[0]!
+    await logActivity(tx, asker, { action: 'create', entity: 'device', ref: nameOf(unit), amount_paisa: unit.cost_paisa })
+    return readDevice(tx, asker.shop, unit.id)
+  })
+})
+
+/** Units that the shop had before it began here: the owner's capital, without seller or money. Each is its own document. */
+export async function bookOpeningStock(tx: Transaction, asker: Asker, requests: z.output<typeof OpeningStockRequest>[]): Promise<Unit[]> {
+  const units = await takeIn(
+    tx,
+    asker,
+    { document: { type: 'opening_stock' } },
+    requests.map(({ cost_price, asking_price, accessories, ...device }) => ({
+      device,
+      cost_paisa: toPaisa(cost_price),
+      asking_paisa: toPaisa(asking_price ?? 0),
+      accessories,
+      verification_status: 'not_required',
+    })),
+  )
+  for (const unit of units)
+    await post(tx, asker, { type: 'opening_stock', document: { id: unit.source_id }, memo: nameOf(unit) }, [
+      debit({ unit: unit.id }, unit.cost_paisa),
+      credit('equity', unit.cost_paisa),
+    ])
+  return units
+}

@@ -1,0 +1,60 @@
+import type { ShopSettings } from '../../contract/settings/settings.ts'
+import { logActivity } from '../core/activity.ts'
+import { type Database, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, mayManage } from '../core/http/requests.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
+import { countAttempt, forgive } from '../users/attempts.ts'
+import { matchesSecret } from '../users/secrets.ts'
+
+/** The owner whose PIN came with a request. */
+export interface Approver {
+  id: string
+  name: string
+}
+
+/**
+ * The `before` of every route that takes `approval_pin`. A wrong one is counted, shown to the owner and refused; after five
+ * the next try must wait. A right one forgives no earlier tries: the owner types his PIN at a salesman's till every day.
+ */
+export async function checkOwnerPin(
+  database: Database,
+  asker: Asker,
+  { approval_pin }: { approval_pin?: string | null | undefined },
+): Promise<Approver | null> {
+  if (!approval_pin || mayManage(asker)) return null
+  const limit = { of: `owner's PIN by ${asker.user.id}`, free: 5, hours: 30 * 24, longestWait: 12 * 60 }
+  const counted = await countAttempt(database, [limit])
+  for (const { pin_hash, ...owner } of await database.snapshot((tx) => listOwnersWithPin(tx, asker.shop))) {
+    if (!(await matchesSecret(approval_pin, pin_hash))) continue
+    await database.transaction((tx) => forgive(tx, counted))
+    return owner
+  }
+  await database.transaction((tx) => logActivity(tx, asker, { action: 'pin_wrong', entity: 'user', ref: asker.user.name }))
+  throw new Refusal('pin_wrong')
+}
+
+/**
+ * Refuses unless the shop's rule lets this user sell `what` under its asking price, or change that price. Answers the owner
+ * where it took his PIN.
+ */
+export async function approvePrice(
+  tx: Transaction,
+  asker: Asker,
+  rule: keyof ShopSettings['sale_rules'],
+  what: string,
+  approver: Approver | null | undefined,
+): Promise<Approver | null> {
+  if (mayManage(asker)) return null
+  const who = (await readShopSettings(tx, asker.shop)).sale_rules[rule]
+  if (who === 'allow') return null
+  if (who === 'pin' && approver) return approver
+  // Undefined: the form has no field for a PIN, so asking for one would lead nowhere.
+  const mayAsk = who === 'pin' && approver === null && (await listOwnersWithPin(tx, asker.shop)).length > 0
+  throw new Refusal(mayAsk ? 'pin_required' : 'approval_required', { what })
+}
+
+const listOwnersWithPin = (tx: Transaction, shop: string) =>
+  tx.list<Approver & { pin_hash: string }>(sql`
+    select id, name, pin_hash from app_user join shop_member on user_id = app_user.id
+    where shop_id = ${shop} and role = 'owner' and is_active and pin_hash is not null`)

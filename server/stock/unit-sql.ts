@@ -1,0 +1,97 @@
+import type { z } from 'zod'
+import { addDays } from '../../contract/days.ts'
+import { toPaisa } from '../../contract/money.ts'
+import type { DeviceFilter } from '../../contract/stock/devices.ts'
+import { goneStatuses, onHandStatuses, shelfStatuses } from '../../contract/stock/values.ts'
+import { joinSql, noSql, rawSql, type Sql, sql } from '../core/database/database.ts'
+import { type Asker, mayManage } from '../core/http/requests.ts'
+
+/* What every list, card and report must count alike. All of it speaks of a row named `device`. */
+
+// Written into the text, so that the planner knows how few of a shop's units these are.
+const statusIn = (statuses: readonly string[]) => rawSql(`device.status in ('${statuses.join("', '")}')`)
+
+/** Not one whose purchase was deleted. Every other test of the status says so by itself. */
+export const isKnown = sql`device.status <> 'removed'`
+/** The shop's own, wherever it lies: the units in the books. */
+export const onHand = statusIn(onHandStatuses)
+/** "In stock" of the reports. */
+export const onShelf = statusIn(shelfStatuses)
+export const holdsNumber = sql`not ${statusIn([...goneStatuses, 'removed'])}`
+
+export const lockFailed = sql`coalesce(device.lock_checks @? '$.* ? (@ == "not_cleared")', false)`
+export const lockOn = sql`(device.lock_type is not null or ${lockFailed})`
+export const lockUnchecked = sql`(device.condition <> 'box_pack' and device.lock_checks is null)`
+export const checkOpen = sql`device.verification_status in ('pending', 'flagged')`
+
+export const sellable = sql`(device.status = 'in_stock' and device.reserved_party_id is null and not ${checkOpen} and not ${lockOn})`
+export const reserved = sql`(${onShelf} and device.reserved_party_id is not null)`
+export const inspection = sql`(${onShelf} and (${checkOpen} or ${lockOn}))`
+export const locked = sql`(${onShelf} and device.lock_type is not null)`
+
+/** "Samsung Galaxy A15 128GB" */
+export const unitLabel = sql`concat_ws(' ',
+  (select name from brand where brand.id = device.brand_id),
+  (select name from model where model.id = device.model_id),
+  (select name from storage where storage.id = device.storage_id)
+)`
+
+/** The shop's day on which it last came in. Its age is today less this. */
+export const cameInOn = sql`(device.came_in_at at time zone 'UTC' + interval '5 hours')::date`
+
+/** The name of the party in one of its columns. */
+export const partyName = (column: 'source_party_id' | 'current_party_id' | 'reserved_party_id') =>
+  sql`(select name from party where party.shop_id = device.shop_id and party.id = device.${rawSql(column)})`
+
+/** The shop's units that fit a filter of the stock page or an export. */
+export function unitsWhere(asker: Asker, filter: Partial<z.output<typeof DeviceFilter>>): Sql {
+  const { status, q, location, age_min } = filter
+  const is = (column: string, value: unknown) => value != null && sql`device.${rawSql(column)} = ${value}`
+  const among = (column: string, values?: string[]) => !!values?.length && sql`device.${rawSql(column)} = any(${values})`
+  const between = (column: string, least?: number, most?: number) => [
+    least !== undefined && sql`device.${rawSql(column)} >= ${toPaisa(least)}`,
+    most !== undefined && sql`device.${rawSql(column)} <= ${toPaisa(most)}`,
+  ]
+  const tests = [
+    sql`device.shop_id = ${asker.shop} and ${isKnown}`,
+    status && status !== 'all' && (status === 'in_stock' && filter.with_faulty ? onShelf : statusIn([status])),
+    !!filter.statuses?.length && statusIn([...new Set(filter.statuses)].sort()),
+    is('category', filter.category),
+    is('model_id', filter.model_id),
+    is('grade', filter.grade),
+    is('ram_gb', filter.ram_gb),
+    is('source_party_id', filter.supplier_id),
+    among('brand_id', filter.brand_ids),
+    among('condition', filter.conditions),
+    among('pta_status', filter.pta_statuses),
+    among('verification_status', filter.verification),
+    location && sql`strpos(lower(device.location), lower(${location})) > 0`,
+    ...between('asking_paisa', filter.price_min, filter.price_max),
+    // Anybody else could find a cost by narrowing the bounds.
+    ...(mayManage(asker) ? between('cost_paisa', filter.cost_min, filter.cost_max) : []),
+    !!age_min && sql`${cameInOn} <= ${addDays(asker.day, -Math.min(Math.max(0, Math.ceil(age_min)), 36_500))}`,
+    filter.lock_unchecked && lockUnchecked,
+    filter.sellable && sellable,
+    filter.inspection && inspection,
+    filter.reserved && reserved,
+    filter.locked && locked,
+    ...(q?.toLowerCase().split(/\s+/).slice(0, 8) ?? []).map((word) => hasWord(asker.shop, word)),
+  ]
+  return joinSql(tests.filter((test) => typeof test === 'object' && test !== null), ' and ')
+}
+
+/** In its numbers, its shelf, its brand or model, or the name or mobile number of its seller or holder. */
+function hasWord(shop: string, word: string): Sql {
+  const digits = /^\+?[\d-]+$/.test(word) ? word.replace(/\D/g, '').replace(/^92(?=3\d{9}$)/, '') : ''
+  const named = (table: 'brand' | 'model') => sql`or device.${rawSql(table)}_id in (
+    select id from ${rawSql(table)} where (shop_id = ${shop} or shop_id is null) and strpos(key, ${word}) > 0
+  )`
+  // A few digits are the end of an IMEI: among thousands of people they would also fit somebody's phone.
+  const person = digits
+    ? (digits.length >= 7 || digits.startsWith('03')) && digits.length < 14 && sql`strpos(party.digits, ${digits}) > 0`
+    : sql`(strpos(lower(name), ${word}) > 0 or strpos(name_ur, ${word}) > 0)`
+  const people = person && sql`(select id from party where shop_id = ${shop} and ${person})`
+  return sql`(strpos(device.search, ${word}) > 0
+    ${digits.length > 4 ? noSql : sql`${named('brand')} ${named('model')}`}
+    ${people ? sql`or device.source_party_id in ${people} or device.current_party_id in ${people}` : noSql})`
+}

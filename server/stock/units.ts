@@ -1,0 +1,112 @@
+import type { Day } from '../../contract/days.ts'
+import type { Paisa } from '../../contract/money.ts'
+import type { Device } from '../../contract/stock/devices.ts'
+import type { DeviceStatus } from '../../contract/stock/values.ts'
+import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { holdsNumber, isKnown, partyName, unitLabel } from './unit-sql.ts'
+
+/** What is said of a unit when it comes in, under the names that the table and the answers share. */
+export const detailColumns = [
+  'category', 'cellular', 'imei1', 'imei2', 'serial', 'barcode', 'manufacturer_code', 'brand_id', 'model_id', 'storage_id',
+  'colour_id', 'model_number', 'ram_gb', 'size_mm', 'region_code', 'sim_type', 'specs', 'condition', 'patch_details', 'grade',
+  'battery_health', 'battery_cycles', 'pta_status', 'sim_lock', 'sim_lock_carrier', 'sim_time_months', 'warranty_months',
+  'warranty_by', 'faults', 'lock_type', 'lock_checks', 'location', 'notes',
+] as const
+export type UnitDetails = Pick<Device, (typeof detailColumns)[number]>
+
+export interface UnitState {
+  status: DeviceStatus | 'removed'
+  verification_status: Device['verification_status']
+  cost_paisa: Paisa
+  asking_paisa: Paisa | null
+  round: number
+  times_bought: number
+  source_type: 'purchase' | 'opening_stock' | 'branch_transfer' | 'other'
+  source_id: string
+  source_party_id: string | null
+  first_asking_paisa: Paisa | null
+  came_in_at: string
+  current_party_id: string | null
+  reserved_party_id: string | null
+  reserved_until: Day | null
+  reserved_note: string | null
+}
+export const stateColumns = [
+  'status', 'verification_status', 'cost_paisa', 'asking_paisa', 'round', 'times_bought', 'source_type', 'source_id',
+  'source_party_id', 'first_asking_paisa', 'came_in_at', 'current_party_id', 'reserved_party_id', 'reserved_until', 'reserved_note',
+] as const satisfies (keyof UnitState)[]
+
+/** A unit as rules work with it: its row, and the names by which people know it. */
+export interface Unit extends UnitDetails, UnitState {
+  id: string
+  last_seq: number
+  label: string
+  current_party_name: string | null
+  reserved_party_name: string | null
+}
+
+/** Also removed ones, unless `which` says otherwise. */
+export const listUnits = (tx: Transaction, shop: string, which: Sql) =>
+  listLong<Unit>(
+    tx,
+    sql`
+    select device.*, ${unitLabel} as label, ${partyName('current_party_id')} as current_party_name,
+      ${partyName('reserved_party_id')} as reserved_party_name
+    from device where shop_id = ${shop} and ${which}`,
+  )
+
+/** In the order asked for. */
+export async function readUnits(tx: Transaction, shop: string, ids: string[]): Promise<Unit[]> {
+  if (!ids.length) return []
+  const found = await listUnits(tx, shop, sql`id = any(${ids}::uuid[]) and ${isKnown}`)
+  const byId = new Map(found.map((unit) => [unit.id, unit]))
+  return ids.map((id, index) => {
+    const unit = byId.get(id)
+    if (!unit) throw new Refusal('not_found')
+    if (ids.indexOf(id) < index) throw new Refusal('unit_twice', { unit: nameOf(unit) })
+    return unit
+  })
+}
+
+export const readUnit = async (tx: Transaction, shop: string, id: string) => (await readUnits(tx, shop, [id]))[0]!
+
+/** The units that go by one of these IMEIs or serial numbers (as `serialKey` writes them). Each part has its index. */
+export const goesBy = (shop: string, numbers: string[]) => sql`device.id = any(array(
+  select id from device where shop_id = ${shop} and imei1 = any(${numbers}::text[])
+  union all select id from device where shop_id = ${shop} and imei2 = any(${numbers}::text[])
+  union all select id from device where shop_id = ${shop} and serial_key = any(${numbers}::text[])
+))`
+
+/** For a unit that gets another number, or comes back with its old one. */
+export async function refuseTakenNumbers(tx: Transaction, shop: string, numbers: string[], but: string) {
+  for (const number of numbers) {
+    const [holder] = await listUnits(tx, shop, sql`${goesBy(shop, [number])} and ${holdsNumber} and id <> ${but}`)
+    if (holder) throw new Refusal('duplicate_imei', { number, ...wordsFor(holder) })
+  }
+}
+
+export const nameOf = ({ label, imei1 }: { label: string; imei1: string | null }) => (imei1 ? `${label} (${imei1})` : label)
+
+/** What a refusal says of a unit: its name, and where it is or what else holds it. */
+export function wordsFor(unit: Unit, [state, state_ur] = whereItIs(unit)) {
+  return { unit: nameOf(unit), state, state_ur }
+}
+
+export const keptFor = ({ reserved_party_name: name }: Unit): [string, string] => [`reserved for ${name}`, `${name} کے لیے رکھا ہوا ہے`]
+
+function whereItIs({ status, current_party_name: name }: Unit): [string, string] {
+  const words: Record<Unit['status'], [string, string]> = {
+    in_stock: ['in stock', 'اسٹاک میں ہے'],
+    faulty: ['in stock as faulty', 'خراب اسٹاک میں ہے'],
+    on_loan: [`on amanat with ${name}`, `${name} کے پاس امانت ہے`],
+    with_customer_for_approval: ['with a customer', 'گاہک کے پاس ہے'],
+    in_repair: ['in repair', 'مرمت میں ہے'],
+    sold: ['already sold', 'بک چکا ہے'],
+    returned_to_supplier: ['back with its seller', 'بیچنے والے کو واپس ہو چکا ہے'],
+    transferred: ['in another branch', 'دوسری برانچ میں ہے'],
+    used_for_parts: ['taken apart for parts', 'پرزوں کے لیے کھولا جا چکا ہے'],
+    removed: ['no longer in stock', 'اب اسٹاک میں نہیں'],
+  }
+  return words[status]
+}

@@ -1,0 +1,96 @@
+import { expect } from 'vitest'
+import type { AccessoryItem, NewItemRequest } from '../../contract/accessories/items.ts'
+import { sumOf, toRupees } from '../../contract/money.ts'
+import type { Party, PartyRequest } from '../../contract/parties.ts'
+import type { Device, DeviceDetails, DeviceLine, OpeningStockRequest } from '../../contract/stock/devices.ts'
+import { luhnValid } from '../../contract/stock/values.ts'
+import type { Purchase, PurchaseRequest } from '../../contract/trade/purchases.ts'
+import type { SaleRequest, SavedSale } from '../../contract/trade/sales.ts'
+import { sql } from '../core/database/database.ts'
+import { type TestUser, testApp } from './shop.ts'
+
+/* Goods for tests, through the real routes. A test names only what matters to its rule; a refusal fails it. */
+
+/** The body of an answer that must not be a refusal. */
+export async function saved<Body>(asked: ReturnType<TestUser['post']>): Promise<Body> {
+  const { body, status } = await asked
+  expect(status, JSON.stringify(body)).toBeLessThan(300)
+  return body
+}
+
+let imeis = 0
+export function newImei() {
+  const start = `35693803${String(++imeis).padStart(6, '0')}`
+  return [...'0123456789'].map((digit) => start + digit).find(luhnValid)!
+}
+
+export async function findModel(name = 'Galaxy A15') {
+  const { database } = await testApp()
+  return database.snapshot((tx) =>
+    tx.one<{ brand_id: string; model_id: string }>(sql`select brand_id, id as model_id from model where shop_id is null and name = ${name} limit 1`),
+  )
+}
+
+/** A box-pack Samsung Galaxy A15 with a new IMEI. */
+export const aPhone = async (details: Partial<DeviceDetails> = {}): Promise<DeviceDetails> => ({
+  ...(await findModel()),
+  imei1: newImei(),
+  condition: 'box_pack',
+  pta_status: 'pta_approved',
+  ...details,
+})
+
+/** A phone as a line of a purchase or an exchange. */
+export const phoneLine = async (cost = 40_000, details: Partial<DeviceDetails> = {}, more: Partial<DeviceLine> = {}): Promise<DeviceLine> => ({
+  device: await aPhone(details),
+  cost,
+  ...more,
+})
+
+export const addParty = (user: TestUser, name = 'Ali', more: Partial<PartyRequest> = {}) =>
+  saved<Party>(user.post('/parties', { name, kinds: ['customer', 'supplier'], ...more }))
+
+/** As opening stock: it cost 40,000, and 45,000 is asked. */
+export const enterPhone = async (manager: TestUser, more: Partial<OpeningStockRequest> = {}) =>
+  saved<Device>(manager.post('/devices/opening-stock', { ...(await aPhone()), cost_price: 40_000, asking_price: 45_000, ...more }))
+
+/** Ten cables that cost 150 and sell for 300. */
+export const enterItem = (user: TestUser, more: Partial<NewItemRequest> = {}) =>
+  saved<AccessoryItem>(user.post('/accessories', { name: 'Cable', category: 'cable', price: 300, opening_qty: 10, opening_cost: 150, ...more }))
+
+/** From a new dealer and on udhaar, unless it says otherwise. */
+export const buy = async (user: TestUser, purchase: Partial<PurchaseRequest>) =>
+  saved<Purchase>(
+    user.post('/purchases', { kind: 'supplier', paid: 0, ...purchase, party_id: purchase.party_id ?? (await addParty(user, 'Hamza')).id }),
+  )
+
+export const unitAt = ({ id }: { id: string }, price: number) => ({ device_id: id, price })
+export const piecesOf = ({ id, name }: { id: string; name: string }, qty: number, price: number) => ({
+  accessory_id: id,
+  description: name,
+  qty,
+  // The one is read by a sale, the other by a purchase.
+  unit_price: price,
+  unit_cost: price,
+})
+
+/** To a walk-in customer who pays the prices in cash, unless it says otherwise. */
+export const aSale = (sale: Partial<SaleRequest>): SaleRequest => ({
+  paid:
+    sumOf(sale.devices ?? [], (line) => Number(line.price)) +
+    sumOf(sale.misc ?? [], (line) => line.qty * Number(line.unit_price)) -
+    Number(sale.discount ?? 0),
+  ...sale,
+})
+export const sell = (user: TestUser, sale: Partial<SaleRequest>) => saved<SavedSale>(user.post('/sales', aSale(sale)))
+
+/** The ledger's accounts that are not at 0, in rupees: above 0 on the debit side. */
+export async function readLedger(shop: string): Promise<Record<string, number>> {
+  const { database } = await testApp()
+  const rows = await database.snapshot((tx) =>
+    tx.list<{ account: string; paisa: number }>(sql`
+      select account, sum(debit_paisa - credit_paisa) as paisa from journal_line where shop_id = ${shop}
+      group by account having sum(debit_paisa - credit_paisa) <> 0`),
+  )
+  return Object.fromEntries(rows.map(({ account, paisa }) => [account, toRupees(paisa)]))
+}
