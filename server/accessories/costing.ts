@@ -39,7 +39,9 @@ export function takeOut(holding: Holding, qty: number, valuation: Valuation) {
   const there = Math.min(qty, Math.max(0, holding.qty))
   const takings = runDown(holding.batches, there)
   const cost =
-    valuation === 'fifo' ? sumOf(takings, (taking) => taking.value) : there && partOf(holding.value, there, holding.qty)
+    valuation === 'fifo'
+      ? sumOf(takings, (taking) => taking.value)
+      : there && partOf(holding.value, there, holding.qty)
   const missing = { batch: null, qty: qty - there, value: (qty - there) * holding.average }
   if (missing.qty) takings.push(missing)
   settle(holding, holding.qty - qty, holding.value - cost - missing.value)
@@ -63,7 +65,11 @@ export function putIn(holding: Holding, value: Paisa, takings: Taking[]): Paisa 
   else {
     runDown(holding.batches, Math.min(owed, qty))
     holding.average = Math.round(value / qty)
-    settle(holding, qty - owed, qty > owed ? partOf(value, qty - owed, qty) : -partOf(-holding.value, owed - qty, owed))
+    settle(
+      holding,
+      qty - owed,
+      qty > owed ? partOf(value, qty - owed, qty) : -partOf(-holding.value, owed - qty, owed),
+    )
   }
   return booked - holding.value
 }
@@ -76,7 +82,12 @@ export function takeBack(holding: Holding, value: Paisa, came: Taking[], valuati
   if (valuation === 'fifo') levelBatches(holding)
   const booked = holding.value - value
   const wanted = sumOf(came, (taking) => taking.qty)
-  const takings = came.flatMap(({ batch, qty }) => runDown(holding.batches.filter(({ id }) => id === batch), qty))
+  const takings = came.flatMap(({ batch, qty }) =>
+    runDown(
+      holding.batches.filter(({ id }) => id === batch),
+      qty,
+    ),
+  )
   const elsewhere = wanted - sumOf(takings, (taking) => taking.qty)
   takings.push(...runDown(holding.batches, elsewhere))
   const missing = wanted - sumOf(takings, (taking) => taking.qty)
@@ -116,9 +127,13 @@ function levelBatches({ batches, value }: Holding) {
   const open = batches.filter((batch) => batch.qty > 0)
   const own = sumOf(open, (batch) => batch.value)
   if (own === value || !open.length) return
-  const parts = spread(value, open.map((batch) => (own ? batch.value : batch.qty)))
+  const parts = spread(
+    value,
+    open.map((batch) => (own ? batch.value : batch.qty)),
+  )
   for (const [index, batch] of open.entries()) batch.value = parts[index]!
 }
 
 /** To the nearest ten rupees. */
-export const priceByMarkup = (cost: Paisa, percent: number): Paisa => Math.round((cost * (100 + percent)) / 100_000) * 1000
+export const priceByMarkup = (cost: Paisa, percent: number): Paisa =>
+  Math.round((cost * (100 + percent)) / 100_000) * 1000

@@ -16,10 +16,17 @@ export const heldPieces = (but: string | null = null) => sql`(
 )`
 
 /** The pack sizes in force: the shop's, with the item's own laid over them. */
-export const packSizes = (ofShop: object) => sql`${JSON.stringify(ofShop)}::jsonb || coalesce(item.pack_units, '{}')`
+export const packSizes = (ofShop: object) =>
+  sql`${JSON.stringify(ofShop)}::jsonb || coalesce(item.pack_units, '{}')`
 
 /** A customer has bought pieces: what was kept for him is that much less, his oldest reservation first. */
-export const takeFromReservations = (tx: Transaction, shop: string, item: string, party: string, qty: number) =>
+export const takeFromReservations = (
+  tx: Transaction,
+  shop: string,
+  item: string,
+  party: string,
+  qty: number,
+) =>
   tx.run(sql`
     with his as (
       select id, least(qty_left, greatest(0, sum(qty_left) over (order by created_at, id) - ${qty})) as still

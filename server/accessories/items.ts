@@ -1,6 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { z } from 'zod'
-import type { AccessoryItem, ItemFilter, ItemOptions, ItemPrice, ItemRequest } from '../../contract/accessories/items.ts'
+import type {
+  AccessoryItem,
+  ItemFilter,
+  ItemOptions,
+  ItemPrice,
+  ItemRequest,
+} from '../../contract/accessories/items.ts'
 import { builtInItemKinds, itemGrades } from '../../contract/accessories/values.ts'
 import { mostRupees } from '../../contract/fields.ts'
 import { type Paisa, type Rupees, toPaisa } from '../../contract/money.ts'
@@ -51,11 +57,20 @@ export async function addItem(
   { name_ur = null, variant, opening, codes }: NewItem = {},
 ): Promise<string> {
   const id = randomUUID()
-  const { code, barcode } = codes ?? (await takeBarcodes(tx, asker, await readBarcodeSettings(tx, asker.shop), 1))[0]!
+  const { code, barcode } =
+    codes ?? (await takeBarcodes(tx, asker, await readBarcodeSettings(tx, asker.shop), 1))[0]!
   const columns = await itemColumns(tx, asker.shop, request)
   if (columns.markup_pct !== null && !columns.price_paisa && opening)
     columns.price_paisa = priceByMarkup(opening.cost_paisa, columns.markup_pct)
-  const row = { ...columns, id, sku: code, barcode, name_ur, product_id: variant?.product_id ?? id, variant: variant?.label ?? null }
+  const row = {
+    ...columns,
+    id,
+    sku: code,
+    barcode,
+    name_ur,
+    product_id: variant?.product_id ?? id,
+    variant: variant?.label ?? null,
+  }
   await tx.run(sql`
     insert into item (shop_id, avg_cost_paisa, ${rawSql(Object.keys(row).join(', '))})
     values (${asker.shop}, ${opening?.cost_paisa ?? 0}, ${joinSql(Object.values(row))})`)
@@ -65,7 +80,9 @@ export async function addItem(
   const value_paisa = opening.qty * opening.cost_paisa
   if (value_paisa > toPaisa(mostRupees)) throw new Refusal('amount_too_large')
   const document = { type: 'opening_stock', id, no: 'Opening stock' } as const
-  await moveItems(tx, asker, { reason: 'purchase', document }, [{ item: id, in: opening.qty, value_paisa, source: 'opening' }])
+  await moveItems(tx, asker, { reason: 'purchase', document }, [
+    { item: id, in: opening.qty, value_paisa, source: 'opening' },
+  ])
   await post(tx, asker, { type: 'opening_stock', document: { id, no: code }, memo: request.name }, [
     debit({ item: id }, value_paisa),
     credit('equity', value_paisa),
@@ -78,7 +95,8 @@ export async function itemColumns(tx: Transaction, shop: string, request: z.outp
   const paisa = (rupees: Rupees | null | undefined) => (rupees == null ? null : toPaisa(rupees))
   const packs = Object.entries(request.pack_units ?? {}).filter(([, size]) => size)
   const kinds = await listKinds(tx, shop)
-  const { name, brand, compatible, color, size, capacity, connector, wattage, location, description, grade } = request
+  const { name, brand, compatible, color, size, capacity, connector, wattage, location, description, grade } =
+    request
   const { reorder_level, warranty_days, warranty_by, warranty_terms, show_in_sale } = request
   return {
     ...{ name, brand, compatible, color, size, capacity, connector, wattage, location, description, grade },
@@ -165,7 +183,11 @@ export async function readItem(tx: Transaction, shop: string, id: string): Promi
 }
 
 /** An offer holds for everybody; else a dealer gets the wholesale price. */
-async function readPrice(tx: Transaction, asker: Asker, { id, party_id }: RequestTo<'GET /accessories/:id/price'>) {
+async function readPrice(
+  tx: Transaction,
+  asker: Asker,
+  { id, party_id }: RequestTo<'GET /accessories/:id/price'>,
+) {
   const price = await tx.find<ItemPrice>(sql`
     select tier, rupees(case tier when 'promo' then promo_price_paisa when 'wholesale' then wholesale_price_paisa else price_paisa end) as price,
       rupees(min_price_paisa) as min_price, qty - ${heldPieces(party_id)} as qty, warranty_days, tax_rate, tax_inclusive

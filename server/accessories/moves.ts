@@ -4,7 +4,15 @@ import type { EntryType } from '../../contract/books.ts'
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, sumOf } from '../../contract/money.ts'
-import { credit, dayOfReversal, debit, momentOn, post, type Reversal, typeWhenReversed } from '../books/ledger.ts'
+import {
+  credit,
+  dayOfReversal,
+  debit,
+  momentOn,
+  post,
+  type Reversal,
+  typeWhenReversed,
+} from '../books/ledger.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -52,10 +60,19 @@ export interface MovedItem {
  * The one door through which an item's count and value change. It answers what each move is worth, in their order, and
  * the caller posts exactly that with his document. What pieces turn out to have cost beyond it is posted here.
  */
-export async function moveItems(tx: Transaction, asker: Asker, cause: ItemCause, moves: ItemMove[]): Promise<MovedItem[]> {
+export async function moveItems(
+  tx: Transaction,
+  asker: Asker,
+  cause: ItemCause,
+  moves: ItemMove[],
+): Promise<MovedItem[]> {
   if (!moves.length) return []
   const { valuation, allow_negative_stock } = (await readShopSettings(tx, asker.shop)).item_prefs
-  const undone = await readMovements(tx, asker.shop, moves.flatMap((move) => ('undo' in move ? move.undo : [])))
+  const undone = await readMovements(
+    tx,
+    asker.shop,
+    moves.flatMap((move) => ('undo' in move ? move.undo : [])),
+  )
   const itemOf = (move: ItemMove) => ('undo' in move ? undone.get(move.undo)!.item : move.item)
   const buyer = cause.reason === 'sale' ? (cause.party ?? null) : null
   const items = await readHoldings(tx, asker.shop, moves.map(itemOf), buyer, [...undone.values()])
@@ -71,14 +88,20 @@ export async function moveItems(tx: Transaction, asker: Asker, cause: ItemCause,
   const refuseShortage = (item: Item, qty: number, pastZero: boolean) => {
     // A piece that is lost is lost, for whomever it was kept.
     const free = item.qty - (cause.reason === 'adjust' && !cause.onlyOnHand ? 0 : item.held_for_others)
-    if (qty > free && !pastZero) throw new Refusal('no_stock', { item: item.label, free: Math.max(0, free), qty })
+    if (qty > free && !pastZero)
+      throw new Refusal('no_stock', { item: item.label, free: Math.max(0, free), qty })
   }
   const mayPassZero = allow_negative_stock && !cause.onlyOnHand
 
   const apply = (item: Item, move: ItemMove) => {
     if ('in' in move) {
       const takings = [openBatch(item, move, move.in, move.value_paisa)]
-      return { qty_delta: move.in, value_paisa: move.value_paisa, takings, difference: putIn(item, move.value_paisa, takings) }
+      return {
+        qty_delta: move.in,
+        value_paisa: move.value_paisa,
+        takings,
+        difference: putIn(item, move.value_paisa, takings),
+      }
     }
     if ('out' in move) {
       refuseShortage(item, move.out, mayPassZero)
@@ -94,7 +117,8 @@ export async function moveItems(tx: Transaction, asker: Asker, cause: ItemCause,
       return { ...mirror, takings, difference: putIn(item, mirror.value_paisa, takings) }
     }
     const batch = item.batches.find(({ id }) => id === old.takings[0]?.batch)
-    if (old.opened_batch && (batch?.qty ?? 0) < old.qty_delta) throw new Refusal('pieces_gone', { item: item.label })
+    if (old.opened_batch && (batch?.qty ?? 0) < old.qty_delta)
+      throw new Refusal('pieces_gone', { item: item.label })
     refuseShortage(item, old.qty_delta, mayPassZero && !old.opened_batch)
     return { ...mirror, ...takeBack(item, old.value_paisa, old.takings, valuation) }
   }
@@ -106,15 +130,20 @@ export async function moveItems(tx: Transaction, asker: Asker, cause: ItemCause,
   const isPurchase = cause.document.type === 'purchase'
   const prices = [...items.values()].flatMap((item) => {
     const old = before.get(item.id)!
-    if (isPurchase && item.markup_pct !== null && item.average > 0) item.price = priceByMarkup(item.average, item.markup_pct)
+    if (isPurchase && item.markup_pct !== null && item.average > 0)
+      item.price = priceByMarkup(item.average, item.markup_pct)
     return [
       { item: item.id, field: 'avg_cost', old: old.average, new: item.average },
       { item: item.id, field: 'price', old: old.price, new: item.price },
     ].filter((change) => isPurchase && change.old !== change.new)
   })
   const batches = [...items.values()].flatMap((item) => item.batches)
-  const stood = new Map([...before.values()].flatMap((item) => item.batches.map((batch) => [batch.id, batch] as const)))
-  const changed = batches.filter(({ id, qty, value }) => stood.get(id)?.qty !== qty || stood.get(id)?.value !== value)
+  const stood = new Map(
+    [...before.values()].flatMap((item) => item.batches.map((batch) => [batch.id, batch] as const)),
+  )
+  const changed = batches.filter(
+    ({ id, qty, value }) => stood.get(id)?.qty !== qty || stood.get(id)?.value !== value,
+  )
   await save(tx, asker, cause, { items: [...items.values()], batches: changed, newBatches, moved, prices })
 
   for (const item of items.values()) {
@@ -126,7 +155,12 @@ export async function moveItems(tx: Transaction, asker: Asker, cause: ItemCause,
     await post(
       tx,
       asker,
-      { type: 'other', document: { id, no: cause.document.no ?? null }, day: cause.day ?? asker.day, memo: `Cost of ${items.get(item)!.label}` },
+      {
+        type: 'other',
+        document: { id, no: cause.document.no ?? null },
+        day: cause.day ?? asker.day,
+        memo: `Cost of ${items.get(item)!.label}`,
+      },
       [debit('cogs', difference), credit({ item }, difference)],
     )
   return moved.map(({ id, item, qty_delta, value_paisa }) => ({ id, item, qty_delta, value_paisa }))
@@ -134,7 +168,13 @@ export async function moveItems(tx: Transaction, asker: Asker, cause: ItemCause,
 
 /** Takes back all that a document has moved, as `reverse` takes back what it has posted. */
 export async function undoItemMoves(tx: Transaction, asker: Asker, document: string, why: Reversal) {
-  const moves = await tx.list<{ undo: string; day: Day; type: EntryType; no: string | null; party: string | null }>(sql`
+  const moves = await tx.list<{
+    undo: string
+    day: Day
+    type: EntryType
+    no: string | null
+    party: string | null
+  }>(sql`
     select id as undo, day, document_type as type, document_no as no, party_id as party
     from item_movement movement where ${movesOf(asker.shop, document)} order by seq desc`)
   const [last] = moves
@@ -146,11 +186,20 @@ export async function undoItemMoves(tx: Transaction, asker: Asker, document: str
     party: last.party,
     note: why.reason,
   }
-  await moveItems(tx, asker, cause, moves.map(({ undo }) => ({ undo })))
+  await moveItems(
+    tx,
+    asker,
+    cause,
+    moves.map(({ undo }) => ({ undo })),
+  )
 }
 
 /** What stands in the way of taking back the pieces that a document brought: they are gone, or kept for somebody. */
-export async function listItemBlockers(tx: Transaction, shop: string, document: string): Promise<DeleteBlocker[]> {
+export async function listItemBlockers(
+  tx: Transaction,
+  shop: string,
+  document: string,
+): Promise<DeleteBlocker[]> {
   const blockers = await tx.list<DeleteBlocker>(sql`
     with brought as (
       select movement.item_id, sum(qty_delta) as qty, bool_or(qty_left < qty_delta) as is_gone
@@ -203,7 +252,13 @@ interface Item extends Holding {
 }
 
 /** With the batches that hold something, and the empty ones that pieces are about to come back to. */
-async function readHoldings(tx: Transaction, shop: string, ids: string[], buyer: string | null, undone: Movement[]) {
+async function readHoldings(
+  tx: Transaction,
+  shop: string,
+  ids: string[],
+  buyer: string | null,
+  undone: Movement[],
+) {
   const named = undone.flatMap(({ takings }) => takings.flatMap((taking) => taking.batch ?? []))
   const found = await tx.list<Item>(sql`
     select id, ${itemLabel} as label, qty, value_paisa as value, avg_cost_paisa as average, price_paisa as price, markup_pct,
@@ -220,7 +275,8 @@ async function readHoldings(tx: Transaction, shop: string, ids: string[], buyer:
   return new Map(found.map((item) => [item.id, item]))
 }
 
-type Changes = Record<'items' | 'batches', { id: string }[]> & Record<'newBatches' | 'moved' | 'prices', object[]>
+type Changes = Record<'items' | 'batches', { id: string }[]> &
+  Record<'newBatches' | 'moved' | 'prices', object[]>
 
 function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes) {
   const { shop, user } = asker

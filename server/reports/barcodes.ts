@@ -17,12 +17,26 @@ async function lookUp(tx: Transaction, { shop }: Asker, { code }: { code: string
     (await findItem(tx, shop, code.toUpperCase())) ??
     (await findRepair(tx, shop, code.toUpperCase())) ??
     (await findUnit(tx, shop, code, 'by its box'))
-  return { kind: 'none', code, matched: '', device: null, item: null, repair: null, sellable: false, ...found }
+  return {
+    kind: 'none',
+    code,
+    matched: '',
+    device: null,
+    item: null,
+    repair: null,
+    sellable: false,
+    ...found,
+  }
 }
 
 type Found = Partial<BarcodeLookup> | undefined
 
-async function findUnit(tx: Transaction, shop: string, code: string, byItsBox?: 'by its box'): Promise<Found> {
+async function findUnit(
+  tx: Transaction,
+  shop: string,
+  code: string,
+  byItsBox?: 'by its box',
+): Promise<Found> {
   const own = sql`from device where shop_id = ${shop}`
   const key = serialKey(code)
   // The maker's code stands on every box of a model: it names a unit only while one alone has it.
@@ -59,6 +73,8 @@ async function findItem(tx: Transaction, shop: string, code: string): Promise<Fo
 }
 
 async function findRepair(tx: Transaction, shop: string, code: string): Promise<Found> {
-  const repair = await tx.find<{ id: string }>(sql`select id from repair_job where shop_id = ${shop} and no = ${code}`)
+  const repair = await tx.find<{ id: string }>(
+    sql`select id from repair_job where shop_id = ${shop} and no = ${code}`,
+  )
   return repair && { kind: 'repair', matched: 'Job number', repair }
 }

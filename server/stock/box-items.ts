@@ -11,7 +11,11 @@ interface Round {
   round: number
 }
 
-export async function addBoxItems(tx: Transaction, shop: string, units: (Round & { accessories: z.output<typeof NewDeviceAccessory>[] })[]) {
+export async function addBoxItems(
+  tx: Transaction,
+  shop: string,
+  units: (Round & { accessories: z.output<typeof NewDeviceAccessory>[] })[],
+) {
   const rows = units.flatMap(({ id, round, accessories }) =>
     accessories
       .filter((thing) => thing.came_with || thing.pending_from === 'vendor')
@@ -58,6 +62,10 @@ export async function takeBackBoxItems(tx: Transaction, shop: string, units: str
   if (!units.length) return
   const ofTheirRound = sql`box.shop_id = ${shop} and device_id = any(${units}::uuid[])
     and round = (select round from device where device.shop_id = box.shop_id and device.id = box.device_id)`
-  await tx.run(sql`delete from device_accessory box where ${ofTheirRound} and not came_with and not owed_by_seller`)
-  await tx.run(sql`update device_accessory box set given_at_sale = false, owed_to_buyer = false, promised_at = null where ${ofTheirRound}`)
+  await tx.run(
+    sql`delete from device_accessory box where ${ofTheirRound} and not came_with and not owed_by_seller`,
+  )
+  await tx.run(
+    sql`update device_accessory box set given_at_sale = false, owed_to_buyer = false, promised_at = null where ${ofTheirRound}`,
+  )
 }

@@ -50,7 +50,9 @@ export function refuseBadNumbers(unit: Said, label: string) {
   const hasImei = takesImei(unit)
   if (hasImei && !isImei(imei1) && !(unit.lock_type && !imei1)) throw new Refusal('bad_imei', named)
   if (imei2 && (!isImei(imei2) || imei2 === imei1)) throw new Refusal('bad_imei', named)
-  const isSound = serial ? /^(?=.*[A-Z\d])[A-Z\d-]{4,24}$/.test(serial) : hasImei || unit.category === 'laptop'
+  const isSound = serial
+    ? /^(?=.*[A-Z\d])[A-Z\d-]{4,24}$/.test(serial)
+    : hasImei || unit.category === 'laptop'
   if (!isSound) throw new Refusal('bad_serial', named)
 }
 
@@ -58,7 +60,9 @@ type CatalogueIds = Pick<Said, 'brand_id' | 'model_id' | 'storage_id' | 'colour_
 
 /** What the catalogue calls each of them. Refuses rows of another shop, and a model of another brand. */
 export async function readLabels(tx: Transaction, shop: string, units: CatalogueIds[]): Promise<string[]> {
-  const ids = [...new Set(units.flatMap((unit) => [unit.brand_id, unit.model_id, unit.storage_id, unit.colour_id]))]
+  const ids = [
+    ...new Set(units.flatMap((unit) => [unit.brand_id, unit.model_id, unit.storage_id, unit.colour_id])),
+  ]
   const offered = sql`id = any(${ids}::uuid[]) and (shop_id is null or shop_id = ${shop})`
   const rows = await tx.list<{ key: string; name: string }>(sql`
     select 'brand ' || id as key, name from brand where ${offered}
@@ -78,7 +82,11 @@ export async function readLabels(tx: Transaction, shop: string, units: Catalogue
 }
 
 /** Faults, region codes and SIM types that were typed once are offered from then on. */
-export async function learnWords(tx: Transaction, shop: string, units: Partial<Pick<Said, 'faults' | 'region_code' | 'sim_type'>>[]) {
+export async function learnWords(
+  tx: Transaction,
+  shop: string,
+  units: Partial<Pick<Said, 'faults' | 'region_code' | 'sim_type'>>[],
+) {
   const words = units
     .flatMap(({ faults = [], region_code, sim_type }) => [
       ...faults.map((word) => ({ kind: 'fault', word })),

@@ -7,13 +7,18 @@ const laptop = { category: 'laptop', imei1: null } as const
 
 test('opening stock is capital, and own barcodes count on over items, typed codes and branches', async () => {
   const { id, owner, openBranch } = await startShop()
-  const phone = await enterPhone(owner, { accessories: [{ kind: 'charger', came_with: false, pending_from: 'vendor' }] })
+  const phone = await enterPhone(owner, {
+    accessories: [{ kind: 'charger', came_with: false, pending_from: 'vendor' }],
+  })
   await enterPhone(owner, { barcode: 'vq000003' })
   const item = await enterItem(owner)
   const unnumbered = await enterPhone((await openBranch()).owner, laptop)
 
   expect([phone.barcode, item.sku, unnumbered.imei1]).toEqual(['VQ000001', 'VQ000002', 'VQ000004'])
-  expect(phone).toMatchObject({ status: 'in_stock', accessories: [{ kind: 'charger', pending_from: 'vendor' }] })
+  expect(phone).toMatchObject({
+    status: 'in_stock',
+    accessories: [{ kind: 'charger', pending_from: 'vendor' }],
+  })
   expect((await owner.get(`/devices/${phone.id}/history`)).body).toMatchObject([
     { type: 'barcode_assigned' },
     { type: 'purchased', document_type: 'opening_stock', amount: 40_000 },
@@ -36,7 +41,10 @@ test('what cannot be a new unit is refused and leaves nothing', async () => {
     ['bad_serial', { category: 'tablet' }],
     ['barcode_taken', { barcode: held.barcode }],
     ['barcode_taken', { barcode: held.imei1 }],
-    ['lock_still_on', { category: 'watch', serial: 'W1234', condition: 'used', lock_checks: { paired: 'not_cleared' } }],
+    [
+      'lock_still_on',
+      { category: 'watch', serial: 'W1234', condition: 'used', lock_checks: { paired: 'not_cleared' } },
+    ],
     ['not_found', { model_id: (await findModel('iPhone 13')).model_id }],
   ] as const
   for (const [code, details] of cases) {
@@ -49,8 +57,19 @@ test('what cannot be a new unit is refused and leaves nothing', async () => {
 test('every card counts the list that it opens, and filters and words find their units', async () => {
   const { owner } = await startShop()
   const plain = await enterPhone(owner, { location: 'Rack 50%' })
-  const faulty = await enterPhone(owner, { ...(await findModel('iPhone 13')), condition: 'used', faults: ['no torch'], asking_price: 90_000 })
-  const locked = await enterPhone(owner, { imei1: null, condition: 'used', lock_type: 'icloud', lock_checked: true, cost_price: 5000 })
+  const faulty = await enterPhone(owner, {
+    ...(await findModel('iPhone 13')),
+    condition: 'used',
+    faults: ['no torch'],
+    asking_price: 90_000,
+  })
+  const locked = await enterPhone(owner, {
+    imei1: null,
+    condition: 'used',
+    lock_type: 'icloud',
+    lock_checked: true,
+    cost_price: 5000,
+  })
   const expected = {
     'sellable=true': [plain],
     'inspection=true': [locked],
@@ -66,7 +85,8 @@ test('every card counts the list that it opens, and filters and words find their
     'q=apple+13': [faulty],
     'q=%25': [plain],
   }
-  for (const [query, units] of Object.entries(expected)) expect((await owner.get(`/devices?${query}`)).body, query).toEqual(units)
+  for (const [query, units] of Object.entries(expected))
+    expect((await owner.get(`/devices?${query}`)).body, query).toEqual(units)
   expect((await owner.get('/devices/stock-status')).body).toMatchObject({
     units: { on_hand: 3, available: 1, inspection: 1, locked: 1, faulty: 1 },
     by_kind: { phone: 3, laptop: 0 },
@@ -80,7 +100,15 @@ test('no read tells a salesman a cost', async () => {
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner, { cost_price: 41_777.77 })
   const item = await enterItem(owner, { opening_qty: 1, opening_cost: 777.77, price: 900 })
-  const paths = ['/devices', `/devices/${phone.id}`, `/devices/${phone.id}/history`, `/devices/imei/${phone.imei1}`, '/devices/stock-status', '/accessories', `/accessories/${item.id}`]
+  const paths = [
+    '/devices',
+    `/devices/${phone.id}`,
+    `/devices/${phone.id}/history`,
+    `/devices/imei/${phone.imei1}`,
+    '/devices/stock-status',
+    '/accessories',
+    `/accessories/${item.id}`,
+  ]
   for (const path of paths) {
     expect(JSON.stringify((await owner.get(path)).body), path).toContain('777.77')
     expect(JSON.stringify((await salesman.get(path)).body), path).not.toMatch(/777\.77|122\.23|555\.54/)
@@ -96,7 +124,8 @@ test("a scanned code finds its goods, and a maker's code only while one unit has
     const { body } = await owner.get(`/barcodes/lookup?code=${code}`)
     return body.sellable ? (body.device ?? body.item).id : body.kind
   }
-  for (const code of [phone.imei1, phone.imei2, 'r58n12', phone.barcode, '8806095']) expect(await scan(code), `${code}`).toBe(phone.id)
+  for (const code of [phone.imei1, phone.imei2, 'r58n12', phone.barcode, '8806095'])
+    expect(await scan(code), `${code}`).toBe(phone.id)
   for (const code of [item.sku, 'HX-9']) expect(await scan(code)).toBe(item.id)
   expect((await owner.get('/accessories?q=hx-9')).body).toMatchObject([{ id: item.id }])
   await enterPhone(owner, { manufacturer_code: '8806095' })

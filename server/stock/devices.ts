@@ -1,13 +1,45 @@
-import type { Device, DeviceHistoryEntry, DeviceOptions, ImeiLookup, StockStatus } from '../../contract/stock/devices.ts'
-import { accessoryKinds, defaultFaults, defaultRegionCodes, defaultSimTypes, deviceCategories, luhnValid, serialKey } from '../../contract/stock/values.ts'
+import type {
+  Device,
+  DeviceHistoryEntry,
+  DeviceOptions,
+  ImeiLookup,
+  StockStatus,
+} from '../../contract/stock/devices.ts'
+import {
+  accessoryKinds,
+  defaultFaults,
+  defaultRegionCodes,
+  defaultSimTypes,
+  deviceCategories,
+  luhnValid,
+  serialKey,
+} from '../../contract/stock/values.ts'
 import { isListed, isLow, isOut } from '../accessories/item-sql.ts'
-import { joinSql, listLong, listText, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import {
+  joinSql,
+  listLong,
+  listText,
+  rawSql,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { isImei } from './details.ts'
-import { holdsNumber, inspection, isKnown, locked, onHand, partyName, reserved, sellable, unitsWhere } from './unit-sql.ts'
+import {
+  holdsNumber,
+  inspection,
+  isKnown,
+  locked,
+  onHand,
+  partyName,
+  reserved,
+  sellable,
+  unitsWhere,
+} from './unit-sql.ts'
 import { detailColumns, goesBy, listUnits, readUnit } from './units.ts'
 
 /** Units as the screens read them. */
@@ -48,7 +80,9 @@ async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: 
 }
 
 export async function readDevice(tx: Transaction, shop: string, id: string): Promise<Device> {
-  const device = await tx.find<Device>(sql`select ${deviceColumns} from device where shop_id = ${shop} and id = ${id} and ${isKnown}`)
+  const device = await tx.find<Device>(
+    sql`select ${deviceColumns} from device where shop_id = ${shop} and id = ${id} and ${isKnown}`,
+  )
   if (!device) throw new Refusal('not_found')
   return device
 }
@@ -70,7 +104,11 @@ export async function listHistory(tx: Transaction, shop: string, id: string) {
 /** A number that the shop never had is an answer too. */
 async function lookUp(tx: Transaction, { shop }: Asker, { number }: { number: string }): Promise<ImeiLookup> {
   const key = serialKey(number)
-  const [unit] = await listUnits(tx, shop, sql`${goesBy(shop, [key])} and ${isKnown} order by ${holdsNumber} desc, came_in_at desc limit 1`)
+  const [unit] = await listUnits(
+    tx,
+    shop,
+    sql`${goesBy(shop, [key])} and ${isKnown} order by ${holdsNumber} desc, came_in_at desc limit 1`,
+  )
   return {
     found: Boolean(unit),
     luhn_ok: isImei(key) ? luhnValid(key) : null,
@@ -96,7 +134,11 @@ async function readOptions(tx: Transaction, { shop }: Asker): Promise<DeviceOpti
 }
 
 /** With a category the figures of `units` and their value are that kind's. */
-export function countStock(tx: Transaction, { shop }: Asker, { category }: RequestTo<'GET /devices/stock-status'> = {}) {
+export function countStock(
+  tx: Transaction,
+  { shop }: Asker,
+  { category }: RequestTo<'GET /devices/stock-status'> = {},
+) {
   const isChosen = sql`category = coalesce(${category ?? null}, category)`
   const cards = {
     on_hand: sql`true`,

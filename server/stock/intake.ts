@@ -40,7 +40,12 @@ export interface Source {
  * The one door into stock. A number that the shop had before comes back on its old record, as a new round. Answers the
  * units in their order; the caller posts `debit({ unit: id }, cost_paisa)` for each.
  */
-export async function takeIn(tx: Transaction, asker: Asker, source: Source, arriving: NewUnit[]): Promise<Unit[]> {
+export async function takeIn(
+  tx: Transaction,
+  asker: Asker,
+  source: Source,
+  arriving: NewUnit[],
+): Promise<Unit[]> {
   if (!arriving.length) return []
   const { shop } = asker
   const isCarried = source.document.type === 'branch_transfer'
@@ -70,13 +75,31 @@ export async function takeIn(tx: Transaction, asker: Asker, source: Source, arri
       source_party_id: source.party ?? null,
       came_in_at: at.toISOString(),
     }
-    const unheld = { current_party_id: null, reserved_party_id: null, reserved_until: null, reserved_note: null }
+    const unheld = {
+      current_party_id: null,
+      reserved_party_id: null,
+      reserved_until: null,
+      reserved_note: null,
+    }
     const names = { label, current_party_name: null, reserved_party_name: null }
-    const unit: Unit = old ?? { ...changes, ...unheld, ...names, id, last_seq, status: 'removed', times_bought: 0 }
+    const unit: Unit = old ?? {
+      ...changes,
+      ...unheld,
+      ...names,
+      id,
+      last_seq,
+      status: 'removed',
+      times_bought: 0,
+    }
     return { ...entry, unit, isNew: !old, changes, kept, label }
   })
 
-  await addRecords(tx, asker, at, units.flatMap(({ unit, isNew }) => (isNew ? unit : [])))
+  await addRecords(
+    tx,
+    asker,
+    at,
+    units.flatMap(({ unit, isNew }) => (isNew ? unit : [])),
+  )
   await recordUnitEvents(
     tx,
     asker,
@@ -98,8 +121,16 @@ export async function takeIn(tx: Transaction, asker: Asker, source: Source, arri
         update ${rawSql(table)} set round = ${changes.round}
         where shop_id = ${shop} and device_id = ${unit.id} and round = ${kept.round}`)
   }
-  await addBoxItems(tx, shop, units.map(({ unit, changes, accessories }) => ({ id: unit.id, round: changes.round, accessories })))
-  await learnWords(tx, shop, entries.map(({ device }) => device))
+  await addBoxItems(
+    tx,
+    shop,
+    units.map(({ unit, changes, accessories }) => ({ id: unit.id, round: changes.round, accessories })),
+  )
+  await learnWords(
+    tx,
+    shop,
+    entries.map(({ device }) => device),
+  )
   return units.map(({ unit, changes, label }) => ({
     ...unit,
     ...changes,
@@ -114,11 +145,21 @@ export async function takeIn(tx: Transaction, asker: Asker, source: Source, arri
 type Entry = NewUnit & { device: ReturnType<typeof cleanDetails>; label: string; old: Unit | undefined }
 
 /** Each with its cleaned details, and the record that it had in this shop before. */
-async function checkEntries(tx: Transaction, shop: string, arriving: NewUnit[], isCarried: boolean): Promise<Entry[]> {
+async function checkEntries(
+  tx: Transaction,
+  shop: string,
+  arriving: NewUnit[],
+  isCarried: boolean,
+): Promise<Entry[]> {
   const devices = arriving.map(({ device }) => cleanDetails(device))
   for (const device of devices) {
     // A locked phone without an IMEI is read back with its barcode in that place, and an edited bill sends it so.
-    if (device.lock_type && device.imei1 && (device.imei1 === device.barcode || /[A-Z]/i.test(device.imei1)) && !isImei(device.imei1))
+    if (
+      device.lock_type &&
+      device.imei1 &&
+      (device.imei1 === device.barcode || /[A-Z]/i.test(device.imei1)) &&
+      !isImei(device.imei1)
+    )
       Object.assign(device, { barcode: device.imei1, imei1: null })
     device.barcode = device.barcode?.toUpperCase() ?? null
   }
@@ -129,7 +170,11 @@ async function checkEntries(tx: Transaction, shop: string, arriving: NewUnit[], 
   const known = [
     ...(await listUnits(tx, shop, sql`${goesBy(shop, numbers)} order by last_event_at desc`)),
     ...(typed.length ? await listUnits(tx, shop, sql`barcode = any(${typed}::text[])`) : []),
-  ].map((unit) => ({ unit, numbers: numbersOf(unit), isHeld: unit.status !== 'removed' && holdsItsNumber(unit.status) }))
+  ].map((unit) => ({
+    unit,
+    numbers: numbersOf(unit),
+    isHeld: unit.status !== 'removed' && holdsItsNumber(unit.status),
+  }))
 
   const seen = new Set<string>()
   return devices.map((device, index) => {
@@ -137,7 +182,12 @@ async function checkEntries(tx: Transaction, shop: string, arriving: NewUnit[], 
     const named = { unit: nameOf({ label, imei1: device.imei1 ?? device.serial }) }
     refuseBadNumbers(device, label)
     const needsLockCheck = require_lock_check || device.category === 'tablet' || device.category === 'watch'
-    if (needsLockCheck && !isCarried && !device.lock_type && Object.values(device.lock_checks ?? {}).includes('not_cleared'))
+    if (
+      needsLockCheck &&
+      !isCarried &&
+      !device.lock_type &&
+      Object.values(device.lock_checks ?? {}).includes('not_cleared')
+    )
       throw new Refusal('lock_still_on', named)
 
     const own = numbersOf(device)
@@ -149,9 +199,14 @@ async function checkEntries(tx: Transaction, shop: string, arriving: NewUnit[], 
     const telling = device.imei1 ? numbersOf({ ...device, serial: null }) : own
     const old = (
       telling.flatMap((number) => known.filter(({ numbers }) => numbers.includes(number)))[0] ??
-      known.find(({ unit, isHeld }) => unit.barcode === device.barcode && !isHeld && (unit.status === 'removed' || !own.length))
+      known.find(
+        ({ unit, isHeld }) =>
+          unit.barcode === device.barcode && !isHeld && (unit.status === 'removed' || !own.length),
+      )
     )?.unit
-    const isOthersNumber = known.some(({ unit, numbers }) => unit.id !== old?.id && numbers.includes(device.barcode ?? ''))
+    const isOthersNumber = known.some(
+      ({ unit, numbers }) => unit.id !== old?.id && numbers.includes(device.barcode ?? ''),
+    )
     if (!old && isOthersNumber) throw new Refusal('barcode_taken', { code: device.barcode ?? '' })
 
     for (const mark of [...own, ...(old ? [old.id] : [])]) {
@@ -163,7 +218,12 @@ async function checkEntries(tx: Transaction, shop: string, arriving: NewUnit[], 
 }
 
 /** A unit keeps the barcode that it has. A new one gets the typed one, its IMEI where the shop chose that, or the next. */
-async function giveBarcodes(tx: Transaction, asker: Asker, entries: Entry[], isCarried: boolean): Promise<string[]> {
+async function giveBarcodes(
+  tx: Transaction,
+  asker: Asker,
+  entries: Entry[],
+  isCarried: boolean,
+): Promise<string[]> {
   const settings = await readBarcodeSettings(tx, asker.shop)
   const barcodes: (string | null)[] = []
   for (const { old, device } of entries) {
@@ -173,7 +233,9 @@ async function giveBarcodes(tx: Transaction, asker: Asker, entries: Entry[], isC
     const takesItsImei =
       !barcode &&
       settings.value_mode === 'imei' &&
-      !(await tx.find(sql`select 1 as taken from device where shop_id = ${asker.shop} and barcode = ${device.imei1}`))
+      !(await tx.find(
+        sql`select 1 as taken from device where shop_id = ${asker.shop} and barcode = ${device.imei1}`,
+      ))
     barcodes.push(takesItsImei ? device.imei1 : barcode)
   }
   const next = await takeBarcodes(tx, asker, settings, barcodes.filter((barcode) => !barcode).length)

@@ -1,13 +1,30 @@
 import type { EntryType } from '../../contract/books.ts'
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
-import { type DeviceEventType, type DeviceStatus, goneStatuses, holdsItsNumber, serialKey, shelfStatuses } from '../../contract/stock/values.ts'
+import {
+  type DeviceEventType,
+  type DeviceStatus,
+  goneStatuses,
+  holdsItsNumber,
+  serialKey,
+  shelfStatuses,
+} from '../../contract/stock/values.ts'
 import { dayOfReversal, momentOn, type Reversal, typeWhenReversed } from '../books/ledger.ts'
 import { noSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 
-import { detailColumns, keptFor, listUnits, refuseTakenNumbers, stateColumns, type Unit, type UnitDetails, type UnitState, wordsFor } from './units.ts'
+import {
+  detailColumns,
+  keptFor,
+  listUnits,
+  refuseTakenNumbers,
+  stateColumns,
+  type Unit,
+  type UnitDetails,
+  type UnitState,
+  wordsFor,
+} from './units.ts'
 
 /** Something that happens to a unit. */
 export interface UnitEvent {
@@ -60,7 +77,11 @@ const moves: Partial<Record<DeviceEventType, Move>> = {
  * changes it and writes its history. One event a unit in a call. What the books need is the caller's to post.
  */
 export async function recordUnitEvents(tx: Transaction, asker: Asker, events: UnitEvent[]) {
-  await write(tx, asker, events.map((event) => ({ ...event, changes: { ...checkMove(asker, event), ...event.changes } })))
+  await write(
+    tx,
+    asker,
+    events.map((event) => ({ ...event, changes: { ...checkMove(asker, event), ...event.changes } })),
+  )
 }
 
 function checkMove(asker: Asker, { unit, type, party = null, changes, day }: UnitEvent): Partial<UnitState> {
@@ -106,7 +127,10 @@ export async function listMovedUnits(tx: Transaction, shop: string, document: st
     where shop_id = ${shop} and document_id = ${document} and from_status <> to_status and not reversed`)
   if (!events.length) return []
   const units = await listUnits(tx, shop, sql`id = any(${events.map((event) => event.device_id)}::uuid[])`)
-  return events.map(({ device_id, ...event }) => ({ ...event, unit: units.find(({ id }) => id === device_id)! }))
+  return events.map(({ device_id, ...event }) => ({
+    ...event,
+    unit: units.find(({ id }) => id === device_id)!,
+  }))
 }
 
 /**
@@ -142,7 +166,11 @@ export async function undoUnitMoves(tx: Transaction, asker: Asker, document: str
 }
 
 /** All the numbers that a unit goes by, as they are compared. */
-export const numbersOf = ({ imei1, imei2, serial }: { [Name in 'imei1' | 'imei2' | 'serial']: string | null }) => [
+export const numbersOf = ({
+  imei1,
+  imei2,
+  serial,
+}: { [Name in 'imei1' | 'imei2' | 'serial']: string | null }) => [
   ...new Set([imei1, imei2, serial].flatMap((number) => (number ? serialKey(number) : []))),
 ]
 
@@ -152,9 +180,16 @@ async function write(tx: Transaction, asker: Asker, events: (UnitEvent & { undoe
   if (!events.length) return
   const { shop } = asker
   const ids = events.map(({ unit }) => unit.id)
-  if (new Set(ids).size < ids.length) throw new Error('Two events of one unit are recorded one after the other')
+  if (new Set(ids).size < ids.length)
+    throw new Error('Two events of one unit are recorded one after the other')
   const changes = JSON.stringify(Object.fromEntries(events.map(({ unit, changes }) => [unit.id, changes])))
-  const rows = events.map(({ unit, day = asker.day, data = {}, ...event }) => ({ ...event, id: unit.id, day, at: momentOn(asker, day), data }))
+  const rows = events.map(({ unit, day = asker.day, data = {}, ...event }) => ({
+    ...event,
+    id: unit.id,
+    day,
+    at: momentOn(asker, day),
+    data,
+  }))
   await tx.run(sql`
     with event as (
       select * from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb) as event (id uuid, type text, changes jsonb, document jsonb,

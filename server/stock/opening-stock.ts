@@ -12,13 +12,22 @@ import { nameOf, type Unit } from './units.ts'
 export const openingStock = subject((on) => {
   on.post('/devices/opening-stock', { who: ownerOrManager, once: true }, async (tx, asker, request) => {
     const unit = (await bookOpeningStock(tx, asker, [request]))[0]!
-    await logActivity(tx, asker, { action: 'create', entity: 'device', ref: nameOf(unit), amount_paisa: unit.cost_paisa })
+    await logActivity(tx, asker, {
+      action: 'create',
+      entity: 'device',
+      ref: nameOf(unit),
+      amount_paisa: unit.cost_paisa,
+    })
     return readDevice(tx, asker.shop, unit.id)
   })
 })
 
 /** Units that the shop had before it began here: the owner's capital, without seller or money. Each is its own document. */
-export async function bookOpeningStock(tx: Transaction, asker: Asker, requests: z.output<typeof OpeningStockRequest>[]): Promise<Unit[]> {
+export async function bookOpeningStock(
+  tx: Transaction,
+  asker: Asker,
+  requests: z.output<typeof OpeningStockRequest>[],
+): Promise<Unit[]> {
   const units = await takeIn(
     tx,
     asker,

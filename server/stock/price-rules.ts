@@ -30,7 +30,9 @@ export async function checkOwnerPin(
     await database.transaction((tx) => forgive(tx, counted))
     return owner
   }
-  await database.transaction((tx) => logActivity(tx, asker, { action: 'pin_wrong', entity: 'user', ref: asker.user.name }))
+  await database.transaction((tx) =>
+    logActivity(tx, asker, { action: 'pin_wrong', entity: 'user', ref: asker.user.name }),
+  )
   throw new Refusal('pin_wrong')
 }
 

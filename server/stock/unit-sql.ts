@@ -47,14 +47,17 @@ export const partyName = (column: 'source_party_id' | 'current_party_id' | 'rese
 export function unitsWhere(asker: Asker, filter: Partial<z.output<typeof DeviceFilter>>): Sql {
   const { status, q, location, age_min } = filter
   const is = (column: string, value: unknown) => value != null && sql`device.${rawSql(column)} = ${value}`
-  const among = (column: string, values?: string[]) => !!values?.length && sql`device.${rawSql(column)} = any(${values})`
+  const among = (column: string, values?: string[]) =>
+    !!values?.length && sql`device.${rawSql(column)} = any(${values})`
   const between = (column: string, least?: number, most?: number) => [
     least !== undefined && sql`device.${rawSql(column)} >= ${toPaisa(least)}`,
     most !== undefined && sql`device.${rawSql(column)} <= ${toPaisa(most)}`,
   ]
   const tests = [
     sql`device.shop_id = ${asker.shop} and ${isKnown}`,
-    status && status !== 'all' && (status === 'in_stock' && filter.with_faulty ? onShelf : statusIn([status])),
+    status &&
+      status !== 'all' &&
+      (status === 'in_stock' && filter.with_faulty ? onShelf : statusIn([status])),
     !!filter.statuses?.length && statusIn([...new Set(filter.statuses)].sort()),
     is('category', filter.category),
     is('model_id', filter.model_id),
@@ -69,7 +72,8 @@ export function unitsWhere(asker: Asker, filter: Partial<z.output<typeof DeviceF
     ...between('asking_paisa', filter.price_min, filter.price_max),
     // Anybody else could find a cost by narrowing the bounds.
     ...(mayManage(asker) ? between('cost_paisa', filter.cost_min, filter.cost_max) : []),
-    !!age_min && sql`${cameInOn} <= ${addDays(asker.day, -Math.min(Math.max(0, Math.ceil(age_min)), 36_500))}`,
+    !!age_min &&
+      sql`${cameInOn} <= ${addDays(asker.day, -Math.min(Math.max(0, Math.ceil(age_min)), 36_500))}`,
     filter.lock_unchecked && lockUnchecked,
     filter.sellable && sellable,
     filter.inspection && inspection,
@@ -77,7 +81,10 @@ export function unitsWhere(asker: Asker, filter: Partial<z.output<typeof DeviceF
     filter.locked && locked,
     ...(q?.toLowerCase().split(/\s+/).slice(0, 8) ?? []).map((word) => hasWord(asker.shop, word)),
   ]
-  return joinSql(tests.filter((test) => typeof test === 'object' && test !== null), ' and ')
+  return joinSql(
+    tests.filter((test) => typeof test === 'object' && test !== null),
+    ' and ',
+  )
 }
 
 /** In its numbers, its shelf, its brand or model, or the name or mobile number of its seller or holder. */
@@ -88,7 +95,9 @@ function hasWord(shop: string, word: string): Sql {
   )`
   // A few digits are the end of an IMEI: among thousands of people they would also fit somebody's phone.
   const person = digits
-    ? (digits.length >= 7 || digits.startsWith('03')) && digits.length < 14 && sql`strpos(party.digits, ${digits}) > 0`
+    ? (digits.length >= 7 || digits.startsWith('03')) &&
+      digits.length < 14 &&
+      sql`strpos(party.digits, ${digits}) > 0`
     : sql`(strpos(lower(name), ${word}) > 0 or strpos(name_ur, ${word}) > 0)`
   const people = person && sql`(select id from party where shop_id = ${shop} and ${person})`
   return sql`(strpos(device.search, ${word}) > 0

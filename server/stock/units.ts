@@ -8,10 +8,39 @@ import { holdsNumber, isKnown, partyName, unitLabel } from './unit-sql.ts'
 
 /** What is said of a unit when it comes in, under the names that the table and the answers share. */
 export const detailColumns = [
-  'category', 'cellular', 'imei1', 'imei2', 'serial', 'barcode', 'manufacturer_code', 'brand_id', 'model_id', 'storage_id',
-  'colour_id', 'model_number', 'ram_gb', 'size_mm', 'region_code', 'sim_type', 'specs', 'condition', 'patch_details', 'grade',
-  'battery_health', 'battery_cycles', 'pta_status', 'sim_lock', 'sim_lock_carrier', 'sim_time_months', 'warranty_months',
-  'warranty_by', 'faults', 'lock_type', 'lock_checks', 'location', 'notes',
+  'category',
+  'cellular',
+  'imei1',
+  'imei2',
+  'serial',
+  'barcode',
+  'manufacturer_code',
+  'brand_id',
+  'model_id',
+  'storage_id',
+  'colour_id',
+  'model_number',
+  'ram_gb',
+  'size_mm',
+  'region_code',
+  'sim_type',
+  'specs',
+  'condition',
+  'patch_details',
+  'grade',
+  'battery_health',
+  'battery_cycles',
+  'pta_status',
+  'sim_lock',
+  'sim_lock_carrier',
+  'sim_time_months',
+  'warranty_months',
+  'warranty_by',
+  'faults',
+  'lock_type',
+  'lock_checks',
+  'location',
+  'notes',
 ] as const
 export type UnitDetails = Pick<Device, (typeof detailColumns)[number]>
 
@@ -33,8 +62,21 @@ export interface UnitState {
   reserved_note: string | null
 }
 export const stateColumns = [
-  'status', 'verification_status', 'cost_paisa', 'asking_paisa', 'round', 'times_bought', 'source_type', 'source_id',
-  'source_party_id', 'first_asking_paisa', 'came_in_at', 'current_party_id', 'reserved_party_id', 'reserved_until', 'reserved_note',
+  'status',
+  'verification_status',
+  'cost_paisa',
+  'asking_paisa',
+  'round',
+  'times_bought',
+  'source_type',
+  'source_id',
+  'source_party_id',
+  'first_asking_paisa',
+  'came_in_at',
+  'current_party_id',
+  'reserved_party_id',
+  'reserved_until',
+  'reserved_note',
 ] as const satisfies (keyof UnitState)[]
 
 /** A unit as rules work with it: its row, and the names by which people know it. */
@@ -69,7 +111,8 @@ export async function readUnits(tx: Transaction, shop: string, ids: string[]): P
   })
 }
 
-export const readUnit = async (tx: Transaction, shop: string, id: string) => (await readUnits(tx, shop, [id]))[0]!
+export const readUnit = async (tx: Transaction, shop: string, id: string) =>
+  (await readUnits(tx, shop, [id]))[0]!
 
 /** The units that go by one of these IMEIs or serial numbers (as `serialKey` writes them). Each part has its index. */
 export const goesBy = (shop: string, numbers: string[]) => sql`device.id = any(array(
@@ -81,19 +124,27 @@ export const goesBy = (shop: string, numbers: string[]) => sql`device.id = any(a
 /** For a unit that gets another number, or comes back with its old one. */
 export async function refuseTakenNumbers(tx: Transaction, shop: string, numbers: string[], but: string) {
   for (const number of numbers) {
-    const [holder] = await listUnits(tx, shop, sql`${goesBy(shop, [number])} and ${holdsNumber} and id <> ${but}`)
+    const [holder] = await listUnits(
+      tx,
+      shop,
+      sql`${goesBy(shop, [number])} and ${holdsNumber} and id <> ${but}`,
+    )
     if (holder) throw new Refusal('duplicate_imei', { number, ...wordsFor(holder) })
   }
 }
 
-export const nameOf = ({ label, imei1 }: { label: string; imei1: string | null }) => (imei1 ? `${label} (${imei1})` : label)
+export const nameOf = ({ label, imei1 }: { label: string; imei1: string | null }) =>
+  imei1 ? `${label} (${imei1})` : label
 
 /** What a refusal says of a unit: its name, and where it is or what else holds it. */
 export function wordsFor(unit: Unit, [state, state_ur] = whereItIs(unit)) {
   return { unit: nameOf(unit), state, state_ur }
 }
 
-export const keptFor = ({ reserved_party_name: name }: Unit): [string, string] => [`reserved for ${name}`, `${name} کے لیے رکھا ہوا ہے`]
+export const keptFor = ({ reserved_party_name: name }: Unit): [string, string] => [
+  `reserved for ${name}`,
+  `${name} کے لیے رکھا ہوا ہے`,
+]
 
 function whereItIs({ status, current_party_name: name }: Unit): [string, string] {
   const words: Record<Unit['status'], [string, string]> = {

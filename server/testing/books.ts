@@ -1,8 +1,8 @@
 import { expect } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { laterPayments } from '../money/debts.ts'
-import { listStockFaults } from './stock-books.ts'
 import { testApp } from './shop.ts'
+import { listStockFaults } from './stock-books.ts'
 
 /** Fails unless a shop's books hold together: entries, stored balances, every khata as the sum of its parts, and stock as its goods. */
 export async function checkBooks(shop: string) {

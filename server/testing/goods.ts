@@ -27,7 +27,9 @@ export function newImei() {
 export async function findModel(name = 'Galaxy A15') {
   const { database } = await testApp()
   return database.snapshot((tx) =>
-    tx.one<{ brand_id: string; model_id: string }>(sql`select brand_id, id as model_id from model where shop_id is null and name = ${name} limit 1`),
+    tx.one<{ brand_id: string; model_id: string }>(
+      sql`select brand_id, id as model_id from model where shop_id is null and name = ${name} limit 1`,
+    ),
   )
 }
 
@@ -41,7 +43,11 @@ export const aPhone = async (details: Partial<DeviceDetails> = {}): Promise<Devi
 })
 
 /** A phone as a line of a purchase or an exchange. */
-export const phoneLine = async (cost = 40_000, details: Partial<DeviceDetails> = {}, more: Partial<DeviceLine> = {}): Promise<DeviceLine> => ({
+export const phoneLine = async (
+  cost = 40_000,
+  details: Partial<DeviceDetails> = {},
+  more: Partial<DeviceLine> = {},
+): Promise<DeviceLine> => ({
   device: await aPhone(details),
   cost,
   ...more,
@@ -52,16 +58,37 @@ export const addParty = (user: TestUser, name = 'Ali', more: Partial<PartyReques
 
 /** As opening stock: it cost 40,000, and 45,000 is asked. */
 export const enterPhone = async (manager: TestUser, more: Partial<OpeningStockRequest> = {}) =>
-  saved<Device>(manager.post('/devices/opening-stock', { ...(await aPhone()), cost_price: 40_000, asking_price: 45_000, ...more }))
+  saved<Device>(
+    manager.post('/devices/opening-stock', {
+      ...(await aPhone()),
+      cost_price: 40_000,
+      asking_price: 45_000,
+      ...more,
+    }),
+  )
 
 /** Ten cables that cost 150 and sell for 300. */
 export const enterItem = (user: TestUser, more: Partial<NewItemRequest> = {}) =>
-  saved<AccessoryItem>(user.post('/accessories', { name: 'Cable', category: 'cable', price: 300, opening_qty: 10, opening_cost: 150, ...more }))
+  saved<AccessoryItem>(
+    user.post('/accessories', {
+      name: 'Cable',
+      category: 'cable',
+      price: 300,
+      opening_qty: 10,
+      opening_cost: 150,
+      ...more,
+    }),
+  )
 
 /** From a new dealer and on udhaar, unless it says otherwise. */
 export const buy = async (user: TestUser, purchase: Partial<PurchaseRequest>) =>
   saved<Purchase>(
-    user.post('/purchases', { kind: 'supplier', paid: 0, ...purchase, party_id: purchase.party_id ?? (await addParty(user, 'Hamza')).id }),
+    user.post('/purchases', {
+      kind: 'supplier',
+      paid: 0,
+      ...purchase,
+      party_id: purchase.party_id ?? (await addParty(user, 'Hamza')).id,
+    }),
   )
 
 export const unitAt = ({ id }: { id: string }, price: number) => ({ device_id: id, price })
@@ -82,7 +109,8 @@ export const aSale = (sale: Partial<SaleRequest>): SaleRequest => ({
     Number(sale.discount ?? 0),
   ...sale,
 })
-export const sell = (user: TestUser, sale: Partial<SaleRequest>) => saved<SavedSale>(user.post('/sales', aSale(sale)))
+export const sell = (user: TestUser, sale: Partial<SaleRequest>) =>
+  saved<SavedSale>(user.post('/sales', aSale(sale)))
 
 /** The ledger's accounts that are not at 0, in rupees: above 0 on the debit side. */
 export async function readLedger(shop: string): Promise<Record<string, number>> {

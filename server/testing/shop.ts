@@ -127,7 +127,9 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
     owner: talk(app, shop, user, token),
     openBranch: (shop_name = 'Bilal Mobiles Township') =>
       database.transaction(async (tx) => {
-        const { business_id } = await tx.one<{ business_id: string }>(sql`select business_id from shop where id = ${shop}`)
+        const { business_id } = await tx.one<{ business_id: string }>(
+          sql`select business_id from shop where id = ${shop}`,
+        )
         const id = await openShop(tx, business_id, { shop_name, city: 'Lahore', locale: 'en' })
         await tx.run(sql`insert into shop_member (shop_id, user_id) values (${id}, ${user})`)
         return { id, owner: talk(app, id, user, token) }

@@ -71,7 +71,8 @@ export const useUpdateParty = () =>
 
 export const useDevicesQuery = (filters: DeviceFilter = {}) =>
   useShopQuery(['devices', filters], `/api/v1/devices${queryString(filters)}`, { search: Boolean(filters.q) })
-export const useDeviceQuery = (id?: string | null) => useShopQuery(['device', id], id ? `/api/v1/devices/${id}` : null)
+export const useDeviceQuery = (id?: string | null) =>
+  useShopQuery(['device', id], id ? `/api/v1/devices/${id}` : null)
 export const useDeviceHistoryQuery = (id?: string | null) =>
   useShopQuery(['history', id], id ? `/api/v1/devices/${id}/history` : null)
 
@@ -85,12 +86,16 @@ export function useImeiLookupQuery(text: string) {
 export function useSerialLookupQuery(text: string) {
   const serial = serialKey(text)
   const isSerial = serial.length >= 4 && /\D/.test(serial)
-  return useShopQuery(['serial', serial], isSerial ? `/api/v1/devices/imei/${encodeURIComponent(serial)}` : null)
+  return useShopQuery(
+    ['serial', serial],
+    isSerial ? `/api/v1/devices/imei/${encodeURIComponent(serial)}` : null,
+  )
 }
 
 export const useSalesQuery = (filters: { status?: SaleStatus | undefined } = {}) =>
   useLongList(['sales', filters], `/api/v1/sales${queryString(filters)}`)
-export const useSaleQuery = (id?: string | null) => useShopQuery(['sale', id], id ? `/api/v1/sales/${id}` : null)
+export const useSaleQuery = (id?: string | null) =>
+  useShopQuery(['sale', id], id ? `/api/v1/sales/${id}` : null)
 export const usePurchasesQuery = (filters: object = {}) =>
   useLongList(['purchases', filters], `/api/v1/purchases${queryString(filters)}`)
 export const usePurchaseQuery = (id?: string | null) =>
