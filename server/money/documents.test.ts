@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { startShop } from '../testing/shop.ts'
+import { readFile } from 'node:fs/promises'
+import { addDays, shopDay } from '../../contract/days.ts'
+import { formWith, startShop, testApp } from '../testing/shop.ts'
 
 const attack = '=1+1 <img src=x onerror=alert(1)>'
 
@@ -40,4 +42,67 @@ test('receipts and lists carry what outsiders typed as plain text, in both langu
   expect(csv.body).toMatch(/,300\.5,499\.5\r\nTotal,,,,800,300\.5,499\.5\r\n$/)
   const workbook = await owner.get('/exports/khata?format=xlsx&lang=ur')
   expect(workbook.body.slice(0, 2)).toBe('PK')
+})
+
+test('a receipt says the same balance whenever it is printed, also one from before it was kept', async () => {
+  const { owner } = await startShop()
+  const party_id = (await owner.post('/parties', { name: 'Usman', kinds: ['customer'] })).body.id
+  const pay = async (direction: string, amount: number) =>
+    (await owner.post('/payments', { party_id, direction, amount })).body.id
+  const [first, second, third] = [await pay('out', 5000), await pay('in', 1200), await pay('in', 4000)]
+  const lastLines = () =>
+    Promise.all(
+      [second, third].map(async (id) => {
+        const { body } = await owner.get(`/payments/${id}/receipt`)
+        return /After this payment:\n(.*?)</.exec(body)?.[1]?.replace('\u00a0', ' ')
+      }),
+    )
+  const printed = ['Usman owes the shop Rs. 3,800.', 'The shop owes Rs. 200 to Usman.']
+  expect(await lastLines()).toEqual(printed)
+
+  const correction = { amount: 9000, date: addDays(shopDay(new Date()), -3), reason: 'It was earlier' }
+  expect((await owner.put(`/payments/${first}`, correction)).status).toBe(200)
+  expect(await lastLines()).toEqual(printed)
+
+  const migration = await readFile(new URL('../migrations/006_receipts_and_jobs.sql', import.meta.url), 'utf8')
+  const [filling] = migration.split('\n-- What a shop has uploaded')
+  const { database } = await testApp()
+  await database.transaction((tx) => tx.script(`alter table payment drop balance_after_paisa; ${filling}`))
+  expect(await lastLines()).toEqual(printed)
+})
+
+test.each([
+  {
+    payment: { method: 'cheque', bank: 'Meezan', reference: '004512', cheque_date: '2027-02-15' },
+    said: ['Meezan', '004512', '15-02-2027'],
+  },
+  {
+    payment: {
+      method: 'remittance',
+      currency: 'KWD',
+      country: 'Kuwait',
+      foreign_amount: 120.755,
+      rate: 910.4375,
+      sender_name: 'Asif',
+      service: 'Al Mulla',
+      fee: 450,
+    },
+    said: ['120.755 KWD', '910.4375', 'Asif', 'Al Mulla', 'Rs.\u00a0450'],
+  },
+])('a receipt tells all about a $payment.method', async ({ payment, said }) => {
+  const { owner } = await startShop()
+  const party_id = (await owner.post('/parties', { name: 'Usman', kinds: ['customer'] })).body.id
+  const { id } = (await owner.post('/payments', { party_id, direction: 'in', amount: 109_940, payment })).body
+  const { body } = await owner.get(`/payments/${id}/receipt`)
+  expect(said.filter((text) => !body.includes(`>${text}<`))).toEqual([])
+})
+
+test('a page carries the shop’s own logo inside it', async () => {
+  const { owner } = await startShop()
+  const logo = Buffer.from('\x89PNG\r\n\x1a\n logo', 'latin1')
+  const { path } = (await owner.post('/files', ...(await formWith(logo, 'logo.png')))).body
+  await owner.patch('/shops/current', { logo_path: path })
+  expect((await owner.get('/exports/khata')).body).toContain(
+    `<img src="data:image/png;base64,${logo.toString('base64')}"`,
+  )
 })

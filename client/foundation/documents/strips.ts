@@ -1,3 +1,5 @@
+import { toGreyPng } from './grey.ts'
+
 /** A page that was laid out, as a picture that stays sharp at any size, and where the rows of its tables stand. */
 export interface Layout {
   picture: HTMLImageElement
@@ -28,6 +30,9 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
     return head && head.height < fullHeight / 4 ? head : undefined
   }
 
+  // A full page is over half a megabyte as a JPEG, and a long list is still to be sent from a phone.
+  const isLong = picture.height > 2 * fullHeight
+
   let top = 0
   while (top < picture.height - 1) {
     const head = headAt(top)
@@ -50,7 +55,8 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
       end = findPageBreak(drawn, isShort ? 2 : lineGap) / sharpness
       paper.fillRect(0, end * sharpness, canvas.width, canvas.height)
     }
-    yield { top, height: start + height, jpeg: await toJpeg(canvas) }
+    const grey = isLong && (await toGreyPng(paper.getImageData(0, 0, canvas.width, canvas.height)))
+    yield { top, height: start + height, type: grey ? 'PNG' : 'JPEG', image: grey || (await toJpeg(canvas)) }
     top += end - start
   }
 }

@@ -1,9 +1,9 @@
-import { raw, toSVG } from 'bwip-js/node'
+import bwip from 'bwip-js/node'
 import { Html, html } from './html.ts'
 
 export function qrCode(text: string): Html {
   // Three pixels to the smallest square. Only whole ones stay sharp when a device draws the page.
-  const svg = toSVG({ bcid: 'qrcode', text, scale: 1.5 })
+  const svg = bwip.toSVG({ bcid: 'qrcode', text, scale: 1.5 })
   return new Html(svg.replace(/viewBox="0 0 (\S+) (\S+)"/, '$& width="$1" height="$2"'))
 }
 
@@ -18,7 +18,7 @@ const quiet = 8
  * come out now thicker, now thinner, and not scan. What can't be drawn so is written as text.
  */
 export function barcode(text: string, { widthMm = 70, heightMm = 12 } = {}): Html {
-  const widths = /^[ -~]{1,80}$/.test(text) ? (raw('code128', text, {})[0] as { sbs: number[] }).sbs : []
+  const widths = /^[ -~]{1,80}$/.test(text) ? (bwip.raw('code128', text, {})[0] as { sbs: number[] }).sbs : []
   const length = widths.reduce((sum, width) => sum + width, 0)
   const dots = Math.min(3, Math.floor(widthMm / dotMm / (length + 2 * quiet)))
   if (!length || !dots) return html`<p class="no-bars" dir="auto">${text}</p>`

@@ -20,9 +20,8 @@ h1, h2 { font-size: 19px }
 .subtitle { font-size: 13px; font-weight: 600 }
 h3, h4 { font-size: 13px; margin: 16px 0 4px; break-after: avoid }
 h3.section { font-size: 16px; margin-top: 26px }
-.person { margin-bottom: 8px }
+.person { display: flex; flex-wrap: wrap; align-items: baseline; column-gap: 14px; margin-bottom: 8px }
 .person b { font-size: 22px }
-.person > bdi { display: inline-block; margin-inline-start: 12px }
 .note { color: var(--quiet); margin: 4px 0 }
 .text { margin: 8px 0 }
 .stamp { border: 2px solid #111; margin: 8px 0; padding: 4px; text-align: center; font-size: 1.5em; font-weight: 700 }
@@ -44,12 +43,14 @@ td.long { white-space: pre-line }
 [lang=ur] td { line-height: 2.1; padding-block: 0.2em 0.1em }
 /* Rupees stand under rupees: on the right in Urdu too. */
 .end { text-align: right; font-variant-numeric: tabular-nums }
+[dir=ltr] .end + :not(.end) { padding-left: 1.2em }
+[dir=rtl] th.end:last-child { width: 1%; white-space: nowrap }
 .strong, .subtotal, .group, .total { font-weight: 700 }
 .group, .above { break-after: avoid }
 .group td { padding-top: 1em }
 .above td { border-bottom: 0; padding-bottom: 0 }
 .total { break-before: avoid }
-.total td { border-top: 2px solid #111; border-bottom: 0; font-size: 1em }
+.total td { border-top: 2px solid #111; border-bottom: 0 }
 .total + .total td { border-top: 0 }
 .tick { display: inline-block; width: 1.1em; height: 1.1em; border: 1px solid #111; vertical-align: middle }
 
@@ -64,6 +65,8 @@ dl > div { break-inside: avoid }
 :is(.facts, .totals) > div { display: flex; justify-content: space-between; align-items: baseline; gap: 12px; padding: 2px 0 }
 :is(.facts, .totals) dt { flex: none; max-width: 60% }
 :is(.facts, .totals) dd { text-align: end }
+.a4 .facts dt { width: 36% }
+.a4 .facts dd { flex: 1; text-align: start }
 .totals .strong { font-size: 1.25em; border-top: 1px solid #111; margin-top: 2px }
 .strong dt { color: inherit }
 .signatures { display: flex; gap: 24px; align-items: flex-end; margin-top: 20px; text-align: center; break-inside: avoid }
@@ -81,8 +84,7 @@ footer svg { margin-top: 12px }
 .thermal :is(header, .what, .person, .result) { text-align: center; max-width: none }
 .thermal .what { margin-top: 8px }
 .thermal :is(h2, .result) { font-size: 14px }
-.thermal .person { margin-bottom: 0 }
+.thermal .person { flex-direction: column; align-items: center; margin-bottom: 0 }
 .thermal .person b { font-size: 18px }
-.thermal .person > bdi { display: block; margin: 0 }
 .thermal .totals { width: auto }
 `

@@ -22,7 +22,7 @@ export interface Paper {
   /** Whether cost and profit may stand on it. A copy for customers turns it off for the owner too. */
   showsSecrets: boolean
   say(text: Text): string
-  /** With the currency: for sentences. Tables name it once, in the column's head. */
+  /** With the currency, which no line's end parts from it: for sentences. Tables name it once, in the column's head. */
   money(paisa: Paisa): string
 }
 
@@ -40,7 +40,7 @@ export async function takePaper(
     printed: { at: asker.at, by: asker.user.name },
     showsSecrets: mayManage(asker),
     say: (text) => (typeof text === 'string' ? text : text[lang]),
-    money: (paisa) => moneyText(paisa, settings.currency),
+    money: (paisa) => moneyText(paisa, settings.currency).replace(' ', '\u00a0'),
   }
 }
 

@@ -35,7 +35,7 @@ export const widthOf = (text: string) =>
   text.length * 0.52 +
   (text.match(/[A-Z\dmw]/g)?.length ?? 0) * 0.14 +
   (text.match(/[MW@%]/g)?.length ?? 0) * 0.3
-const gap = 1
+const gap = 1.15
 const shortText = 12
 const longText = 20
 const byHand: Partial<Record<Kind, number>> = { tick: 1.5, blank: 6 }

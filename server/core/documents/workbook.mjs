@@ -52,7 +52,7 @@ const names = new Set()
 
 /** Excel refuses a workbook in which a sheet's name is long, has certain signs or comes twice. */
 function nameSheet(wanted) {
-  const plain = wanted.replace(/[[\]/\\:*?']+/g, ' ').trim()
+  const plain = wanted.replace(/[[\]/\\:*?'\s]+/g, ' ').trim()
   let name = plain.slice(0, 31)
   for (let copy = 2; !name || names.has(name.toLowerCase()); copy++) name = `${plain.slice(0, 27)} ${copy}`
   names.add(name.toLowerCase())

@@ -1,0 +1,48 @@
+import { setImmediate as aMoment } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { formWith, startShop, testApp } from '../../testing/shop.ts'
+import { sql } from '../database/database.ts'
+import { openQueue } from './heavy-work.ts'
+
+test('businesses take turns at a few places, and a failed export frees its own', async () => {
+  const inTurn = openQueue({ places: 2 })
+  const begun: string[] = []
+  let [running, most] = [0, 0]
+  const ask = (business: string) =>
+    inTurn(business, async () => {
+      begun.push(business)
+      most = Math.max(most, ++running)
+      await aMoment()
+      running--
+      throw new Error('Failed')
+    })
+  await Promise.allSettled([...'aaaabbc'].map(ask))
+  expect({ order: begun.join(''), most }).toEqual({ order: 'abcabaa', most: 2 })
+})
+
+test('a flood of exports is refused beyond a long queue, while another shop gets its own', async () => {
+  const [flooding, other] = [await startShop(), await startShop()]
+  const flood = Array.from({ length: 150 }, () => flooding.owner.get('/exports/khata?format=csv'))
+  expect((await other.owner.get('/exports/khata?format=csv')).status).toBe(200)
+  const codes = (await Promise.all(flood)).map(({ code }) => code)
+  expect(codes.filter((code) => !code).length).toBeGreaterThan(100)
+  expect(new Set(codes)).toEqual(new Set([undefined, 'too_many_requests']))
+})
+
+test.each([
+  ['files', sql`files = 1000`],
+  ['megabytes', sql`bytes = 250 * 1024 * 1024`],
+])('a shop that has used up the %s of its hour waits for the next', async (_, usedUp) => {
+  const { database } = await testApp()
+  const [shop, other] = [await startShop(), await startShop()]
+  const picture = await formWith(Buffer.from('\xff\xd8\xff picture', 'latin1'), 'card.jpg')
+  const tally = (change: typeof usedUp) =>
+    database.transaction((tx) => tx.run(sql`update upload_tally set ${change} where shop_id = ${shop.id}`))
+  expect((await shop.owner.post('/files', ...picture)).status).toBe(200)
+
+  await tally(usedUp)
+  expect((await shop.owner.post('/files', ...picture)).code).toBe('too_many_uploads')
+  expect((await other.owner.post('/files', ...picture)).status).toBe(200)
+  await tally(sql`since = since - interval '61 minutes'`)
+  expect((await shop.owner.post('/files', ...picture)).status).toBe(200)
+})

@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test, vi } from 'vitest'
+import { startShop, testApp } from '../testing/shop.ts'
+import { addJob, dropJob, type Job, type JobWorker, openJobRunner } from './jobs.ts'
+
+const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000)
+
+/** A kind of job of its own, with what its worker was given so far. */
+async function prepare(work: JobWorker = async () => {}) {
+  const { database } = await testApp()
+  const name = { shop: (await startShop()).id, kind: randomUUID(), key: 'INV-1' }
+  const given: Job[] = []
+  const worker: JobWorker = (_, job) => {
+    given.push(job)
+    return work(database, job)
+  }
+  return {
+    database,
+    name,
+    given,
+    add: (when?: Parameters<typeof addJob>[2], key = name.key) =>
+      database.transaction((tx) => addJob(tx, { ...name, key }, when)),
+    newServer: () => openJobRunner(database, { [name.kind]: worker }, () => {}),
+  }
+}
+
+test('a job is done once, when its time has come, however often it is added', async () => {
+  const { add, given, newServer, database, name } = await prepare()
+  const server = newServer()
+  expect([await add({ at: inMinutes(30) }), await add()]).toEqual([true, false])
+  await add({ at: inMinutes(30) }, 'dropped')
+  await database.transaction((tx) => dropJob(tx, { ...name, key: 'dropped' }))
+  await server.runDue()
+  expect(given).toEqual([])
+
+  await server.runDue(inMinutes(31))
+  await add()
+  await server.runDue(inMinutes(600))
+  expect(given).toMatchObject([{ ...name, tries: 1, wasCutOff: false }])
+
+  await add({ again: true })
+  await server.runDue()
+  expect(given).toMatchObject([{ tries: 1 }, { tries: 1 }])
+})
+
+test('a failed job comes again after ever longer pauses, and is given up in the end', async () => {
+  const { add, given, newServer } = await prepare(() => Promise.reject(new Error('No connection')))
+  const server = newServer()
+  await add()
+  const start = Date.now()
+  const triedAt: number[] = []
+  for (let minute = 0; minute <= 16; minute++) {
+    await server.runDue(new Date(start + minute * 60_000))
+    if (given.length > triedAt.length) triedAt.push(minute)
+  }
+  expect(triedAt).toEqual([0, 1, 3, 7, 15])
+
+  for (let hour = 1; hour <= 200; hour++) await server.runDue(inMinutes(hour * 61))
+  expect(given.filter(({ isLastTry }) => isLastTry)).toEqual([given.at(-1)])
+  expect(given.some(({ wasCutOff }) => wasCutOff)).toBe(false)
+})
+
+test('a job whose server fell silent is taken over, and the next one is told so', async () => {
+  let wakeUp = () => {}
+  const { add, given, newServer } = await prepare(async (_, { tries }) => {
+    if (tries === 1) await new Promise((_, fail) => (wakeUp = () => fail(new Error('Too late'))))
+  })
+  await add()
+  const silent = newServer().runDue()
+  await vi.waitFor(() => expect(given).toHaveLength(1))
+
+  // The outside call holds no transaction, and nobody can start the job a second time meanwhile.
+  expect(await add({ again: true })).toBe(false)
+  await newServer().runDue(inMinutes(5))
+  expect(given).toHaveLength(1)
+  await newServer().runDue(inMinutes(11))
+  expect(given[1]).toMatchObject({ tries: 2, wasCutOff: true })
+
+  wakeUp()
+  await silent
+  await newServer().runDue(inMinutes(600))
+  expect(given).toHaveLength(2)
+})
+
+test('several servers share the jobs, and none is done twice', async () => {
+  const { add, given, newServer } = await prepare()
+  const keys = Array.from({ length: 30 }, (_, at) => `INV-${at}`)
+  for (const key of keys) await add({}, key)
+  await Promise.all([newServer().runDue(), newServer().runDue(), newServer().runDue()])
+  expect(given.map(({ key }) => key).sort()).toEqual(keys.sort())
+})
+
+test('a started runner finds its jobs, and a stop waits for the one under way', async () => {
+  let isDone = false
+  const { add, given, newServer } = await prepare(async () => {
+    await new Promise((done) => setTimeout(done, 300))
+    isDone = true
+  })
+  const server = newServer()
+  await add()
+  await add({}, 'second')
+  server.start()
+  await vi.waitFor(() => expect(given).toHaveLength(1), { timeout: 10_000, interval: 10 })
+  await server.stop()
+  expect({ isDone, begun: given.length }).toEqual({ isDone: true, begun: 1 })
+})
