@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
+import { inflateSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
@@ -22,7 +23,7 @@ beforeAll(async () => {
   })
   await signUp(visit)
   const { id } = await save('/parties', { name: customer, kinds: ['customer'] })
-  const notes = ['قسط جمعہ کو', 'باقی رقم اگلے ہفتے ادا کریں گے، گارنٹی والے صاحب ساتھ تھے', null]
+  const notes = ['قسط\nجمعہ کو\nدکان پر', 'باقی رقم\nاگلے ہفتے ادا کریں گے\nگارنٹی والے صاحب\nساتھ تھے', null]
   for (let i = 0; i < entries; i++) {
     await save('/payments', {
       party_id: id,
@@ -60,45 +61,50 @@ test('a khata of many pages becomes a PDF with every entry once, and none is cut
     page.waitForEvent('download'),
     sheet.getByText(visit.say('counter.pdf'), { exact: true }).click(),
   ])
-  const pages = await Promise.all(readPictures(await readFile(await download.path())).map(findLines))
+  const pdf = await readFile(await download.path())
+  const pages = readPictures(pdf).map(findLines)
 
   // More than a canvas can hold at once.
   expect(pages.length).toBeGreaterThan(16)
   // Each entry stands above a line, and so do the shop's heading and, on every page, the names of the columns.
   expect(pages.reduce((sum, { lines }) => sum + lines, 0)).toBe(entries + 1 + pages.length)
-  expect(pages.filter(({ endsInLine }) => !endsInLine)).toEqual([])
+  // The last page ends in the sentence that says who owes whom.
+  expect(pages.filter(({ endsInLine }) => !endsInLine)).toEqual([pages.at(-1)])
+  expect(pdf.length / pages.length).toBeLessThan(200_000)
 })
 
-/** The pages of a PDF that is made of pictures. */
-const readPictures = (pdf: Buffer): Buffer[] =>
-  Array.from(pdf.toString('latin1').matchAll(/\/DCTDecode.*?stream\n(.*?)\nendstream/gs), ([, jpeg]) =>
-    Buffer.from(jpeg!, 'latin1'),
+/** The pages of a long PDF, each as its rows of greys from 0, black, to 15, white. */
+const readPictures = (pdf: Buffer): number[][][] =>
+  Array.from(
+    pdf.toString('latin1').matchAll(/\/Width (\d+).*?stream\n(.*?)\nendstream/gs),
+    ([, width, packed]) => {
+      const bytes = inflateSync(Buffer.from(packed!, 'latin1'))
+      const length = 1 + Number(width) / 2
+      return Array.from({ length: bytes.length / length }, (_, row) => {
+        // Each byte is kept as its difference from the one before, and holds two pixels.
+        let byte = 0
+        return [...bytes.subarray(row * length + 1, (row + 1) * length)].flatMap((difference) => {
+          byte = (byte + difference) % 256
+          return [byte >> 4, byte % 16]
+        })
+      })
+    },
   )
 
 /** The lines that cross a page from side to side, and whether one of them is the last thing on it. */
-const findLines = (jpeg: Buffer) =>
-  page.evaluate(
-    async (address) => {
-      const picture = await createImageBitmap(await (await fetch(address)).blob())
-      const { width, height } = picture
-      const paper = new OffscreenCanvas(width, height).getContext('2d')!
-      paper.drawImage(picture, 0, 0)
-      const { data } = paper.getImageData(0, 0, width, height)
-      let lines = 0
-      let wasLine = false
-      let endsInLine = false
-      for (let row = 0; row < height; row++) {
-        let ink = 0
-        for (let x = 0; x < width; x++) if (data[(row * width + x) * 4]! < 240) ink++
-        const isLine = ink > width * 0.98
-        if (isLine && !wasLine) lines++
-        if (ink > 0) endsInLine = isLine
-        wasLine = isLine
-      }
-      return { lines, endsInLine }
-    },
-    `data:image/jpeg;base64,${jpeg.toString('base64')}`,
-  )
+function findLines(rows: number[][]) {
+  let lines = 0
+  let wasLine = false
+  let endsInLine = false
+  for (const row of rows) {
+    const ink = row.filter((grey) => grey < 15).length
+    const isLine = ink > row.length * 0.98
+    if (isLine && !wasLine) lines++
+    if (ink > 0) endsInLine = isLine
+    wasLine = isLine
+  }
+  return { lines, endsInLine }
+}
 
 test('a receipt prints in a window of its own, where nothing that was typed can run', async () => {
   await page.reload()
@@ -110,7 +116,7 @@ test('a receipt prints in a window of its own, where nothing that was typed can 
       .click(),
   ])
   await expect.poll(() => paper.evaluate(() => 'isPrinted' in window)).toBe(true)
-  expect(await paper.getByText(customer).count()).toBe(1)
+  expect(await paper.getByText(customer, { exact: true }).count()).toBe(1)
   expect(await readCode(await paper.screenshot())).toBe(`PAY-000${entries}`)
 
   // Even if a text got out of its place one day.

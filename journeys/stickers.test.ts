@@ -54,17 +54,28 @@ const scan = async (picture: Buffer) =>
 /** The widths of the bars and gaps across the middle of a barcode, in dots. A grey dot counts as a width of 0. */
 const measureBars = (picture: Buffer) =>
   page.evaluate(async (base64) => {
-    const image = await createImageBitmap(new Blob([Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0))]))
+    const image = await createImageBitmap(
+      new Blob([Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0))]),
+    )
     const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d')!
     canvas.drawImage(image, 0, 0)
-    const dots = canvas.getImageData(0, image.height >> 1, image.width, 1).data.filter((_, at) => at % 4 === 0)
+    const dots = canvas
+      .getImageData(0, image.height >> 1, image.width, 1)
+      .data.filter((_, at) => at % 4 === 0)
     const line = Array.from(dots, (dot) => (dot === 0 ? '#' : dot === 255 ? ' ' : '?')).join('')
     return Array.from(line.trim().matchAll(/#+| +|\?/g), ([run]) => (run === '?' ? 0 : run.length))
   }, picture.toString('base64'))
 
 const sizes = [
   ...StickerQuery.shape.size.unwrap().options.map((size) => ({ size })),
-  ...[[20, 10], [40, 20], [33.5, 22], [20, 110], [110, 10], [110, 110]].map(([w, h]) => ({ w: `${w}`, h: `${h}` })),
+  ...[
+    [20, 10],
+    [40, 20],
+    [33.5, 22],
+    [20, 110],
+    [110, 10],
+    [110, 110],
+  ].map(([w, h]) => ({ w: `${w}`, h: `${h}` })),
 ]
 
 test.each(sizes)('a sticker of %o holds all its words, and scans', async (size) => {
@@ -79,7 +90,8 @@ test.each(sizes)('a sticker of %o holds all its words, and scans', async (size) 
     const cutShort = await sticker.locator('p').evaluateAll((lines) =>
       lines
         .filter((line) => {
-          const count = line.getBoundingClientRect().height / Number.parseFloat(getComputedStyle(line).lineHeight)
+          const count =
+            line.getBoundingClientRect().height / Number.parseFloat(getComputedStyle(line).lineHeight)
           return Math.abs(count - Math.round(count)) > 0.05
         })
         .map((line) => line.textContent),

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { expect, test } from 'vitest'
 import { readFile } from 'node:fs/promises'
+import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
+import { sql } from '../core/database/database.ts'
 import { formWith, startShop, testApp } from '../testing/shop.ts'
 
 const attack = '=1+1 <img src=x onerror=alert(1)>'
@@ -64,7 +65,10 @@ test('a receipt says the same balance whenever it is printed, also one from befo
   expect((await owner.put(`/payments/${first}`, correction)).status).toBe(200)
   expect(await lastLines()).toEqual(printed)
 
-  const migration = await readFile(new URL('../migrations/006_receipts_and_jobs.sql', import.meta.url), 'utf8')
+  const migration = await readFile(
+    new URL('../migrations/006_receipts_and_jobs.sql', import.meta.url),
+    'utf8',
+  )
   const [filling] = migration.split('\n-- What a shop has uploaded')
   const { database } = await testApp()
   await database.transaction((tx) => tx.script(`alter table payment drop balance_after_paisa; ${filling}`))
@@ -98,10 +102,13 @@ test.each([
 })
 
 test('a page carries the shop’s own logo inside it', async () => {
-  const { owner } = await startShop()
+  const { owner, id } = await startShop()
   const logo = Buffer.from('\x89PNG\r\n\x1a\n logo', 'latin1')
   const { path } = (await owner.post('/files', ...(await formWith(logo, 'logo.png')))).body
-  await owner.patch('/shops/current', { logo_path: path })
+  const { database } = await testApp()
+  await database.transaction((tx) =>
+    tx.run(sql`update shop set settings = ${JSON.stringify({ logo_path: path })} where id = ${id}`),
+  )
   expect((await owner.get('/exports/khata')).body).toContain(
     `<img src="data:image/png;base64,${logo.toString('base64')}"`,
   )

@@ -42,7 +42,10 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
 
   // A receipt has its strips one below the other: no table's head may come again in them.
   const layout = { picture, rows: isReceipt ? [] : rows, isPaged }
-  for await (const { top, height, type, image } of cutIntoStrips(layout, paper.height * pixelsPerMillimetre)) {
+  for await (const { top, height, type, image } of cutIntoStrips(
+    layout,
+    paper.height * pixelsPerMillimetre,
+  )) {
     if (!isReceipt && top > 0) pdf.addPage()
     const y = isReceipt ? millimetres(top) : margin
     pdf.addImage(image, type, margin, y, width, millimetres(height), `strip ${top}`, 'FAST')

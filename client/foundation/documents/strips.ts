@@ -36,13 +36,13 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
   let top = 0
   while (top < picture.height - 1) {
     const head = headAt(top)
-    const start = head ? head.height + 1 : 0
+    const start = head ? Math.ceil(head.height) + 1 : 0
     const height = Math.min(picture.height - top, fullHeight - start)
     canvas.width = width * sharpness
     canvas.height = Math.round((start + height) * sharpness)
     paper.fillStyle = '#fff'
     paper.fillRect(0, 0, canvas.width, canvas.height)
-    if (head) draw(head.top, start, 0)
+    if (head) draw(Math.floor(head.top), start, 0)
     draw(top, height, start)
 
     let end = start + height
@@ -50,7 +50,8 @@ export async function* cutIntoStrips({ picture, rows, isPaged }: Layout, fullHei
       // A row that reaches over the end goes to the next strip whole, cut off just below the line above it.
       const row = rowAt(top + height)
       const isShort = row && row.top > top + height / 2
-      if (isShort) end = start + row.top + 2 - top
+      // Browsers draw lines on whole pixels, wherever the row begins.
+      if (isShort) end = start + Math.ceil(row.top) + 2 - top
       const drawn = paper.getImageData(0, 0, canvas.width, Math.round(end * sharpness))
       end = findPageBreak(drawn, isShort ? 2 : lineGap) / sharpness
       paper.fillRect(0, end * sharpness, canvas.width, canvas.height)

@@ -40,7 +40,8 @@ th small { font-size: 0.9em; font-weight: 400; color: var(--quiet) }
 td { white-space: pre }
 td.long { white-space: pre-line }
 /* Printing browsers align cells by their top, not by their words. */
-[lang=ur] td { line-height: 2.1; padding-block: 0.2em 0.1em }
+[lang=ur] td { line-height: 2.1; padding-block: 0.5em 0 }
+[lang=ur] th { padding-top: 0.6em }
 /* Rupees stand under rupees: on the right in Urdu too. */
 .end { text-align: right; font-variant-numeric: tabular-nums }
 [dir=ltr] .end + :not(.end) { padding-left: 1.2em }
@@ -49,7 +50,8 @@ td.long { white-space: pre-line }
 .group, .above { break-after: avoid }
 .group td { padding-top: 1em }
 .above td { border-bottom: 0; padding-bottom: 0 }
-.total { break-before: avoid }
+[lang=ur] .above td { line-height: normal }
+.subtotal, .total { break-before: avoid }
 .total td { border-top: 2px solid #111; border-bottom: 0 }
 .total + .total td { border-top: 0 }
 .tick { display: inline-block; width: 1.1em; height: 1.1em; border: 1px solid #111; vertical-align: middle }

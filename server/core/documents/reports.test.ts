@@ -85,7 +85,9 @@ test.each(['pdf', 'csv', 'xlsx'] as const)('a salesman finds no secret in the %s
   )
   const read = async (showsSecrets: boolean) => {
     const content = await contentOf(exportReport(aPaper({ format, showsSecrets }), all))
-    return format === 'xlsx' ? JSON.stringify(await readSheets(content)) : String(content).replace(/^.*<body/s, '')
+    return format === 'xlsx'
+      ? JSON.stringify(await readSheets(content))
+      : String(content).replace(/^.*<body/s, '')
   }
   expect(await read(true)).toMatch(/777.*Cost/s)
   expect(await read(false)).toContain('Y17')
@@ -111,7 +113,12 @@ const id = '0f8fad5b-d9cb-469f-a165-70867728950e'
 test.each([
   { rule: 'what was asked for', asked: { fields: 'name,nonsense' }, said: ['Name', 'Locked'] },
   { rule: 'the owner’s code', asked: { fields: 'code,shop' }, said: ['Shop', 'Code', 'Locked'] },
-  { rule: 'no code for a salesman', asked: { fields: 'code,shop' }, said: ['Shop', 'Locked'], isSalesman: true },
+  {
+    rule: 'no code for a salesman',
+    asked: { fields: 'code,shop' },
+    said: ['Shop', 'Locked'],
+    isSalesman: true,
+  },
   { rule: 'the essentials under 22 mm', asked: { w: '40', h: '21' }, said: ['Name', 'Locked'] },
   { rule: 'everything from 22 mm on', asked: { w: '40', h: '22' }, said: ['Shop', 'Name', 'Code', 'Locked'] },
 ])('a sticker says $rule', async ({ asked, said, isSalesman }) => {

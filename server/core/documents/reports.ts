@@ -84,7 +84,7 @@ function layOut(paper: Paper, report: Report, shown: Shown): Page {
   for (const block of shown.parts.flatMap((part) => (part.is === 'section' ? part.blocks : part)))
     if (block.is === 'table') tables.set(block, measureTable(paper, block))
   // A page on its side holds a third fewer lines: worth it only when they would wrap all the time.
-  const landscape = [...tables.values()].some(({ wanted }) => wanted * tableLetters > room.a4 * 1.1)
+  const landscape = [...tables.values()].some(({ wanted }) => wanted * tableLetters > room.a4 * 1.15)
 
   const write = (part: Block | Section): Html => {
     if (part.is === 'section')

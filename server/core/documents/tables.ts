@@ -4,11 +4,11 @@ import { type Html, html, ltr } from './html.ts'
 import type { Paper, Text } from './paper.ts'
 
 /** A value as it is printed. Money comes without its currency. */
-export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell): string {
+export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withPaisa = false): string {
   if (isEmpty(cell)) return ''
-  if (kind === 'money') return amountText(cell as number, settings.currency)
+  if (kind === 'money') return amountText(cell as number, withPaisa ? { decimals: 2 } : settings.currency)
   if (kind === 'count') return numberText(cell as number)
-  if (kind === 'percent') return `${Number((cell as number).toFixed(1))}%`
+  if (kind === 'percent') return `${(cell as number).toFixed(1)}%`
   if (kind === 'day') return dayText(cell as string)
   if (kind === 'moment') return momentText(cell as string)
   return say(cell as Text)
@@ -47,7 +47,13 @@ export function measureTable(paper: Paper, table: Table): MeasuredTable {
       kind !== 'text' || !table.lines.length || table.lines.some(({ cells }) => !isEmpty(cells[at])),
   )
   const { columns, lines } = keepColumns(table, isUsed)
-  const texts = lines.map(({ cells }) => columns.map(({ kind }, at) => cellText(paper, kind, cells[at])))
+  // Where one amount has paisa all of its column show them, so that rupees stand under rupees.
+  const hasPaisa = columns.map(
+    ({ kind }, at) => kind === 'money' && lines.some(({ cells }) => Number(cells[at]) % 100),
+  )
+  const texts = lines.map(({ cells }) =>
+    columns.map(({ kind }, at) => cellText(paper, kind, cells[at], hasPaisa[at])),
+  )
   const sizes = columns.map(({ kind, name }, at) => {
     const widths = texts.map((line) => Math.max(...line[at]!.split('\n').map(widthOf))).sort((a, b) => a - b)
     const head = Math.max(...paper.say(name).split(' ').map(widthOf), byHand[kind] ?? 0)
