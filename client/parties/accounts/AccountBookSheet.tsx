@@ -10,6 +10,7 @@ import {
   Button,
   CardList,
   EmptyNote,
+  Facts,
   ListRow,
   LoadState,
   MoreRows,
@@ -88,12 +89,17 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
 }
 
 function Entry({ row }: { row: BookRow }) {
-  const { pick } = useUiLanguage()
+  const { pick, dir } = useUiLanguage()
   return (
     <ListRow
       whole
       voided={row.reversed}
-      title={pick({ en: row.memo ?? '—', ur: row.memo_ur })}
+      title={
+        // Begun by its number, it would run from the left in Urdu too.
+        <span dir={dir}>
+          <Facts>{pick({ en: row.memo ?? '—', ur: row.memo_ur }).split(' · ')}</Facts>
+        </span>
+      }
       sub={<span className="number">{formatDate(row.at)}</span>}
       right={<RunningAmount amount={row.in > 0 ? row.in : -row.out} balance={row.balance} />}
     />
