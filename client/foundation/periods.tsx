@@ -65,7 +65,7 @@ export function PeriodPicker({ value, onChange, size = 'md' }: Props) {
             type="button"
             aria-pressed={preset === current}
             onClick={() => choose(preset)}
-            className={`choice rounded-full font-semibold ${size === 'sm' ? 'min-h-9' : 'min-h-11'} ${ur ? 'urdu px-4 text-sm leading-[1.8]' : 'px-3 text-[13px]'}`}
+            className={`choice rounded-full font-semibold ${size === 'sm' ? 'min-h-9' : 'min-h-11'} ${ur ? 'urdu px-4 text-sm leading-[1.8]' : 'px-3 text-[0.8125rem]'}`}
           >
             {pick(text)}
           </button>
@@ -129,7 +129,7 @@ function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProps) {
         setTyped(target.validity.valid ? undefined : target.value)
         if (target.validity.valid) onPick(target.value)
       }}
-      className="number min-h-11 min-w-0 flex-1 rounded-control border border-line bg-surface px-2.5 text-[15px] text-ink outline-none focus:border-emerald focus:ring-2 focus:ring-emerald/25"
+      className="number min-h-11 min-w-0 flex-1 rounded-control border border-line bg-surface px-2.5 text-[0.9375rem] text-ink outline-none focus:border-emerald focus:ring-2 focus:ring-emerald/25"
     />
   )
 }

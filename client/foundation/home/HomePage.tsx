@@ -68,7 +68,7 @@ function FastActions({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dashboar
         <Link
           key={id}
           to={to}
-          className={`font-semibold transition hover:shade ${ur ? cls('sm') : 'text-[13px] leading-tight'} ${design.job(jobColours[colours])}`}
+          className={`font-semibold transition hover:shade ${ur ? cls('sm') : 'text-[0.8125rem] leading-tight'} ${design.job(jobColours[colours])}`}
         >
           <span className={design.icon(jobColours[colours])}>
             <Icon size={20} />

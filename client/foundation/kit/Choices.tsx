@@ -87,7 +87,7 @@ function Chips<Value extends Plain>({ options, value, onChange }: Props<Value>) 
       disabled={option.disabled}
       data-testid={option.testid}
       onClick={() => onChange(option.value)}
-      className={`${pill} ${ur ? cls('sm') : 'text-[13px]'}`}
+      className={`${pill} ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
     >
       {option.icon}
       {/* Of its own direction: "S24+" would read "+S24" on the Urdu screens. */}
@@ -110,7 +110,7 @@ export function FilterChip({ text, onRemove }: { text: TextValue; onRemove: () =
       type="button"
       aria-pressed
       onClick={onRemove}
-      className={`${pill} ${ur ? cls('sm') : 'text-[13px]'}`}
+      className={`${pill} ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
     >
       <bdi>{pick(text)}</bdi>
       <X size={16} className="shrink-0" />

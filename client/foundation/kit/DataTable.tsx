@@ -37,7 +37,8 @@ interface Props<Row> {
 }
 
 const cellBox = 'px-3 whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-4 last:pe-4'
-const sideOf = ({ figure }: { figure?: boolean }) => (figure ? 'text-end' : 'text-start')
+// Figures end on the right in Urdu too.
+const sideOf = ({ figure }: { figure?: boolean }) => (figure ? 'text-right' : 'text-start')
 
 /** Figures in columns. On a phone it scrolls sideways inside itself, and its first column stays. */
 export function DataTable<Row>({ rows, error, retry, empty = 'common.nothingFound', ...table }: Props<Row>) {
@@ -126,15 +127,9 @@ function TableRow<Row>({ row, columns, onOpen }: { row: Row } & Pick<Props<Row>,
       {columns.map((column) => (
         <td key={column.key} className={`h-12 py-1.5 first:font-semibold ${cellBox} ${sideOf(column)}`}>
           {/* A long name breaks, or the column that stays would cover a phone's whole width. */}
-          <bdi
-            className={
-              column.figure
-                ? 'number'
-                : 'inline-block w-max max-w-36 align-middle whitespace-normal wide:max-w-xs'
-            }
-          >
-            {column.cell(row)}
-          </bdi>
+          <div className={column.figure ? '' : 'w-max max-w-36 whitespace-normal wide:max-w-xs'}>
+            <bdi className={column.figure ? 'number' : ''}>{column.cell(row)}</bdi>
+          </div>
         </td>
       ))}
     </tr>

@@ -82,7 +82,7 @@ function HelpNote({ term, language, onChoose }: NoteProps) {
             type="button"
             aria-pressed={code === language}
             onClick={() => onChoose(code)}
-            className={`choice min-h-11 flex-1 border-0 text-muted rounded-[calc(var(--corner)-4px)] font-semibold ${code === 'ur' ? 'urdu text-[15px]' : 'text-[13px]'}`}
+            className={`choice min-h-11 flex-1 border-0 text-muted rounded-[calc(var(--corner)-4px)] font-semibold ${code === 'ur' ? 'urdu text-[0.9375rem]' : 'text-[0.8125rem]'}`}
           >
             {name}
           </button>
@@ -112,11 +112,11 @@ function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
       <h3 className={ur ? 'text-xl leading-[1.8] font-bold' : 'text-lg font-extrabold'}>
         {text(`${term}.title`)}
       </h3>
-      <p className={`mt-1 text-[15px] whitespace-pre-line ${ur ? 'leading-[1.9]' : 'leading-relaxed'}`}>
+      <p className={`mt-1 text-[0.9375rem] whitespace-pre-line ${ur ? 'leading-[1.9]' : 'leading-relaxed'}`}>
         {text(`${term}.body`)}
       </p>
       <div
-        className={`mt-4 rounded-card bg-emerald-tint px-4 py-3 text-[15px] whitespace-pre-line ${ur ? 'leading-[1.9]' : 'leading-relaxed'}`}
+        className={`mt-4 rounded-card bg-emerald-tint px-4 py-3 text-[0.9375rem] whitespace-pre-line ${ur ? 'leading-[1.9]' : 'leading-relaxed'}`}
       >
         <h4 className="font-bold text-emerald-deep">{translator.lookup('help.example', language)}</h4>
         {text(`${term}.example`)}

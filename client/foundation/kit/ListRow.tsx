@@ -53,12 +53,12 @@ export function ListRow({
         >
           <Line
             whole={whole}
-            className={`text-[15px] font-semibold ${voided ? 'text-muted line-through' : 'text-ink'}`}
+            className={`text-[0.9375rem] font-semibold ${voided ? 'text-muted line-through' : 'text-ink'}`}
           >
             {title}
           </Line>
           {sub && (
-            <Line whole={whole} className="text-xs text-muted @xl/list:text-[13px]">
+            <Line whole={whole} className="text-xs text-muted @xl/list:text-[0.8125rem]">
               {sub}
             </Line>
           )}

@@ -5,7 +5,7 @@ export type SizeStep = 'sm' | 'md' | 'lg' | 'xl'
 // Nastaliq letters stand small in their line: Urdu is one step larger.
 const sizes: Record<SizeStep, { latin: string; urdu: string }> = {
   sm: { latin: 'text-xs', urdu: 'urdu text-sm' },
-  md: { latin: 'text-sm', urdu: 'urdu text-[15px]' },
+  md: { latin: 'text-sm', urdu: 'urdu text-[0.9375rem]' },
   lg: { latin: 'text-base', urdu: 'urdu text-lg' },
   xl: { latin: 'text-xl', urdu: 'urdu text-2xl' },
 }
