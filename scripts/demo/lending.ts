@@ -42,6 +42,7 @@ export const lending: Subject = async ({ owner, manager }) => {
   const lend = async (day: ShopDay, kind: PartyKind, direction: Direction) => {
     const parties = await owner.get<Party[]>(`/parties?kind=${kind}`)
     const free = parties.filter((party) => !loans.some((loan) => loan.open && loan.party.id === party.id))
+    if (!free.length) return
     const party = luck.pick(free)
     const amount = luck.round(10_000, 60_000, 5_000)
     const days = luck.round(2, 12)
