@@ -1,4 +1,6 @@
+import { itemChangesApi } from './accessories/changes.ts'
 import { itemsApi } from './accessories/items.ts'
+import { variantsApi } from './accessories/variants.ts'
 import { accountsApi } from './accounts.ts'
 import type { Address } from './answers.ts'
 import { catalogueApi } from './catalogue.ts'
@@ -10,10 +12,13 @@ import { partiesApi } from './parties.ts'
 import { paymentsApi } from './payments.ts'
 import { barcodesApi } from './reports/barcodes.ts'
 import { dashboardApi } from './reports/dashboard.ts'
+import { itemReportsApi } from './reports/items.ts'
 import { settingsApi } from './settings/changes.ts'
 import { messagesApi } from './settings/messages.ts'
 import { siteApi } from './site.ts'
 import { devicesApi } from './stock/devices.ts'
+import { fromItemsApi } from './stock/from-items.ts'
+import { reservationsApi } from './stock/reservations.ts'
 import { purchasesApi } from './trade/purchases.ts'
 import { salesApi } from './trade/sales.ts'
 import { signingInApi } from './users/signing-in.ts'
@@ -38,6 +43,11 @@ export const api = {
   ...accountsApi,
   ...expensesApi,
   ...itemsApi,
+  ...variantsApi,
+  ...itemChangesApi,
+  ...itemReportsApi,
+  ...reservationsApi,
+  ...fromItemsApi,
   ...devicesApi,
   ...purchasesApi,
   ...salesApi,

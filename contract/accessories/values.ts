@@ -31,3 +31,12 @@ export const itemGrades = ['unspecified', 'original', 'oem', 'a_grade', 'copy', 
 /** What goods are bought by, in the order in which they are offered. */
 export const packUnits = ['piece', 'dozen', 'box', 'carton'] as const
 export type PackUnit = (typeof packUnits)[number]
+
+/** What the variants of one product differ by. */
+export const variantWays = ['color', 'size', 'other'] as const
+export type VariantWay = (typeof variantWays)[number]
+
+/** Of these kinds a counted piece may become a unit with a history of its own. */
+export const isUnitKind = (kind: string): kind is 'watch' | 'tablet' => kind === 'watch' || kind === 'tablet'
+
+export const bulkPriceFields = ['price', 'wholesale_price', 'min_price'] as const

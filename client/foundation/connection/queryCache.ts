@@ -91,6 +91,7 @@ const neededOffline = new Set<unknown>([
   'accessories',
   'stock-items',
   'item-options',
+  'item-kinds',
 ])
 
 /** In signs. A browser gives about five million, and a cheap phone stutters when it has to write them all. */

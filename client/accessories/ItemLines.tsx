@@ -1,0 +1,34 @@
+import type { ReactNode } from 'react'
+import type { ItemRow } from '../../contract/accessories/items.ts'
+import { Badge, Facts } from '../foundation/kit/index.ts'
+import { nameOf } from '../foundation/text/translator.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { itemKindLabel } from './record.ts'
+
+/** An item's name with its colour or size. */
+export function ItemName({ item }: { item: Pick<ItemRow, 'name' | 'name_ur' | 'variant'> }) {
+  const { pick } = useUiLanguage()
+  return (
+    <>
+      {pick(nameOf(item))} {item.variant && <Badge text={{ en: item.variant }} tone="ok" />}
+    </>
+  )
+}
+
+/** What tells an item from those beside it, with what the list has to say before and after it. */
+export function ItemFacts({ item, first, last }: { item: ItemRow; first?: ReactNode; last?: ReactNode }) {
+  const { pick } = useUiLanguage()
+  return (
+    <Facts>
+      {first}
+      {pick(itemKindLabel(item.category))}
+      {item.brand}
+      {item.color !== item.variant && item.color}
+      {item.compatible}
+      {last}
+    </Facts>
+  )
+}
+
+export const LowStockBadge = ({ item }: { item: ItemRow }) =>
+  item.low_stock && <Badge text={item.qty <= 0 ? 'acc.outOfStock' : 'acc.low'} tone="bad" />

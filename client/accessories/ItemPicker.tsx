@@ -1,0 +1,165 @@
+import { onlineManager, useQueryClient } from '@tanstack/react-query'
+import { Plus, Watch } from 'lucide-react'
+import { useState } from 'react'
+import type { AccessoryItem, ItemRow } from '../../contract/accessories/items.ts'
+import type { LibraryItem } from '../../contract/accessories/variants.ts'
+import { activeShopKey, queryString, useShopQuery } from '../foundation/connection/queries.ts'
+import { formatNumber } from '../foundation/format/index.ts'
+import {
+  Button,
+  CardList,
+  EmptyNote,
+  ListRow,
+  LoadState,
+  MoneyAmount,
+  MoreRows,
+  SearchBox,
+  Tabs,
+  Text,
+} from '../foundation/kit/index.ts'
+import { useBarcodeScan } from '../foundation/scan/index.ts'
+import { useSettledText } from '../foundation/settledText.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { type BoughtInfo, ItemForm } from './form/ItemForm.tsx'
+import { ItemLibraryHits } from './form/NameHints.tsx'
+import { ItemFacts, ItemName } from './ItemLines.tsx'
+import { itemKindLabel, useItemKinds } from './record.ts'
+
+interface Props {
+  /** `buy` also finds things in the library, and makes new items. */
+  mode: 'buy' | 'sell'
+  /** Of items made on the spot it is called once for each that was bought, with what was typed. */
+  onPick: (item: ItemRow, bought?: { qty: string | undefined; cost: string | undefined }) => void
+}
+
+const rowsAtOnce = 40
+
+/** Lets a sale, a purchase or a transfer take an item. It stands in the caller's sheet, and the caller closes that. */
+export function ItemPicker({ mode, onPick }: Props) {
+  const { pick } = useUiLanguage()
+  const isBuying = mode === 'buy'
+  const [search, setSearch] = useState('')
+  const [kind, setKind] = useState('')
+  const [making, setMaking] = useState<{ from?: LibraryItem }>()
+  const [shown, setShown] = useState(rowsAtOnce)
+  const kinds = useItemKinds()
+  const { data: rows, error, refetch } = usePickedFrom(mode, useSettledText(search.trim()), kind)
+  useBarcodeScan(setSearch)
+
+  function takeMade(first: AccessoryItem, made = [first], typed?: BoughtInfo) {
+    const bought = made.filter(({ id }) => Number(typed?.qty[id]) > 0)
+    if (made.length > 1 && !bought.length) {
+      setMaking(undefined)
+      setKind('')
+      return setSearch(first.name)
+    }
+    for (const item of bought.length ? bought : made)
+      onPick(item, { qty: bought.length ? typed?.qty[item.id] : undefined, cost: typed?.cost || undefined })
+  }
+
+  if (making) {
+    return (
+      <div className="space-y-10">
+        <ItemForm compact initialName={search.trim()} from={making.from} onDone={takeMade} />
+        <Button
+          type="button"
+          full
+          variant="secondary"
+          text="common.back"
+          onClick={() => setMaking(undefined)}
+        />
+      </div>
+    )
+  }
+  return (
+    // As tall with one hit as with forty: the search field must not move while it is typed in.
+    <div className="min-h-[70dvh] space-y-3">
+      <SearchBox
+        value={search}
+        onChange={setSearch}
+        placeholder={isBuying ? 'items.searchBuy' : 'items.search'}
+        help="stock.itemSearch"
+      />
+      {isBuying && !search && rows?.length === 0 && <Text text="buy.howto" size="sm" tone="muted" />}
+      {(!isBuying || kind || (rows?.length ?? 0) > 8) && (
+        <Tabs
+          help="stock.itemKinds"
+          options={[
+            { value: '', text: 'common.all' },
+            ...kinds.map((value) => ({ value, text: itemKindLabel(value) })),
+          ]}
+          value={kind}
+          onChange={setKind}
+        />
+      )}
+      {isBuying && (
+        <>
+          <ItemLibraryHits text={search} onPick={(from) => setMaking({ from })} />
+          <Button
+            type="button"
+            full
+            variant="ghost"
+            size="md"
+            icon={<Plus size={20} />}
+            text="items.new"
+            onClick={() => setMaking({})}
+          />
+        </>
+      )}
+      {!rows && <LoadState error={error} retry={refetch} />}
+      {rows?.length === 0 && <EmptyNote text={isBuying ? 'items.noneBuy' : 'items.noneSell'} />}
+      {rows && rows.length > 0 && (
+        <CardList>
+          {rows.slice(0, shown).map((item) => {
+            const isOut = !isBuying && item.qty <= 0
+            const stock = isOut
+              ? pick('items.out')
+              : `${pick('items.inStock')} \u2066${formatNumber(item.qty)}\u2069`
+            return (
+              <ListRow
+                key={item.id}
+                whole
+                icon={item.category === 'watch' && <Watch size={20} />}
+                title={<ItemName item={item} />}
+                sub={
+                  <ItemFacts
+                    item={item}
+                    last={<b className={isOut ? 'text-payable' : 'text-ink'}>{stock}</b>}
+                  />
+                }
+                right={<MoneyAmount value={item.price} tone={isOut ? 'muted' : 'ink'} />}
+                {...(!isOut && { onClick: () => onPick(item) })}
+              />
+            )
+          })}
+        </CardList>
+      )}
+      {rows && rows.length > shown && (
+        <MoreRows more={{ load: () => setShown(shown + rowsAtOnce), isBusy: false, error: null }} />
+      )}
+    </div>
+  )
+}
+
+/** Without internet the search goes through the whole list that this device has kept. */
+function usePickedFrom(mode: Props['mode'], q: string, category: string) {
+  const cache = useQueryClient()
+  const all = { sale_only: mode === 'sell' || undefined }
+  const query = queryString({ q, category, ...all })
+  const known = () =>
+    cache
+      .getQueryData<ItemRow[]>([activeShopKey(), 'stock-items', queryString(all)])
+      ?.filter((item) => (!category || item.category === category) && hasWords(item, q))
+  return useShopQuery(['stock-items', query], `/api/v1/accessories${query}`, {
+    search: Boolean(q || category),
+    known: () => (onlineManager.isOnline() ? undefined : known()),
+  })
+}
+
+function hasWords({ name, name_ur, variant, brand, compatible, sku }: ItemRow, typed: string) {
+  const words = [name, name_ur, variant, brand, compatible, sku].join(' ').toLowerCase()
+  return typed
+    .toLowerCase()
+    .split(/\s+/)
+    .every((word) => words.includes(word))
+}

@@ -1,0 +1,209 @@
+import { ChevronDown, ChevronUp } from 'lucide-react'
+import { useState } from 'react'
+import type { AccessoryItem } from '../../../contract/accessories/items.ts'
+import type { VariantWay } from '../../../contract/accessories/values.ts'
+import type { LibraryItem } from '../../../contract/accessories/variants.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import {
+  Alert,
+  AmountField,
+  BottomBar,
+  Button,
+  ChipButton,
+  ChoiceChips,
+  ErrorNote,
+  Form,
+  LinkButton,
+  NumberField,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { itemKindLabel } from '../record.ts'
+import { ItemKindChips } from './ItemKindChips.tsx'
+import { BrandAndQuality, MoreDetails, Pairs } from './MoreDetails.tsx'
+import { ItemLibraryHits, SimilarItems } from './NameHints.tsx'
+import { type ChosenVariant, VariantsEditor, variantsPayload } from './VariantsEditor.tsx'
+import { filledFrom, type ItemFields, itemFormValues, itemPayload } from './values.ts'
+
+/** What was bought of the items just made, as typed: the pieces by item, and the cost of one. */
+export interface BoughtInfo {
+  qty: Record<string, string>
+  cost: string
+}
+
+interface Props {
+  /** The one to edit. */
+  item?: AccessoryItem
+  /** While buying: the pieces go to the purchase, not into opening stock. */
+  compact?: boolean
+  initialName?: string
+  from?: LibraryItem | undefined
+  /** `all` are the items made, where colours or sizes were chosen. */
+  onDone: (item: AccessoryItem, all?: AccessoryItem[], bought?: BoughtInfo) => void
+}
+
+export function ItemForm({ item, compact = false, initialName, from, onDone }: Props) {
+  const { pick } = useUiLanguage()
+  const isNew = !item
+  const isBuying = compact && isNew
+  const [values, setValues] = useState(() => {
+    const start = itemFormValues(item, initialName)
+    return from ? filledFrom(start, from) : start
+  })
+  const [hit, setHit] = useState(from)
+  const [changesKind, setChangesKind] = useState(false)
+  const [by, setBy] = useState<VariantWay>(from?.variant_by ?? 'color')
+  const [variants, setVariants] = useState<ChosenVariant[]>([])
+  const [more, setMore] = useState(false)
+  const field: ItemFields['field'] = (name) => ({
+    value: values[name],
+    onChange: (value) => setValues((old) => ({ ...old, [name]: value })),
+  })
+
+  const [key] = useState(newUuid)
+  const create = useShopMutation('POST', () => '/api/v1/accessories', { key: () => key })
+  const createMany = useShopMutation('POST', () => '/api/v1/accessories/with-variants', { key: () => key })
+  const edit = useShopMutation('PATCH', () => `/api/v1/accessories/${item!.id}`)
+  const write = item ? edit : variants.length ? createMany : create
+
+  function save() {
+    if (item) return edit.mutate(itemPayload(values), { onSuccess: (saved) => onDone(saved) })
+    const { opening_qty: qty, opening_cost: cost } = values
+    const request = {
+      ...itemPayload(values),
+      name_ur: null,
+      opening_qty: isBuying || variants.length ? 0 : Number(qty),
+      opening_cost: isBuying ? 0 : Number(cost),
+    }
+    const bought = (made: AccessoryItem[]) => {
+      const piecesOf = ({ variant }: AccessoryItem) =>
+        variants.find(({ label }) => label === variant)?.qty ?? qty
+      return isBuying
+        ? { qty: Object.fromEntries(made.map((one) => [one.id, piecesOf(one)])), cost }
+        : undefined
+    }
+    if (!variants.length)
+      return create.mutate(request, { onSuccess: (made) => onDone(made, undefined, bought([made])) })
+    const onShelf = isBuying ? variants.map(({ label }) => ({ label, qty: '' })) : variants
+    createMany.mutate(
+      { ...request, variant_by: by, variants: variantsPayload(onShelf) },
+      { onSuccess: (made) => onDone(made[0]!, made, bought(made)) },
+    )
+  }
+
+  const chooseWay = (way: VariantWay) => {
+    setBy(way)
+    setVariants([])
+  }
+  const take = (picked: LibraryItem) => {
+    setHit(picked)
+    chooseWay(picked.variant_by)
+    setValues(filledFrom(values, picked))
+  }
+  const variantsEditor = (
+    <VariantsEditor
+      by={by}
+      onBy={(way) => way !== by && chooseWay(way)}
+      value={variants}
+      onChange={setVariants}
+      suggestions={hit?.variant_by === by ? hit.variants : undefined}
+      {...(isBuying && { title: 'buy.s3', qtyLabel: 'var.qtyBought' })}
+    />
+  )
+  const reorderLevel = (
+    <NumberField label="acc.reorder" help="items.reorder" decimals={0} {...field('reorder_level')} />
+  )
+
+  return (
+    <Form onSubmit={save}>
+      {isBuying && <Text text="buy.s1" bold className="-mb-3" />}
+      <TextField
+        label="acc.name"
+        help="items.name"
+        placeholder={pick('items.namePh')}
+        maxLength={150}
+        autoComplete="off"
+        autoFocus={isNew && !from}
+        {...field('name')}
+      />
+      {isNew && <ItemLibraryHits text={values.name} skip={hit?.name} onPick={take} />}
+      {isNew && <SimilarItems name={values.name} brand={values.brand} color={values.color} />}
+      {isBuying ? (
+        <>
+          <Text text="buy.s2" bold className="-mb-2" />
+          {hit && !changesKind ? (
+            <div className="flex items-center gap-3">
+              <ChoiceChips
+                options={[{ value: values.category, text: itemKindLabel(values.category) }]}
+                value={values.category}
+                onChange={() => setChangesKind(true)}
+              />
+              <LinkButton text="buy.kindChange" onClick={() => setChangesKind(true)} />
+            </div>
+          ) : (
+            <ItemKindChips {...field('category')} />
+          )}
+          {variantsEditor}
+          <Text text="buy.s4" bold className="-mb-3" />
+          <Pairs>
+            {!variants.length && (
+              <NumberField label="buy.qty" decimals={0} placeholder="1" {...field('opening_qty')} />
+            )}
+            <AmountField compact label="buy.cost" {...field('opening_cost')} />
+            <AmountField compact label="items.sellPrice" help="items.price" {...field('price')} />
+            {more && reorderLevel}
+          </Pairs>
+          {more && <BrandAndQuality values={values} field={field} />}
+        </>
+      ) : (
+        <>
+          <ItemKindChips label="acc.category" help="items.category" {...field('category')} />
+          <Pairs>
+            <AmountField compact label="acc.price" help="items.price" {...field('price')} />
+            {reorderLevel}
+            {isNew && !variants.length && (
+              <NumberField
+                label="acc.openingQty"
+                help="items.openingQty"
+                decimals={0}
+                {...field('opening_qty')}
+              />
+            )}
+            {isNew && (
+              <AmountField
+                compact
+                label="acc.openingCost"
+                help="items.openingCost"
+                {...field('opening_cost')}
+              />
+            )}
+          </Pairs>
+          {isNew && variantsEditor}
+        </>
+      )}
+      <ChipButton
+        icon={more ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
+        text={more ? 'acc.less' : 'acc.more'}
+        onClick={() => setMore(!more)}
+      />
+      {more && !isBuying && <BrandAndQuality values={values} field={field} />}
+      {more && <MoreDetails values={values} field={field} />}
+      {values.price && Number(values.min_price) > Number(values.price) && (
+        <Alert kind="info" text="acc.belowMin" />
+      )}
+      <BottomBar>
+        <div className="w-full space-y-2">
+          <ErrorNote error={write.error} />
+          <Button
+            full
+            text={isBuying ? 'items.saveNew' : 'common.save'}
+            loading={write.isPending}
+            disabled={!values.name.trim() || !values.category.trim()}
+          />
+        </div>
+      </BottomBar>
+    </Form>
+  )
+}

@@ -1,0 +1,266 @@
+import { Plus, Trash2 } from 'lucide-react'
+import { type ComponentProps, type ReactNode, useId, useState } from 'react'
+import { itemGrades } from '../../../contract/accessories/values.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { usePartyQuery } from '../../foundation/connection/reads.ts'
+import {
+  AmountField,
+  ChipButton,
+  ChoiceChips,
+  DateField,
+  FieldLabel,
+  IconButton,
+  LinkButton,
+  NumberField,
+  OnOff,
+  SegmentedChoice,
+  TextArea,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { PartyPicker } from '../../parties/PartyPicker.tsx'
+import { gradeLabel, useItemOptions } from '../record.ts'
+import type { ItemFields, ItemValues } from './values.ts'
+
+/** Fields side by side. Their boxes stay in one line where one label takes two. */
+export const Pairs = ({ children }: { children: ReactNode }) => (
+  <div className="grid grid-cols-2 items-end gap-x-3 gap-y-4">{children}</div>
+)
+
+export function BrandAndQuality({ field }: ItemFields) {
+  const { pick } = useUiLanguage()
+  const options = useItemOptions().data
+  const grades = options?.grades.length ? options.grades : itemGrades
+  return (
+    <>
+      <Pairs>
+        <Suggesting
+          label="acc.brand"
+          help="items.brand"
+          maxLength={80}
+          known={options?.brands}
+          {...field('brand')}
+        />
+        <TextField label="acc.color" help="items.color" maxLength={40} {...field('color')} />
+      </Pairs>
+      <TextField
+        label="acc.compatible"
+        help="items.compatible"
+        placeholder={pick('acc.compatiblePh')}
+        maxLength={200}
+        {...field('compatible')}
+      />
+      <ChoiceChips
+        label="acc.grade"
+        help="items.grade"
+        options={grades.map((grade) => ({ value: grade, text: gradeLabel(grade) }))}
+        {...field('grade')}
+      />
+    </>
+  )
+}
+
+export function MoreDetails({ values, field }: ItemFields) {
+  const options = useItemOptions().data
+  return (
+    <>
+      <Pairs>
+        <TextField label="acc.size" help="items.size" maxLength={40} {...field('size')} />
+        <TextField
+          label="acc.capacity"
+          help="items.capacity"
+          dir="ltr"
+          maxLength={40}
+          {...field('capacity')}
+        />
+        <TextField
+          label="acc.connector"
+          help="items.connector"
+          dir="ltr"
+          placeholder="Type-C"
+          maxLength={40}
+          {...field('connector')}
+        />
+        <TextField
+          label="acc.wattage"
+          help="items.wattage"
+          dir="ltr"
+          placeholder="25W"
+          maxLength={20}
+          {...field('wattage')}
+        />
+        <NumberField label="acc.warranty" help="warranty" decimals={0} {...field('warranty_days')} />
+        <div>
+          <FieldLabel label="acc.warrantyBy" help="items.warrantyBy" />
+          <SegmentedChoice
+            options={[
+              { value: 'shop', text: 'acc.byShop' },
+              { value: 'supplier', text: 'acc.bySupplier' },
+            ]}
+            {...field('warranty_by')}
+          />
+        </div>
+      </Pairs>
+      {Number(values.warranty_days) > 0 && (
+        <TextField
+          label="acc.warrantyTerms"
+          help="items.warrantyTerms"
+          maxLength={300}
+          {...field('warranty_terms')}
+        />
+      )}
+      <Pairs>
+        <NumberField
+          label="acc.piecesInBox"
+          help="items.piecesInBox"
+          decimals={0}
+          placeholder={String(options?.units.box ?? 10)}
+          {...field('box')}
+        />
+        <NumberField
+          label="acc.piecesInCarton"
+          help="items.piecesInCarton"
+          decimals={0}
+          placeholder={String(options?.units.carton ?? 120)}
+          {...field('carton')}
+        />
+      </Pairs>
+      <Prices values={values} field={field} />
+      <Pairs>
+        <NumberField label="acc.maxStock" help="items.maxStock" decimals={0} {...field('max_stock')} />
+        <Suggesting
+          label="acc.location"
+          help="items.location"
+          maxLength={60}
+          known={options?.locations}
+          {...field('location')}
+        />
+      </Pairs>
+      <OnOff text="acc.showInSale" help="items.showInSale" {...field('show_in_sale')} />
+      <TextArea label="acc.description" help="common.notes" maxLength={2000} {...field('description')} />
+      <SupplierCodes {...field('supplier_skus')} />
+    </>
+  )
+}
+
+function Prices({ values, field }: ItemFields) {
+  return (
+    <>
+      <div>
+        <FieldLabel label="acc.pricing" help="items.pricing" />
+        <SegmentedChoice
+          options={[
+            { value: 'fixed', text: 'acc.fixed' },
+            { value: 'markup', text: 'acc.markup' },
+          ]}
+          {...field('pricing_mode')}
+        />
+      </div>
+      {values.pricing_mode === 'markup' && (
+        <NumberField
+          label="acc.markupPct"
+          help="items.markupPct"
+          hint="acc.markupHint"
+          suffix="%"
+          {...field('markup_pct')}
+        />
+      )}
+      <Pairs>
+        <AmountField compact label="acc.wholesale" help="items.wholesale" {...field('wholesale_price')} />
+        <AmountField compact label="acc.minPrice" help="items.minPrice" {...field('min_price')} />
+        <AmountField compact label="acc.promo" help="items.promo" {...field('promo_price')} />
+        <NumberField label="acc.taxRate" help="items.taxRate" suffix="%" {...field('tax_rate')} />
+        {values.promo_price && (
+          <>
+            <DateField label="acc.promoFrom" help="items.promoDates" {...field('promo_from')} />
+            <DateField label="acc.promoTo" help="items.promoDates" {...field('promo_to')} />
+          </>
+        )}
+      </Pairs>
+      {values.tax_rate && <OnOff text="acc.taxIncl" help="items.taxIncl" {...field('tax_inclusive')} />}
+    </>
+  )
+}
+
+/** A text field that offers the words which the shop has used before. */
+function Suggesting({
+  known = [],
+  ...field
+}: ComponentProps<typeof TextField> & { known: string[] | undefined }) {
+  const list = useId()
+  return (
+    <div>
+      <TextField list={list} autoComplete="off" {...field} />
+      <datalist id={list}>
+        {known.map((word) => (
+          <option key={word} value={word} />
+        ))}
+      </datalist>
+    </div>
+  )
+}
+
+type Code = ItemValues['supplier_skus'][number]
+
+function SupplierCodes({ value, onChange }: { value: Code[]; onChange: (codes: Code[]) => void }) {
+  return (
+    <div className="space-y-2">
+      <FieldLabel label="acc.supplierSkus" help="items.supplierSkus" />
+      {value.map((code) => (
+        <CodeCard
+          key={code.key}
+          code={code}
+          onChange={(changed) => onChange(value.map((one) => (one === code ? changed : one)))}
+          onRemove={() => onChange(value.filter((one) => one !== code))}
+        />
+      ))}
+      <ChipButton
+        icon={<Plus size={18} />}
+        text="acc.addSupplierSku"
+        onClick={() => onChange([...value, { key: newUuid(), party_id: null, sku: '' }])}
+      />
+    </div>
+  )
+}
+
+function CodeCard({
+  code,
+  onChange,
+  onRemove,
+}: {
+  code: Code
+  onChange: (code: Code) => void
+  onRemove: () => void
+}) {
+  const supplier = usePartyQuery(code.party_id).data
+  // A code may have no supplier: then the list of them folds away.
+  const [hasNone, setHasNone] = useState(!code.party_id && code.sku !== '')
+  return (
+    <div className="space-y-3 rounded-card border border-line p-3">
+      {hasNone ? (
+        <LinkButton text="acc.supplierName" onClick={() => setHasNone(false)} />
+      ) : (
+        <PartyPicker
+          kind="supplier"
+          label="acc.supplierName"
+          allowNone
+          value={supplier}
+          onChange={(party) => {
+            setHasNone(!party && !code.party_id)
+            onChange({ ...code, party_id: party?.id ?? null })
+          }}
+        />
+      )}
+      <TextField
+        id={code.key}
+        label="acc.supplierSku"
+        help="items.supplierSku"
+        dir="ltr"
+        maxLength={60}
+        value={code.sku}
+        onChange={(sku) => onChange({ ...code, sku })}
+        right={<IconButton icon={<Trash2 size={18} />} label="crud.delete" onClick={onRemove} />}
+      />
+    </div>
+  )
+}

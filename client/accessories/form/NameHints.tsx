@@ -1,0 +1,86 @@
+import { Plus } from 'lucide-react'
+import type { LibraryItem } from '../../../contract/accessories/variants.ts'
+import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
+import { Badge, CardList, Facts, ListRow, Notice, Section } from '../../foundation/kit/index.ts'
+import { useSettledText } from '../../foundation/settledText.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { itemKindLabel } from '../record.ts'
+
+/* What is offered while an item's name is typed. Both only help: when they cannot be read, nothing is said. */
+
+interface HitsProps {
+  text: string
+  /** The name of the hit that was taken already. */
+  skip?: string | undefined
+  onPick: (hit: LibraryItem) => void
+}
+
+export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
+  const { pick } = useUiLanguage()
+  const typed = text.trim()
+  const q = useSettledText(typed.length >= 2 && typed !== skip ? typed : '', 250)
+  const { data: hits } = useShopQuery(
+    ['item-library', q],
+    q ? `/api/v1/accessories/library${queryString({ q, limit: 12 })}` : null,
+    { search: true },
+  )
+  if (!q || !hits?.length) return null
+  return (
+    <Section title="lib.title" help="items.library">
+      <div className="max-h-64 overflow-y-auto rounded-card">
+        <CardList>
+          {hits.map((hit) => (
+            <ListRow
+              key={hit.name}
+              whole
+              title={hit.name}
+              sub={
+                <Facts>
+                  {pick(itemKindLabel(hit.kind))}
+                  {hit.variants.slice(0, 4).join(', ') + (hit.variants.length > 4 ? ' …' : '')}
+                </Facts>
+              }
+              right={
+                hit.have ? (
+                  <Badge text="lib.have" tone="ok" />
+                ) : (
+                  <Plus size={20} className="text-emerald-deep" />
+                )
+              }
+              onClick={() => onPick(hit)}
+            />
+          ))}
+        </CardList>
+      </div>
+    </Section>
+  )
+}
+
+/** Keeps the same charger from being entered a second time. */
+export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | 'color', string>) {
+  const typed = { name: name.trim(), brand: brand.trim(), color: color.trim() }
+  const query = useSettledText(typed.name.length >= 3 ? queryString(typed) : '', 350)
+  const { data: similar } = useShopQuery(
+    ['item-similar', query],
+    query ? `/api/v1/accessories/similar?${query.slice(1)}` : null,
+    { search: true },
+  )
+  if (!query || !similar?.length) return null
+  return (
+    <Notice title="acc.similar" tone="payable" help="items.similar">
+      {similar.map((item) => (
+        <div key={item.id} className="flex justify-between gap-3 text-sm text-ink">
+          <span className="min-w-0">
+            <Facts>
+              {item.name}
+              {item.brand}
+              {item.color}
+            </Facts>
+          </span>
+          <span className="number shrink-0">{`${item.sku} · ${formatNumber(item.qty)}`}</span>
+        </div>
+      ))}
+    </Notice>
+  )
+}

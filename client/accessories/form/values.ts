@@ -1,0 +1,93 @@
+import type { AccessoryItem, ItemRequest } from '../../../contract/accessories/items.ts'
+import type { LibraryItem } from '../../../contract/accessories/variants.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+
+const words = [
+  'brand',
+  'compatible',
+  'color',
+  'size',
+  'capacity',
+  'connector',
+  'wattage',
+  'warranty_terms',
+  'location',
+  'description',
+  'promo_from',
+  'promo_to',
+] as const
+const numbers = [
+  'wholesale_price',
+  'min_price',
+  'promo_price',
+  'tax_rate',
+  'max_stock',
+  'markup_pct',
+] as const
+
+const each = <Name extends string, Value>(names: readonly Name[], make: (name: Name) => Value) =>
+  Object.fromEntries(names.map((name) => [name, make(name)])) as Record<Name, Value>
+
+/** What the item form starts from. Whatever is typed is held as text. */
+export function itemFormValues(item?: AccessoryItem, name = '') {
+  return {
+    ...each([...words, ...numbers, 'price'], (field) => String(item?.[field] ?? '')),
+    ...each(['box', 'carton'], (pack) => String(item?.pack_units?.[pack] ?? '')),
+    name: item?.name ?? name,
+    category: item?.category ?? 'charger',
+    reorder_level: String(item?.reorder_level ?? 3),
+    opening_qty: '',
+    opening_cost: '',
+    grade: item?.grade ?? 'unspecified',
+    warranty_days: String(item?.warranty_days ?? 0),
+    warranty_by: item?.warranty_by ?? 'shop',
+    pricing_mode: item?.pricing_mode ?? 'fixed',
+    tax_inclusive: item?.tax_inclusive ?? false,
+    show_in_sale: item?.show_in_sale ?? true,
+    supplier_skus: (item?.supplier_skus ?? []).map(({ party_id, sku }) => ({
+      key: newUuid(),
+      party_id,
+      sku,
+    })),
+  }
+}
+export type ItemValues = ReturnType<typeof itemFormValues>
+
+/** What the parts of the form are given. */
+export interface ItemFields {
+  values: ItemValues
+  /** Binds a field to its value: `{...field('brand')}`. */
+  field: <Name extends keyof ItemValues>(
+    name: Name,
+  ) => { value: ItemValues[Name]; onChange: (value: ItemValues[Name]) => void }
+}
+
+export const filledFrom = (values: ItemValues, hit: LibraryItem): ItemValues => ({
+  ...values,
+  ...hit.details,
+  name: hit.name,
+  category: hit.kind,
+  brand: hit.brand ?? values.brand,
+})
+
+export function itemPayload(values: ItemValues): ItemRequest {
+  const figures = each(numbers, (name) => (values[name].trim() ? Number(values[name]) : null))
+  const packs = (['box', 'carton'] as const).filter((pack) => Number(values[pack]) >= 1)
+  return {
+    ...each(words, (name) => values[name].trim() || null),
+    ...each(['price', 'reorder_level', 'warranty_days'], (name) => Number(values[name])),
+    ...figures,
+    name: values.name.trim(),
+    category: values.category,
+    grade: values.grade as NonNullable<ItemRequest['grade']>,
+    warranty_by: values.warranty_by,
+    pack_units: packs.length ? each(packs, (pack) => Number(values[pack])) : null,
+    pricing_mode: values.pricing_mode,
+    markup_pct: values.pricing_mode === 'markup' ? figures.markup_pct : null,
+    tax_inclusive: figures.tax_rate === null ? null : values.tax_inclusive,
+    show_in_sale: values.show_in_sale,
+    supplier_skus: values.supplier_skus
+      .map(({ party_id, sku }) => ({ party_id, sku: sku.trim() }))
+      .filter(({ sku }) => sku),
+  }
+}

@@ -1,0 +1,29 @@
+import { defaultItemKinds, hiddenItemKinds } from '../../contract/accessories/values.ts'
+import { useShopQuery } from '../foundation/connection/queries.ts'
+import { keyOf, type TextValue, translator } from '../foundation/text/translator.ts'
+
+/* What every screen needs that shows an item. */
+
+/** What has no label, such as a kind that the shop typed, stands as it is. */
+const labelIn =
+  (prefix: string) =>
+  (value: string): TextValue =>
+    translator.has(prefix + value) ? keyOf(prefix, value) : { en: value }
+
+export const itemKindLabel = labelIn('acc.cat.')
+export const gradeLabel = labelIn('acc.grades.')
+export const unitLabel = labelIn('acc.units.')
+
+export const useItemOptions = () => useShopQuery(['item-options'], '/api/v1/accessories/options')
+
+export const useItemQuery = (id?: string | null) =>
+  useShopQuery(['item', id], id ? `/api/v1/accessories/${id}` : null)
+
+/** The kinds that are offered as chips: the usual ones first. */
+export function useItemKinds(): string[] {
+  const known: readonly string[] =
+    useShopQuery(['item-kinds'], '/api/v1/accessories/categories').data ?? defaultItemKinds
+  const offered = new Set([...defaultItemKinds.filter((kind) => known.includes(kind)), ...known])
+  for (const kind of hiddenItemKinds) offered.delete(kind)
+  return [...offered]
+}

@@ -1,0 +1,77 @@
+import { useMutation } from '@tanstack/react-query'
+import { useState } from 'react'
+import type { Party } from '../../../contract/parties.ts'
+import type { Reservation } from '../../../contract/stock/reservations.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { formatNumber, localDate } from '../../foundation/format/index.ts'
+import {
+  BottomSheet,
+  DateField,
+  Form,
+  NumberField,
+  SaveButton,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { PartyPicker } from '../../parties/PartyPicker.tsx'
+
+interface Props {
+  open: boolean
+  onClose: () => void
+  /** Asks how many pieces. */
+  withQty?: boolean
+  /** How many are free. The server has the last word on it. */
+  max?: number
+  /** Makes the request, under the one key of this opening. What it fails with is shown, and the sheet stays. */
+  onSave: (reservation: Reservation & { qty?: number }, key: string) => Promise<unknown>
+}
+
+export const ReserveDialog = ({ open, ...sheet }: Props) => (open ? <ReserveSheet {...sheet} /> : null)
+
+function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'open'>) {
+  const [key] = useState(newUuid)
+  const [customer, setCustomer] = useState<Party | null>(null)
+  const [qty, setQty] = useState('1')
+  const [until, setUntil] = useState('')
+  const [note, setNote] = useState('')
+  const save = useMutation({
+    mutationFn: () =>
+      onSave(
+        {
+          party_id: customer!.id,
+          until: until || null,
+          note: note.trim() || null,
+          ...(withQty && { qty: Number(qty) }),
+        },
+        key,
+      ),
+    onSuccess: onClose,
+  })
+  return (
+    <BottomSheet open onClose={onClose} title="reserve.title">
+      <Form onSubmit={() => save.mutate()}>
+        <Text text="reserve.hint" size="sm" tone="muted" />
+        <PartyPicker kind="customer" label="reserve.for" value={customer} onChange={setCustomer} />
+        {withQty && (
+          <NumberField
+            label="reserve.qty"
+            help="reserve.qty"
+            decimals={0}
+            {...(max && { suffix: `/ ${formatNumber(max)}` })}
+            value={qty}
+            onChange={setQty}
+          />
+        )}
+        <DateField
+          label="reserve.until"
+          help="reserve.until"
+          min={localDate()}
+          value={until}
+          onChange={setUntil}
+        />
+        <TextField label="reserve.note" maxLength={200} value={note} onChange={setNote} />
+        <SaveButton write={save} text="reserve.save" disabled={!customer || Number(qty) < 1} />
+      </Form>
+    </BottomSheet>
+  )
+}

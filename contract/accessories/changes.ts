@@ -1,0 +1,83 @@
+import { z } from 'zod'
+import { date, moment, money, record, secret } from '../answers.ts'
+import { mostPieces, mostRupees, optionalText, reason, rupees, text } from '../fields.ts'
+import { AccessoryItem, ItemRequest } from './items.ts'
+import { bulkPriceFields, packUnits } from './values.ts'
+
+/* Changing an item's details, count and prices, and the history of it all. */
+
+const word = z.string().nullable()
+
+/** Pieces that came in together. */
+export const ItemBatch = record({
+  id: z.string(),
+  source: z.string(),
+  party_name: word,
+  batch_ref: word,
+  date,
+  pack_unit: z.enum(packUnits).nullable(),
+  pack_qty: z.number().nullable(),
+  qty_in: z.number(),
+  qty_left: z.number(),
+  unit_cost: secret(money),
+})
+export type ItemBatch = z.output<typeof ItemBatch>
+
+const changedPrice = secret(money.nullable(), ({ field }) => field === 'avg_cost' || field === 'min_price')
+const PriceChange = record({
+  kind: z.literal('price'),
+  at: moment,
+  field: z.string(),
+  old: changedPrice,
+  new: changedPrice,
+})
+
+/** Only what customers paid and owe is for everybody. */
+const billed = secret(money.nullable(), ({ document_type }) => document_type !== 'invoice')
+const ItemMovement = record({
+  kind: z.literal('move'),
+  at: moment,
+  /** Null for an adjustment that is not its own to undo: a transfer, a piece made a unit. */
+  id: word,
+  reason: z.enum(['purchase', 'sale', 'return', 'adjust', 'void', 'repair']),
+  qty_delta: z.number(),
+  qty_after: z.number(),
+  unit_cost: secret(money.nullable()),
+  party_name: word,
+  doc_no: word,
+  /** Of `adjust_undo` the document is the movement that was undone. */
+  document_type: word,
+  document_id: word,
+  amount: billed,
+  remaining: billed,
+  /** Why the count was adjusted. */
+  note: word,
+})
+
+export const ItemTimelineEntry = z.discriminatedUnion('kind', [PriceChange, ItemMovement])
+export type ItemTimelineEntry = z.output<typeof ItemTimelineEntry>
+
+const AdjustRequest = z.object({
+  qty_delta: z.number().int().min(-mostPieces).max(mostPieces),
+  /** Of one added piece; without it, the average cost. */
+  unit_cost: rupees.nullish(),
+  note: text(200, 2),
+})
+
+/** The percent first, then the amount. Below 0 they lower. */
+const BulkPriceRequest = z.object({
+  field: z.enum(bulkPriceFields),
+  pct: z.number().min(-100).max(1000).nullish(),
+  amount: z.number().min(-mostRupees).max(mostRupees).nullish(),
+  category: optionalText(20),
+})
+
+export const itemChangesApi = {
+  'PATCH /accessories/:id': { body: ItemRequest, answer: AccessoryItem },
+  'DELETE /accessories/:id': {},
+  'POST /accessories/:id/adjust': { body: AdjustRequest, answer: AccessoryItem },
+  'POST /accessories/:id/movements/:movement/undo': { body: z.object({ reason }), answer: AccessoryItem },
+  'POST /accessories/bulk-price': { body: BulkPriceRequest, answer: record({ updated: z.number() }) },
+  'GET /accessories/:id/batches': { answer: z.array(ItemBatch) },
+  'GET /accessories/:id/timeline': { answer: z.array(ItemTimelineEntry) },
+} as const

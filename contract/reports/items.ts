@@ -1,0 +1,72 @@
+import { z } from 'zod'
+import { date, money, record, secret } from '../answers.ts'
+import { day } from '../fields.ts'
+
+const word = z.string().nullable()
+const cost = secret(money.nullable())
+const item = { id: z.string(), name: z.string(), sku: z.string(), qty: z.number() }
+
+/** The order list, by the dealer from whom each item was last bought. */
+export const ItemsLow = record({
+  count: z.number(),
+  groups: z.array(
+    record({
+      party_id: word,
+      party_name: word,
+      estimated_cost: cost,
+      lines: z.array(
+        record({ ...item, reorder_level: z.number(), suggest_qty: z.number(), last_cost: cost }),
+      ),
+    }),
+  ),
+})
+export type ItemsLow = z.output<typeof ItemsLow>
+
+const worth = { items: z.number(), units: z.number(), cost, retail: money }
+export const ItemsValue = record({
+  ...worth,
+  expected_profit: cost,
+  by_category: z.array(record({ category: z.string(), ...worth })),
+})
+export type ItemsValue = z.output<typeof ItemsValue>
+
+export const ItemMovers = record({
+  fast: z.array(record({ ...item, sold: z.number(), days_of_cover: z.number().nullable(), profit: cost })),
+  slow: z.array(record({ ...item, sold: z.number() })),
+})
+export type ItemMovers = z.output<typeof ItemMovers>
+
+/** Of one kind or brand. Items without a brand have the empty key. */
+export const ItemProfit = record({ key: z.string(), units: z.number(), revenue: money, profit: cost })
+export type ItemProfit = z.output<typeof ItemProfit>
+
+export const DeadItem = record({ ...item, last_sold: date.nullable(), value: cost })
+export type DeadItem = z.output<typeof DeadItem>
+
+export const ItemSupplier = record({
+  party_id: word,
+  party_name: word,
+  bills: z.number(),
+  units: z.number(),
+  amount: cost,
+})
+export type ItemSupplier = z.output<typeof ItemSupplier>
+
+const Dates = z
+  .object({ date_from: day, date_to: day })
+  .refine(({ date_from, date_to }) => date_from <= date_to, { message: 'period', path: ['date_to'] })
+
+export const itemReportsApi = {
+  'GET /accessories/reports/low-stock': { answer: ItemsLow },
+  'GET /accessories/reports/valuation': { answer: ItemsValue },
+  'GET /accessories/reports/movers': { query: Dates, answer: ItemMovers },
+  'GET /accessories/reports/profit': {
+    query: Dates.safeExtend({ group: z.enum(['category', 'brand']).default('category') }),
+    answer: z.array(ItemProfit),
+  },
+  'GET /accessories/reports/dead-stock': {
+    query: z.object({ days: z.coerce.number().int().min(7).max(730).default(60) }),
+    answer: z.array(DeadItem),
+  },
+  'GET /accessories/reports/suppliers': { query: Dates, answer: z.array(ItemSupplier) },
+} as const
