@@ -16,6 +16,9 @@ export const PartyDetailPage = parties('PartyDetailPage')
 export const PaymentsPage = parties('PaymentsPage')
 export const RemindersPage = parties('RemindersPage')
 
+const trade = screensOf(() => import('./trade/pages.ts'))
+export const OpeningStockPage = trade('OpeningStockPage')
+
 const settings = screensOf(() => import('./settings/pages.ts'))
 export const AppearancePage = settings('AppearancePage')
 export const CataloguePage = settings('CataloguePage')

@@ -29,6 +29,7 @@ const routeTable: RouteObject[] = [
           { path: '/khata/reminders', element: lazyPage('RemindersPage') },
           { path: '/payments', element: lazyPage('PaymentsPage') },
           { path: '/expenses', element: lazyPage('ExpensesPage') },
+          { path: '/stock/opening', element: lazyPage('OpeningStockPage') },
           { path: '/more/cash', element: lazyPage('CashAccountsPage') },
           { path: '/more', element: lazyPage('MorePage') },
           { path: '/more/appearance', element: lazyPage('AppearancePage') },

@@ -16,6 +16,7 @@ import { itemReportsApi } from './reports/items.ts'
 import { settingsApi } from './settings/changes.ts'
 import { messagesApi } from './settings/messages.ts'
 import { siteApi } from './site.ts'
+import { checksApi } from './stock/checks.ts'
 import { devicesApi } from './stock/devices.ts'
 import { fromItemsApi } from './stock/from-items.ts'
 import { reservationsApi } from './stock/reservations.ts'
@@ -49,6 +50,7 @@ export const api = {
   ...reservationsApi,
   ...fromItemsApi,
   ...devicesApi,
+  ...checksApi,
   ...purchasesApi,
   ...salesApi,
   ...barcodesApi,

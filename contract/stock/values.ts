@@ -10,6 +10,10 @@ export type DeviceCondition = (typeof deviceConditions)[number]
 export const ptaStatuses = ['pta_approved', 'non_pta', 'jv', 'cpid', 'unknown'] as const
 export type PtaStatus = (typeof ptaStatuses)[number]
 
+/** What the regulator can say of an IMEI. */
+export const ptaCheckResults = ['pta_approved', 'non_pta', 'blocked'] as const
+export type PtaCheckResult = (typeof ptaCheckResults)[number]
+
 /** How the ID check of a used unit stands. */
 export const verificationStatuses = ['not_required', 'pending', 'clear', 'flagged'] as const
 export type VerificationStatus = (typeof verificationStatuses)[number]

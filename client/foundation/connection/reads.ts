@@ -73,6 +73,7 @@ export const useDevicesQuery = (filters: DeviceFilter = {}) =>
   useShopQuery(['devices', filters], `/api/v1/devices${queryString(filters)}`, { search: Boolean(filters.q) })
 export const useDeviceQuery = (id?: string | null) =>
   useShopQuery(['device', id], id ? `/api/v1/devices/${id}` : null)
+export const useDeviceOptionsQuery = () => useShopQuery(['device-options'], '/api/v1/devices/options')
 export const useDeviceHistoryQuery = (id?: string | null) =>
   useShopQuery(['history', id], id ? `/api/v1/devices/${id}/history` : null)
 

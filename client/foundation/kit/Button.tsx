@@ -63,6 +63,7 @@ interface LinkProps extends Pick<ButtonProps, 'text' | 'variant' | 'size' | 'ful
   href: string
   /** Saves the file, instead of opening the address in a new window. */
   download?: boolean
+  onClick?: () => void
   testid?: string
 }
 
@@ -71,6 +72,7 @@ export function ButtonLink({
   text,
   href,
   download,
+  onClick,
   icon,
   variant = 'primary',
   size = 'lg',
@@ -81,6 +83,7 @@ export function ButtonLink({
   return (
     <a
       href={href}
+      onClick={onClick}
       {...(download ? { download } : { target: '_blank', rel: 'noreferrer' })}
       data-testid={testid}
       className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition hover:shade ${variants[variant]} ${full ? 'w-full' : ''}`}

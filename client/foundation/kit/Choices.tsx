@@ -1,5 +1,5 @@
 import { Check, X } from 'lucide-react'
-import { type ReactNode, useEffect, useId, useRef } from 'react'
+import { type PropsWithChildren, type ReactNode, useEffect, useId, useRef } from 'react'
 import { formatNumber } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -39,14 +39,20 @@ const isChosen = (option: Plain, value: unknown) =>
 export const toggled = <Value,>(chosen: readonly Value[], tapped: Value) =>
   chosen.includes(tapped) ? chosen.filter((other) => other !== tapped) : [...chosen, tapped]
 
-/** One or some of many, as pills that flow over several lines. */
-export function ChoiceChips<Value extends Plain>({ label, help, ...choice }: Props<Value>) {
+/** One or some of many, as pills that flow over several lines. Its children follow the last one. */
+export function ChoiceChips<Value extends Plain>({
+  label,
+  help,
+  children,
+  ...choice
+}: PropsWithChildren<Props<Value>>) {
   const labelId = useId()
   return (
     <div role="group" aria-labelledby={label && labelId}>
       {label && <FieldLabel id={labelId} label={label} help={help} />}
       <div className="flex flex-wrap items-center gap-1.5">
         <Chips {...choice} />
+        {children}
         {!label && <HelpMark help={help} />}
       </div>
     </div>

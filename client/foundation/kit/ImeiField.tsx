@@ -25,7 +25,7 @@ export function ImeiField({
   return (
     <LabelledInput
       inputMode="numeric"
-      maxLength={imeiLength}
+      // No `maxLength`: the browser would cut an IMEI that is pasted with blanks.
       {...rest}
       help={help}
       className={`number ${className}`}

@@ -1,22 +1,32 @@
+import { useId } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { FieldLabel } from './LabelledInput.tsx'
 
 interface Props<Value> {
-  options: readonly { value: Value; text: TextValue }[]
+  label?: TextValue
+  /** A help term, for the "?" after the label. */
+  help?: string
+  /** `spoken`: its name in full, where many rows have the same choices. */
+  options: readonly { value: Value; text: TextValue; spoken?: string }[]
   value: Value | undefined
   onChange: (value: Value) => void
 }
 
 /** One of a few, all in sight. */
 export function SegmentedChoice<Value extends string | number | boolean>({
+  label,
+  help,
   options,
   value,
   onChange,
 }: Props<Value>) {
   const { pick, cls, dir } = useUiLanguage()
-  return (
+  const labelId = useId()
+  const choices = (
     <div
       role="group"
+      aria-labelledby={label && labelId}
       dir={dir}
       className="flex flex-wrap gap-1 rounded-control border border-line bg-surface p-1"
     >
@@ -24,6 +34,7 @@ export function SegmentedChoice<Value extends string | number | boolean>({
         <button
           key={String(option.value)}
           type="button"
+          aria-label={option.spoken}
           aria-pressed={option.value === value}
           onClick={() => onChange(option.value)}
           className={`choice min-h-11 min-w-min flex-1 basis-0 rounded-[calc(var(--corner)-4px)] px-1.5 font-semibold text-balance border-0 text-muted ${cls('sm')}`}
@@ -31,6 +42,13 @@ export function SegmentedChoice<Value extends string | number | boolean>({
           {pick(option.text)}
         </button>
       ))}
+    </div>
+  )
+  if (!label) return choices
+  return (
+    <div>
+      <FieldLabel id={labelId} label={label} help={help} />
+      {choices}
     </div>
   )
 }

@@ -11,8 +11,12 @@ export class ScanBuffer {
   private first = 0
   private last = 0
 
+  /** The last key was the first of a burst: its field does not hold it yet. */
+  hasJustBegun = false
+
   /** Takes every key pressed, and gives the code when one has just ended. */
   push(event: KeyboardEvent): string | undefined {
+    this.hasJustBegun = false
     const at = event.timeStamp > 0 ? event.timeStamp : performance.now()
     if (event.key === 'Enter' || event.key === 'Tab' || event.key === 'NumpadEnter') {
       const code = cleanScannedCode(this.text)
@@ -23,7 +27,8 @@ export class ScanBuffer {
     const char = scanKeyChar(event)
     if (char === undefined) return
     if (at - this.last > longestGap) this.text = ''
-    if (!this.text) this.first = at
+    this.hasJustBegun = !this.text
+    if (this.hasJustBegun) this.first = at
     this.text += char
     this.last = at
   }

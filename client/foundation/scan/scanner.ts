@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { flushSync } from 'react-dom'
 import { ScanBuffer } from './scanBuffer.ts'
 
 /*
@@ -13,16 +14,22 @@ const scanHandlers: Take[] = []
 const subscribers = new Set<Take>()
 const pendingScans: string[] = []
 
-/** Gives each code to this screen while it is shown and has a handler. What the handler returns is not waited for. */
-export function useBarcodeScan(handler?: Take) {
+/**
+ * Gives each code to this screen while it is shown and has a handler. What the handler returns is not waited for.
+ * `untyped`: the field with the cursor does not keep what the scanner typed into it.
+ */
+export function useBarcodeScan(handler?: Take, { untyped = false } = {}) {
   const listens = handler !== undefined
   const take = useEffectEvent((code: string) => handler?.(code))
   useEffect(() => {
     if (!listens) return
-    const entry = (code: string) => take(code)
+    const entry = (code: string) => {
+      if (untyped && code.length >= surelyScanned) untype()
+      take(code)
+    }
     scanHandlers.push(entry)
     return () => void scanHandlers.splice(scanHandlers.indexOf(entry), 1)
-  }, [listens])
+  }, [listens, untyped])
 }
 
 /** Takes the codes that no screen asked for, the waiting ones at once. */
@@ -49,12 +56,31 @@ function listen(event: KeyboardEvent) {
   // When a browser fills in a saved password it sends key events without a key.
   if (event.isComposing || !event.key) return
   const code = buffer.push(event)
+  if (buffer.hasJustBegun) rememberField(event.target)
   if (!code) return
   // The scanner's Enter must not save a half-filled form, nor its Tab leave the field.
   event.preventDefault()
   event.stopImmediatePropagation()
   deliver(code)
   window.dispatchEvent(new CustomEvent('scan', { detail: { code, at: Date.now() } }))
+}
+
+/** A key that is held down repeats as fast as a scanner types: the zeros of a price must stay. */
+const surelyScanned = 8
+
+let beforeScan: { field: HTMLInputElement | HTMLSelectElement; value: string } | undefined
+
+function rememberField(field: EventTarget | null) {
+  const isField = field instanceof HTMLInputElement || field instanceof HTMLSelectElement
+  beforeScan = isField ? { field, value: field.value } : undefined
+}
+
+function untype() {
+  if (!beforeScan || beforeScan.field.value === beforeScan.value) return
+  const { field, value } = beforeScan
+  // Past React's own setter, which would take the value for one that it knows already.
+  Reflect.set(Object.getPrototypeOf(field), 'value', value, field)
+  flushSync(() => field.dispatchEvent(new Event('change', { bubbles: true })))
 }
 
 function deliver(code: string) {

@@ -1,0 +1,229 @@
+import type { UseQueryResult } from '@tanstack/react-query'
+import { Pencil } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { CatalogueRow } from '../../../contract/catalogue.ts'
+import {
+  useBrandsQuery,
+  useCatalogueEdits,
+  useColoursQuery,
+  useModelsQuery,
+  useStoragesQuery,
+} from '../../foundation/connection/reads.ts'
+import { parseStorageSize } from '../../foundation/format/index.ts'
+import {
+  ChoiceChips,
+  FieldLabel,
+  LabelledSelect,
+  LoadState,
+  NumberField,
+  QuickAdd,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { useSettledText } from '../../foundation/settledText.ts'
+import { nameOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { LineProps } from './line.ts'
+
+/*
+ * What a unit is called, from the shop's catalogue. What that lacks is added on the spot.
+ */
+
+const choicesOf = (rows: CatalogueRow[] = []) => rows.map((row) => ({ value: row.id, text: nameOf(row) }))
+
+/** There the focus follows the choice. On a phone the keyboard would cover the models. */
+const isAtDesk = () => globalThis.matchMedia?.('(pointer: fine)').matches ?? false
+
+interface NameProps extends LineProps {
+  /** For a phone that is bought locked: most are Apple's. */
+  locked?: boolean
+}
+
+export function BrandAndModel({ line, change, locked = false }: NameProps) {
+  const brands = useBrandsQuery(line.category)
+  const { add } = useCatalogueEdits()
+  const [isChoosing, setChoosing] = useState(false)
+  const comesFirst = ({ name }: CatalogueRow) => Number(locked && /apple/i.test(name))
+  const rows = [...(brands.data ?? [])].sort((a, b) => comesFirst(b) - comesFirst(a))
+  function choose({ id, name }: CatalogueRow) {
+    setChoosing(true)
+    change({ brand_id: id, brand_name: name, model_id: '', model_name: '' })
+  }
+  return (
+    <>
+      <ChoiceChips
+        label="stock.brand"
+        help="device.brand"
+        options={choicesOf(rows)}
+        value={line.brand_id}
+        onChange={(id) => choose(rows.find((brand) => brand.id === id)!)}
+      >
+        <QuickAdd
+          label="catalogue.newBrand"
+          placeholder="catalogue.namePh"
+          onAdd={async (name) => choose(await add('brands', { name }))}
+        />
+      </ChoiceChips>
+      <Unread query={brands} />
+      {line.brand_id && (
+        <Model
+          key={line.brand_id}
+          line={line}
+          change={(changes) => {
+            setChoosing(true)
+            change(changes)
+          }}
+          locked={locked}
+          focus={isChoosing && isAtDesk()}
+        />
+      )}
+    </>
+  )
+}
+
+function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) {
+  const { pick } = useUiLanguage()
+  const { add } = useCatalogueEdits()
+  const [search, setSearch] = useState('')
+  const { models, all } = useModels(line.brand_id, search.trim(), line.category)
+  const choose = ({ id, name }: CatalogueRow) => change({ model_id: id, model_name: name })
+
+  if (line.model_id) {
+    return (
+      <div>
+        <FieldLabel label="stock.model" help="device.model" />
+        <button
+          type="button"
+          aria-pressed
+          // biome-ignore lint/a11y/noAutofocus: it takes the place of the search, which had the focus
+          autoFocus={focus}
+          onClick={() => change({ model_id: '' })}
+          className="choice flex min-h-14 w-full items-center justify-between gap-3 rounded-control px-4 text-lg font-semibold"
+        >
+          <bdi>{line.model_name}</bdi>
+          <Pencil size={18} />
+        </button>
+      </div>
+    )
+  }
+  return (
+    <div className="space-y-2">
+      <TextField
+        label="stock.model"
+        help="device.model"
+        placeholder={pick(locked ? 'locked.findModel' : 'common.search')}
+        autoComplete="off"
+        autoFocus={focus}
+        value={search}
+        onChange={setSearch}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return
+          event.preventDefault()
+          // Never a guess among several.
+          const named = models.find(({ name }) => plain(name) === plain(search))
+          const meant = named ?? (models.length === 1 ? models[0] : undefined)
+          if (meant) choose(meant)
+        }}
+      />
+      <div className="-m-1 max-h-56 overflow-y-auto p-1">
+        <ChoiceChips
+          options={choicesOf(models)}
+          value=""
+          onChange={(id) => choose(models.find((model) => model.id === id)!)}
+        />
+      </div>
+      {!models.length && <Unread query={all} />}
+      <QuickAdd
+        key={search}
+        label="catalogue.newModel"
+        placeholder="catalogue.namePh"
+        initial={search}
+        onAdd={async (name) => {
+          choose(await add('models', { name, brand_id: line.brand_id, category: line.category }))
+          setSearch('')
+        }}
+      />
+    </div>
+  )
+}
+
+const plain = (name: string) => name.toLowerCase().replace(/\s/g, '')
+
+/** Until the server has searched, and without internet, the brand's list on this device is searched. */
+function useModels(brandId: string, search: string, category: string) {
+  const settled = useSettledText(search)
+  const all = useModelsQuery(brandId, '', category)
+  const { data: found } = useModelsQuery(brandId, settled, category)
+  const known = all.data?.filter(({ name }) => plain(name).includes(plain(search))) ?? []
+  const models = found && settled === search ? found : known
+  return { all, models: models.filter((model) => model.brand_id === brandId) }
+}
+
+const neverRead = {
+  en: 'This list comes when the internet is back.',
+  roman: 'Yeh list internet aane par khulegi.',
+  ur: 'یہ فہرست انٹرنیٹ آنے پر کھلے گی۔',
+}
+
+/** Why a list of the catalogue is empty, where it is not because the catalogue is. */
+function Unread({ query: { data, error, refetch, isPaused } }: { query: UseQueryResult }): ReactNode {
+  if (data) return null
+  if (isPaused) return <Text text={neverRead} size="sm" tone="muted" />
+  return error && <LoadState error={error} retry={refetch} />
+}
+
+export function StorageField({ line, change }: LineProps) {
+  const storages = useStoragesQuery()
+  const { add } = useCatalogueEdits()
+  return (
+    <div className="min-w-0 space-y-2">
+      <LabelledSelect
+        label="stock.storage"
+        help="device.storage"
+        options={choicesOf(storages.data)}
+        value={line.storage_id}
+        onChange={(storage_id) => change({ storage_id })}
+      />
+      <Unread query={storages} />
+      <QuickAdd
+        label="catalogue.newStorage"
+        placeholder="catalogue.storagePh"
+        valid={(size) => Boolean(parseStorageSize(size))}
+        onAdd={async (size) => change({ storage_id: (await add('storages', parseStorageSize(size)!)).id })}
+      />
+    </div>
+  )
+}
+
+export const RamField = ({ line, change }: LineProps) => (
+  <NumberField
+    label="devx.ram"
+    help="device.ram"
+    inputMode="numeric"
+    maxLength={3}
+    value={line.ram_gb}
+    onChange={(ram_gb) => change({ ram_gb })}
+  />
+)
+
+export function ColourField({ line, change }: LineProps) {
+  const colours = useColoursQuery()
+  const { add } = useCatalogueEdits()
+  async function addColour(name: string) {
+    const known = colours.data?.find((colour) => colour.name.toLowerCase() === name.toLowerCase())
+    change({ colour_id: (known ?? (await add('colours', { name }))).id })
+  }
+  return (
+    <div className="min-w-0 space-y-2">
+      <LabelledSelect
+        label="stock.colour"
+        help="device.colour"
+        options={choicesOf(colours.data)}
+        value={line.colour_id}
+        onChange={(colour_id) => change({ colour_id })}
+      />
+      <Unread query={colours} />
+      <QuickAdd label="catalogue.newColour" placeholder="catalogue.namePh" onAdd={addColour} />
+    </div>
+  )
+}

@@ -1,0 +1,203 @@
+import { ChevronDown, ChevronUp } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { NewDeviceAccessory } from '../../../contract/stock/devices.ts'
+import { type AccessoryKind, warrantyGivers } from '../../../contract/stock/values.ts'
+import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
+import {
+  AmountField,
+  BottomBar,
+  Button,
+  ErrorNote,
+  NumberField,
+  Section,
+  SegmentedChoice,
+  Text,
+  TextField,
+  type Write,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { AccessoriesWithDevice, type AccessoryChoices } from '../units/AccessoriesWithDevice.tsx'
+import { FaultPicker } from '../units/Faults.tsx'
+import { defaultGrades, gradeLabel } from '../units/labels.ts'
+import { SpecFields } from '../units/SpecFields.tsx'
+import type { LineProps } from './line.ts'
+import { isAskingBelowCost, isWarrantyBad } from './rules.ts'
+import { WordChips } from './Variants.tsx'
+
+export const PriceFields = ({ line, change }: LineProps) => (
+  // Labels, fields and notes each in one line, however the longer label wraps.
+  <div className="grid grid-cols-2 gap-x-3 *:row-span-3 *:grid *:min-w-0 *:grid-rows-subgrid">
+    <AmountField
+      compact
+      required
+      label="purchase.cost"
+      help="cost"
+      value={line.cost}
+      onChange={(cost) => change({ cost })}
+    />
+    <AmountField
+      compact
+      label="devx.askingOpt"
+      help="asking"
+      hint="devx.askingOptHint"
+      error={isAskingBelowCost(line) ? 'field.askingBelowCost' : undefined}
+      value={line.asking_price}
+      onChange={(asking_price) => change({ asking_price })}
+    />
+  </div>
+)
+
+export const ShelfField = ({ line, change }: LineProps) => (
+  <TextField
+    label="stock.shelf"
+    help="stock.shelf"
+    hint="stock.shelfHint"
+    maxLength={60}
+    value={line.location}
+    onChange={(location) => change({ location })}
+  />
+)
+
+const warrantyBad = {
+  en: 'Write a number from 0 to 60',
+  roman: '0 se 60 tak likhein',
+  ur: '0 سے 60 تک لکھیں',
+}
+
+export const WarrantyField = ({ line, change }: LineProps) => (
+  <NumberField
+    label={{ en: 'Warranty (months)', ur: 'وارنٹی (مہینے)' }}
+    help="device.warrantyMonths"
+    decimals={0}
+    error={isWarrantyBad(line) ? warrantyBad : undefined}
+    value={line.warranty_months}
+    onChange={(warranty_months) => change({ warranty_months })}
+  />
+)
+
+interface MoreProps {
+  startsOpen?: boolean
+  /** Stands under the switch, open or not. */
+  note?: TextKey | false
+  children: ReactNode
+}
+
+/** What few fill in stays out of the way of all others. */
+export function MoreDetails({ startsOpen = false, note, children }: MoreProps) {
+  const [open, setOpen] = useState(startsOpen)
+  return (
+    <>
+      <div className="space-y-1">
+        <Button
+          type="button"
+          variant="ghost"
+          size="md"
+          full
+          aria-expanded={open}
+          icon={open ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
+          text={open ? 'devx.less' : 'devx.more'}
+          onClick={() => setOpen(!open)}
+        />
+        {note && <Text text={note} size="sm" tone="emerald-deep" align="center" />}
+      </div>
+      {open && children}
+    </>
+  )
+}
+
+export function FurtherFields({ line, change, edit }: LineProps & { edit: boolean }) {
+  const grades = useDeviceOptionsQuery().data?.grades ?? defaultGrades
+  return (
+    <>
+      {!edit && <FaultPicker value={line.faults} onChange={(faults) => change({ faults })} />}
+      <TextField
+        label="devx.modelNumber"
+        help="device.modelNumber"
+        dir="ltr"
+        maxLength={40}
+        value={line.model_number}
+        onChange={(model_number) => change({ model_number })}
+      />
+      {line.condition !== 'box_pack' && (
+        <WordChips
+          label="devx.grade"
+          help="device.grade"
+          words={grades}
+          written={gradeLabel}
+          value={line.grade}
+          onChange={(grade) => change({ grade })}
+        />
+      )}
+      <SegmentedChoice
+        label="devx.warrantyBy"
+        help="device.warrantyBy"
+        options={warrantyGivers.map((value) => ({ value, text: `devx.by.${value}` as const }))}
+        value={line.warranty_by || 'shop'}
+        onChange={(warranty_by) => change({ warranty_by })}
+      />
+      <Section title="devx.specs" help="device.specs">
+        <SpecFields
+          category={line.category}
+          part="rest"
+          value={line.specs}
+          onChange={(specs) => change({ specs })}
+        />
+      </Section>
+    </>
+  )
+}
+
+/** What came with it, and what its seller still owes. */
+export function BoxItems({ line, change }: LineProps) {
+  // The line keeps a day only while the thing is owed: a slipped tap must not cost it.
+  const [last, setLast] = useState<AccessoryChoices>({})
+  const choices: AccessoryChoices = {}
+  for (const [kind, choice] of Object.entries(last))
+    choices[kind as AccessoryKind] = { ...choice, state: 'no' }
+  for (const { kind, came_with, expected_at } of line.accessories) {
+    choices[kind] = { state: came_with ? 'now' : 'later', date: expected_at ?? last[kind]?.date ?? '' }
+  }
+
+  function choose(chosen: AccessoryChoices) {
+    setLast(chosen)
+    const asked = Object.entries(chosen).flatMap(([name, { state, date }]): NewDeviceAccessory[] => {
+      const kind = name as AccessoryKind
+      if (state === 'no' || kind === 'other') return []
+      if (state === 'now') return [{ kind, came_with: true, pending_from: 'none' }]
+      return [{ kind, came_with: false, pending_from: 'vendor', expected_at: date || null }]
+    })
+    change({ accessories: [...asked, ...line.accessories.filter(({ kind }) => kind === 'other')] })
+  }
+  return <AccessoriesWithDevice mode="buy" category={line.category} value={choices} onChange={choose} />
+}
+
+const stillWanted = { en: 'Fill in or correct', roman: 'Bharein ya theek karein', ur: 'بھریں یا درست کریں' }
+
+/** The form is several screens long: a button that can't be pressed says which fields it waits for. */
+export function SaveBar({
+  obstacles,
+  again,
+  write,
+}: {
+  obstacles: TextKey[]
+  again: boolean
+  write?: Write
+}) {
+  const { ur, pick } = useUiLanguage()
+  const fields = obstacles.map(pick).join(ur ? '، ' : ', ')
+  return (
+    <BottomBar>
+      <div className="w-full space-y-1.5">
+        {fields && <Text text={{ en: `${pick(stillWanted)}: ${fields}` }} size="sm" tone="muted" />}
+        <ErrorNote error={write?.error} />
+        <Button
+          full
+          loading={write?.isPending}
+          text={again ? 'common.save' : 'common.add'}
+          disabled={obstacles.length > 0}
+        />
+      </div>
+    </BottomBar>
+  )
+}

@@ -1,0 +1,125 @@
+import { useState } from 'react'
+import { deviceCategories, takesImei } from '../../../contract/stock/values.ts'
+import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
+import { useTradeLines } from '../../foundation/connection/session.ts'
+import { clearDrafts, useDraftState } from '../../foundation/drafts.ts'
+import { digitsOnly } from '../../foundation/format/index.ts'
+import { Form, type Write } from '../../foundation/kit/index.ts'
+import { PriceHintCard } from '../units/PriceHintCard.tsx'
+import { BrandAndModel } from './Catalogue.tsx'
+import { ConditionFields, LockCheckBlock, NetworkFields } from './Condition.tsx'
+import {
+  BoxItems,
+  FurtherFields,
+  MoreDetails,
+  PriceFields,
+  SaveBar,
+  ShelfField,
+  WarrantyField,
+} from './Details.tsx'
+import { BarcodeFields, CategoryFields, isHeld, NumberFields, useNumberLookup } from './Identity.tsx'
+import type { DeviceFormLine, LineProps } from './line.ts'
+import { ManyPieces, useManyPieces } from './ManyPieces.tsx'
+import { useModelLibrary } from './modelLibrary.ts'
+import { asCategory, listObstacles, needsLockCheck } from './rules.ts'
+import { useScannedCodes } from './scanned.ts'
+import { VariantFields } from './Variants.tsx'
+
+interface Props {
+  initial: DeviceFormLine
+  /** The caller closes the form. */
+  onSave: (line: DeviceFormLine) => void
+  /** A unit in stock is corrected: its kind, its number and its prices stay. */
+  edit?: boolean
+  /** A line that the caller already holds is opened again. */
+  again?: boolean
+  /** The prefix under which the line survives a reload. */
+  draftKey?: string
+  /** The caller takes several pieces from one line. */
+  many?: boolean
+  /** For a caller that sends the line at once: how that write stands. */
+  write?: Write
+}
+
+/**
+ * Describes a phone, tablet, watch or laptop, and hands the line back: only new brands, models, sizes and colours are saved
+ * from here. Each line needs a form of its own: `key={line.key}`.
+ */
+export function DeviceForm({
+  initial,
+  onSave,
+  edit = false,
+  again = false,
+  draftKey,
+  many = false,
+  write,
+}: Props) {
+  const [line, setLine] = useDraftState(draftKey ? `${draftKey}.${initial.key}` : null, initial)
+  const change: LineProps['change'] = (changes) => setLine((line) => ({ ...line, ...changes }))
+  const fields = { line, change }
+  const [focus] = useState(!initial.imei1)
+
+  const { mobiles, laptops } = useTradeLines()
+  const offered = deviceCategories.filter((category) => (category === 'laptop' ? laptops : mobiles))
+  // A caller's line or an old draft may be of a kind that the shop doesn't trade, or hold an IMEI as it was pasted.
+  if (!edit && offered[0] && !offered.includes(line.category)) change(asCategory(line, offered[0]))
+  if (!edit && line.imei1 !== digitsOnly(line.imei1)) change({ imei1: digitsOnly(line.imei1) })
+
+  const offersPieces = many && !edit && !again
+  const pieces = useManyPieces(fields, offersPieces)
+  const lookup = useNumberLookup(line, !edit)
+  const isFromLibrary = useModelLibrary(line, setLine, !edit)
+  const checksAllLocks = useDeviceOptionsQuery().data?.require_lock_check
+  const asksLockCheck = !edit && needsLockCheck(line, checksAllLocks)
+  useScannedCodes(fields, pieces, edit)
+
+  const obstacles = listObstacles(line, {
+    edit,
+    isNumberHeld: isHeld(lookup),
+    arePiecesBad: pieces.areBad,
+    asksLockCheck,
+  })
+  function save() {
+    if (obstacles.length) return
+    if (draftKey) clearDrafts(draftKey)
+    onSave({ ...line, imei1: takesImei(line) ? digitsOnly(line.imei1) : '', extra_ids: pieces.numbers })
+  }
+
+  return (
+    <Form onSubmit={save} focus={false}>
+      {!edit && <CategoryFields {...fields} offered={offered} />}
+      <NumberFields
+        {...fields}
+        edit={edit}
+        lookup={lookup}
+        focus={focus}
+        asksImei2={line.category === 'phone' && !pieces.on}
+      />
+      {offersPieces && <ManyPieces line={line} pieces={pieces} />}
+      <BarcodeFields {...fields} edit={edit} />
+      <BrandAndModel {...fields} />
+      <VariantFields {...fields} />
+      <ConditionFields {...fields} />
+      {takesImei(line) && <NetworkFields {...fields} />}
+      {!edit && (
+        <>
+          <PriceFields {...fields} />
+          <PriceHintCard
+            modelId={line.model_id}
+            storageId={line.storage_id}
+            condition={line.condition}
+            onUse={(price) => change({ asking_price: String(price) })}
+          />
+        </>
+      )}
+      <ShelfField {...fields} />
+      <WarrantyField {...fields} />
+      {asksLockCheck && <LockCheckBlock {...fields} />}
+      <MoreDetails note={isFromLibrary && 'devx.libraryFilled'}>
+        <FurtherFields {...fields} edit={edit} />
+      </MoreDetails>
+      {!edit && <BoxItems {...fields} />}
+      <SaveBar obstacles={obstacles} again={edit || again} write={write} />
+    </Form>
+  )
+}

@@ -1,0 +1,198 @@
+import { Laptop, Smartphone, Tablet, Watch } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { ImeiLookup } from '../../../contract/stock/devices.ts'
+import { type DeviceCategory, holdsItsNumber, takesImei } from '../../../contract/stock/values.ts'
+import { useImeiLookupQuery, useSerialLookupQuery } from '../../foundation/connection/reads.ts'
+import { foldDigits } from '../../foundation/format/index.ts'
+import {
+  Badge,
+  ChoiceCards,
+  ImeiField,
+  LinkButton,
+  SegmentedChoice,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { useSettledText } from '../../foundation/settledText.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { DeviceFormLine, LineProps } from './line.ts'
+import { asCategory, isSerialBad } from './rules.ts'
+
+const icons = { phone: <Smartphone />, tablet: <Tablet />, watch: <Watch />, laptop: <Laptop /> }
+const simChoices = {
+  tablet: [
+    { value: false, text: 'devx.wifi' },
+    { value: true, text: 'devx.wifiSim' },
+  ],
+  watch: [
+    { value: false, text: 'devx.gps' },
+    { value: true, text: 'devx.cellular' },
+  ],
+} as const
+
+/** What it is, and with that which number it is known by. */
+export function CategoryFields({ line, change, offered }: LineProps & { offered: DeviceCategory[] }) {
+  const { category } = line
+  return (
+    <>
+      {offered.length > 1 && (
+        <div className="[&_.grid]:auto-cols-fr [&_.grid]:grid-flow-col [&_.grid]:grid-cols-none">
+          <ChoiceCards
+            label="devcat.what"
+            help="device.category"
+            columns={3}
+            options={offered.map((value) => ({
+              value,
+              text: `devcat.${value}` as const,
+              icon: icons[value],
+            }))}
+            value={category}
+            onChange={(chosen) => chosen !== category && change(asCategory(line, chosen))}
+          />
+        </div>
+      )}
+      {(category === 'tablet' || category === 'watch') && (
+        <SegmentedChoice<boolean>
+          label="devx.connection"
+          help="device.connection"
+          options={simChoices[category]}
+          value={line.cellular}
+          onChange={(cellular) => change(cellular ? { cellular } : { cellular, imei1: '' })}
+        />
+      )}
+    </>
+  )
+}
+
+/** What the shop knows of the number that the line is known by. A failed look-up knows nothing: the server asks again. */
+export function useNumberLookup(line: DeviceFormLine, on: boolean): ImeiLookup | undefined {
+  const hasImei = takesImei(line)
+  const serial = useSettledText(line.serial)
+  const byImei = useImeiLookupQuery(on && hasImei ? line.imei1 : '')
+  const bySerial = useSerialLookupQuery(on && !hasImei && serial === line.serial ? serial : '')
+  const { data } = hasImei ? byImei : bySerial
+  return line.unit_id && data?.device?.id === line.unit_id ? undefined : data
+}
+
+export const isHeld = (lookup?: ImeiLookup) => Boolean(lookup?.device && holdsItsNumber(lookup.device.status))
+
+interface NumberProps extends LineProps {
+  edit: boolean
+  lookup: ImeiLookup | undefined
+  focus: boolean
+  asksImei2: boolean
+}
+
+export function NumberFields({ line, change, edit, lookup, focus, asksImei2 }: NumberProps) {
+  const { pick } = useUiLanguage()
+  const badges = lookup && <LookupBadges lookup={lookup} />
+  if (!takesImei(line)) {
+    return (
+      <>
+        {badges}
+        <SerialField
+          line={line}
+          change={change}
+          label="devcat.serial"
+          hint={line.category === 'laptop' ? 'devx.laptopSerialHint' : 'devcat.serialHint'}
+          error={undefined}
+          disabled={edit}
+        />
+      </>
+    )
+  }
+  return (
+    <>
+      <ImeiField
+        name="imei1"
+        label="stock.imei"
+        placeholder={pick('stock.imeiPlaceholder')}
+        autoComplete="off"
+        autoFocus={focus}
+        disabled={edit}
+        exclude={line.imei2}
+        value={line.imei1}
+        onChange={(imei1) => change({ imei1 })}
+      />
+      {badges}
+      {asksImei2 && (
+        <ImeiField
+          name="imei2"
+          label="stock.imei2"
+          help="device.imei2"
+          autoComplete="off"
+          exclude={line.imei1}
+          value={line.imei2}
+          onChange={(imei2) => change({ imei2 })}
+        />
+      )}
+      <SerialField line={line} change={change} />
+    </>
+  )
+}
+
+export const typedSerial = (text: string) => foldDigits(text).toUpperCase().slice(0, 24)
+
+/** As it stands beside an IMEI, unless told otherwise. */
+export const SerialField = ({
+  line,
+  change,
+  ...field
+}: LineProps & Partial<Parameters<typeof TextField>[0]>) => (
+  <TextField
+    name="serial"
+    label="devx.serialOpt"
+    help="device.serial"
+    dir="ltr"
+    autoComplete="off"
+    maxLength={24}
+    error={isSerialBad(line) ? 'devx.serialBad' : undefined}
+    {...field}
+    value={line.serial}
+    onChange={(serial) => change({ serial: typedSerial(serial) })}
+  />
+)
+
+function LookupBadges({ lookup }: { lookup: ImeiLookup }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const { device } = lookup
+  const seen = `${pick('stock.seenBefore')} · ${fill(pick('stock.timesBought'), { n: lookup.times_bought })}`
+  return (
+    <div role="status" className="-mt-1 flex flex-wrap items-center gap-x-2 gap-y-1 *:max-w-full">
+      {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
+      {lookup.found ? (
+        <Badge tone={isHeld(lookup) ? 'bad' : 'gold'} text={{ en: seen }} />
+      ) : (
+        <Badge tone="ok" text="stock.notSeen" />
+      )}
+      {device && isHeld(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
+      {device && <LinkButton text="devx.openHistory" onClick={() => navigate(`/stock/${device.id}`)} />}
+    </div>
+  )
+}
+
+export const BarcodeFields = ({ line, change, edit }: LineProps & { edit: boolean }) => (
+  <div className="grid grid-cols-2 items-end gap-3">
+    <TextField
+      label="barcode.manufacturer"
+      help="label.manufacturer"
+      dir="ltr"
+      autoComplete="off"
+      maxLength={64}
+      value={line.manufacturer_code ?? ''}
+      onChange={(manufacturer_code) => change({ manufacturer_code })}
+    />
+    <TextField
+      name="barcode"
+      label="barcode.custom"
+      help="label.ownBarcode"
+      dir="ltr"
+      autoComplete="off"
+      maxLength={64}
+      disabled={edit}
+      value={line.barcode ?? ''}
+      onChange={(barcode) => change({ barcode })}
+    />
+  </div>
+)

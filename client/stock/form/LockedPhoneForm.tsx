@@ -1,0 +1,68 @@
+import { Lock } from 'lucide-react'
+import { useState } from 'react'
+import { lockTypes } from '../../../contract/stock/values.ts'
+import { digitsOnly } from '../../foundation/format/index.ts'
+import { Form, ImeiField, Notice, SegmentedChoice, Text } from '../../foundation/kit/index.ts'
+import { BrandAndModel, ColourField, RamField, StorageField } from './Catalogue.tsx'
+import { MoreDetails, PriceFields, SaveBar, ShelfField } from './Details.tsx'
+import { SerialField } from './Identity.tsx'
+import type { DeviceFormLine, LineProps } from './line.ts'
+import { isImeiBad, listLockedObstacles } from './rules.ts'
+
+interface Props {
+  initial: DeviceFormLine
+  /** The line is in the caller's list already. */
+  again?: boolean
+  onSave: (line: DeviceFormLine) => void
+}
+
+/** A phone that is locked to an account, bought for its parts or to be sold as it is. Often not even its IMEI can be read. */
+export function LockedPhoneForm({ initial, again = false, onSave }: Props) {
+  const [line, setLine] = useState<DeviceFormLine>({
+    ...initial,
+    lock_type: initial.lock_type ?? 'icloud',
+    imei1: digitsOnly(initial.imei1),
+    imei2: '',
+    condition: 'used',
+    pta_status: 'unknown',
+    warranty_months: '0',
+    lock_checks: {},
+    lock_checked: false,
+  })
+  const change: LineProps['change'] = (changes) => setLine((line) => ({ ...line, ...changes }))
+  const fields = { line, change }
+  const obstacles = listLockedObstacles(line)
+  return (
+    <Form onSubmit={() => obstacles.length === 0 && onSave(line)} focus={false}>
+      <Notice icon={<Lock size={18} />}>
+        <Text text="locked.hint" tone="inherit" />
+      </Notice>
+      <SegmentedChoice
+        label="locked.which"
+        help="locked.lock"
+        options={lockTypes.map((value) => ({ value, text: `locked.type.${value}` as const }))}
+        value={line.lock_type}
+        onChange={(lock_type) => change({ lock_type })}
+      />
+      <BrandAndModel {...fields} locked />
+      <div className="grid grid-cols-2 gap-3">
+        <StorageField {...fields} />
+        <ColourField {...fields} />
+      </div>
+      <PriceFields {...fields} />
+      <MoreDetails startsOpen={Boolean(initial.imei1 || initial.serial)}>
+        <ImeiField
+          label="locked.imei"
+          hint="locked.imeiHint"
+          error={isImeiBad(line) ? 'locked.imeiBad' : undefined}
+          value={line.imei1}
+          onChange={(imei1) => change({ imei1 })}
+        />
+        <SerialField {...fields} />
+        <RamField {...fields} />
+        <ShelfField {...fields} />
+      </MoreDetails>
+      <SaveBar obstacles={obstacles} again={again} />
+    </Form>
+  )
+}

@@ -1,0 +1,136 @@
+import { X } from 'lucide-react'
+import { useState } from 'react'
+import { serialKey, takesImei } from '../../../contract/stock/values.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
+import { digitsOnly, formatNumber, imeiLength, withCurrency } from '../../foundation/format/index.ts'
+import { Badge, Button, IconButton, OnOff, Text, TextField } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { isHeld, typedSerial } from './Identity.tsx'
+import { isImei, isSerial, type LineProps } from './line.ts'
+
+/** Further pieces of the line's kind: each needs only its number. */
+export function useManyPieces({ line, change }: LineProps, offered: boolean) {
+  const numbers = line.extra_ids ?? []
+  const [switched, setSwitched] = useState(numbers.length > 0)
+  const [next, setNext] = useState('')
+  const [error, setError] = useState<TextKey>()
+  const [inStock, setInStock] = useState<string[]>([])
+  const hasImei = takesImei(line)
+  const on = offered && switched
+
+  // Its second IMEI too: a box shows both, and a scanner takes whichever it meets.
+  const ownNumbers = (hasImei ? [line.imei1, line.imei2] : [line.serial]).map(serialKey)
+
+  /** Asked again and again: the category or the first piece's number may have changed since it was added. */
+  function faultOf(number: string): TextKey | undefined {
+    if (hasImei ? !isImei(number) : !isSerial(number)) return hasImei ? 'field.badImei' : 'devx.serialBad'
+    if (ownNumbers.includes(serialKey(number))) return 'many.dup'
+  }
+  const flawOf = (number: string) =>
+    faultOf(number) ?? (inStock.includes(number) ? 'many.inStock' : undefined)
+
+  function add(text: string) {
+    const number = hasImei ? digitsOnly(text) : text.trim().toUpperCase()
+    if (!number) return
+    const isListed = numbers.some((listed) => serialKey(listed) === serialKey(number))
+    const fault = faultOf(number) ?? (isListed ? 'many.dup' : undefined)
+    setError(fault)
+    if (fault) return
+    setNext('')
+    change({ extra_ids: [...numbers, number] })
+    if (!hasImei) return
+    apiGet(`/api/v1/devices/imei/${number}`).then(
+      (lookup) => isHeld(lookup) && setInStock((marked) => [...marked, number]),
+      // The server looks again when the piece is sent.
+      () => {},
+    )
+  }
+
+  return {
+    on,
+    setSwitched,
+    numbers: on ? numbers : [],
+    next,
+    error,
+    type(text: string) {
+      setNext(hasImei ? digitsOnly(text).slice(0, imeiLength) : typedSerial(text))
+      setError(undefined)
+    },
+    add,
+    remove: (number: string) => change({ extra_ids: numbers.filter((other) => other !== number) }),
+    flawOf,
+    areBad: on && (next.trim() !== '' || numbers.some(flawOf)),
+  }
+}
+export type Pieces = ReturnType<typeof useManyPieces>
+
+export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: Pieces }) {
+  const { pick } = useUiLanguage()
+  const hasImei = takesImei(line)
+  const n = pieces.numbers.length + 1
+  const total = withCurrency(formatNumber(Number(line.cost) * n))
+  return (
+    <div className="space-y-3">
+      <OnOff text="many.toggle" help="many.pieces" value={pieces.on} onChange={pieces.setSwitched} />
+      {pieces.on && (
+        <div className="space-y-3 rounded-control bg-ground p-3">
+          <Text text={line.category === 'phone' ? 'many.hintPhone' : 'many.hint'} size="sm" tone="muted" />
+          <TextField
+            name="next"
+            label={hasImei ? 'many.next' : 'many.nextSerial'}
+            dir="ltr"
+            autoComplete="off"
+            inputMode={hasImei ? 'numeric' : 'text'}
+            className="number"
+            error={pieces.error}
+            value={pieces.next}
+            onChange={pieces.type}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter') return
+              event.preventDefault()
+              pieces.add(pieces.next)
+            }}
+            right={
+              <Button
+                type="button"
+                variant="secondary"
+                size="md"
+                text="common.add"
+                className="shrink-0 px-3!"
+                disabled={!pieces.next.trim()}
+                onClick={() => pieces.add(pieces.next)}
+              />
+            }
+          />
+          <ol className="space-y-1.5 empty:hidden">
+            {pieces.numbers.map((number, place) => {
+              const flaw = pieces.flawOf(number)
+              return (
+                <li
+                  key={number}
+                  className={`flex items-center gap-2 rounded-control border bg-surface ps-3 ${flaw ? 'border-payable' : 'border-line'}`}
+                >
+                  <span className="number w-5 shrink-0 text-xs text-muted">{place + 2}</span>
+                  <span className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2 py-1 *:max-w-full">
+                    <span className="number font-semibold break-all">{number}</span>
+                    {flaw && <Badge tone="bad" text={flaw} />}
+                  </span>
+                  <IconButton
+                    icon={<X size={18} />}
+                    label="purchase.remove"
+                    onClick={() => pieces.remove(number)}
+                  />
+                </li>
+              )
+            })}
+          </ol>
+          <div aria-live="polite">
+            <Text text={{ en: fill(pick('many.count'), { n, total }) }} bold />
+          </div>
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,148 @@
+import type { ReactNode } from 'react'
+import { isApple, takesImei } from '../../../contract/stock/values.ts'
+import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
+import { ChoiceChips, NumberField, QuickAdd } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+import { appleSimTypes, simTypeLabel } from '../units/labels.ts'
+import { SpecFields } from '../units/SpecFields.tsx'
+import { ColourField, RamField, StorageField } from './Catalogue.tsx'
+import type { LineProps } from './line.ts'
+
+/** What tells two units of one model apart. */
+export function VariantFields(props: LineProps) {
+  const { line, change } = props
+  const options = useDeviceOptionsQuery().data
+  return (
+    <>
+      {line.category === 'laptop' && (
+        <SpecFields
+          category="laptop"
+          part="common"
+          value={line.specs}
+          onChange={(specs) => change({ specs })}
+        />
+      )}
+      {line.category === 'watch' ? (
+        <WatchSize {...props} />
+      ) : (
+        <div className="grid grid-cols-2 gap-3">
+          <StorageField {...props} />
+          <RamField {...props} />
+        </div>
+      )}
+      <ColourField {...props} />
+      {isApple(line) && line.category !== 'laptop' && (
+        <AppleVariantFields
+          region={line.region_code}
+          sim={line.sim_type}
+          showSim={takesImei(line)}
+          regionOptions={options?.region_codes ?? []}
+          simOptions={options?.sim_types ?? appleSimTypes}
+          onRegion={(region_code) => change({ region_code })}
+          onSim={(sim_type) => change({ sim_type })}
+        />
+      )}
+    </>
+  )
+}
+
+export const watchSizes = [38, 40, 41, 42, 44, 45, 46, 49]
+
+function WatchSize({ line, change }: LineProps) {
+  const sizes = watchSizes.map(String)
+  const isListed = sizes.includes(line.size_mm)
+  const onChange = (size_mm: string) => change({ size_mm })
+  return (
+    <>
+      <WordChips
+        label="devx.size"
+        help="device.watchSize"
+        words={sizes}
+        written={(size) => `${size}mm`}
+        value={isListed ? line.size_mm : ''}
+        onChange={onChange}
+      />
+      <NumberField
+        label="devx.sizeOther"
+        decimals={0}
+        maxLength={2}
+        value={isListed ? '' : line.size_mm}
+        onChange={onChange}
+      />
+    </>
+  )
+}
+
+interface AppleProps {
+  region: string
+  sim: string
+  showSim: boolean
+  regionOptions: readonly string[]
+  simOptions: readonly string[]
+  onRegion: (code: string) => void
+  onSim: (type: string) => void
+}
+
+export function AppleVariantFields({
+  region,
+  sim,
+  showSim,
+  regionOptions,
+  simOptions,
+  onRegion,
+  onSim,
+}: AppleProps) {
+  const upTo = (longest: number) => (word: string) => word !== '' && word.length <= longest
+  return (
+    <>
+      <WordChips
+        label="devx.region"
+        help="device.region"
+        words={regionOptions}
+        value={region}
+        onChange={onRegion}
+      >
+        <QuickAdd
+          label="devx.newOption"
+          placeholder="devx.regionPh"
+          valid={upTo(12)}
+          onAdd={(code) => onRegion(code.toUpperCase())}
+        />
+      </WordChips>
+      {showSim && (
+        <WordChips
+          label="devx.simTypeLabel"
+          help="device.simType"
+          words={simOptions}
+          written={simTypeLabel}
+          value={sim}
+          onChange={onSim}
+        >
+          <QuickAdd label="devx.newOption" placeholder="devx.simTypePh" valid={upTo(30)} onAdd={onSim} />
+        </WordChips>
+      )}
+    </>
+  )
+}
+
+interface WordProps {
+  label?: TextValue
+  help?: string
+  words: readonly string[]
+  written?: (word: string) => string
+  value: string
+  onChange: (word: string) => void
+  children?: ReactNode
+}
+
+/** One word or none: a second tap takes it back. A word that is not on offer gets a chip of its own. */
+export const WordChips = ({ words, written = String, value, onChange, ...chips }: WordProps) => (
+  <ChoiceChips
+    {...chips}
+    options={[...new Set([...words, value])]
+      .filter(Boolean)
+      .map((word) => ({ value: word, text: { en: written(word) } }))}
+    value={value}
+    onChange={(word) => onChange(word === value ? '' : word)}
+  />
+)

@@ -1,0 +1,102 @@
+import { type DeviceCategory, isApple, takesImei } from '../../../contract/stock/values.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { lockCheckState } from '../units/LockCheckFields.tsx'
+import { type DeviceFormLine, isImei, isSerial, lockChecksOf } from './line.ts'
+
+type Line = DeviceFormLine
+
+/** What goes with another category: the model, and all that only the old one can be. */
+export const asCategory = (line: Line, category: DeviceCategory): Partial<Line> => ({
+  category,
+  cellular: false,
+  imei2: '',
+  brand_id: '',
+  brand_name: '',
+  model_id: '',
+  model_name: '',
+  size_mm: '',
+  battery_health: '',
+  accessories: [],
+  ...(category === 'watch' && { storage_id: '' }),
+  ...(category !== 'phone' && {
+    pta_status: 'pta_approved',
+    condition: line.condition === 'patched' ? 'used' : line.condition,
+  }),
+})
+
+const isOutside = (typed: string, least: number, most: number) =>
+  typed !== '' && !(Number(typed) >= least && Number(typed) <= most)
+
+export const isSerialBad = ({ serial }: Line) => serial.trim() !== '' && !isSerial(serial)
+
+export const isAskingBelowCost = ({ cost, asking_price }: Line) =>
+  cost !== '' && asking_price !== '' && Number(asking_price) < Number(cost)
+
+export const isBatteryBad = (line: Line) =>
+  line.condition !== 'box_pack' && isOutside(line.battery_health, 1, 100)
+
+export const asksCycles = (line: Line) => line.condition !== 'box_pack' && isApple(line)
+export const areCyclesBad = (line: Line) =>
+  asksCycles(line) &&
+  (isOutside(line.battery_cycles, 0, 5000) || !Number.isInteger(Number(line.battery_cycles)))
+
+export const isWarrantyBad = (line: Line) => isOutside(line.warranty_months, 0, 60)
+
+/** A used tablet or watch always; any used unit where the shop wants it. */
+export const needsLockCheck = ({ condition, category }: Line, always = false) =>
+  condition !== 'box_pack' && (always || category === 'tablet' || category === 'watch')
+
+/** Why the lock check does not let the unit in yet. */
+export function lockCheckObstacle(line: Line) {
+  const state = lockCheckState(lockChecksOf(line))
+  if (state === 'bad') return 'devx.lock.blocked'
+  if (state === 'none' && !line.lock_checked) return 'devx.lock.required'
+}
+
+interface Circumstances {
+  /** A unit in stock is corrected: its number and prices are not this form's to change. */
+  edit: boolean
+  /** Another unit in the shop has its IMEI or serial number. */
+  isNumberHeld: boolean
+  arePiecesBad: boolean
+  asksLockCheck: boolean
+}
+
+/** The labels of the fields that keep the line from being saved, in the form's order. */
+export function listObstacles(
+  line: Line,
+  { edit, isNumberHeld, arePiecesBad, asksLockCheck }: Circumstances,
+) {
+  const hasImei = takesImei(line)
+  const lacksSerial = isSerialBad(line) || (line.category !== 'laptop' && !line.serial.trim())
+  return inTheWay([
+    ['stock.imei', hasImei && !edit && (!isImei(line.imei1) || isNumberHeld)],
+    ['devcat.serial', hasImei ? isSerialBad(line) : !edit && (lacksSerial || isNumberHeld)],
+    [hasImei ? 'many.next' : 'many.nextSerial', arePiecesBad],
+    ['stock.brand', !line.brand_id],
+    ['stock.model', !line.model_id],
+    ['stock.patchDetails', line.condition === 'patched' && !line.patch_details.trim()],
+    ['devx.battery', isBatteryBad(line)],
+    ['devx.cycles', areCyclesBad(line)],
+    ['purchase.cost', !edit && line.cost === ''],
+    ['stock.asking', !edit && isAskingBelowCost(line)],
+    ['stock.warranty', isWarrantyBad(line)],
+    ['devx.lock.button', asksLockCheck && Boolean(lockCheckObstacle(line))],
+  ])
+}
+
+export const isImeiBad = ({ imei1 }: Line) => imei1 !== '' && !isImei(imei1)
+
+/** The same for a locked phone, which needs no number. */
+export const listLockedObstacles = (line: Line) =>
+  inTheWay([
+    ['stock.brand', !line.brand_id],
+    ['stock.model', !line.model_id],
+    ['purchase.cost', line.cost === ''],
+    ['stock.asking', isAskingBelowCost(line)],
+    ['stock.imei', isImeiBad(line)],
+    ['devcat.serial', isSerialBad(line)],
+  ])
+
+const inTheWay = (fields: [label: TextKey, isInTheWay: boolean][]) =>
+  fields.filter(([, isInTheWay]) => isInTheWay).map(([label]) => label)

@@ -1,0 +1,74 @@
+import { useId, useState } from 'react'
+import type { AccessoryKind, DeviceCategory } from '../../../contract/stock/values.ts'
+import { localDate } from '../../foundation/format/index.ts'
+import { DateField, SegmentedChoice, Text } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { FormBlock } from './FormBlock.tsx'
+
+export const accessoryKindsByCategory: Record<DeviceCategory, AccessoryKind[]> = {
+  phone: ['box', 'charger', 'cable', 'earphones', 'airpods'],
+  tablet: ['box', 'charger', 'cable', 'stylus', 'keyboard'],
+  watch: ['box', 'charger', 'strap'],
+  laptop: ['box', 'charger'],
+}
+
+interface Choice {
+  state: 'no' | 'now' | 'later'
+  /** The promised day, or nothing. */
+  date: string
+}
+/** A kind without an entry counts as `no`. */
+export type AccessoryChoices = Partial<Record<AccessoryKind, Choice>>
+
+interface Props {
+  mode: 'buy' | 'sell'
+  value: AccessoryChoices
+  onChange: (choices: AccessoryChoices) => void
+  category?: DeviceCategory
+}
+
+/** The things of a unit's box: each changes hands now, later or not at all. */
+export function AccessoriesWithDevice({ mode, value, onChange, category = 'phone' }: Props) {
+  const { pick } = useUiLanguage()
+  const id = useId()
+  const [promised] = useState(value)
+  const side = mode === 'buy' ? 'Buy' : 'Sell'
+  const states = [
+    { value: 'no', text: 'accx.no' },
+    { value: 'now', text: `accx.now${side}` },
+    { value: 'later', text: `accx.later${side}` },
+  ] as const
+  return (
+    <FormBlock title={`accx.title${side}`} help={`device.accessories${side}`} hint={`accx.hint${side}`}>
+      {accessoryKindsByCategory[category].map((kind) => {
+        const choice = value[kind] ?? { state: 'no', date: '' }
+        const change = (changes: Partial<Choice>) => onChange({ ...value, [kind]: { ...choice, ...changes } })
+        return (
+          <div key={kind} className="space-y-2">
+            <div className="grid grid-cols-[1fr_2.4fr] items-center gap-2">
+              <Text text={`stock.acc.${kind}`} bold />
+              <SegmentedChoice
+                options={states.map((state) => ({
+                  ...state,
+                  spoken: `${pick(`stock.acc.${kind}`)}: ${pick(state.text)}`,
+                }))}
+                value={choice.state}
+                onChange={(state) => change({ state })}
+              />
+            </div>
+            {choice.state === 'later' && (
+              <DateField
+                id={id + kind}
+                label={`accx.when${side}`}
+                // A day promised on an old bill may have passed: that must not keep the bill from being corrected.
+                min={choice.date && choice.date === promised[kind]?.date ? undefined : localDate()}
+                value={choice.date}
+                onChange={(date) => change({ date })}
+              />
+            )}
+          </div>
+        )
+      })}
+    </FormBlock>
+  )
+}

@@ -1,0 +1,147 @@
+import { useMutation } from '@tanstack/react-query'
+import { Plus } from 'lucide-react'
+import { useId, useState } from 'react'
+import { defaultFaults } from '../../../contract/stock/values.ts'
+import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
+import { sendRequest } from '../../foundation/connection/requests.ts'
+import {
+  BottomBar,
+  BottomSheet,
+  Button,
+  ChoiceChips,
+  ErrorNote,
+  Form,
+  HelpButton,
+  IconButton,
+  Text,
+  TextField,
+  toggled,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { FormBlock } from './FormBlock.tsx'
+import { faultLabel, faultList } from './labels.ts'
+
+/** What is wrong with a unit, wherever it is listed. */
+export function FaultChip({ faults }: { faults?: readonly string[] | null }) {
+  const { ur, pick, dir } = useUiLanguage()
+  if (!faults?.length) return null
+  return (
+    // No `Badge`: a list of faults may need a second line.
+    <span
+      dir={dir}
+      className={`inline-block rounded-xl bg-payable-tint px-2.5 text-[11px] font-bold text-payable ${ur ? 'urdu leading-[2]' : 'py-0.5 leading-4'}`}
+    >
+      {pick('faulty.chip')}: {faultList(faults)}
+    </span>
+  )
+}
+
+interface PickerProps {
+  value: string[]
+  onChange: (faults: string[]) => void
+}
+
+/** For a unit that comes in faulty. */
+export const FaultPicker = (props: PickerProps) => (
+  <FormBlock title="faulty.onAdd" help="device.faults" hint="faulty.onAddHint">
+    <FaultChoices {...props} />
+  </FormBlock>
+)
+
+interface SheetProps {
+  open: boolean
+  onClose: () => void
+  deviceId: string
+  current: string[]
+}
+
+/** Marks a unit in stock faulty, or changes its faults. */
+export const FaultSheet = ({ open, ...form }: SheetProps) => (
+  <BottomSheet
+    open={open}
+    onClose={form.onClose}
+    title={form.current.length ? 'faulty.edit' : 'faulty.title'}
+  >
+    <FaultForm {...form} />
+  </BottomSheet>
+)
+
+function FaultForm({ deviceId, current, onClose }: Omit<SheetProps, 'open'>) {
+  const [faults, setFaults] = useState(current)
+  const [note, setNote] = useState('')
+  const refresh = useInvalidateShop()
+  const mark = useMutation({
+    mutationFn: ({ id, ...event }: { id: string; type: string; note?: string; data: object }) =>
+      sendRequest('POST', `/api/v1/devices/${id}/events`, event),
+    onSuccess: () => refresh(),
+  })
+  const save = () =>
+    mark.mutate(
+      { id: deviceId, type: 'marked_faulty', note: note.trim() || undefined, data: { faults } },
+      { onSuccess: onClose },
+    )
+  return (
+    <Form onSubmit={save}>
+      <div className="flex items-start gap-1">
+        <Text text="faulty.hint" tone="muted" />
+        <HelpButton term="device.faults" size="sm" />
+      </div>
+      <FaultChoices value={faults} onChange={setFaults} />
+      <TextField label="faulty.note" help="common.notes" maxLength={200} value={note} onChange={setNote} />
+      <ErrorNote error={mark.error} />
+      <BottomBar>
+        <Button full text="common.save" loading={mark.isPending} disabled={!faults.length} />
+      </BottomBar>
+    </Form>
+  )
+}
+
+const longestFault = 40
+
+function FaultChoices({ value, onChange }: PickerProps) {
+  const { pick } = useUiLanguage()
+  const offered = useDeviceOptionsQuery().data?.faults ?? defaultFaults
+  const [own, setOwn] = useState('')
+  const addOwn = () => {
+    const fault = own.trim().slice(0, longestFault)
+    if (fault && !value.includes(fault)) onChange([...value, fault])
+    setOwn('')
+  }
+  return (
+    <>
+      <div className="[&_[aria-pressed=true]]:border-payable! [&_[aria-pressed=true]]:bg-payable!">
+        <ChoiceChips
+          options={[...new Set([...offered, ...value])].map((fault) => ({
+            value: fault,
+            text: { en: faultLabel(fault) },
+          }))}
+          value={value}
+          onChange={(fault) => onChange(toggled(value, fault))}
+        />
+      </div>
+      <TextField
+        id={useId()}
+        label="faulty.addOwn"
+        placeholder={pick('faulty.addPlaceholder')}
+        maxLength={longestFault}
+        value={own}
+        onChange={setOwn}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return
+          event.preventDefault()
+          addOwn()
+        }}
+        right={
+          <IconButton
+            icon={<Plus />}
+            label="faulty.add"
+            tone="size-14! border border-line text-emerald-deep"
+            disabled={!own.trim()}
+            onClick={addOwn}
+          />
+        }
+      />
+    </>
+  )
+}

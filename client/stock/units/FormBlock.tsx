@@ -1,0 +1,32 @@
+import { type ReactNode, useId } from 'react'
+import { HelpButton, Text } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+
+interface Props {
+  title: TextValue
+  /** A help term. */
+  help: string
+  hint: TextValue
+  /** The class of its frame's colour. */
+  frame?: string
+  children: ReactNode
+}
+
+/** Fields of a long form that answer one question together. */
+export function FormBlock({ title, help, hint, frame = 'border-line', children }: Props) {
+  const titleId = useId()
+  return (
+    <div role="group" aria-labelledby={titleId} className={`space-y-3 rounded-control border p-3 ${frame}`}>
+      <div>
+        <div className="flex items-center gap-0.5">
+          <span id={titleId}>
+            <Text text={title} bold />
+          </span>
+          <HelpButton term={help} size="sm" />
+        </div>
+        <Text text={hint} size="sm" tone="muted" />
+      </div>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,38 @@
+import {
+  type DeviceCategory,
+  type LockCheck,
+  lockAnswers,
+  lockCheckItems,
+} from '../../../contract/stock/values.ts'
+import { SegmentedChoice } from '../../foundation/kit/index.ts'
+
+export const lockCheckHelp = (item: string) => `device.lockItem.${item}`
+
+/** Its label is `devx.lock.<state>`. */
+export function lockCheckState(checks?: LockCheck | null): 'none' | 'bad' | 'ok' {
+  const answers = Object.values(checks ?? {})
+  if (!answers.length) return 'none'
+  return answers.includes('not_cleared') ? 'bad' : 'ok'
+}
+
+interface Props {
+  category: DeviceCategory
+  value: LockCheck
+  onChange: (checks: LockCheck) => void
+}
+
+/** The locks that can make a used unit worthless, one by one. */
+export const LockCheckFields = ({ category, value, onChange }: Props) => (
+  <div className="space-y-3">
+    {lockCheckItems[category].map((item) => (
+      <SegmentedChoice
+        key={item}
+        label={`devx.lock.${item}`}
+        help={lockCheckHelp(item)}
+        options={lockAnswers.map((answer) => ({ value: answer, text: `devx.lock.${answer}` as const }))}
+        value={value[item] ?? 'na'}
+        onChange={(answer) => onChange({ ...value, [item]: answer })}
+      />
+    ))}
+  </div>
+)

@@ -1,0 +1,74 @@
+import { TrendingUp } from 'lucide-react'
+import type { DeviceCondition } from '../../../contract/stock/values.ts'
+import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
+import { ChipButton, Notice } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+interface Props {
+  modelId?: string | null
+  storageId?: string | null
+  condition?: DeviceCondition
+  /** The unit that is being priced: it stays out of its own figures. */
+  excludeDeviceId?: string
+  onUse?: (price: number) => void
+}
+
+const titles = {
+  exact: 'hint.titleExact',
+  condition: 'hint.titleCondition',
+  model: 'hint.titleModel',
+  stock: 'hint.titleStock',
+} as const
+
+/** The shop's own rate for a model. Only a help: while it knows nothing, or can't be read, nothing shows. */
+export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, onUse }: Props) {
+  const { pick } = useUiLanguage()
+  const asked = queryString({
+    model_id: modelId,
+    storage_id: storageId,
+    condition,
+    exclude_device_id: excludeDeviceId,
+  })
+  const { data: hint } = useShopQuery(
+    ['price-hint', asked],
+    modelId ? `/api/v1/devices/price-hint${asked}` : null,
+  )
+  if (!hint || (!hint.samples && !hint.in_stock_same)) return null
+
+  const { last } = hint
+  const range = (n: number, low: number, high: number) => ({ n, a: formatWhole(low), b: formatWhole(high) })
+  const soldIn = last?.days_to_sell == null ? '' : ` · ${fill(pick('hint.soldIn'), { n: last.days_to_sell })}`
+  const lines = [
+    last && fill(pick('hint.last'), { p: formatWhole(last.price), d: formatDate(last.date) }) + soldIn,
+    hint.samples > 1 && fill(pick('hint.range'), range(hint.samples, hint.low, hint.high)),
+    hint.cost_median && fill(pick('hint.cost'), { p: formatWhole(hint.cost_median) }),
+    hint.in_stock_same &&
+      fill(pick('hint.inStock'), range(hint.in_stock_same, hint.stock_asking_low, hint.stock_asking_high)),
+  ].filter(Boolean)
+
+  return (
+    <Notice
+      tone="stock"
+      icon={<TrendingUp size={18} />}
+      title={titles[hint.basis]}
+      help="price.hint"
+      testid="price-hint"
+    >
+      <ul className="text-ink">
+        {lines.map((line) => (
+          <li key={String(line)} dir="auto">
+            {line}
+          </li>
+        ))}
+      </ul>
+      {onUse && hint.suggested > 0 && (
+        <ChipButton
+          text={{ en: fill(pick('hint.use'), { p: formatWhole(hint.suggested) }) }}
+          onClick={() => onUse(hint.suggested)}
+        />
+      )}
+    </Notice>
+  )
+}

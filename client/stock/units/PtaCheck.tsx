@@ -1,0 +1,124 @@
+import { Check, Copy, Globe, MessageSquare, ShieldCheck } from 'lucide-react'
+import { useState } from 'react'
+import { type PtaCheckResult, ptaCheckResults } from '../../../contract/stock/values.ts'
+import { copyText } from '../../foundation/clipboard.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import {
+  BottomSheet,
+  Button,
+  ButtonLink,
+  ChipButton,
+  ErrorNote,
+  Section,
+  Text,
+} from '../../foundation/kit/index.ts'
+
+/** Where the telecom regulator tells whether an IMEI is registered. Set when the client is built. */
+export const regulatorCheckSite: string =
+  import.meta.env.VITE_REGULATOR_CHECK_SITE || 'https://dirbs.pta.gov.pk/'
+const regulatorShortCode = '8484'
+
+export const PtaCheckButton = ({ onClick, size = 'md' }: { onClick: () => void; size?: 'md' | 'sm' }) => (
+  <ChipButton
+    icon={<ShieldCheck size={size === 'md' ? 18 : 16} />}
+    text="ptachk.button"
+    tone={`shrink-0 border-line bg-surface text-emerald-deep ${size === 'sm' ? 'min-h-9! px-2.5!' : ''}`}
+    onClick={onClick}
+  />
+)
+
+interface Props {
+  imei: string
+  open: boolean
+  onClose: () => void
+  /** The unit on which the answer is saved. Without one it only goes to `onResult`. */
+  deviceId?: string
+  onSaved?: () => void
+  onResult?: (result: PtaCheckResult) => void
+}
+
+/** The regulator answers people only: the salesman asks, and taps what he was told. */
+export const PtaCheckSheet = ({ open, ...steps }: Props) => (
+  <BottomSheet open={open} onClose={steps.onClose} title="ptachk.title">
+    <Steps {...steps} />
+  </BottomSheet>
+)
+
+const frames = {
+  pta_approved: 'border-emerald-deep! text-emerald-deep!',
+  non_pta: 'border-gold! text-gold!',
+  blocked: 'border-payable! text-payable!',
+}
+
+function Steps({ imei, deviceId, onClose, onSaved, onResult }: Omit<Props, 'open'>) {
+  const [copied, setCopied] = useState(false)
+  const [via, setVia] = useState<'dirbs' | 'sms'>('dirbs')
+  const check = useShopMutation('POST', () => `/api/v1/devices/${deviceId}/pta-check`)
+  const copy = async () => setCopied(await copyText(imei))
+
+  function answer(result: PtaCheckResult) {
+    const done = () => {
+      if (deviceId) onSaved?.()
+      else onResult?.(result)
+      onClose()
+    }
+    if (deviceId) check.mutate({ result, via }, { onSuccess: done })
+    else done()
+  }
+
+  return (
+    <div className="space-y-4">
+      <div className="flex items-center justify-between gap-2 rounded-control bg-ground px-3 py-2">
+        <span dir="ltr" className="number text-xl font-extrabold select-all">
+          {imei}
+        </span>
+        <ChipButton
+          icon={copied ? <Check size={16} /> : <Copy size={16} />}
+          text={copied ? 'ptachk.copied' : 'ptachk.copy'}
+          onClick={copy}
+        />
+      </div>
+      <Section title="ptachk.step1" help="ptachk.how">
+        <div className="grid grid-cols-2 gap-2">
+          <ButtonLink
+            size="md"
+            icon={<Globe className="shrink-0" />}
+            text="ptachk.website"
+            href={regulatorCheckSite}
+            onClick={() => {
+              setVia('dirbs')
+              void copy()
+            }}
+          />
+          <ButtonLink
+            size="md"
+            variant="secondary"
+            icon={<MessageSquare className="shrink-0" />}
+            text="ptachk.sms"
+            href={`sms:${regulatorShortCode}?body=${imei}`}
+            onClick={() => setVia('sms')}
+          />
+        </div>
+        <Text text="ptachk.websiteHint" size="sm" tone="muted" />
+      </Section>
+      <Section title="ptachk.step2">
+        <div className="grid grid-cols-3 gap-2">
+          {ptaCheckResults.map((result) => (
+            <Button
+              key={result}
+              type="button"
+              variant="secondary"
+              size="md"
+              text={`ptachk.r.${result}`}
+              className={`border-2! px-1! ${frames[result]}`}
+              loading={check.isPending && check.variables.result === result}
+              disabled={check.isPending}
+              onClick={() => answer(result)}
+            />
+          ))}
+        </div>
+      </Section>
+      <ErrorNote error={check.error} />
+    </div>
+  )
+}

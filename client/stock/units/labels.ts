@@ -1,0 +1,29 @@
+import { defaultFaults, defaultSimTypes } from '../../../contract/stock/values.ts'
+import { translator } from '../../foundation/text/translator.ts'
+
+/*
+ * A unit's particulars in the screen's language. A word of the shop's own is shown as the shop wrote it.
+ */
+
+export const defaultGrades = ['a', 'b', 'refurbished', 'copy'] as const
+/** One of the built-in grades, or a word from the shop's settings. */
+export type DeviceGrade = string
+export const appleSimTypes = defaultSimTypes
+
+const labelAmong = (builtIn: readonly string[], prefix: string) => (word: string) =>
+  builtIn.includes(word) ? translator.lookup(prefix + word) : word
+
+export const faultLabel = labelAmong(defaultFaults, 'fault.')
+export const gradeLabel = labelAmong(defaultGrades, 'devx.grades.')
+export const simTypeLabel = labelAmong(appleSimTypes, 'devx.simType.')
+
+export const faultList = (faults: readonly string[]) => faults.map(faultLabel).join(', ')
+
+/** "SIM locked · Verizon", or nothing where it was never asked. */
+export const simLockLabel = (unit: { sim_lock: string | null; sim_lock_carrier: string | null }) =>
+  unit.sim_lock
+    ? [translator.lookup(`simlock.${unit.sim_lock}`), unit.sim_lock_carrier].filter(Boolean).join(' · ')
+    : ''
+
+export const deviceTitle = (unit: { brand_name: string; model_name: string }) =>
+  `${unit.brand_name} ${unit.model_name}`

@@ -1,0 +1,116 @@
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { DeviceCategory } from '../../../contract/stock/values.ts'
+import { keyOf } from '../../foundation/text/translator.ts'
+
+/** A unit's technical details. A key stands in it only while it has a value. */
+export type Specs = NonNullable<Device['specs']>
+export type SpecValue = Specs[string]
+
+export interface SpecField {
+  key: string
+  /** `pick`: its options or a word of one's own. `select`: its options only. `multi`: several of them. */
+  kind: 'pick' | 'select' | 'text' | 'number' | 'bool' | 'multi'
+  categories: DeviceCategory[]
+  /** What a laptop is bought by: it stands beside the model. */
+  common?: boolean
+  /** Kept as a number when it reads as one. */
+  numeric?: boolean
+  options?: string[]
+  /** The prefix of the options' texts, where they are keys and not words. */
+  optionKey?: string
+}
+
+const laptop: DeviceCategory[] = ['laptop']
+const watch: DeviceCategory[] = ['watch']
+const handheld: DeviceCategory[] = ['phone', 'tablet']
+const mobile: DeviceCategory[] = ['phone', 'tablet', 'watch']
+const unlocks = ['fingerprint', 'face', 'both', 'none']
+
+// biome-ignore format: a table, one field a line
+export const deviceSpecFields: SpecField[] = [
+  { key: 'cpu', kind: 'pick', categories: laptop, common: true, options: [
+    'Core i3', 'Core i5', 'Core i7', 'Core i9', 'Core Ultra 5', 'Core Ultra 7', 'Ryzen 3', 'Ryzen 5', 'Ryzen 7', 'Ryzen 9',
+    'Celeron', 'Pentium', 'M1', 'M2', 'M3', 'M4',
+  ] },
+  { key: 'cpu_gen', kind: 'pick', categories: laptop, common: true, options: [4, 5, 6, 7, 8, 10, 11, 12, 13, 14].map((n) => `${n}th Gen`) },
+  { key: 'storage_type', kind: 'select', categories: laptop, common: true, options: ['SSD', 'NVMe SSD', 'HDD', 'eMMC'] },
+  { key: 'display_in', kind: 'pick', categories: laptop, common: true, numeric: true, options: ['13.3', '14', '15.6', '16', '17.3'] },
+  { key: 'gpu', kind: 'text', categories: laptop, common: true },
+  { key: 'gaming', kind: 'bool', categories: laptop, common: true },
+  { key: 'gpu_gb', kind: 'number', categories: laptop },
+  { key: 'storage2', kind: 'text', categories: laptop },
+  { key: 'touch', kind: 'bool', categories: laptop },
+  { key: 'convertible', kind: 'bool', categories: laptop },
+  { key: 'backlit', kind: 'bool', categories: laptop },
+  { key: 'battery_hours', kind: 'number', categories: laptop },
+  { key: 'os', kind: 'pick', categories: laptop, options: ['Windows 11', 'Windows 10', 'macOS', 'Linux', 'ChromeOS', 'DOS'] },
+  { key: 'resolution', kind: 'pick', categories: laptop, options: ['HD', 'Full HD', '2K', '4K', 'Retina'] },
+  { key: 'display_type', kind: 'select', categories: laptop, options: ['IPS', 'TN', 'OLED', 'Mini-LED'] },
+  { key: 'refresh_hz', kind: 'pick', categories: laptop, numeric: true, options: ['60', '120', '144', '165', '240'] },
+  { key: 'unlock', kind: 'select', categories: laptop, options: unlocks },
+  { key: 'year', kind: 'number', categories: laptop },
+  { key: 'weight_g', kind: 'number', categories: laptop },
+
+  { key: 'os', kind: 'text', categories: mobile },
+  { key: 'chipset', kind: 'text', categories: mobile },
+  { key: 'display_in', kind: 'number', categories: mobile },
+  { key: 'display_type', kind: 'select', categories: mobile, options: ['LCD', 'IPS', 'AMOLED', 'Super AMOLED', 'OLED'] },
+  { key: 'resolution', kind: 'text', categories: mobile },
+  { key: 'refresh_hz', kind: 'number', categories: handheld },
+  { key: 'battery_mah', kind: 'number', categories: mobile },
+  { key: 'expandable', kind: 'bool', categories: handheld },
+  { key: 'sim_type', kind: 'select', categories: mobile, options: ['nano', 'eSIM', 'nano + eSIM'] },
+  { key: 'camera_front_mp', kind: 'number', categories: handheld },
+  { key: 'camera_rear_mp', kind: 'number', categories: handheld },
+  { key: 'stylus_support', kind: 'bool', categories: ['tablet'] },
+  { key: 'unlock', kind: 'select', categories: handheld, options: unlocks },
+  { key: 'port', kind: 'select', categories: handheld, options: ['Type-C', 'Lightning', 'Micro-USB'] },
+  { key: 'fast_charge_w', kind: 'number', categories: handheld },
+  { key: 'case_material', kind: 'select', categories: watch, options: ['aluminium', 'steel', 'titanium', 'plastic'] },
+  { key: 'band_material', kind: 'text', categories: watch },
+  { key: 'band_color', kind: 'text', categories: watch },
+  { key: 'band_size', kind: 'select', categories: watch, options: ['S', 'M', 'L', 'one size'] },
+  { key: 'compatible_with', kind: 'select', categories: watch, options: ['Android', 'iOS', 'both'] },
+  { key: 'sensors', kind: 'multi', categories: watch, options: ['hr', 'spo2', 'sleep', 'ecg'], optionKey: 'devx.sensor' },
+  { key: 'water', kind: 'select', categories: mobile, options: ['IP67', 'IP68', '5ATM', 'WR50', 'none'] },
+  { key: 'aod', kind: 'bool', categories: watch },
+  { key: 'calling', kind: 'bool', categories: watch },
+  { key: 'battery_days', kind: 'number', categories: watch },
+  { key: 'bluetooth', kind: 'text', categories: mobile },
+  { key: 'wifi', kind: 'text', categories: mobile },
+  { key: 'nfc', kind: 'bool', categories: mobile },
+  { key: 'gps', kind: 'bool', categories: ['tablet', 'watch'] },
+  { key: 'weight_g', kind: 'number', categories: mobile },
+  { key: 'year', kind: 'number', categories: mobile },
+]
+
+export type SpecPart = 'common' | 'rest'
+
+export const specFieldsFor = (category: DeviceCategory, part?: SpecPart) =>
+  deviceSpecFields.filter(
+    ({ categories, common = false }) =>
+      categories.includes(category) && (!part || common === (part === 'common')),
+  )
+
+export const specLabel = (key: string) => keyOf('devx.spec.', key)
+export const specHelp = (key: string) => `device.spec.${key}`
+
+export const hasValue = (value: SpecValue | undefined): value is SpecValue =>
+  value !== undefined && String(value) !== ''
+
+/** What a unit of this category has of them, written out. `lookup` gives a text in the screen's language. */
+export function specRows(
+  category: DeviceCategory,
+  specs: Specs | null | undefined,
+  lookup: (key: string) => string,
+) {
+  return specFieldsFor(category).flatMap(({ key, optionKey }) => {
+    const value = specs?.[key]
+    if (!hasValue(value)) return []
+    const written = (one: string | number | boolean) => {
+      if (typeof one === 'boolean') return lookup(one ? 'devx.yes' : 'devx.no')
+      return optionKey ? lookup(`${optionKey}.${one}`) : String(one)
+    }
+    return { label: specLabel(key), value: [value].flat().map(written).join(', '), help: specHelp(key) }
+  })
+}

@@ -1,0 +1,155 @@
+import { useMutation } from '@tanstack/react-query'
+import { Archive, Plus, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import { activeShopKey, useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import { useDraftState } from '../../foundation/drafts.ts'
+import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
+import {
+  Alert,
+  Badge,
+  BottomBar,
+  BottomSheet,
+  Button,
+  CardList,
+  DonePanel,
+  EmptyNote,
+  ErrorNote,
+  Figure,
+  IconButton,
+  ListRow,
+  MoneyAmount,
+  PageHeader,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
+import {
+  blankDeviceLine,
+  type DeviceFormLine,
+  deviceLinePayload,
+  withSavedLine,
+} from '../../stock/form/line.ts'
+import { deviceTitle } from '../../stock/units/labels.ts'
+
+/** The phones that lay in the shop before it began here: each with its cost, none with a seller or a bill. */
+export function OpeningStockPage() {
+  const navigate = useNavigate()
+  const [lines, setLines] = useDraftState<DeviceFormLine[]>('opening.devices', [])
+  const [editing, setEditing] = useDraftState<DeviceFormLine | null>('opening.editing', null)
+  const [justAdded, setJustAdded] = useState(false)
+  const drop = ({ key }: DeviceFormLine) => setLines((lines) => lines.filter((line) => line.key !== key))
+  const { save, sent } = useSendUnits(drop)
+
+  function addLine() {
+    setJustAdded(false)
+    setEditing(blankDeviceLine('', 'walk_in'))
+  }
+  function takeLine(line: DeviceFormLine) {
+    setLines(withSavedLine(lines, line))
+    setEditing(null)
+    setJustAdded(true)
+  }
+  function send() {
+    setJustAdded(false)
+    save.mutate(lines)
+  }
+
+  return (
+    <div className="mx-auto w-full max-w-3xl space-y-4">
+      <PageHeader title="opening.kind" help="opening" />
+      {sent > 0 && !save.isPending && (
+        <DonePanel title="purchase.created" figure={formatNumber(sent)} tone={save.isError ? 'gold' : 'ok'}>
+          {!lines.length && (
+            <Button full variant="secondary" text="nav.stock" onClick={() => navigate('/stock')} />
+          )}
+        </DonePanel>
+      )}
+      {lines.length > 0 ? (
+        <>
+          <Text text="opening.hint" tone="muted" />
+          <CardList>
+            {lines.map((line) => (
+              <ListRow
+                key={line.key}
+                title={deviceTitle(line)}
+                sub={<span className="number">{line.imei1 || line.serial}</span>}
+                right={
+                  <span className="flex flex-col items-end gap-0.5">
+                    <MoneyAmount value={line.cost} tone="ink" />
+                    <Badge text={`stock.condition.${line.condition}`} />
+                  </span>
+                }
+                onClick={save.isPending ? undefined : () => setEditing(line)}
+                actions={
+                  <IconButton
+                    icon={<Trash2 size={18} />}
+                    label="purchase.remove"
+                    disabled={save.isPending}
+                    onClick={() => drop(line)}
+                  />
+                }
+              />
+            ))}
+          </CardList>
+          {justAdded && <Alert kind="success" text="stock.addedOk" />}
+        </>
+      ) : (
+        !sent && <EmptyNote icon={<Archive />} text="opening.hint" />
+      )}
+      <Button
+        full
+        variant={lines.length ? 'ghost' : 'primary'}
+        icon={<Plus size={20} />}
+        text={lines.length ? 'stock.addAnother' : 'purchase.addDevice'}
+        disabled={save.isPending}
+        onClick={addLine}
+      />
+      {lines.length > 0 && (
+        <>
+          <Figure
+            label="common.total"
+            help="purchase.openingTotal"
+            value={formatMoney(lines.reduce((sum, { cost }) => sum + Number(cost), 0))}
+          />
+          <BottomBar>
+            <div className="w-full space-y-2">
+              <ErrorNote error={save.error} />
+              <Button full text="common.save" loading={save.isPending} onClick={send} />
+            </div>
+          </BottomBar>
+        </>
+      )}
+      {editing && (
+        <BottomSheet open onClose={() => setEditing(null)} title="purchase.addDevice">
+          <DeviceForm key={editing.key} initial={editing} draftKey="opening-line" many onSave={takeLine} />
+        </BottomSheet>
+      )}
+    </div>
+  )
+}
+
+/** One unit a request, up to the first that is refused. */
+function useSendUnits(onSent: (line: DeviceFormLine) => void) {
+  const refresh = useInvalidateShop()
+  const [sent, setSent] = useState(0)
+  const save = useMutation({
+    async mutationFn(lines: DeviceFormLine[]) {
+      const shopId = activeShopKey()
+      setSent(0)
+      for (const line of lines) {
+        const { device, cost, ...rest } = deviceLinePayload(line)
+        // The line's own key: a laptop without a serial number has nothing else by which a second try is known.
+        await apiPost(
+          '/api/v1/devices/opening-stock',
+          { ...device, ...rest, cost_price: cost },
+          { shopId, idempotencyKey: line.key },
+        )
+        onSent(line)
+        setSent((count) => count + 1)
+      }
+    },
+    onSettled: () => refresh(),
+  })
+  return { save, sent }
+}

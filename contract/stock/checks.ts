@@ -1,0 +1,47 @@
+import { z } from 'zod'
+import { date, money, record, secret } from '../answers.ts'
+import { id, optionalText } from '../fields.ts'
+import { Device } from './devices.ts'
+import { deviceConditions, lockAnswers, ptaCheckResults } from './values.ts'
+
+/** What the shop got for a model in the last six months, and what it asks for those on its shelf. */
+export const PriceHint = record({
+  /** How alike the sold ones were: in storage and condition, in condition, in model. `stock`: none was sold. */
+  basis: z.enum(['exact', 'condition', 'model', 'stock']),
+  samples: z.number(),
+  last: record({ price: money, date, days_to_sell: z.number().nullable() }).nullable(),
+  low: money,
+  high: money,
+  cost_median: secret(money),
+  in_stock_same: z.number(),
+  stock_asking_low: money,
+  stock_asking_high: money,
+  /** 0 without sales. */
+  suggested: money,
+})
+export type PriceHint = z.output<typeof PriceHint>
+
+/** What the shop's earlier units tell of a model. */
+export const ModelSpecs = Device.pick({ model_number: true, ram_gb: true, specs: true })
+export type ModelSpecs = z.output<typeof ModelSpecs>
+
+export const checksApi = {
+  'GET /devices/price-hint': {
+    query: z.object({
+      model_id: id,
+      storage_id: id.optional(),
+      condition: z.enum(deviceConditions).optional(),
+      exclude_device_id: id.optional(),
+    }),
+    answer: PriceHint,
+  },
+  'GET /devices/model-specs/:id': { answer: ModelSpecs },
+  'POST /devices/:id/pta-check': {
+    body: z.object({ result: z.enum(ptaCheckResults), via: z.enum(['dirbs', 'sms']) }),
+    answer: Device,
+  },
+  'POST /devices/:id/lock-check': {
+    body: z.object({ checks: z.record(z.string().max(20), z.enum(lockAnswers)), note: optionalText(500) }),
+    answer: Device,
+  },
+} as const
