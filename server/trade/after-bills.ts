@@ -1,0 +1,29 @@
+import type { Paisa } from '../../contract/money.ts'
+import { logActivity } from '../core/activity.ts'
+import type { Transaction } from '../core/database/database.ts'
+import type { Asker } from '../core/http/requests.ts'
+
+/*
+ * What follows every new bill, whichever way it came, in the bill's own transaction. The tax authority's queue and the
+ * automatic messages belong here. Nothing here may wait for another server: leave a job for that.
+ */
+
+export interface BookedBill {
+  id: string
+  no: string
+  party_id: string | null
+  total_paisa: Paisa
+  /** The deleted bill that it corrects. */
+  replaces_id: string | null
+}
+
+export async function afterSale(tx: Transaction, asker: Asker, sale: BookedBill) {
+  await logBill(tx, asker, 'invoice', sale)
+}
+
+export async function afterPurchase(tx: Transaction, asker: Asker, purchase: BookedBill) {
+  await logBill(tx, asker, 'purchase', purchase)
+}
+
+const logBill = (tx: Transaction, asker: Asker, entity: string, { no, total_paisa, replaces_id }: BookedBill) =>
+  logActivity(tx, asker, { action: replaces_id ? 'update' : 'create', entity, ref: no, amount_paisa: total_paisa })

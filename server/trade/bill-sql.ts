@@ -1,0 +1,32 @@
+import { rawSql, sql } from '../core/database/database.ts'
+
+/* What every list and report must say alike of a row of `sale` or `purchase`, joined to its debt by `withDebt`. */
+
+type Bill = 'sale' | 'purchase'
+
+export const isLive = (bill: Bill) => rawSql(`${bill}.voided_at is null`)
+
+/** A walk-in's bill has no debt, nor has a deleted one. */
+export const withDebt = (bill: Bill) => rawSql(`left join debt on debt.shop_id = ${bill}.shop_id and debt.document_id = ${bill}.id`)
+
+export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
+
+/** With the bill, by an exchanged phone, and by later payments. */
+export const paidPaisa = (bill: Bill) => rawSql(`(${bill}.paid_paisa + ${bill}.set_off_paisa + coalesce(debt.settled_paisa, 0))`)
+
+export const saleStatus = sql`case
+  when sale.voided_at is not null then 'void'
+  when sale.is_returned then 'returned'
+  when ${duePaisa} = 0 then 'paid'
+  when ${paidPaisa('sale')} > 0 then 'partially_paid'
+  else 'open'
+end`
+
+/** Returns are not taken off. */
+export const saleProfitPaisa = sql`(sale.total_paisa - sale.tax_paisa - sale.cost_paisa)`
+
+/** Of a row named `line`: its bill is not deleted, and it has not come back. */
+export const isKept = sql`(not line.is_void and line.return_id is null)`
+
+/** Of a row named `line`, as answers have it. */
+export const returnedAt = sql`(select moment(at) from bill_return where bill_return.shop_id = line.shop_id and bill_return.id = line.return_id)`

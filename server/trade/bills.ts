@@ -1,0 +1,110 @@
+import type { DeleteBlocker } from '../../contract/corrections.ts'
+import { mostRupees } from '../../contract/fields.ts'
+import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
+import { undoItemMoves } from '../accessories/moves.ts'
+import { type Reversal, reverse } from '../books/ledger.ts'
+import { joinSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import type { Asker } from '../core/http/requests.ts'
+import { closeDebt, listPaymentBlockers } from '../money/debts.ts'
+import { undoUnitMoves } from '../stock/moves.ts'
+
+/* What sales and purchases do alike. */
+
+type Table = 'sale' | 'purchase'
+
+/** How a bill comes about when it is not simply made at the counter. */
+export interface BillOptions {
+  /** Its number, where that was needed beforehand. */
+  no?: string
+  /** The bill that it corrects, taken back just before. The new one counts on the old one's day. */
+  replaces?: { id: string; at: Date }
+  /** One half of an exchange. `set_off_paisa` of it is paid by the other phone. */
+  exchange?: { id: string; set_off_paisa: Paisa }
+}
+
+/** What was paid with a bill that leaves so much to pay. A screen's sum may differ from ours by a few paisa. */
+export function checkPaid(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
+  if (total <= 0) throw new Refusal('empty_bill')
+  const toPay = total - setOff
+  if (Math.abs(toPay - paid) <= 5) return toPay
+  if (paid > toPay) throw new Refusal('paid_above_total', { total: toRupees(toPay).toLocaleString('en') })
+  return paid
+}
+
+export function refuseTooLarge(rupees: number) {
+  if (rupees > mostRupees) throw new Refusal('amount_too_large')
+}
+
+export const paisaOrNull = (rupees: number | null | undefined) => (rupees == null ? null : toPaisa(rupees))
+
+/** A bill and its lines. The names are the code's own, never the request's; every line has those of the first. */
+export function insertBill(tx: Transaction, shop: string, table: Table, bill: object, lines: object[]) {
+  const columns = rawSql(Object.keys(lines[0]!).join(', '))
+  return tx.run(sql`
+    with bill as (
+      insert into ${rawSql(table)} (shop_id, ${rawSql(Object.keys(bill).join(', '))}) values (${shop}, ${joinSql(Object.values(bill))})
+    )
+    insert into ${rawSql(table)}_line (shop_id, ${columns})
+    select ${shop}::uuid, ${columns} from jsonb_populate_recordset(null::${rawSql(table)}_line, ${JSON.stringify(lines)}::jsonb)`)
+}
+
+export interface LiveBill {
+  id: string
+  no: string
+  at: Date
+  party_id: string | null
+  total_paisa: Paisa
+  exchange_id: string | null
+}
+
+/** Refuses a deleted one. Of an edited one it says which bill took its place: the answer to the edit may have been lost. */
+export async function readLiveBill(tx: Transaction, shop: string, table: Table, id: string): Promise<LiveBill> {
+  const found = await tx.find<LiveBill & { is_void: boolean; successor: string | null }>(sql`
+    select id, no, at, party_id, total_paisa, exchange_id, voided_at is not null as is_void,
+      (select no from ${rawSql(table)} where shop_id = bill.shop_id and replaces_id = bill.id) as successor
+    from ${rawSql(table)} bill where shop_id = ${shop} and id = ${id}`)
+  if (!found) throw new Refusal('not_found')
+  const { is_void, successor, ...bill } = found
+  if (successor) throw new Refusal('already_replaced', { no: successor })
+  if (is_void) throw new Refusal('already_voided')
+  return bill
+}
+
+/** Its exchange, its returns and what was paid on it later. */
+export async function listBillBlockers(tx: Transaction, shop: string, table: Table, bill: LiveBill): Promise<DeleteBlocker[]> {
+  const papers = await tx.list<DeleteBlocker>(sql`
+    select 'in_exchange' as code, no as ref, null::float8 as amount,
+      (select '/sales/' || id from sale where shop_id = ${shop} and exchange_id = exchange.id) as "to"
+    from exchange where shop_id = ${shop} and id = ${bill.exchange_id}
+    union all
+    select 'has_return', no, rupees(amount_paisa), '/returns/' || id
+    from bill_return where shop_id = ${shop} and ${rawSql(table)}_id = ${bill.id} and voided_at is null`)
+  return [...papers, ...(await listPaymentBlockers(tx, shop, bill.id))]
+}
+
+/** Only the exchange itself deletes its two bills. */
+export interface TakeBackOptions {
+  withItsExchange?: true
+}
+
+/** Goods, money and khata are as before the bill, and it stays as deleted. */
+export async function undoBill(
+  tx: Transaction,
+  asker: Asker,
+  table: Table,
+  bill: LiveBill,
+  why: Reversal,
+  { blockers, withItsExchange }: TakeBackOptions & { blockers: DeleteBlocker[] },
+) {
+  const standing = blockers.filter(({ code }) => !(withItsExchange && code === 'in_exchange'))
+  if (standing.length) throw new Refusal('blocked', { no: bill.no }, { blockers: standing })
+  await undoUnitMoves(tx, asker, bill.id, why)
+  await undoItemMoves(tx, asker, bill.id, why)
+  await reverse(tx, asker, bill.id, why)
+  await closeDebt(tx, asker, bill.id)
+  await tx.run(sql`
+    with lines as (update ${rawSql(table)}_line set is_void = true where shop_id = ${asker.shop} and ${rawSql(table)}_id = ${bill.id})
+    update ${rawSql(table)} set voided_at = ${asker.at}, voided_by = ${asker.user.id}, void_reason = ${why.reason}
+    where shop_id = ${asker.shop} and id = ${bill.id}`)
+}

@@ -1,0 +1,61 @@
+import type { Purchase } from '../../../contract/trade/purchases.ts'
+import { logActivity } from '../../core/activity.ts'
+import { listText, sql, type Transaction } from '../../core/database/database.ts'
+import { JsonAnswer } from '../../core/http/answers.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { nextRows } from '../../core/long-lists.ts'
+import { duePaisa, paidPaisa, returnedAt, withDebt } from '../bill-sql.ts'
+import { readLiveBill } from '../bills.ts'
+import { bookPurchase } from './book.ts'
+import { listPurchaseBlockers, takeBackPurchase } from './void.ts'
+
+export const purchases = subject((on) => {
+  on.get('/purchases', { who: shopStaff }, listPurchases)
+  on.get('/purchases/:id', { who: shopStaff }, (tx, asker, { id }) => readPurchase(tx, asker.shop, id))
+  on.post('/purchases', { who: shopStaff, once: true, late: true }, async (tx, asker, request) =>
+    readPurchase(tx, asker.shop, (await bookPurchase(tx, asker, request)).id),
+  )
+  on.post('/purchases/:id/void', { who: ownerOrManager, once: true }, async (tx, asker, { id, reason }) => {
+    const { no, total_paisa } = await takeBackPurchase(tx, asker, id, { cause: 'void', reason })
+    await logActivity(tx, asker, { action: 'void', entity: 'purchase', ref: no, amount_paisa: total_paisa })
+  })
+  // Its blockers name what went back to the seller, and at what price.
+  on.get('/delete-check/purchase/:id', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
+    const blockers = await listPurchaseBlockers(tx, shop, await readLiveBill(tx, shop, 'purchase', id))
+    return { ok: !blockers.length, blockers }
+  })
+})
+
+const rowColumns = sql`
+  purchase.id, no, purchase.day as date, purchase.party_id, kind, exchange_id,
+  (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as party_name,
+  case when voided_at is null then 'posted' else 'voided' end as status,
+  rupees(total_paisa) as total, rupees(${duePaisa}) as balance_due`
+
+async function listPurchases(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /purchases'>) {
+  const page = await nextRows(tx, shop, 'purchase', before)
+  return new JsonAnswer(await listText(tx, sql`select ${rowColumns} from purchase ${withDebt('purchase')} where ${page}`))
+}
+
+export async function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {
+  const purchase = await tx.find<Purchase>(sql`
+    select ${rowColumns}, moment(at) as purchased_at, user_id as created_by,
+      (select name from app_user where app_user.id = user_id) as created_by_name,
+      rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,
+      rupees(${paidPaisa('purchase')}) as paid, rupees(returned_paisa) as returned_total, payment, reference,
+      supplier_invoice_no, debt.due_date, void_reason, (
+        select json_agg(json_build_object(
+          'id', line.id, 'device_id', device_id, 'accessory_id', item_id,
+          'device_label', case when device_id is not null then label end, 'description', case when device_id is null then label end,
+          'imei1', imei1, 'verification_status', verification_status, 'unit', pack_unit, 'qty', qty, 'pieces', pieces,
+          'unit_cost', rupees(unit_cost_paisa), 'net_cost', rupees(net_cost_paisa), 'returned_at', ${returnedAt}
+        ) order by position)
+        from purchase_line line
+        left join lateral (select imei1, verification_status from device where shop_id = line.shop_id and id = device_id offset 0) unit on true
+        where line.shop_id = purchase.shop_id and purchase_id = purchase.id
+      ) as lines
+    from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop} and purchase.id = ${id}`)
+  if (!purchase) throw new Refusal('not_found')
+  return purchase
+}

@@ -1,0 +1,44 @@
+import type { DeleteBlocker } from '../../../contract/corrections.ts'
+import { isOnShelf } from '../../../contract/stock/values.ts'
+import { listItemBlockers } from '../../accessories/moves.ts'
+import type { Reversal } from '../../books/ledger.ts'
+import type { Transaction } from '../../core/database/database.ts'
+import type { Asker } from '../../core/http/requests.ts'
+import { listMovedUnits, type MovedUnit } from '../../stock/moves.ts'
+import { nameOf, type Unit } from '../../stock/units.ts'
+import { type LiveBill, listBillBlockers, readLiveBill, type TakeBackOptions, undoBill } from '../bills.ts'
+
+/** Deletes a purchase, or makes way for its correction. Refused while a blocker stands. */
+export async function takeBackPurchase(tx: Transaction, asker: Asker, id: string, why: Reversal, options: TakeBackOptions = {}) {
+  const purchase = await readLiveBill(tx, asker.shop, 'purchase', id)
+  const blockers = await listPurchaseBlockers(tx, asker.shop, purchase)
+  await undoBill(tx, asker, 'purchase', purchase, why, { ...options, blockers })
+  return purchase
+}
+
+export async function listPurchaseBlockers(tx: Transaction, shop: string, purchase: LiveBill): Promise<DeleteBlocker[]> {
+  return [
+    ...(await listMovedUnits(tx, shop, purchase.id)).flatMap(whatHolds),
+    ...(await listItemBlockers(tx, shop, purchase.id)),
+    ...(await listBillBlockers(tx, shop, 'purchase', purchase)),
+  ]
+}
+
+const codes: Partial<Record<Unit['status'], DeleteBlocker['code']>> = {
+  sold: 'sold',
+  in_repair: 'in_repair',
+  on_loan: 'on_loan',
+  with_customer_for_approval: 'on_approval',
+  returned_to_supplier: 'returned_to_supplier',
+}
+
+const pages: Record<string, string> = { invoice: '/sales', repair: '/repairs', purchase_return: '/returns' }
+
+function whatHolds({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
+  const about = { phone: nameOf(unit), to: `/stock/${unit.id}` }
+  if (!moved_on) return unit.reserved_party_id ? [{ ...about, code: 'reserved', who: unit.reserved_party_name }] : []
+  if (isOnShelf(unit.status)) return [{ ...about, code: 'went_out_and_back' }]
+  const page = pages[moved_on.type ?? '']
+  const to = page ? `${page}/${moved_on.id}` : about.to
+  return [{ ...about, code: codes[unit.status] ?? 'not_in_shop', who: unit.current_party_name, ref: moved_on.no, to }]
+}

@@ -1,0 +1,84 @@
+import { toRupees } from '../../../contract/money.ts'
+import type { Sale, SavedSale } from '../../../contract/trade/sales.ts'
+import { readKhata } from '../../books/khata.ts'
+import { logActivity } from '../../core/activity.ts'
+import { listText, noSql, sql, type Transaction } from '../../core/database/database.ts'
+import { JsonAnswer } from '../../core/http/answers.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { nextRows } from '../../core/long-lists.ts'
+import { checkOwnerPin } from '../../stock/price-rules.ts'
+import { duePaisa, paidPaisa, returnedAt, saleProfitPaisa, saleStatus, withDebt } from '../bill-sql.ts'
+import { readLiveBill } from '../bills.ts'
+import { bookSale } from './book.ts'
+import { listSaleBlockers, takeBackSale } from './void.ts'
+
+export const sales = subject((on) => {
+  on.get('/sales', { who: shopStaff }, listSales)
+  on.get('/sales/:id', { who: shopStaff }, (tx, asker, { id }) => readSale(tx, asker.shop, id))
+  on.post('/sales', { who: shopStaff, once: true, late: true, before: checkOwnerPin }, async (tx, asker, request, approver) =>
+    readSavedSale(tx, asker.shop, (await bookSale(tx, asker, request, { approver })).id),
+  )
+  on.post('/sales/:id/void', { who: ownerOrManager, once: true }, async (tx, asker, { id, reason }) => {
+    const { no, total_paisa } = await takeBackSale(tx, asker, id, { cause: 'void', reason })
+    await logActivity(tx, asker, { action: 'void', entity: 'invoice', ref: no, amount_paisa: total_paisa })
+  })
+  on.get('/delete-check/sale/:id', { who: shopStaff }, async (tx, { shop }, { id }) => {
+    const blockers = await listSaleBlockers(tx, shop, await readLiveBill(tx, shop, 'sale', id))
+    return { ok: !blockers.length, blockers }
+  })
+})
+
+const rowColumns = sql`
+  sale.id, no, sale.day as date, sale.party_id, exchange_id, ${saleStatus} as status,
+  (select name from party where party.shop_id = sale.shop_id and party.id = sale.party_id) as party_name,
+  rupees(total_paisa) as total, rupees(${duePaisa}) as balance_due`
+
+const lineNames = sql`
+  'device_label', case when device_id is not null then label end, 'description', case when device_id is null then label end`
+const ofItsLines = sql`from sale_line line where line.shop_id = sale.shop_id and sale_id = sale.id`
+
+async function listSales(tx: Transaction, { shop }: Asker, { status, before }: RequestTo<'GET /sales'>) {
+  // Said twice, so that the few unpaid bills are found from their debts and not among years of paid ones.
+  const isUnpaid = status === 'open' || status === 'partially_paid'
+  return new JsonAnswer(
+    await listText(
+      tx,
+      sql`
+      select ${rowColumns}, (select json_agg(json_build_object(${lineNames}) order by position) ${ofItsLines}) as lines
+      from sale ${withDebt('sale')}
+      where ${status ? sql`${saleStatus} = ${status} and` : noSql} ${isUnpaid ? sql`debt.due_paisa > 0 and` : noSql}
+        ${await nextRows(tx, shop, 'sale', before)}`,
+    ),
+  )
+}
+
+export async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
+  const sale = await tx.find<Sale>(sql`
+    select ${rowColumns}, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name, payment,
+      rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
+      rupees(${paidPaisa('sale')}) as paid, rupees(returned_paisa) as returned_total, debt.due_date, void_reason,
+      rupees(tendered_paisa) as cash_tendered, rupees(${saleProfitPaisa}) as profit,
+      rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = change_payment_id), 0)) as khata_adjust,
+      (select id from installment_plan where shop_id = sale.shop_id and sale_id = sale.id) as installment_plan_id, (
+        select json_agg(json_build_object(
+          'id', line.id, 'device_id', device_id, 'accessory_id', item_id, ${lineNames},
+          'imei1', (select imei1 from device where shop_id = line.shop_id and id = device_id),
+          'qty', qty, 'unit_price', rupees(unit_price_paisa), 'line_total', rupees(qty * unit_price_paisa),
+          'tax_rate', line.tax_rate, 'tax_inclusive', tax_inclusive, 'net_total', rupees(net_total_paisa),
+          'profit', rupees(qty * unit_price_paisa - line.cost_paisa - case when tax_inclusive then line.tax_paisa else 0 end),
+          'warranty_days', warranty_days, 'accessories_given', coalesce(accessories -> 'given', '[]'),
+          'accessories_pending', coalesce(accessories -> 'pending', '[]'), 'returned_at', ${returnedAt}
+        ) order by position) ${ofItsLines}
+      ) as lines
+    from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${id}`)
+  if (!sale) throw new Refusal('not_found')
+  return sale
+}
+
+/** What a new or edited sale answers. */
+export async function readSavedSale(tx: Transaction, shop: string, id: string): Promise<SavedSale> {
+  const sale = await readSale(tx, shop, id)
+  const balance = sale.party_id ? (await readKhata(tx, shop, sale.party_id)).balance_paisa : 0
+  return { ...sale, party_balance_after: toRupees(balance) }
+}

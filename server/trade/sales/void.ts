@@ -1,0 +1,36 @@
+import type { DeleteBlocker } from '../../../contract/corrections.ts'
+import type { Reversal } from '../../books/ledger.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import type { Asker } from '../../core/http/requests.ts'
+import { takeBackBoxItems } from '../../stock/box-items.ts'
+import { listMovedUnits } from '../../stock/moves.ts'
+import { nameOf } from '../../stock/units.ts'
+import { type LiveBill, listBillBlockers, readLiveBill, type TakeBackOptions, undoBill } from '../bills.ts'
+
+/** Deletes a sale, or makes way for its correction. Refused while a blocker stands. */
+export async function takeBackSale(tx: Transaction, asker: Asker, id: string, why: Reversal, options: TakeBackOptions = {}) {
+  const sale = await readLiveBill(tx, asker.shop, 'sale', id)
+  const blockers = await listSaleBlockers(tx, asker.shop, sale)
+  await undoBill(tx, asker, 'sale', sale, why, { ...options, blockers })
+  const units = await tx.list<{ device_id: string }>(sql`
+    select device_id from sale_line where shop_id = ${asker.shop} and sale_id = ${id} and device_id is not null`)
+  await takeBackBoxItems(tx, asker.shop, units.map((line) => line.device_id))
+  return sale
+}
+
+export async function listSaleBlockers(tx: Transaction, shop: string, sale: LiveBill): Promise<DeleteBlocker[]> {
+  const ofSale = await tx.list<DeleteBlocker>(sql`
+    select 'has_installments' as code, null as ref, null::float8 as amount, '/installments/' || id as "to"
+    from installment_plan where shop_id = ${shop} and sale_id = ${sale.id} and cancelled_at is null
+    union all
+    -- Payments that came with it are papers of their own, and are deleted as such.
+    select case payment.id when change_payment_id then 'khata_adjusted' else 'later_payment' end, payment.no,
+      rupees(amount_paisa), '/payments'
+    from sale join payment on payment.shop_id = sale.shop_id and payment.id = any(array[change_payment_id, advance_payment_id])
+    where sale.shop_id = ${shop} and sale.id = ${sale.id} and payment.voided_at is null`)
+  const ofUnits = (await listMovedUnits(tx, shop, sale.id))
+    // A unit that has only come back is told by its return.
+    .filter(({ moved_on }) => moved_on && moved_on.type !== 'sale_return')
+    .map(({ unit }): DeleteBlocker => ({ code: 'moved_after_sale', phone: nameOf(unit), to: `/stock/${unit.id}` }))
+  return [...(await listBillBlockers(tx, shop, 'sale', sale)), ...ofSale, ...ofUnits]
+}
