@@ -22,6 +22,7 @@ import { reportRoutes } from './reports/routes.ts'
 import { settingsRoutes } from './settings/routes.ts'
 import { siteRoutes } from './site/routes.ts'
 import { stockRoutes } from './stock/routes.ts'
+import { tradeRoutes } from './trade/routes.ts'
 import { userRoutes } from './users/routes.ts'
 import { identify } from './users/sign-ins.ts'
 
@@ -76,6 +77,7 @@ export const listEndpoints = (environment: Environment, files: FileStore) =>
     moneyRoutes,
     accessoryRoutes,
     stockRoutes,
+    tradeRoutes,
     reportRoutes,
     controlRoutes,
     siteRoutes(environment),

@@ -4,13 +4,14 @@ import { accounts } from './accounts.ts'
 import { borrowClock } from './clock.ts'
 import { momentOf, openDays, type Subject } from './days.ts'
 import { expenses } from './expenses.ts'
+import { goods } from './goods.ts'
 import { khatas } from './khatas.ts'
 import { lending } from './lending.ts'
 import { reminders } from './reminders.ts'
 import { newSecrets, openShop, type Secrets, type Staff } from './staff.ts'
 
 /** What the days of the demo shop are made of. A new subject gets a file of its own and a place in this list. */
-const subjects: Subject[] = [accounts, expenses, khatas, lending, reminders]
+const subjects: Subject[] = [accounts, expenses, goods, khatas, lending, reminders]
 
 interface Wishes {
   /** How many days the shop has behind it. */

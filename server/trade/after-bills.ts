@@ -25,5 +25,15 @@ export async function afterPurchase(tx: Transaction, asker: Asker, purchase: Boo
   await logBill(tx, asker, 'purchase', purchase)
 }
 
-const logBill = (tx: Transaction, asker: Asker, entity: string, { no, total_paisa, replaces_id }: BookedBill) =>
-  logActivity(tx, asker, { action: replaces_id ? 'update' : 'create', entity, ref: no, amount_paisa: total_paisa })
+const logBill = (
+  tx: Transaction,
+  asker: Asker,
+  entity: string,
+  { no, total_paisa, replaces_id }: BookedBill,
+) =>
+  logActivity(tx, asker, {
+    action: replaces_id ? 'update' : 'create',
+    entity,
+    ref: no,
+    amount_paisa: total_paisa,
+  })

@@ -7,12 +7,14 @@ type Bill = 'sale' | 'purchase'
 export const isLive = (bill: Bill) => rawSql(`${bill}.voided_at is null`)
 
 /** A walk-in's bill has no debt, nor has a deleted one. */
-export const withDebt = (bill: Bill) => rawSql(`left join debt on debt.shop_id = ${bill}.shop_id and debt.document_id = ${bill}.id`)
+export const withDebt = (bill: Bill) =>
+  rawSql(`left join debt on debt.shop_id = ${bill}.shop_id and debt.document_id = ${bill}.id`)
 
 export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
 
 /** With the bill, by an exchanged phone, and by later payments. */
-export const paidPaisa = (bill: Bill) => rawSql(`(${bill}.paid_paisa + ${bill}.set_off_paisa + coalesce(debt.settled_paisa, 0))`)
+export const paidPaisa = (bill: Bill) =>
+  rawSql(`(${bill}.paid_paisa + ${bill}.set_off_paisa + coalesce(debt.settled_paisa, 0))`)
 
 export const saleStatus = sql`case
   when sale.voided_at is not null then 'void'

@@ -59,7 +59,12 @@ export interface LiveBill {
 }
 
 /** Refuses a deleted one. Of an edited one it says which bill took its place: the answer to the edit may have been lost. */
-export async function readLiveBill(tx: Transaction, shop: string, table: Table, id: string): Promise<LiveBill> {
+export async function readLiveBill(
+  tx: Transaction,
+  shop: string,
+  table: Table,
+  id: string,
+): Promise<LiveBill> {
   const found = await tx.find<LiveBill & { is_void: boolean; successor: string | null }>(sql`
     select id, no, at, party_id, total_paisa, exchange_id, voided_at is not null as is_void,
       (select no from ${rawSql(table)} where shop_id = bill.shop_id and replaces_id = bill.id) as successor
@@ -72,13 +77,18 @@ export async function readLiveBill(tx: Transaction, shop: string, table: Table, 
 }
 
 /** Its exchange, its returns and what was paid on it later. */
-export async function listBillBlockers(tx: Transaction, shop: string, table: Table, bill: LiveBill): Promise<DeleteBlocker[]> {
+export async function listBillBlockers(
+  tx: Transaction,
+  shop: string,
+  table: Table,
+  bill: LiveBill,
+): Promise<DeleteBlocker[]> {
   const papers = await tx.list<DeleteBlocker>(sql`
     select 'in_exchange' as code, no as ref, null::float8 as amount,
       (select '/sales/' || id from sale where shop_id = ${shop} and exchange_id = exchange.id) as "to"
     from exchange where shop_id = ${shop} and id = ${bill.exchange_id}
     union all
-    select 'has_return', no, rupees(amount_paisa), '/returns/' || id
+    select 'has_return', no, rupees(amount_paisa), '/returns'
     from bill_return where shop_id = ${shop} and ${rawSql(table)}_id = ${bill.id} and voided_at is null`)
   return [...papers, ...(await listPaymentBlockers(tx, shop, bill.id))]
 }

@@ -28,19 +28,38 @@ export type NewPurchase = Omit<z.output<typeof PurchaseRequest>, 'kind'> & { kin
 export const nextPurchaseNumber = (tx: Transaction, shop: string) => nextNumber(tx, shop, 'purchase', 'PUR')
 
 /** The one door for bought goods: bill, stock, money and the seller's khata. */
-export async function bookPurchase(tx: Transaction, asker: Asker, request: NewPurchase, options: BillOptions = {}): Promise<BookedBill> {
+export async function bookPurchase(
+  tx: Transaction,
+  asker: Asker,
+  request: NewPurchase,
+  options: BillOptions = {},
+): Promise<BookedBill> {
   const { shop } = asker
   const { devices, misc } = request
   const party = (await readKhata(tx, shop, request.party_id)).id
-  refuseTooLarge(sumOf(devices, (line) => line.cost) + sumOf(misc, (line) => line.qty * line.unit_cost) + request.extra_costs)
-  const prices = [...devices.map((line) => toPaisa(line.cost)), ...misc.map((line) => toPaisa(line.unit_cost))]
+  refuseTooLarge(
+    sumOf(devices, (line) => line.cost) +
+      sumOf(misc, (line) => line.qty * line.unit_cost) +
+      request.extra_costs,
+  )
+  const prices = [
+    ...devices.map((line) => toPaisa(line.cost)),
+    ...misc.map((line) => toPaisa(line.unit_cost)),
+  ]
   const quantities = [...devices.map(() => 1), ...misc.map((line) => line.qty)]
   const freight = toPaisa(request.extra_costs)
-  const totals = purchaseTotals(prices.map((price, index) => price * quantities[index]!), toPaisa(request.discount), freight)
+  const totals = purchaseTotals(
+    prices.map((price, index) => price * quantities[index]!),
+    toPaisa(request.discount),
+    freight,
+  )
   if (!prices.length) throw new Refusal('empty_bill')
   const setOff = options.exchange?.set_off_paisa ?? 0
   const paid = checkPaid(totals.total, setOff, toPaisa(request.paid))
-  const others = (await countPieces(tx, shop, misc)).map((line, index) => ({ ...line, ...totals.lines[devices.length + index]! }))
+  const others = (await countPieces(tx, shop, misc)).map((line, index) => ({
+    ...line,
+    ...totals.lines[devices.length + index]!,
+  }))
 
   const claimed = request.purchased_at ? new Date(request.purchased_at) : (options.replaces?.at ?? asker.at)
   const at = claimed < asker.at ? claimed : asker.at
@@ -59,7 +78,8 @@ export async function bookPurchase(tx: Transaction, asker: Asker, request: NewPu
       asking_paisa: toPaisa(asking_price ?? 0),
       accessories,
       // Only a dealer's sealed box has no owner before it.
-      verification_status: request.kind === 'supplier' && device.condition === 'box_pack' ? 'not_required' : 'pending',
+      verification_status:
+        request.kind === 'supplier' && device.condition === 'box_pack' ? 'not_required' : 'pending',
     })),
   )
   const counted = others.filter((line) => line.accessory_id)
@@ -79,8 +99,21 @@ export async function bookPurchase(tx: Transaction, asker: Asker, request: NewPu
   )
 
   const cash = paid ? await accountFor(tx, shop, asker.day, request.payment) : null
-  const bill = { id, no: document.no, party_id: party, total_paisa: totals.total, replaces_id: options.replaces?.id ?? null }
-  const blank = { device_id: null, round: null, item_id: null, movement_id: null, pack_unit: 'piece', pieces: 1 }
+  const bill = {
+    id,
+    no: document.no,
+    party_id: party,
+    total_paisa: totals.total,
+    replaces_id: options.replaces?.id ?? null,
+  }
+  const blank = {
+    device_id: null,
+    round: null,
+    item_id: null,
+    movement_id: null,
+    pack_unit: 'piece',
+    pieces: 1,
+  }
   const lines = [
     ...units.map((unit) => ({ ...blank, device_id: unit.id, round: unit.round, label: unit.label })),
     ...others.map((line) => ({
@@ -133,18 +166,30 @@ export async function bookPurchase(tx: Transaction, asker: Asker, request: NewPu
     ...others.map(({ accessory_id: item, landed }) => debit(item ? { item } : 'purchases', landed)),
     credit(khata, totals.total),
   ]
-  const money = cash ? [debit(khata, paid), credit({ cash, reason: options.exchange ? 'refunds' : 'stock_now' }, paid)] : []
+  const money = cash
+    ? [debit(khata, paid), credit({ cash, reason: options.exchange ? 'refunds' : 'stock_now' }, paid)]
+    : []
   const moneyDay = cash ? await dayOfMoney(tx, asker, day, options.replaces) : day
   const entry = { type: 'purchase', document, party } as const
   await post(tx, asker, { ...entry, day }, moneyDay === day ? [...goods, ...money] : goods)
   if (moneyDay !== day) await post(tx, asker, { ...entry, day: moneyDay }, money)
-  await openDebt(tx, asker, { ...entry, day, amount_paisa: totals.total - paid - setOff, due_date: request.due_date ?? null })
+  await openDebt(tx, asker, {
+    ...entry,
+    day,
+    amount_paisa: totals.total - paid - setOff,
+    due_date: request.due_date ?? null,
+  })
   await afterPurchase(tx, asker, bill)
   return bill
 }
 
 /** Goods may be entered for a day whose drawer is counted; their money may not. An edit's money goes where the old bill's came back. */
-async function dayOfMoney(tx: Transaction, asker: Asker, day: Day, replaces: BillOptions['replaces']): Promise<Day> {
+async function dayOfMoney(
+  tx: Transaction,
+  asker: Asker,
+  day: Day,
+  replaces: BillOptions['replaces'],
+): Promise<Day> {
   const old =
     replaces &&
     shopDay(replaces.at) === day &&
@@ -164,7 +209,8 @@ async function countPieces(tx: Transaction, shop: string, misc: NewPurchase['mis
         from item where shop_id = ${shop} and id = any(${packed}::uuid[])`)
     : []
   return misc.map((line) => {
-    const size = line.unit === 'piece' ? 1 : (items.find(({ id }) => id === line.accessory_id)?.sizes[line.unit] ?? 1)
+    const size =
+      line.unit === 'piece' ? 1 : (items.find(({ id }) => id === line.accessory_id)?.sizes[line.unit] ?? 1)
     if (line.qty * size > mostPieces) throw new Refusal('amount_too_large')
     return { ...line, pieces: line.qty * size }
   })

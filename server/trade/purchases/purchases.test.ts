@@ -2,7 +2,18 @@ import { expect, test } from 'vitest'
 import { shopDay } from '../../../contract/days.ts'
 import { throwDice } from '../../../scripts/demo/luck.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { addParty, aSale, buy, enterItem, phoneLine, piecesOf, readLedger, saved, sell, unitAt } from '../../testing/goods.ts'
+import {
+  addParty,
+  aSale,
+  buy,
+  enterItem,
+  phoneLine,
+  piecesOf,
+  readLedger,
+  saved,
+  sell,
+  unitAt,
+} from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
 const reason = { reason: 'A mistake' }
@@ -11,18 +22,37 @@ const none = { opening_qty: 0, opening_cost: 0 }
 test('discount and freight go into the cost, packs count as pieces, and a deleted purchase leaves nothing', async () => {
   const { id, owner, hire } = await startShop()
   const [buyer, other] = [await hire('salesman'), await hire('salesman')]
-  const cable = await enterItem(owner, { ...none, pack_units: { box: 20 }, pricing_mode: 'markup', markup_pct: 40 })
-  const misc = [{ ...piecesOf(cable, 2, 4000), unit: 'box' as const }, { description: 'Bags', qty: 1, unit_cost: 2000 }]
+  const cable = await enterItem(owner, {
+    ...none,
+    pack_units: { box: 20 },
+    pricing_mode: 'markup',
+    markup_pct: 40,
+  })
+  const misc = [
+    { ...piecesOf(cable, 2, 4000), unit: 'box' as const },
+    { description: 'Bags', qty: 1, unit_cost: 2000 },
+  ]
   const line = await phoneLine(40_000)
   const purchase = await buy(buyer, { devices: [line], misc, discount: 5000, extra_costs: 1000, paid: 6000 })
   const unit = purchase.lines[0]!.device_id
-  expect(purchase).toMatchObject({ total: 46_000, balance_due: 40_000, lines: [{ net_cost: 36_000, verification_status: 'not_required' }, { pieces: 40 }, {}] })
+  expect(purchase).toMatchObject({
+    total: 46_000,
+    balance_due: 40_000,
+    lines: [{ net_cost: 36_000, verification_status: 'not_required' }, { pieces: 40 }, {}],
+  })
   expect(JSON.stringify((await other.get(`/purchases/${purchase.id}`)).body)).not.toMatch(/_cost"|discount/)
   expect((await owner.get(`/devices/${unit}`)).body.cost_price).toBe(36_800)
-  expect((await owner.get(`/accessories/${cable.id}`)).body).toMatchObject({ qty: 40, avg_cost: 184, price: 260 })
+  expect((await owner.get(`/accessories/${cable.id}`)).body).toMatchObject({
+    qty: 40,
+    avg_cost: 184,
+    price: 260,
+  })
   expect(await readLedger(id)).toEqual({ cash: -6000, people: -40_000, inventory: 44_160, purchases: 1840 })
 
-  const sale = await sell(owner, { devices: [unitAt({ id: unit! }, 45_000)], misc: [piecesOf(cable, 1, 300)] })
+  const sale = await sell(owner, {
+    devices: [unitAt({ id: unit! }, 45_000)],
+    misc: [piecesOf(cable, 1, 300)],
+  })
   expect((await owner.get(`/delete-check/purchase/${purchase.id}`)).body.blockers).toMatchObject([
     { code: 'sold', ref: sale.no, to: `/sales/${sale.id}` },
     { code: 'not_in_shop', phone: 'Cable' },
@@ -31,9 +61,21 @@ test('discount and freight go into the cost, packs count as pieces, and a delete
   await saved(owner.post(`/purchases/${purchase.id}/void`, reason))
   expect(await readLedger(id)).toEqual({})
   expect((await owner.get('/devices')).body).toEqual([])
-  expect((await owner.get(`/devices/imei/${line.device.imei1}`)).body).toMatchObject({ found: false, luhn_ok: true })
+  expect((await owner.get(`/devices/imei/${line.device.imei1}`)).body).toMatchObject({
+    found: false,
+    luhn_ok: true,
+  })
   expect((await owner.get('/purchases')).body).toMatchObject([{ status: 'voided', balance_due: 0 }])
-  expect((await owner.post('/purchases', { kind: 'supplier', party_id: purchase.party_id, paid: 0, devices: [line, line] })).code).toBe('unit_twice')
+  expect(
+    (
+      await owner.post('/purchases', {
+        kind: 'supplier',
+        party_id: purchase.party_id,
+        paid: 0,
+        devices: [line, line],
+      })
+    ).code,
+  ).toBe('unit_twice')
   await checkBooks(id)
 })
 
@@ -45,16 +87,32 @@ test('a phone bought again is the same record, the old profit stays, and deletin
   const sale = await sell(owner, { party_id: ali.id, devices: [unitAt(unit, 45_000)] })
   const sold = (await owner.get(`/devices/${unit.id}`)).body
 
-  const again = await buy(owner, { kind: 'walk_in', party_id: ali.id, devices: [await phoneLine(30_000, { ...line.device, condition: 'used' })] })
+  const again = await buy(owner, {
+    kind: 'walk_in',
+    party_id: ali.id,
+    devices: [await phoneLine(30_000, { ...line.device, condition: 'used' })],
+  })
   expect((await owner.get(`/devices/imei/${line.device.imei1}`)).body).toMatchObject({
     times_bought: 2,
-    device: { ...unit, barcode: sold.barcode, cost_price: 30_000, verification_status: 'pending', source_party_name: 'Ali', current_party_name: null },
+    device: {
+      ...unit,
+      barcode: sold.barcode,
+      cost_price: 30_000,
+      verification_status: 'pending',
+      source_party_name: 'Ali',
+      current_party_name: null,
+    },
   })
   expect((await owner.get(`/sales/${sale.id}`)).body.profit).toBe(5000)
-  expect((await owner.get(`/delete-check/sale/${sale.id}`)).body.blockers).toMatchObject([{ code: 'moved_after_sale' }])
+  expect((await owner.get(`/delete-check/sale/${sale.id}`)).body.blockers).toMatchObject([
+    { code: 'moved_after_sale' },
+  ])
 
   await saved(owner.post(`/purchases/${again.id}/void`, reason))
-  expect((await owner.get(`/devices/${unit.id}`)).body).toEqual({ ...sold, last_event_at: expect.any(String) })
+  expect((await owner.get(`/devices/${unit.id}`)).body).toEqual({
+    ...sold,
+    last_event_at: expect.any(String),
+  })
   await saved(owner.post(`/sales/${sale.id}/void`, reason))
   const history: { type: string }[] = (await owner.get(`/devices/${unit.id}/history`)).body
   expect(history.map(({ type }) => type)).toEqual(['barcode_assigned', 'purchased', 'note', 'note'])
@@ -63,10 +121,17 @@ test('a phone bought again is the same record, the old profit stays, and deletin
 
 test('goods bought on a day before the books began keep that day, and their cash leaves today', async () => {
   const { id, owner } = await startShop()
-  const purchase = await buy(owner, { devices: [await phoneLine(40_000)], paid: 40_000, purchased_at: '2020-03-01T20:00:00.000Z' })
+  const purchase = await buy(owner, {
+    devices: [await phoneLine(40_000)],
+    paid: 40_000,
+    purchased_at: '2020-03-01T20:00:00.000Z',
+  })
   expect(purchase.date).toBe('2020-03-02')
   const { rows } = (await owner.get(`/ledger/parties/${purchase.party_id}/statement`)).body
-  expect(rows.map(({ at }: { at: string }) => shopDay(new Date(at)))).toEqual(['2020-03-02', shopDay(new Date())])
+  expect(rows.map(({ at }: { at: string }) => shopDay(new Date(at)))).toEqual([
+    '2020-03-02',
+    shopDay(new Date()),
+  ])
   await checkBooks(id)
 })
 
@@ -77,9 +142,27 @@ const itemPrefs = (valuation: string) => ({
 test.each([
   { rule: 'at the average', steps: ['avg', [10, 400], [10, 500], 12], cogs: 5400, qty: 8, stock_value: 3600 },
   { rule: 'oldest first', steps: ['fifo', [10, 400], [10, 500], 12], cogs: 5000, qty: 8, stock_value: 4000 },
-  { rule: 'at what the books hold after a change of method', steps: ['avg', [10, 400], [10, 500], 10, 'fifo', 5], cogs: 6750, qty: 5, stock_value: 2250 },
-  { rule: 'past zero at what the next purchase says', steps: ['avg', [2, 100], 5, [10, 130]], cogs: 590, qty: 7, stock_value: 910 },
-  { rule: 'past zero at a guess until all are bought', steps: ['fifo', [1, 100], 5, [2, 130]], cogs: 560, qty: -2, stock_value: -200 },
+  {
+    rule: 'at what the books hold after a change of method',
+    steps: ['avg', [10, 400], [10, 500], 10, 'fifo', 5],
+    cogs: 6750,
+    qty: 5,
+    stock_value: 2250,
+  },
+  {
+    rule: 'past zero at what the next purchase says',
+    steps: ['avg', [2, 100], 5, [10, 130]],
+    cogs: 590,
+    qty: 7,
+    stock_value: 910,
+  },
+  {
+    rule: 'past zero at a guess until all are bought',
+    steps: ['fifo', [1, 100], 5, [2, 130]],
+    cogs: 560,
+    qty: -2,
+    stock_value: -200,
+  },
 ])('pieces leave $rule', async ({ steps, cogs, qty, stock_value }) => {
   const { id, owner } = await startShop()
   const item = await enterItem(owner, none)
@@ -93,7 +176,9 @@ test.each([
   await checkBooks(id)
 })
 
-test('after any history of odd prices, deletes and changes of method the books hold the goods', { timeout: 60_000 }, async () => {
+test('after any history of odd prices, deletes and changes of method the books hold the goods', {
+  timeout: 60_000,
+}, async () => {
   const { id, owner } = await startShop()
   const luck = throwDice('goods')
   const party_id = (await addParty(owner)).id
@@ -101,7 +186,8 @@ test('after any history of odd prices, deletes and changes of method the books h
   const phones = [await phoneLine(9999.99), await phoneLine(777.77)]
   const units = new Set<string>()
   const bills: string[] = []
-  const lines = () => [1, 2].map(() => piecesOf(luck.pick(items), luck.round(1, 7), luck.round(1000, 90_000) / 100))
+  const lines = () =>
+    [1, 2].map(() => piecesOf(luck.pick(items), luck.round(1, 7), luck.round(1000, 90_000) / 100))
   const make = async (path: string, body: object) => {
     const answer = await owner.post(path, body)
     expect([undefined, 'duplicate_imei', 'not_sellable'], JSON.stringify(answer.body)).toContain(answer.code)
@@ -114,7 +200,15 @@ test('after any history of odd prices, deletes and changes of method the books h
     if (step % 20 === 0) await saved(owner.patch('/shops/current', itemPrefs(step % 40 ? 'fifo' : 'avg')))
     const withPhone = luck.chance(0.3)
     if (luck.chance(0.35))
-      await make('/purchases', { kind: 'supplier', party_id, paid: 1, discount: 0.07, extra_costs: 10, misc: lines(), devices: withPhone ? [luck.pick(phones)] : [] })
+      await make('/purchases', {
+        kind: 'supplier',
+        party_id,
+        paid: 1,
+        discount: 0.07,
+        extra_costs: 10,
+        misc: lines(),
+        devices: withPhone ? [luck.pick(phones)] : [],
+      })
     else if (luck.chance(0.55) || !bills.length) {
       const known = (await owner.get('/devices')).body
       const devices = withPhone && known.length ? [unitAt(luck.pick<{ id: string }>(known), 12_000)] : []

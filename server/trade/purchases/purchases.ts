@@ -35,7 +35,9 @@ const rowColumns = sql`
 
 async function listPurchases(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /purchases'>) {
   const page = await nextRows(tx, shop, 'purchase', before)
-  return new JsonAnswer(await listText(tx, sql`select ${rowColumns} from purchase ${withDebt('purchase')} where ${page}`))
+  return new JsonAnswer(
+    await listText(tx, sql`select ${rowColumns} from purchase ${withDebt('purchase')} where ${page}`),
+  )
 }
 
 export async function readPurchase(tx: Transaction, shop: string, id: string): Promise<Purchase> {

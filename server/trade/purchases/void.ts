@@ -9,14 +9,24 @@ import { nameOf, type Unit } from '../../stock/units.ts'
 import { type LiveBill, listBillBlockers, readLiveBill, type TakeBackOptions, undoBill } from '../bills.ts'
 
 /** Deletes a purchase, or makes way for its correction. Refused while a blocker stands. */
-export async function takeBackPurchase(tx: Transaction, asker: Asker, id: string, why: Reversal, options: TakeBackOptions = {}) {
+export async function takeBackPurchase(
+  tx: Transaction,
+  asker: Asker,
+  id: string,
+  why: Reversal,
+  options: TakeBackOptions = {},
+) {
   const purchase = await readLiveBill(tx, asker.shop, 'purchase', id)
   const blockers = await listPurchaseBlockers(tx, asker.shop, purchase)
   await undoBill(tx, asker, 'purchase', purchase, why, { ...options, blockers })
   return purchase
 }
 
-export async function listPurchaseBlockers(tx: Transaction, shop: string, purchase: LiveBill): Promise<DeleteBlocker[]> {
+export async function listPurchaseBlockers(
+  tx: Transaction,
+  shop: string,
+  purchase: LiveBill,
+): Promise<DeleteBlocker[]> {
   return [
     ...(await listMovedUnits(tx, shop, purchase.id)).flatMap(whatHolds),
     ...(await listItemBlockers(tx, shop, purchase.id)),
@@ -32,13 +42,22 @@ const codes: Partial<Record<Unit['status'], DeleteBlocker['code']>> = {
   returned_to_supplier: 'returned_to_supplier',
 }
 
-const pages: Record<string, string> = { invoice: '/sales', repair: '/repairs', purchase_return: '/returns' }
+const pages: Record<string, string> = { invoice: '/sales', repair: '/repairs' }
 
 function whatHolds({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
   const about = { phone: nameOf(unit), to: `/stock/${unit.id}` }
-  if (!moved_on) return unit.reserved_party_id ? [{ ...about, code: 'reserved', who: unit.reserved_party_name }] : []
+  if (!moved_on)
+    return unit.reserved_party_id ? [{ ...about, code: 'reserved', who: unit.reserved_party_name }] : []
   if (isOnShelf(unit.status)) return [{ ...about, code: 'went_out_and_back' }]
   const page = pages[moved_on.type ?? '']
   const to = page ? `${page}/${moved_on.id}` : about.to
-  return [{ ...about, code: codes[unit.status] ?? 'not_in_shop', who: unit.current_party_name, ref: moved_on.no, to }]
+  return [
+    {
+      ...about,
+      code: codes[unit.status] ?? 'not_in_shop',
+      who: unit.current_party_name,
+      ref: moved_on.no,
+      to,
+    },
+  ]
 }

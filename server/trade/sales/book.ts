@@ -18,7 +18,15 @@ import type { Approver } from '../../stock/price-rules.ts'
 import { recordSkippedChecks } from '../../stock/skipped-checks.ts'
 import { afterSale, type BookedBill } from '../after-bills.ts'
 import { type BillOptions, checkPaid, insertBill, paisaOrNull, refuseTooLarge } from '../bills.ts'
-import { checkOtherMoney, checkPlan, checkPrices, type NewSale, readOtherLines, readUnitLines, type UnitLine } from './rules.ts'
+import {
+  checkOtherMoney,
+  checkPlan,
+  checkPrices,
+  type NewSale,
+  readOtherLines,
+  readUnitLines,
+  type UnitLine,
+} from './rules.ts'
 
 export interface SaleOptions extends BillOptions {
   /** What `checkOwnerPin` answered. Left out by a form that has no field for a PIN. */
@@ -33,7 +41,12 @@ export async function nextSaleNumber(tx: Transaction, shop: string, prefix?: str
 }
 
 /** The one door for sold goods: bill, stock, money and the customer's khata. Other callers make their request by `SaleRequest.parse`. */
-export async function bookSale(tx: Transaction, asker: Asker, request: NewSale, options: SaleOptions = {}): Promise<BookedBill> {
+export async function bookSale(
+  tx: Transaction,
+  asker: Asker,
+  request: NewSale,
+  options: SaleOptions = {},
+): Promise<BookedBill> {
   const { shop } = asker
   const at = options.replaces?.at ?? asker.at
   const day = shopDay(at)
@@ -46,7 +59,12 @@ export async function bookSale(tx: Transaction, asker: Asker, request: NewSale, 
     {
       ...request,
       units: units.map(({ price, unit }) => ({ price, category: unit.category })),
-      misc: typed.map(({ qty, unit_price, item }) => ({ qty, unit_price, tax_rate: item?.tax_rate, tax_inclusive: item?.tax_inclusive })),
+      misc: typed.map(({ qty, unit_price, item }) => ({
+        qty,
+        unit_price,
+        tax_rate: item?.tax_rate,
+        tax_inclusive: item?.tax_inclusive,
+      })),
     },
     settings,
   )
@@ -60,16 +78,31 @@ export async function bookSale(tx: Transaction, asker: Asker, request: NewSale, 
   const plan = checkPlan(request, total - setOff - paid, day)
 
   const id = randomUUID()
-  const document = { type: 'invoice', id, no: options.no ?? (await nextSaleNumber(tx, shop, settings.invoice_prefix)) } as const
+  const document = {
+    type: 'invoice',
+    id,
+    no: options.no ?? (await nextSaleNumber(tx, shop, settings.invoice_prefix)),
+  } as const
   // Before the prices are judged: what pieces cost is known once they are taken.
   const counted = typed.filter((line) => line.item)
-  const moved = await moveItems(tx, asker, { reason: 'sale', document, day, party }, counted.map((line) => ({ item: line.item!.id, out: line.qty })))
+  const moved = await moveItems(
+    tx,
+    asker,
+    { reason: 'sale', document, day, party },
+    counted.map((line) => ({ item: line.item!.id, out: line.qty })),
+  )
   const others = typed.map((line) => {
     const move = moved[counted.indexOf(line)]
     return { ...line, movement_id: move?.id ?? null, cost_paisa: Math.abs(move?.value_paisa ?? 0) }
   })
   const approved = await checkPrices(tx, asker, request, units, others, options.approver)
-  await handOverUnits(tx, asker, units, { document, day, party }, { ...approved, reason: request.override_reason })
+  await handOverUnits(
+    tx,
+    asker,
+    units,
+    { document, day, party },
+    { ...approved, reason: request.override_reason },
+  )
 
   const lines = [
     ...units.map((line) => ({
@@ -98,7 +131,14 @@ export async function bookSale(tx: Transaction, asker: Asker, request: NewSale, 
       asking_paisa: line.item?.min_price_paisa ?? null,
       warranty_days: line.item?.warranty_days ?? 0,
     })),
-  ].map((line, position) => ({ ...line, id: randomUUID(), sale_id: id, position, day, ...taxColumns(totals.lines[position]!) }))
+  ].map((line, position) => ({
+    ...line,
+    id: randomUUID(),
+    sale_id: id,
+    position,
+    day,
+    ...taxColumns(totals.lines[position]!),
+  }))
   const cost = sumOf(lines, (line) => line.cost_paisa)
 
   const cash = paid ? await accountFor(tx, shop, asker.day, request.payment) : null
@@ -115,11 +155,29 @@ export async function bookSale(tx: Transaction, asker: Asker, request: NewSale, 
     ...moved.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
   ])
   if (party)
-    await openDebt(tx, asker, { type: 'invoice', document, party, day, amount_paisa: total - setOff - paid, due_date: request.due_date ?? null })
-  const take = async (amount_paisa: Paisa, payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'pays'>) =>
-    party && amount_paisa ? (await bookPayment(tx, asker, { party, direction: 'in', amount_paisa, ...payment })).id : null
+    await openDebt(tx, asker, {
+      type: 'invoice',
+      document,
+      party,
+      day,
+      amount_paisa: total - setOff - paid,
+      due_date: request.due_date ?? null,
+    })
+  const take = async (
+    amount_paisa: Paisa,
+    payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'pays'>,
+  ) =>
+    party && amount_paisa
+      ? (await bookPayment(tx, asker, { party, direction: 'in', amount_paisa, ...payment })).id
+      : null
 
-  const bill = { id, no: document.no, party_id: party, total_paisa: total, replaces_id: options.replaces?.id ?? null }
+  const bill = {
+    id,
+    no: document.no,
+    party_id: party,
+    total_paisa: total,
+    replaces_id: options.replaces?.id ?? null,
+  }
   const row = {
     ...bill,
     day,
@@ -135,7 +193,11 @@ export async function bookSale(tx: Transaction, asker: Asker, request: NewSale, 
     cash_account_id: cash,
     tendered_paisa: paisaOrNull(request.cash_tendered),
     change_payment_id: await take(kept, { notes: `Change of ${document.no}` }),
-    advance_payment_id: await take(advance, { notes: `Above ${document.no}`, details: request.payment ?? null, pays: [] }),
+    advance_payment_id: await take(advance, {
+      notes: `Above ${document.no}`,
+      details: request.payment ?? null,
+      pays: [],
+    }),
     override_reason: units.some(isUnchecked) ? request.override_reason : null,
     approved_by: approved.ofBill?.id ?? null,
     public_token: randomBytes(18).toString('base64url'),
@@ -170,12 +232,18 @@ const taxColumns = (line: LineTotals) => ({
 const withoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
   toPaisa(amount) - (inclusive ? toPaisa(roundTax((amount * rate) / (100 + rate))) : 0)
 
-const isUnchecked = ({ unit }: UnitLine) => unit.verification_status === 'pending' || unit.verification_status === 'flagged'
+const isUnchecked = ({ unit }: UnitLine) =>
+  unit.verification_status === 'pending' || unit.verification_status === 'flagged'
 
 /** Each kind once: what is given is not owed. */
 function boxItemsOf(line: UnitLine): HandedOver {
   const given = [...new Set(line.accessories_given)]
-  const owed = new Map(line.accessories_pending.map(({ kind, promised_at }) => [kind, { kind, promised_at: promised_at ?? null }]))
+  const owed = new Map(
+    line.accessories_pending.map(({ kind, promised_at }) => [
+      kind,
+      { kind, promised_at: promised_at ?? null },
+    ]),
+  )
   return { given, pending: [...owed.values()].filter(({ kind }) => !given.includes(kind)) }
 }
 
@@ -197,7 +265,13 @@ async function handOverUnits(
         unit,
         type: 'price_changed',
         changes: { asking_paisa },
-        data: { from: rupees(unit.asking_paisa), to: rupees(asking_paisa), source: 'checkout', reason, approved_by: allowed.ofRevision?.name },
+        data: {
+          from: rupees(unit.asking_paisa),
+          to: rupees(asking_paisa),
+          source: 'checkout',
+          reason,
+          approved_by: allowed.ofRevision?.name,
+        },
       })),
   )
   await recordUnitEvents(
@@ -213,5 +287,9 @@ async function handOverUnits(
   )
   const unchecked = lines.filter(isUnchecked).map((line) => line.device_id)
   if (unchecked.length) await recordSkippedChecks(tx, asker, unchecked, allowed.reason!)
-  await handOverBoxItems(tx, asker.shop, lines.map((line) => ({ id: line.unit.id, round: line.unit.round, ...boxItemsOf(line) })))
+  await handOverBoxItems(
+    tx,
+    asker.shop,
+    lines.map((line) => ({ id: line.unit.id, round: line.unit.round, ...boxItemsOf(line) })),
+  )
 }

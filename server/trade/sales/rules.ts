@@ -23,25 +23,45 @@ export type UnitLine = NewSale['devices'][number] & {
 }
 
 /** Each with its unit, which this user may sell to this customer now. */
-export async function readUnitLines(tx: Transaction, asker: Asker, sale: NewSale, fromLoan: boolean): Promise<UnitLine[]> {
-  const units = await readUnits(tx, asker.shop, sale.devices.map((line) => line.device_id))
+export async function readUnitLines(
+  tx: Transaction,
+  asker: Asker,
+  sale: NewSale,
+  fromLoan: boolean,
+): Promise<UnitLine[]> {
+  const units = await readUnits(
+    tx,
+    asker.shop,
+    sale.devices.map((line) => line.device_id),
+  )
   return sale.devices.map((line, index) => {
     const unit = units[index]!
     refuseUnsellable(asker, unit, sale, fromLoan)
-    const asking_paisa = line.new_asking_price == null ? unit.asking_paisa : toPaisa(line.new_asking_price) || null
+    const asking_paisa =
+      line.new_asking_price == null ? unit.asking_paisa : toPaisa(line.new_asking_price) || null
     return { ...line, unit, price_paisa: toPaisa(line.price), asking_paisa }
   })
 }
 
-function refuseUnsellable(asker: Asker, unit: Unit, { party_id, override_reason }: NewSale, fromLoan: boolean) {
+function refuseUnsellable(
+  asker: Asker,
+  unit: Unit,
+  { party_id, override_reason }: NewSale,
+  fromLoan: boolean,
+) {
   const refusal = (state?: [string, string]) => new Refusal('not_sellable', wordsFor(unit, state))
   const isHis = fromLoan && unit.status === 'on_loan' && unit.current_party_id === party_id
   if (!isOnShelf(unit.status) && !isHis) throw refusal()
   if (unit.reserved_party_id && unit.reserved_party_id !== party_id) throw refusal(keptFor(unit))
   // A phone that is tied to one network still works, and one that was bought as locked is sold as such.
-  const isLocked = Object.entries(unit.lock_checks ?? {}).some(([item, answer]) => answer === 'not_cleared' && item !== 'carrier')
+  const isLocked = Object.entries(unit.lock_checks ?? {}).some(
+    ([item, answer]) => answer === 'not_cleared' && item !== 'carrier',
+  )
   if (isLocked && !unit.lock_type) throw refusal(['still locked', 'ابھی لاک ہے'])
-  if (unit.verification_status === 'flagged' && (asker.user.role !== 'owner' || (override_reason ?? '').length < 3))
+  if (
+    unit.verification_status === 'flagged' &&
+    (asker.user.role !== 'owner' || (override_reason ?? '').length < 3)
+  )
     throw new Refusal('device_flagged', wordsFor(unit))
   if (unit.verification_status === 'pending' && !override_reason)
     throw refusal(['waiting for its ID check', 'شناختی کارڈ چیک کے انتظار میں ہے'])
@@ -94,7 +114,9 @@ export async function checkPrices(
   const cheapUnit = units.find((line) => line.price_paisa < (line.asking_paisa ?? 0))
   const cheapItem = others.find((line) => line.price_paisa < (line.item?.min_price_paisa ?? 0))
   const cheap = cheapUnit ? nameOf(cheapUnit.unit) : cheapItem?.item?.label
-  const ofRevision = revised ? await approvePrice(tx, asker, 'asking_change', nameOf(revised.unit), pinOf) : null
+  const ofRevision = revised
+    ? await approvePrice(tx, asker, 'asking_change', nameOf(revised.unit), pinOf)
+    : null
   const ofPrice = cheap ? await approvePrice(tx, asker, 'below_asking', cheap, pinOf) : null
   return { ofRevision, ofBill: ofPrice ?? ofRevision }
 }
@@ -105,8 +127,12 @@ export function checkOtherMoney(sale: NewSale, toPay: Paisa, paid: Paisa) {
   if (paid < toPay && !party_id) throw new Refusal('udhaar_needs_customer')
   // He may owe less by now than when a phone without internet took it. The cash is in the drawer: the rest is his advance.
   const kept = toPaisa(sale.khata_adjust ?? 0)
-  if (kept && (!party_id || kept > toPaisa(sale.cash_tendered ?? 0) - paid)) throw new Refusal('change_too_small')
-  const arrived = payment?.method === 'remittance' && paid === toPay ? Math.round(payment.foreign_amount * payment.rate * 100) : 0
+  if (kept && (!party_id || kept > toPaisa(sale.cash_tendered ?? 0) - paid))
+    throw new Refusal('change_too_small')
+  const arrived =
+    payment?.method === 'remittance' && paid === toPay
+      ? Math.round(payment.foreign_amount * payment.rate * 100)
+      : 0
   // Less than a rupee is the rate's rounding.
   const advance = arrived - paid >= 100 ? arrived - paid : 0
   if (advance && !party_id) throw new Refusal('advance_needs_customer')

@@ -2,7 +2,19 @@ import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { addParty, aSale, buy, enterItem, enterPhone, phoneLine, piecesOf, readLedger, saved, sell, unitAt } from '../../testing/goods.ts'
+import {
+  addParty,
+  aSale,
+  buy,
+  enterItem,
+  enterPhone,
+  phoneLine,
+  piecesOf,
+  readLedger,
+  saved,
+  sell,
+  unitAt,
+} from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { hashSecret } from '../../users/secrets.ts'
 
@@ -15,10 +27,27 @@ test('a sale moves stock, money and khata, and deleting it leaves all as before'
   const cable = await enterItem(owner)
   const before = await readLedger(id)
 
-  const boxItems = { accessories_given: ['box' as const], accessories_pending: [{ kind: 'charger' as const }] }
+  const boxItems = {
+    accessories_given: ['box' as const],
+    accessories_pending: [{ kind: 'charger' as const }],
+  }
   const misc = [piecesOf(cable, 2, 300), { description: 'Setting up', qty: 1, unit_price: 400 }]
-  const sale = await sell(owner, { party_id: ali.id, devices: [{ ...unitAt(phone, 48_000), ...boxItems }], misc, discount: 1000, tax_rate: 10, paid: 30_000 })
-  expect(sale).toMatchObject({ no: 'INV-000001', status: 'partially_paid', total: 52_800, balance_due: 22_800, party_balance_after: 22_800, profit: 7700 })
+  const sale = await sell(owner, {
+    party_id: ali.id,
+    devices: [{ ...unitAt(phone, 48_000), ...boxItems }],
+    misc,
+    discount: 1000,
+    tax_rate: 10,
+    paid: 30_000,
+  })
+  expect(sale).toMatchObject({
+    no: 'INV-000001',
+    status: 'partially_paid',
+    total: 52_800,
+    balance_due: 22_800,
+    party_balance_after: 22_800,
+    profit: 7700,
+  })
   expect(await readLedger(id)).toEqual({
     ...{ cash: 30_000, people: 22_800, inventory: 1200, equity: -41_500 },
     ...{ sales: -49_000, discounts: 1000, tax_payable: -4800, cogs: 40_300 },
@@ -29,18 +58,28 @@ test('a sale moves stock, money and khata, and deleting it leaves all as before'
     accessories: [{ given_at_sale: true }, { kind: 'charger', pending_from: 'shop' }],
   })
   const salesman = await hire('salesman')
-  expect((await salesman.get(`/sales/${sale.id}`)).body).toMatchObject({ profit: null, lines: [{ profit: null }, {}, {}] })
+  expect((await salesman.get(`/sales/${sale.id}`)).body).toMatchObject({
+    profit: null,
+    lines: [{ profit: null }, {}, {}],
+  })
   expect((await salesman.get('/sales?status=partially_paid')).body).toMatchObject([{ id: sale.id }])
   expect((await salesman.post(`/sales/${sale.id}/void`, reason)).code).toBe('forbidden')
   await checkBooks(id)
 
-  const payment = await saved<{ id: string }>(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 22_800 }))
+  const payment = await saved<{ id: string }>(
+    owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 22_800 }),
+  )
   expect((await owner.get(`/sales/${sale.id}`)).body).toMatchObject({ status: 'paid', paid: 52_800 })
-  expect((await owner.post(`/sales/${sale.id}/void`, reason)).body.error.details.blockers).toMatchObject([{ code: 'later_payment' }])
+  expect((await owner.post(`/sales/${sale.id}/void`, reason)).body.error.details.blockers).toMatchObject([
+    { code: 'later_payment' },
+  ])
   await saved(owner.post(`/payments/${payment.id}/void`, reason))
   await saved(owner.post(`/sales/${sale.id}/void`, reason))
   expect(await readLedger(id)).toEqual(before)
-  expect((await owner.get(`/devices/${phone.id}`)).body).toEqual({ ...phone, last_event_at: expect.any(String) })
+  expect((await owner.get(`/devices/${phone.id}`)).body).toEqual({
+    ...phone,
+    last_event_at: expect.any(String),
+  })
   expect((await owner.get(`/accessories/${cable.id}`)).body).toEqual(cable)
   expect((await owner.post(`/sales/${sale.id}/void`, reason)).code).toBe('already_voided')
   await checkBooks(id)
@@ -56,7 +95,14 @@ test('what can never be a sale is refused and changes nothing', async () => {
   const foreign = await enterPhone((await startShop()).owner)
   const before = await readLedger(id)
   const devices = [unitAt(phone, 45_000)]
-  const payment = { method: 'remittance', currency: 'SAR', country: 'KSA', foreign_amount: 1000, rate: 74, sender_name: 'Umar' } as const
+  const payment = {
+    method: 'remittance',
+    currency: 'SAR',
+    country: 'KSA',
+    foreign_amount: 1000,
+    rate: 74,
+    sender_name: 'Umar',
+  } as const
   const cases: [string, Parameters<typeof aSale>[0]][] = [
     ['empty_bill', {}],
     ['empty_bill', { devices, discount: 50_000, paid: 0 }],
@@ -71,9 +117,13 @@ test('what can never be a sale is refused and changes nothing', async () => {
     ['no_stock', { devices, misc: [piecesOf(cable, 6, 300), piecesOf(cable, 5, 300)] }],
     ['below_cost', { devices: [unitAt(phone, 39_999)], misc: [piecesOf(cable, 1, 300)] }],
     ['bad_plan', { party_id, devices, paid: 0, installments: { months: 6, monthly: 9000 } }],
-    ['amount_too_large', { misc: [{ description: 'x', qty: 1_000_000, unit_price: 9_999_999_999 }], paid: 0 }],
+    [
+      'amount_too_large',
+      { misc: [{ description: 'x', qty: 1_000_000, unit_price: 9_999_999_999 }], paid: 0 },
+    ],
   ]
-  for (const [code, sale] of cases) expect((await owner.post('/sales', aSale(sale))).code, JSON.stringify(sale)).toBe(code)
+  for (const [code, sale] of cases)
+    expect((await owner.post('/sales', aSale(sale))).code, JSON.stringify(sale)).toBe(code)
   expect(await readLedger(id)).toEqual(before)
   await checkBooks(id)
 })
@@ -82,7 +132,8 @@ test('of two tills one gets the phone, and a repeated request is one sale, on th
   const { id, owner } = await startShop()
   const sale = aSale({ devices: [unitAt(await enterPhone(owner), 45_000)] })
   const made = new Date(Date.now() - 86_400_000)
-  const send = (key: string) => owner.post('/sales', sale, { 'idempotency-key': key, 'x-made-at': made.toISOString() })
+  const send = (key: string) =>
+    owner.post('/sales', sale, { 'idempotency-key': key, 'x-made-at': made.toISOString() })
   const answers = await Promise.all([send('0'), send('1')])
   expect(answers.map(({ code }) => code).sort()).toEqual(['not_sellable', undefined])
   const won = answers.findIndex(({ code }) => !code)
@@ -96,20 +147,32 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner)
   const cable = await enterItem(owner, { min_price: 250 })
-  const offer = async (price: number, more = {}) => (await salesman.post('/sales', aSale({ devices: [unitAt(phone, price)], ...more }))).code
+  const offer = async (price: number, more = {}) =>
+    (await salesman.post('/sales', aSale({ devices: [unitAt(phone, price)], ...more }))).code
   expect(await offer(44_000)).toBe('approval_required')
-  await saved(owner.patch('/shops/current', { sale_rules: { below_asking: 'pin', asking_change: 'manager' } }))
+  await saved(
+    owner.patch('/shops/current', { sale_rules: { below_asking: 'pin', asking_change: 'manager' } }),
+  )
   expect(await offer(44_000), 'no owner has a PIN').toBe('approval_required')
   const hash = await hashSecret('4321')
-  await (await testApp()).database.transaction((tx) => tx.run(sql`update app_user set pin_hash = ${hash} where id = ${owner.id}`))
+  await (await testApp()).database.transaction((tx) =>
+    tx.run(sql`update app_user set pin_hash = ${hash} where id = ${owner.id}`),
+  )
 
   expect(await offer(44_000)).toBe('pin_required')
   expect(await offer(45_000, { misc: [piecesOf(cable, 1, 200)] })).toBe('pin_required')
-  expect(await offer(45_000, { misc: [piecesOf(cable, 1, 100)], approval_pin: '4321' })).toBe('approval_required')
+  expect(await offer(45_000, { misc: [piecesOf(cable, 1, 100)], approval_pin: '4321' })).toBe(
+    'approval_required',
+  )
   expect(await offer(39_000, { approval_pin: '4321', below_cost_ok: true })).toBe('approval_required')
-  expect(await offer(0, { devices: [{ ...unitAt(phone, 44_000), new_asking_price: 44_000 }] })).toBe('approval_required')
+  expect(await offer(0, { devices: [{ ...unitAt(phone, 44_000), new_asking_price: 44_000 }] })).toBe(
+    'approval_required',
+  )
   expect(await offer(44_000, { approval_pin: '4321' })).toBeUndefined()
-  expect((await owner.get(`/devices/${phone.id}/history`)).body.at(-1)).toMatchObject({ type: 'sold', data: { approved_by: 'Bilal' } })
+  expect((await owner.get(`/devices/${phone.id}/history`)).body.at(-1)).toMatchObject({
+    type: 'sold',
+    data: { approved_by: 'Bilal' },
+  })
   const guesses = []
   for (let pin = 1000; pin < 1006; pin++) guesses.push(await offer(44_000, { approval_pin: String(pin) }))
   expect(guesses).toEqual([...Array(5).fill('pin_wrong'), 'slow_down'])
@@ -122,33 +185,76 @@ test('a flagged phone leaves only with the owner and a reason, and what is reser
   const phone = await enterPhone(owner)
   const cable = await enterItem(owner)
   await database.transaction(async (tx) => {
-    await tx.run(sql`update device set verification_status = 'flagged', reserved_party_id = ${ali.id} where id = ${phone.id}`)
+    await tx.run(
+      sql`update device set verification_status = 'flagged', reserved_party_id = ${ali.id} where id = ${phone.id}`,
+    )
     await tx.run(sql`
       insert into item_reservation (shop_id, item_id, party_id, qty, qty_left, user_id) values (${id}, ${cable.id}, ${ali.id}, 8, 8, ${owner.id})`)
   })
-  const sale = aSale({ party_id: ali.id, devices: [unitAt(phone, 45_000)], misc: [piecesOf(cable, 5, 300)], override_reason: 'Police cleared it' })
+  const sale = aSale({
+    party_id: ali.id,
+    devices: [unitAt(phone, 45_000)],
+    misc: [piecesOf(cable, 5, 300)],
+    override_reason: 'Police cleared it',
+  })
   expect((await owner.post('/sales', { ...sale, party_id: null })).code).toBe('not_sellable')
   expect((await owner.post('/sales', aSale({ misc: [piecesOf(cable, 3, 300)] }))).code).toBe('no_stock')
   expect((await (await hire('manager')).post('/sales', sale)).code).toBe('device_flagged')
   await saved(owner.post('/sales', sale))
   expect((await owner.get('/devices/stock-status')).body.items).toMatchObject({ on_hand: 5, reserved: 3 })
-  expect(await database.snapshot((tx) => tx.list(sql`select previous from id_check_skip where shop_id = ${id}`))).toEqual([{ previous: 'flagged' }])
+  expect(
+    await database.snapshot((tx) => tx.list(sql`select previous from id_check_skip where shop_id = ${id}`)),
+  ).toEqual([{ previous: 'flagged' }])
 })
 
 test('kept change pays old udhaar, too much from abroad stays as an advance, and held tax is no income', async () => {
   const { id, owner } = await startShop()
   await saved(owner.patch('/shops/current', { tax_enabled: true, tax_inclusive: true }))
   const party_id = (await addParty(owner)).id
-  const old = await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 60_000)], paid: 10_000, installments: { months: 6 } })
+  const old = await sell(owner, {
+    party_id,
+    devices: [unitAt(await enterPhone(owner), 60_000)],
+    paid: 10_000,
+    installments: { months: 6 },
+  })
   const misc = [{ description: 'Cover', qty: 1, unit_price: 1180 }]
-  const change = await sell(owner, { party_id, misc, discount: 118, tax_rate: 18, cash_tendered: 2000, khata_adjust: 500 })
-  expect(change).toMatchObject({ total: 1062, tax_amount: 162, khata_adjust: 500, party_balance_after: 49_500 })
-  const payment = { method: 'remittance', currency: 'SAR', country: 'KSA', foreign_amount: 20, rate: 74, sender_name: 'Umar' } as const
+  const change = await sell(owner, {
+    party_id,
+    misc,
+    discount: 118,
+    tax_rate: 18,
+    cash_tendered: 2000,
+    khata_adjust: 500,
+  })
+  expect(change).toMatchObject({
+    total: 1062,
+    tax_amount: 162,
+    khata_adjust: 500,
+    party_balance_after: 49_500,
+  })
+  const payment = {
+    method: 'remittance',
+    currency: 'SAR',
+    country: 'KSA',
+    foreign_amount: 20,
+    rate: 74,
+    sender_name: 'Umar',
+  } as const
   expect((await sell(owner, { party_id, misc, payment })).party_balance_after).toBe(49_200)
 
   expect((await owner.get(`/sales/${old.id}`)).body.balance_due).toBe(49_500)
-  expect(await readLedger(id)).toMatchObject({ cash: 13_042, sales: -62_180, discounts: 100, tax_payable: -162 })
-  expect((await owner.get(`/delete-check/sale/${old.id}`)).body.blockers).toMatchObject([{ code: 'later_payment' }, { code: 'has_installments' }])
-  expect((await owner.get(`/delete-check/sale/${change.id}`)).body.blockers).toMatchObject([{ code: 'khata_adjusted', amount: 500 }])
+  expect(await readLedger(id)).toMatchObject({
+    cash: 13_042,
+    sales: -62_180,
+    discounts: 100,
+    tax_payable: -162,
+  })
+  expect((await owner.get(`/delete-check/sale/${old.id}`)).body.blockers).toMatchObject([
+    { code: 'later_payment' },
+    { code: 'has_installments' },
+  ])
+  expect((await owner.get(`/delete-check/sale/${change.id}`)).body.blockers).toMatchObject([
+    { code: 'khata_adjusted', amount: 500 },
+  ])
   await checkBooks(id)
 })

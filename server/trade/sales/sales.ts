@@ -16,8 +16,11 @@ import { listSaleBlockers, takeBackSale } from './void.ts'
 export const sales = subject((on) => {
   on.get('/sales', { who: shopStaff }, listSales)
   on.get('/sales/:id', { who: shopStaff }, (tx, asker, { id }) => readSale(tx, asker.shop, id))
-  on.post('/sales', { who: shopStaff, once: true, late: true, before: checkOwnerPin }, async (tx, asker, request, approver) =>
-    readSavedSale(tx, asker.shop, (await bookSale(tx, asker, request, { approver })).id),
+  on.post(
+    '/sales',
+    { who: shopStaff, once: true, late: true, before: checkOwnerPin },
+    async (tx, asker, request, approver) =>
+      readSavedSale(tx, asker.shop, (await bookSale(tx, asker, request, { approver })).id),
   )
   on.post('/sales/:id/void', { who: ownerOrManager, once: true }, async (tx, asker, { id, reason }) => {
     const { no, total_paisa } = await takeBackSale(tx, asker, id, { cause: 'void', reason })

@@ -8,17 +8,31 @@ import { nameOf } from '../../stock/units.ts'
 import { type LiveBill, listBillBlockers, readLiveBill, type TakeBackOptions, undoBill } from '../bills.ts'
 
 /** Deletes a sale, or makes way for its correction. Refused while a blocker stands. */
-export async function takeBackSale(tx: Transaction, asker: Asker, id: string, why: Reversal, options: TakeBackOptions = {}) {
+export async function takeBackSale(
+  tx: Transaction,
+  asker: Asker,
+  id: string,
+  why: Reversal,
+  options: TakeBackOptions = {},
+) {
   const sale = await readLiveBill(tx, asker.shop, 'sale', id)
   const blockers = await listSaleBlockers(tx, asker.shop, sale)
   await undoBill(tx, asker, 'sale', sale, why, { ...options, blockers })
   const units = await tx.list<{ device_id: string }>(sql`
     select device_id from sale_line where shop_id = ${asker.shop} and sale_id = ${id} and device_id is not null`)
-  await takeBackBoxItems(tx, asker.shop, units.map((line) => line.device_id))
+  await takeBackBoxItems(
+    tx,
+    asker.shop,
+    units.map((line) => line.device_id),
+  )
   return sale
 }
 
-export async function listSaleBlockers(tx: Transaction, shop: string, sale: LiveBill): Promise<DeleteBlocker[]> {
+export async function listSaleBlockers(
+  tx: Transaction,
+  shop: string,
+  sale: LiveBill,
+): Promise<DeleteBlocker[]> {
   const ofSale = await tx.list<DeleteBlocker>(sql`
     select 'has_installments' as code, null as ref, null::float8 as amount, '/installments/' || id as "to"
     from installment_plan where shop_id = ${shop} and sale_id = ${sale.id} and cancelled_at is null
@@ -31,6 +45,12 @@ export async function listSaleBlockers(tx: Transaction, shop: string, sale: Live
   const ofUnits = (await listMovedUnits(tx, shop, sale.id))
     // A unit that has only come back is told by its return.
     .filter(({ moved_on }) => moved_on && moved_on.type !== 'sale_return')
-    .map(({ unit }): DeleteBlocker => ({ code: 'moved_after_sale', phone: nameOf(unit), to: `/stock/${unit.id}` }))
+    .map(
+      ({ unit }): DeleteBlocker => ({
+        code: 'moved_after_sale',
+        phone: nameOf(unit),
+        to: `/stock/${unit.id}`,
+      }),
+    )
   return [...(await listBillBlockers(tx, shop, 'sale', sale)), ...ofSale, ...ofUnits]
 }
