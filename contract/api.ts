@@ -12,6 +12,7 @@ import { partiesApi } from './parties.ts'
 import { paymentsApi } from './payments.ts'
 import { barcodesApi } from './reports/barcodes.ts'
 import { dashboardApi } from './reports/dashboard.ts'
+import { invoicesApi } from './reports/invoices.ts'
 import { itemReportsApi } from './reports/items.ts'
 import { settingsApi } from './settings/changes.ts'
 import { messagesApi } from './settings/messages.ts'
@@ -20,8 +21,12 @@ import { checksApi } from './stock/checks.ts'
 import { devicesApi } from './stock/devices.ts'
 import { fromItemsApi } from './stock/from-items.ts'
 import { reservationsApi } from './stock/reservations.ts'
+import { billsApi } from './trade/bills.ts'
+import { installmentsApi } from './trade/installments.ts'
 import { purchasesApi } from './trade/purchases.ts'
+import { returnsApi } from './trade/returns.ts'
 import { salesApi } from './trade/sales.ts'
+import { taxAuthorityApi } from './trade/tax-authority.ts'
 import { signingInApi } from './users/signing-in.ts'
 import { staffApi } from './users/staff.ts'
 import { usersApi } from './users/users.ts'
@@ -53,6 +58,11 @@ export const api = {
   ...checksApi,
   ...purchasesApi,
   ...salesApi,
+  ...billsApi,
+  ...installmentsApi,
+  ...taxAuthorityApi,
+  ...invoicesApi,
+  ...returnsApi,
   ...barcodesApi,
   ...dashboardApi,
   ...controlApi,

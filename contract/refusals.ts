@@ -1,3 +1,4 @@
+import { billRefusals } from './refusals/bills.ts'
 import { catalogueRefusals } from './refusals/catalogue.ts'
 import { controlRefusals } from './refusals/control.ts'
 import { goodsRefusals } from './refusals/goods.ts'
@@ -16,6 +17,7 @@ export const refusals = {
   ...requestRefusals,
   ...userRefusals,
   ...moneyRefusals,
+  ...billRefusals,
   ...catalogueRefusals,
   ...controlRefusals,
   ...goodsRefusals,

@@ -1,0 +1,38 @@
+import { z } from 'zod'
+import { date, money, record } from '../answers.ts'
+import { day, optionalText } from '../fields.ts'
+
+/** `open`: a repair that is not finished. */
+const state = z.enum(['paid', 'due', 'open', 'returned', 'void'])
+
+export const InvoiceRow = record({
+  id: z.string(),
+  kind: z.enum(['sale', 'purchase', 'sale_return', 'purchase_return', 'repair']),
+  no: z.string(),
+  date,
+  party_name: z.string().nullable(),
+  items: z.string(),
+  /** Of a return: its bill. */
+  ref_no: z.string().nullable(),
+  ref_id: z.string().nullable(),
+  total: money,
+  due: money,
+  state,
+})
+export type InvoiceRow = z.output<typeof InvoiceRow>
+
+export const invoicesApi = {
+  'GET /invoices': {
+    query: z.object({
+      /** A bill's number, a name, a phone or an IMEI, of any day. */
+      q: optionalText(200),
+      date_from: day.optional(),
+      date_to: day.optional(),
+      kind: z.enum(['sale', 'purchase', 'repair']).optional(),
+      state: state.optional(),
+      limit: z.coerce.number().int().min(1).max(500).default(200),
+    }),
+    /** The sums are of all that fit, also beyond the limit. */
+    answer: record({ rows: z.array(InvoiceRow), to_get: money, to_give: money }),
+  },
+} as const

@@ -1,0 +1,45 @@
+import { z } from 'zod'
+import { date, file, money, record } from '../answers.ts'
+import { PageQuery, PeriodExportQuery } from '../documents.ts'
+import { id, text } from '../fields.ts'
+
+/** What anybody may see who holds the bill's QR code: nothing of the customer, and of an IMEI only its end. */
+export const PublicBill = record({
+  shop: record({
+    name: z.string(),
+    name_ur: z.string().nullable(),
+    city: z.string().nullable(),
+    phone: z.string().nullable(),
+    locale: z.string(),
+  }),
+  no: z.string(),
+  date,
+  state: z.enum(['paid', 'partial', 'unpaid', 'void', 'returned']),
+  lines: z.array(
+    record({
+      label: z.string(),
+      qty: z.number(),
+      unit_price: money,
+      line_total: money,
+      imei_last4: z.string().nullable(),
+      warranty_days: z.number().nullable(),
+    }),
+  ),
+  subtotal: money,
+  discount: money,
+  tax: money,
+  total: money,
+  returned: money,
+  paid: money,
+  due: money,
+  fbr_invoice_no: z.string().nullable(),
+})
+export type PublicBill = z.output<typeof PublicBill>
+
+/** A sale once it is saved: on paper, in a list, in the customer's hand, under another name. */
+export const billsApi = {
+  'GET /sales/:id/receipt': { query: PageQuery, answer: file },
+  'GET /exports/sales': { query: PeriodExportQuery, answer: file },
+  'POST /sales/:id/customer': { body: z.object({ party_id: id, reason: text(200, 2) }) },
+  'GET /public/bill/:token': { answer: PublicBill },
+} as const

@@ -1,0 +1,66 @@
+import { z } from 'zod'
+import { date, money, record } from '../answers.ts'
+import { VoidRequest } from '../corrections.ts'
+import { optionalText, rupeesAboveZero } from '../fields.ts'
+import { PaymentDetails } from '../payments.ts'
+import { NotificationMessage } from '../settings/messages.ts'
+import { installmentViews } from './values.ts'
+
+const word = z.string().nullable()
+
+export const InstallmentRow = record({
+  id: z.string(),
+  party_name: z.string(),
+  item: z.string(),
+  invoice_no: z.string(),
+  /** `closed`: nothing is left. `void`: its bill was deleted. */
+  status: z.enum(['active', 'closed', 'void', 'cancelled']),
+  months: z.number(),
+  paid_count: z.number(),
+  monthly: money,
+  remaining: money,
+  /** Of a running plan: the first due that is not paid in full, and what it lacks. */
+  next_due: date.nullable(),
+  next_amount: money.nullable(),
+  overdue_count: z.number(),
+  days_late: z.number(),
+})
+export type InstallmentRow = z.output<typeof InstallmentRow>
+
+export const InstallmentPlan = InstallmentRow.extend({
+  party_phone: word,
+  invoice_id: z.string(),
+  total: money,
+  /** With the advance. */
+  paid: money,
+  advance: money,
+  due_day: z.number(),
+  schedule: z.array(
+    record({
+      seq: z.number(),
+      due_date: date,
+      amount: money,
+      paid: money,
+      status: z.enum(['paid', 'partial', 'today', 'late', 'due']),
+    }),
+  ),
+  guarantor_name: word,
+  guarantor_phone: word,
+  guarantor_cnic: word,
+  notes: word,
+})
+export type InstallmentPlan = z.output<typeof InstallmentPlan>
+
+export const installmentsApi = {
+  'GET /installments': {
+    query: z.object({ view: z.enum(installmentViews).default('active'), q: optionalText(200) }),
+    answer: z.array(InstallmentRow),
+  },
+  'GET /installments/:id': { answer: InstallmentPlan },
+  'POST /installments/:id/collect': {
+    body: z.object({ amount: rupeesAboveZero, payment: PaymentDetails.nullish() }),
+    answer: record({ payment_no: z.string() }),
+  },
+  'POST /installments/:id/remind': { answer: NotificationMessage },
+  'POST /installments/:id/cancel': { body: VoidRequest },
+} as const
