@@ -17,12 +17,14 @@ import { itemReportsApi } from './reports/items.ts'
 import { settingsApi } from './settings/changes.ts'
 import { messagesApi } from './settings/messages.ts'
 import { siteApi } from './site.ts'
+import { deviceChangesApi } from './stock/changes.ts'
 import { checksApi } from './stock/checks.ts'
 import { devicesApi } from './stock/devices.ts'
 import { fromItemsApi } from './stock/from-items.ts'
 import { reservationsApi } from './stock/reservations.ts'
 import { billsApi } from './trade/bills.ts'
 import { installmentsApi } from './trade/installments.ts'
+import { unitPageApi } from './stock/unit-page.ts'
 import { purchasesApi } from './trade/purchases.ts'
 import { returnsApi } from './trade/returns.ts'
 import { salesApi } from './trade/sales.ts'
@@ -54,6 +56,8 @@ export const api = {
   ...itemReportsApi,
   ...reservationsApi,
   ...fromItemsApi,
+  ...deviceChangesApi,
+  ...unitPageApi,
   ...devicesApi,
   ...checksApi,
   ...purchasesApi,

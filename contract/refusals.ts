@@ -4,6 +4,7 @@ import { controlRefusals } from './refusals/control.ts'
 import { goodsRefusals } from './refusals/goods.ts'
 import { moneyRefusals } from './refusals/money.ts'
 import { requestRefusals } from './refusals/requests.ts'
+import { unitChangeRefusals } from './refusals/unit-changes.ts'
 import { userRefusals } from './refusals/users.ts'
 
 /**
@@ -20,6 +21,7 @@ export const refusals = {
   ...billRefusals,
   ...catalogueRefusals,
   ...controlRefusals,
+  ...unitChangeRefusals,
   ...goodsRefusals,
 } as const satisfies Record<string, { status: number; en: string; ur: string }>
 

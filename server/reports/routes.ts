@@ -1,4 +1,10 @@
 import { barcodes } from './barcodes.ts'
 import { dashboard } from './dashboard.ts'
+import { unitMoney } from './units/money.ts'
 
-export const reportRoutes = [barcodes, dashboard].flat()
+export const reportRoutes = [
+  // One line a story.
+  unitMoney,
+  barcodes,
+  dashboard,
+].flat()

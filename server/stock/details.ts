@@ -42,6 +42,7 @@ export function cleanDetails({ lock_checked, ...said }: Said): Omit<Said, 'lock_
 }
 
 export const isImei = (text: string | null) => /^\d{15}$/.test(text ?? '')
+export const isSerial = (text: string) => /^(?=.*[A-Z\d])[A-Z\d-]{4,24}$/.test(text)
 
 /** A wrong check digit passes: real phones have them. Only a locked phone and a laptop may come without any number. */
 export function refuseBadNumbers(unit: Said, label: string) {
@@ -50,9 +51,7 @@ export function refuseBadNumbers(unit: Said, label: string) {
   const hasImei = takesImei(unit)
   if (hasImei && !isImei(imei1) && !(unit.lock_type && !imei1)) throw new Refusal('bad_imei', named)
   if (imei2 && (!isImei(imei2) || imei2 === imei1)) throw new Refusal('bad_imei', named)
-  const isSound = serial
-    ? /^(?=.*[A-Z\d])[A-Z\d-]{4,24}$/.test(serial)
-    : hasImei || unit.category === 'laptop'
+  const isSound = serial ? isSerial(serial) : hasImei || unit.category === 'laptop'
   if (!isSound) throw new Refusal('bad_serial', named)
 }
 

@@ -1,0 +1,158 @@
+import { type Paisa, toRupees } from '../../../contract/money.ts'
+import type { DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
+import type { UnitDealSide, UnitMoney, UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
+import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { shopStaff, subject } from '../../core/http/requests.ts'
+import { listHistory } from '../../stock/devices.ts'
+import { readUnit, type Unit } from '../../stock/units.ts'
+import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
+
+/** What one unit was bought and sold for, what is still owed on it, and all that happened to it. */
+export const unitMoney = subject((on) => {
+  on.get('/devices/:id/money', { who: shopStaff }, async (tx, { shop }, { id }) =>
+    readUnitMoney(tx, shop, await readUnit(tx, shop, id)),
+  )
+})
+
+export async function readUnitMoney(tx: Transaction, shop: string, unit: Unit): Promise<UnitMoney> {
+  const purchases = await listDealsOf(tx, shop, 'purchase', unit.id)
+  const sales = await listDealsOf(tx, shop, 'sale', unit.id)
+  const purchase = purchases.findLast(({ round }) => round === unit.round)
+  const soldThisRound = sales.filter(({ round }) => round === unit.round)
+  const sale = soldThisRound.find(({ returned }) => !returned)
+  const shown = sale ?? soldThisRound.at(-1)
+  const line =
+    shown &&
+    (await tx.one<{ price_paisa: Paisa; cost_paisa: Paisa; asking_paisa: Paisa | null }>(sql`
+      select net_total_paisa - tax_paisa as price_paisa, cost_paisa, asking_paisa
+      from sale_line where shop_id = ${shop} and id = ${shown.line_id}`))
+  const sold = sale && line
+  return {
+    summary: {
+      source: unit.source_type === 'branch_transfer' ? 'branch' : unit.source_type,
+      asking_price: orNull(unit.asking_paisa),
+      original_asking: orNull(unit.first_asking_paisa),
+      cost: toRupees(unit.cost_paisa),
+      payable: orNull(purchase?.remaining_paisa),
+      sold_for: orNull(sold?.price_paisa),
+      receivable: orNull(sale?.remaining_paisa),
+      margin: orNull(sold && sold.price_paisa - sold.cost_paisa),
+    },
+    purchase: purchase ? toSide(purchase) : null,
+    sale: shown ? toSide(shown, line?.asking_paisa) : null,
+    timeline: weave(unit.id, await listHistory(tx, shop, unit.id), [...purchases, ...sales]),
+  }
+}
+
+async function listDealsOf(tx: Transaction, shop: string, side: 'sale' | 'purchase', unit: string) {
+  const itsBills = sql`bill.id = any(array(
+    select ${rawSql(side)}_id from ${rawSql(side)}_line where shop_id = ${shop} and device_id = ${unit}
+  ))`
+  return (await listUnitDeals(tx, shop, side, itsBills)).filter((deal) => deal.device_id === unit)
+}
+
+const orNull = (paisa: Paisa | null | undefined) => (paisa == null ? null : toRupees(paisa))
+
+const toSide = ({ bill, ...deal }: UnitDeal, asking_paisa?: Paisa | null): UnitDealSide => ({
+  party_id: bill.party_id,
+  party_name: bill.party_name,
+  party_phone: bill.party_phone,
+  no: bill.no,
+  date: bill.day,
+  doc_type: bill.type,
+  doc_id: bill.id,
+  shared_bill: bill.is_shared,
+  doc_total: toRupees(bill.total_paisa),
+  asking_at_sale: orNull(asking_paisa),
+  returned_at: deal.returned?.day ?? null,
+  line_total: toRupees(deal.agreed_paisa),
+  upfront: toRupees(deal.upfront_paisa),
+  paid: toRupees(deal.paid_paisa),
+  remaining: toRupees(deal.remaining_paisa),
+  payments: deal.payments.map(({ payment_id, no, day, method, amount_paisa }) => ({
+    payment_id,
+    no,
+    date: day,
+    method,
+    amount: toRupees(amount_paisa),
+  })),
+})
+
+/** The history in its order, with the payments between its events where they happened, and never before their bill. */
+function weave(device_id: string, history: DeviceHistoryEntry[], deals: UnitDeal[]): UnitTimelineEntry[] {
+  const timeline: UnitTimelineEntry[] = []
+  let waiting: UnitTimelineEntry[] = []
+  for (const event of history) {
+    timeline.push(...waiting.filter((payment) => payment.at < event.at))
+    waiting = waiting.filter((payment) => payment.at >= event.at)
+    const [entry, ...payments] = tell(device_id, event, deals)
+    timeline.push(entry!)
+    waiting.push(...payments)
+  }
+  return [...timeline, ...waiting]
+}
+
+const kinds = {
+  purchase: { bill: 'purchase', payment: 'payment_out', back: 'return_purchase', left: 'payable_after' },
+  invoice: { bill: 'sale', payment: 'payment_in', back: 'return_sale', left: 'receivable_after' },
+} as const
+
+/** An event as the timeline tells it, and after a bill its payments. */
+function tell(device_id: string, event: DeviceHistoryEntry, deals: UnitDeal[]): UnitTimelineEntry[] {
+  const { type, at, user_name, document_id } = event
+  const isBill = type === 'purchased' || type === 'sold'
+  const isReturn = type === 'sale_returned' || type === 'returned_to_supplier'
+  const deal = deals.find(({ bill, returned }) =>
+    isBill ? bill.id === document_id : isReturn && returned?.id === document_id,
+  )
+  const common = {
+    device_id,
+    at,
+    no: event.document_no,
+    party_id: event.party_id,
+    party_name: event.party_name,
+  }
+  if (!deal) {
+    const about = { doc_type: event.document_type, doc_id: document_id, data: event.data, user_name }
+    return [
+      {
+        ...common,
+        ...about,
+        kind: 'event',
+        event: type,
+        ...(event.amount !== null && { amount: event.amount }),
+      },
+    ]
+  }
+
+  // Who the bill names now: its party may have been put right since.
+  const { bill, returned } = deal
+  const kind = kinds[bill.type]
+  const ofBill = {
+    ...common,
+    party_id: bill.party_id,
+    party_name: bill.party_name,
+    doc_type: bill.type,
+    doc_id: bill.id,
+  }
+  if (isReturn && returned) {
+    const figures = { amount: toRupees(returned.amount_paisa), refund: toRupees(returned.refund_paisa) }
+    return [
+      { ...ofBill, ...figures, kind: kind.back, date: returned.day, reason: returned.reason, user_name },
+    ]
+  }
+  let left = deal.agreed_paisa - deal.upfront_paisa
+  const figures = {
+    amount: toRupees(deal.agreed_paisa),
+    upfront: toRupees(deal.upfront_paisa),
+    [kind.left]: toRupees(left),
+  }
+  return [
+    { ...ofBill, ...figures, kind: kind.bill, date: bill.day, user_name },
+    ...deal.payments.map(({ payment_id, no, day, at, amount_paisa }) => {
+      left -= amount_paisa
+      const figures = { amount: toRupees(amount_paisa), [kind.left]: toRupees(left) }
+      return { ...ofBill, ...figures, kind: kind.payment, payment_id, no, date: day, at }
+    }),
+  ]
+}

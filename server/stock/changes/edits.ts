@@ -1,0 +1,103 @@
+import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { type EditableDetail, editableDetails } from '../../../contract/stock/changes.ts'
+import { isOnShelf, serialKey, takesImei } from '../../../contract/stock/values.ts'
+import { logActivity } from '../../core/activity.ts'
+import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { cleanDetails, isSerial, learnWords, readLabels } from '../details.ts'
+import { readDevice } from '../devices.ts'
+import { recordUnitEvents } from '../moves.ts'
+import { type Approver, approvePrice, checkOwnerPin } from '../price-rules.ts'
+import { nameOf, readUnit, refuseTakenNumbers, type Unit, wordsFor } from '../units.ts'
+import { changeImeis } from './imei.ts'
+
+/** What the shop says of a unit: its details, its asking price, that its lock is gone. */
+export const unitEdits = subject((on) => {
+  on.patch('/devices/:id', { who: shopStaff, before: checkOwnerPin }, changeUnit)
+})
+
+type Request = RequestTo<'PATCH /devices/:id'>
+
+async function changeUnit(tx: Transaction, asker: Asker, request: Request, approver: Approver | null) {
+  const unit = await readUnit(tx, asker.shop, request.id)
+  const sent = editableDetails.filter((name) => request[name] !== undefined)
+  if (sent.length)
+    await editDetails(tx, asker, unit, Object.fromEntries(sent.map((name) => [name, request[name]])))
+  if (request.asking_price !== undefined) await changeAsking(tx, asker, unit, request, approver)
+  if (request.lock_type === null) await removeLock(tx, asker, unit)
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: nameOf(unit) })
+  return readDevice(tx, asker.shop, unit.id)
+}
+
+/** Only a changed IMEI stands in the history: old stock whose colour was put right can still be removed. */
+async function editDetails(
+  tx: Transaction,
+  asker: Asker,
+  unit: Unit,
+  sent: Partial<Pick<Unit, EditableDetail>>,
+) {
+  const { shop } = asker
+  const details = cleanDetails({ ...unit, ...sent })
+  await readLabels(tx, shop, [details])
+
+  // A unit without IMEI is known by its serial number, on its sticker and its bills.
+  const serial = takesImei(unit) ? details.serial : unit.serial
+  if (serial && serial !== unit.serial) {
+    if (!isSerial(serial)) throw new Refusal('bad_serial', { unit: nameOf(unit) })
+    await refuseTakenNumbers(tx, shop, [serialKey(serial)], unit.id)
+  }
+  if (unit.category === 'phone')
+    await changeImeis(tx, asker, unit, { imei1: unit.imei1, imei2: details.imei2 })
+
+  const columns = rawSql([...editableDetails.filter((name) => name !== 'imei2'), 'lock_checks'].join(', '))
+  await tx.run(sql`
+    update device set (${columns}) = (
+      select ${columns} from jsonb_populate_record(device, ${JSON.stringify({ ...details, serial })}::jsonb - 'imei1')
+    )
+    where shop_id = ${shop} and id = ${unit.id}`)
+  await learnWords(tx, shop, [details])
+}
+
+/** A price under the cost is not refused: a salesman could find the cost by trying. */
+async function changeAsking(
+  tx: Transaction,
+  asker: Asker,
+  unit: Unit,
+  { asking_price = 0, asking_reason }: Request,
+  approver: Approver | null,
+) {
+  const asking_paisa = toPaisa(asking_price) || null
+  if (asking_paisa === unit.asking_paisa) return
+  const owner = await approvePrice(tx, asker, 'asking_change', nameOf(unit), approver)
+  const data = {
+    from: unit.asking_paisa && toRupees(unit.asking_paisa),
+    to: asking_paisa && toRupees(asking_paisa),
+    reason: asking_reason,
+    approved_by: owner?.name ?? null,
+  }
+  await recordUnitEvents(tx, asker, [{ unit, type: 'price_changed', changes: { asking_paisa }, data }])
+}
+
+async function removeLock(tx: Transaction, asker: Asker, unit: Unit) {
+  if (!mayManage(asker)) throw new Refusal('forbidden')
+  if (!isOnShelf(unit.status)) throw new Refusal('unit_not_free', wordsFor(unit))
+  if (!unit.lock_type) throw new Refusal('not_locked', { unit: nameOf(unit) })
+  // A check that found the lock would keep the freed phone from being sold. The network's lock is another one.
+  const lock_checks =
+    unit.lock_checks &&
+    Object.fromEntries(
+      Object.entries(unit.lock_checks).map(([item, answer]) => [
+        item,
+        answer === 'not_cleared' && item !== 'carrier' ? 'cleared' : answer,
+      ]),
+    )
+  await recordUnitEvents(tx, asker, [
+    {
+      unit,
+      type: 'lock_checked',
+      changes: { lock_type: null, lock_checks },
+      data: { lock_removed: unit.lock_type },
+    },
+  ])
+}

@@ -1,0 +1,62 @@
+import { takesImei } from '../../../contract/stock/values.ts'
+import { logActivity } from '../../core/activity.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { isImei } from '../details.ts'
+import { readDevice } from '../devices.ts'
+import { recordUnitEvents } from '../moves.ts'
+import { isKnown } from '../unit-sql.ts'
+import { goesBy, listUnits, nameOf, readUnit, type Unit, wordsFor } from '../units.ts'
+
+/** An IMEI that was typed wrong. Barcode and bills stay with the unit, and its history keeps the old number. */
+export const imeiCorrections = subject((on) => {
+  on.post('/devices/:id/correct-imei', { who: ownerOrManager, once: true }, correctImei)
+})
+
+async function correctImei(
+  tx: Transaction,
+  asker: Asker,
+  request: RequestTo<'POST /devices/:id/correct-imei'>,
+) {
+  const unit = await readUnit(tx, asker.shop, request.id)
+  const named = { unit: nameOf(unit) }
+  if (!takesImei(unit)) throw new Refusal('has_no_imei', named)
+  if (request.imei2 && !unit.imei2 && unit.category !== 'phone') throw new Refusal('imei2_of_phones', named)
+  const numbers = {
+    imei1: request.imei1 ?? unit.imei1,
+    imei2: request.clear_imei2 ? null : (request.imei2 ?? unit.imei2),
+  }
+  const changed = await changeImeis(tx, asker, unit, numbers, request.reason)
+  if (!changed.length) throw new Refusal('same_imei', named)
+  await logActivity(tx, asker, { action: 'correct', entity: 'device', ref: nameOf({ ...unit, ...numbers }) })
+  return readDevice(tx, asker.shop, unit.id)
+}
+
+/** Gives a unit these numbers, and answers those that were others before. */
+export async function changeImeis(
+  tx: Transaction,
+  asker: Asker,
+  unit: Unit,
+  numbers: Pick<Unit, 'imei1' | 'imei2'>,
+  reason: string | null = null,
+) {
+  const changed = (['imei1', 'imei2'] as const).filter((field) => numbers[field] !== unit[field])
+  for (const number of changed.flatMap((field) => numbers[field] ?? [])) {
+    if (!isImei(number) || numbers.imei1 === numbers.imei2)
+      throw new Refusal('bad_imei', { unit: nameOf(unit) })
+    // Also one that was sold: one phone is one record, or buying it again would not find its past.
+    const [other] = await listUnits(
+      tx,
+      asker.shop,
+      sql`${goesBy(asker.shop, [number])} and ${isKnown} and id <> ${unit.id}`,
+    )
+    if (other) throw new Refusal('duplicate_imei', { number, ...wordsFor(other) })
+  }
+  for (const field of changed) {
+    const data = { field, from: unit[field], to: numbers[field], reason }
+    // Both numbers at once: they may have changed places.
+    await recordUnitEvents(tx, asker, [{ unit, type: 'corrected', changes: numbers, data }])
+  }
+  return changed
+}

@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto'
+import { credit, debit, post, reverse } from '../../books/ledger.ts'
+import { logActivity } from '../../core/activity.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { readDevice } from '../devices.ts'
+import { recordUnitEvents, undoUnitMoves } from '../moves.ts'
+import { nameOf, readUnit } from '../units.ts'
+
+/** Units that leave the stock without a buyer: entered by mistake, or taken apart. */
+export const writeOffs = subject((on) => {
+  on.post('/devices/:id/cancel-opening', { who: ownerOrManager, once: true }, cancelOpening)
+  on.post('/devices/:id/use-for-parts', { who: ownerOrManager, once: true }, takeApart)
+})
+
+async function cancelOpening(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: RequestTo<'POST /devices/:id/cancel-opening'>,
+) {
+  const unit = await readUnit(tx, asker.shop, id)
+  const since = await tx.find(sql`
+    select seq from device_event
+    where shop_id = ${asker.shop} and device_id = ${id} and seq > ${unit.round} and type <> 'verified' limit 1`)
+  if (unit.source_type !== 'opening_stock' || unit.status !== 'in_stock' || since)
+    throw new Refusal('not_untouched_opening', { unit: nameOf(unit) })
+
+  const why = { cause: 'void', reason } as const
+  await undoUnitMoves(tx, asker, unit.source_id, why)
+  await reverse(tx, asker, unit.source_id, why)
+  await logActivity(tx, asker, {
+    action: 'delete',
+    entity: 'device',
+    ref: nameOf(unit),
+    amount_paisa: unit.cost_paisa,
+  })
+}
+
+/** What the locked phone cost is a loss of the shop: its parts enter no stock. */
+async function takeApart(
+  tx: Transaction,
+  asker: Asker,
+  { id, parts, note }: RequestTo<'POST /devices/:id/use-for-parts'>,
+) {
+  const unit = await readUnit(tx, asker.shop, id)
+  const ref = nameOf(unit)
+  if (!unit.lock_type) throw new Refusal('not_locked', { unit: ref })
+
+  const amount_paisa = unit.cost_paisa
+  const document = { type: 'other', id: randomUUID() } as const
+  await recordUnitEvents(tx, asker, [
+    { unit, type: 'used_for_parts', document, amount_paisa, data: { parts, note } },
+  ])
+  await post(tx, asker, { type: 'other', document, memo: `Taken apart for parts: ${ref}` }, [
+    debit('expense:stock_loss', amount_paisa),
+    credit({ unit: id }, amount_paisa),
+  ])
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref, amount_paisa })
+  return readDevice(tx, asker.shop, id)
+}

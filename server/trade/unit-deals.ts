@@ -1,0 +1,173 @@
+import type { Day } from '../../contract/days.ts'
+import { type Paisa, spread, sumOf } from '../../contract/money.ts'
+import type { PaymentMethod } from '../../contract/payments.ts'
+import { listLong, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { laterPayments, shareDue } from '../money/debts.ts'
+
+/*
+ * Money per phone. Bills are paid as a whole, but people ask what is still owed on one phone: the unit's page, a party's
+ * phones and the open balances all take their answer from here.
+ */
+
+/** One unit on one live bill. */
+export interface UnitDeal extends Omit<Line, 'device_id'> {
+  device_id: string
+  bill: Omit<Bill, 'lines' | 'payments'> & { is_shared: boolean }
+  /** With the bill, or set off in an exchange. With `payments` it makes `paid_paisa`. */
+  upfront_paisa: Paisa
+  /** Of a unit that came back: what had been paid of it by then. */
+  paid_paisa: Paisa
+  /** Nothing is owed on a unit that came back. Over all lines of a bill, these make its due. */
+  remaining_paisa: Paisa
+  /** Oldest first, each with as much as fell to this unit. */
+  payments: Omit<LaterPayment, 'device_id'>[]
+}
+
+interface Bill {
+  type: 'invoice' | 'purchase'
+  id: string
+  no: string
+  day: Day
+  party_id: string | null
+  party_name: string | null
+  party_phone: string | null
+  total_paisa: Paisa
+  upfront_paisa: Paisa
+  due_paisa: Paisa
+  lines: Line[]
+  payments: LaterPayment[]
+}
+
+interface Line {
+  line_id: string
+  device_id: string | null
+  round: number
+  label: string
+  /** Its part of the bill's total: after the discount, with tax or freight. */
+  agreed_paisa: Paisa
+  /** `refund_paisa` and `cleared_paisa` are this line's part of the return's. */
+  returned: {
+    id: string
+    no: string
+    day: Day
+    reason: string | null
+    amount_paisa: Paisa
+    refund_paisa: Paisa
+    cleared_paisa: Paisa
+  } | null
+}
+
+interface LaterPayment {
+  payment_id: string
+  no: string
+  day: Day
+  at: string
+  method: PaymentMethod
+  amount_paisa: Paisa
+  /** The phone that it was meant for. */
+  device_id: string | null
+}
+
+const sides = {
+  sale: { type: 'invoice', agreed: 'net_total_paisa', whenReturned: 'net_total_paisa' },
+  purchase: { type: 'purchase', agreed: 'landed_cost_paisa', whenReturned: 'net_cost_paisa' },
+} as const
+
+/** Every unit on the live sales or purchases that `which` picks, oldest bill first. It speaks of rows named `bill` and `debt`. */
+export async function listUnitDeals(
+  tx: Transaction,
+  shop: string,
+  side: keyof typeof sides,
+  which: Sql,
+): Promise<UnitDeal[]> {
+  const { type, agreed, whenReturned } = sides[side]
+  const worth = rawSql(`line.${whenReturned}`)
+  const partOf = (column: string) =>
+    sql`coalesce(round(back.${rawSql(column)}::numeric * ${worth} / nullif(back.amount_paisa, 0)), 0)`
+  const bills = await listLong<Bill>(
+    tx,
+    sql`
+    select ${type}::text as type, bill.id, bill.no, bill.day, bill.party_id, party.name as party_name, party.phone as party_phone,
+      bill.total_paisa, bill.paid_paisa + bill.set_off_paisa as upfront_paisa, coalesce(debt.due_paisa, 0) as due_paisa, (
+        select json_agg(json_build_object(
+          'line_id', line.id, 'device_id', line.device_id, 'round', line.round, 'label', line.label, 'agreed_paisa', line.${rawSql(agreed)},
+          'returned', (
+            select json_build_object('id', back.id, 'no', back.no, 'day', back.day, 'reason', back.reason, 'amount_paisa', ${worth},
+              'refund_paisa', ${partOf('refund_paisa')}, 'cleared_paisa', ${partOf('cleared_paisa')})
+            from bill_return back where back.shop_id = line.shop_id and back.id = line.return_id
+          )
+        ) order by line.position)
+        from ${rawSql(side)}_line line where line.shop_id = bill.shop_id and line.${rawSql(side)}_id = bill.id
+      ) as lines, (
+        select coalesce(json_agg(json_build_object(
+          'payment_id', later.payment_id, 'no', later.no, 'day', later.day, 'at', moment(later.at), 'method', later.method,
+          'amount_paisa', later.amount_paisa, 'device_id', later.device_id
+        ) order by later.day, later.at, later.no), '[]')
+        from ${laterPayments} later where later.shop_id = bill.shop_id and later.document_id = bill.id and not later.is_cover
+      ) as payments
+    from ${rawSql(side)} bill
+    left join debt on debt.shop_id = bill.shop_id and debt.document_id = bill.id
+    left join party on party.shop_id = bill.shop_id and party.id = bill.party_id
+    where bill.shop_id = ${shop} and bill.voided_at is null and ${which}
+    order by bill.day, bill.created_at`,
+  )
+  return bills.flatMap(splitBill)
+}
+
+export function splitBill({ lines, payments, ...bill }: Bill): UnitDeal[] {
+  const meantFor = ({ device_id }: Line) =>
+    payments.filter((payment) => device_id && payment.device_id === device_id)
+  const kept = lines.map((line) => (line.returned ? 0 : line.agreed_paisa))
+  const remaining = shareDue(
+    bill.due_paisa,
+    lines.map((line, at) => ({ value_paisa: kept[at]!, meant_paisa: sumPaid(meantFor(line)) })),
+  )
+  const upfronts = spread(
+    bill.upfront_paisa,
+    lines.map((line) => line.agreed_paisa),
+  )
+
+  return lines.flatMap((line, at) => {
+    if (!line.device_id) return []
+    const paid_paisa = Math.max(0, line.agreed_paisa - (line.returned?.cleared_paisa ?? remaining[at]!))
+    const meant = meantFor(line)
+    // Beyond its share of the counter's money it was paid later: first by what named it, then by what named no phone.
+    const later = Math.max(paid_paisa - upfronts[at]!, Math.min(paid_paisa, sumPaid(meant)))
+    const own = drawOn(payments, later, [meant, payments.filter((payment) => !payment.device_id), payments])
+    return {
+      ...line,
+      device_id: line.device_id,
+      bill: { ...bill, is_shared: lines.length > 1 },
+      upfront_paisa: paid_paisa - sumPaid(own),
+      paid_paisa,
+      remaining_paisa: remaining[at]!,
+      payments: own,
+    }
+  })
+}
+
+const sumPaid = (payments: { amount_paisa: Paisa }[]) => sumOf(payments, (payment) => payment.amount_paisa)
+
+/** Takes an amount out of payments: out of one group after the other, and within a group by their size. */
+function drawOn(payments: LaterPayment[], amount: Paisa, groups: LaterPayment[][]): UnitDeal['payments'] {
+  const taken = new Map<LaterPayment, Paisa>()
+  let left = amount
+  for (const group of groups) {
+    const fresh = group.filter((payment) => !taken.has(payment))
+    const part = Math.min(left, sumPaid(fresh))
+    const shares = spread(
+      part,
+      fresh.map((payment) => payment.amount_paisa),
+    )
+    for (const [at, payment] of fresh.entries()) taken.set(payment, shares[at]!)
+    left -= part
+  }
+  // One payment may stand on a bill in several parts, one for each phone that it named.
+  const whole = new Map<string, UnitDeal['payments'][number]>()
+  for (const payment of payments) {
+    const { device_id, ...named } = payment
+    const amount_paisa = (whole.get(payment.payment_id)?.amount_paisa ?? 0) + taken.get(payment)!
+    if (amount_paisa) whole.set(payment.payment_id, { ...named, amount_paisa })
+  }
+  return [...whole.values()]
+}
