@@ -25,6 +25,7 @@ import { reservationsApi } from './stock/reservations.ts'
 import { unitPageApi } from './stock/unit-page.ts'
 import { billsApi } from './trade/bills.ts'
 import { installmentsApi } from './trade/installments.ts'
+import { shelfApi } from './stock/shelf.ts'
 import { purchasesApi } from './trade/purchases.ts'
 import { returnsApi } from './trade/returns.ts'
 import { salesApi } from './trade/sales.ts'
@@ -60,6 +61,7 @@ export const api = {
   ...unitPageApi,
   ...devicesApi,
   ...checksApi,
+  ...shelfApi,
   ...purchasesApi,
   ...salesApi,
   ...billsApi,

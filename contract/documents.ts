@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { file, record } from './answers.ts'
 import { day, id } from './fields.ts'
+import { mostStickers } from './stock/lists.ts'
 
 /** Documents are made in one of these, whatever the language of the screens. */
 export type DocumentLanguage = 'en' | 'ur'
@@ -32,12 +33,14 @@ const commaList = z.string().transform((text) => text.split(',').filter(Boolean)
 
 /** Asked of all stickers. `w` and `h`, in millimetres, count instead of `size`; unknown `fields` are passed over. */
 export const StickerQuery = z.object({
-  ids: commaList.pipe(z.array(id).min(1).max(500)),
+  ids: commaList.pipe(z.array(id).min(1).max(mostStickers)),
   copies: z.coerce.number().int().min(1).max(10).default(1),
   fields: commaList.optional(),
   size: z.enum(['38x25', '40x30', '50x25', '50x30', '58x40', '60x40', '70x40', 'a4']).default('50x30'),
   w: z.coerce.number().min(20).max(110).optional(),
   h: z.coerce.number().min(10).max(110).optional(),
+  /** To be looked at in a small frame: without the sheet around it. */
+  preview: z.literal('1').optional(),
   lang,
 })
 

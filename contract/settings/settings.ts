@@ -77,7 +77,7 @@ interface PriceCodePattern {
 }
 
 /** The owner's remembered sticker choices. Width and height are millimetres as typed. */
-interface LabelPrefs {
+export interface LabelPrefs {
   size: string
   w: string
   h: string

@@ -4,5 +4,6 @@ export { ChangePreviewPanel, useLoadChangePreview } from './ChangePreviewPanel.t
 export { ConfirmDelete } from './ConfirmDelete.tsx'
 export { blockerText, DeleteBlockers } from './DeleteBlockers.tsx'
 export { type DeleteKind, DeleteWarning } from './DeleteWarning.tsx'
+export { IconAction } from './IconAction.tsx'
 export { PaymentEditSheet } from './PaymentEditSheet.tsx'
 export { RowActions } from './RowActions.tsx'

@@ -10,5 +10,6 @@ export {
 export { type DocumentLanguage, useDocumentLanguage, withDocumentLanguage } from './language.ts'
 export { makeDocumentPdf } from './pdf.ts'
 export { downloadBackup, downloadFile, printDocument } from './print.ts'
+export { usePrinting } from './printing.ts'
 export { SharePdfPanel } from './SharePdfPanel.tsx'
 export { ShareNowButton, useDocumentShare } from './share.tsx'

@@ -1,14 +1,16 @@
+import { type Range, useVirtualizer } from '@tanstack/react-virtual'
 import { ArrowDown, ArrowUp } from 'lucide-react'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { EmptyNote, LoadState } from './LoadState.tsx'
+import { inBatches } from './VirtualRows.tsx'
 
 export interface TableColumn<Row> {
   key: string
   head: TextValue
-  cell: (row: Row) => ReactNode
+  cell: (row: Row, index: number) => ReactNode
   /** Amounts and counts: their last digits stand under each other. */
   figure?: boolean
   /** Its cell of the last line. */
@@ -34,6 +36,10 @@ interface Props<Row> {
   /** How the caller has ordered the rows. */
   sort?: { key: string; desc?: boolean } | null
   onSort?: (key: string) => void
+  /** For hundreds of rows: it scrolls inside seven tenths of the window, and its head and totals stay in sight. */
+  tall?: boolean
+  /** Such rows are tinted. */
+  isPicked?: (row: Row) => boolean
 }
 
 const cellBox = 'px-3 whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-4 last:pe-4'
@@ -47,15 +53,23 @@ export function DataTable<Row>({ rows, error, retry, empty = 'common.nothingFoun
   return <Table rows={rows} {...table} />
 }
 
-function Table<Row>({ label, columns, rows, keyOf, onOpen, sort, onSort }: Props<Row> & { rows: Row[] }) {
+function Table<Row>(table: Props<Row> & { rows: Row[] }) {
+  const { label, columns, rows, keyOf, onOpen, sort, onSort, tall = false, isPicked } = table
   const { pick, cls } = useUiLanguage()
-  const { drawn, end } = useGrowing(rows.length)
+  const { drawn, end } = useGrowing(tall ? 0 : rows.length)
+  const { box, inSight, above, below, measure } = useRowsInSight(tall ? rows.length : 0)
+  const indexes = tall ? inSight : rows.slice(0, drawn).map((_, i) => i)
   return (
     <div>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be within reach of the arrow keys */}
-      <section tabIndex={0} aria-label={pick(label)} className="card relative overflow-x-auto">
+      <section
+        ref={box}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be within reach of the arrow keys
+        tabIndex={0}
+        aria-label={pick(label)}
+        className={`card relative isolate overflow-x-auto ${tall ? 'max-h-[70vh] [overflow-anchor:none]' : ''}`}
+      >
         <table className={`w-full ${cls('md')}`}>
-          <thead>
+          <thead className="sticky top-0 z-1">
             <tr className={`bg-ground text-muted ${cls('sm')}`}>
               {columns.map((column) => (
                 <Head key={column.key} column={column} sort={sort} onSort={onSort} />
@@ -63,12 +77,22 @@ function Table<Row>({ label, columns, rows, keyOf, onOpen, sort, onSort }: Props
             </tr>
           </thead>
           <tbody>
-            {rows.slice(0, drawn).map((row, i) => (
-              <TableRow key={keyOf(row, i)} row={row} columns={columns} onOpen={onOpen} />
+            {above > 0 && <tr style={{ height: above }} />}
+            {indexes.map((i) => (
+              <TableRow
+                key={keyOf(rows[i]!, i)}
+                ref={tall ? measure : null}
+                row={rows[i]!}
+                index={i}
+                columns={columns}
+                onOpen={onOpen}
+                picked={isPicked?.(rows[i]!) ?? false}
+              />
             ))}
+            {below > 0 && <tr style={{ height: below }} />}
           </tbody>
           {columns.some(({ total }) => total !== undefined) && (
-            <tfoot>
+            <tfoot className="sticky bottom-0 z-1">
               <tr className="border-t border-edge bg-ground font-bold">
                 {columns.map((column) => (
                   <td key={column.key} className={`py-3 ${cellBox} ${sideOf(column)}`}>
@@ -114,21 +138,30 @@ function Head<Row>({
   )
 }
 
-function TableRow<Row>({ row, columns, onOpen }: { row: Row } & Pick<Props<Row>, 'columns' | 'onOpen'>) {
+interface RowProps<Row> extends Pick<Props<Row>, 'columns' | 'onOpen'> {
+  ref: Ref<HTMLTableRowElement>
+  row: Row
+  index: number
+  picked: boolean
+}
+
+function TableRow<Row>({ ref, row, index, columns, onOpen, picked }: RowProps<Row>) {
   return (
     <tr
+      ref={ref}
+      data-index={index}
       tabIndex={onOpen && 0}
       onClick={({ target }) => (target as Element).closest('a, button, input, label') || onOpen?.(row)}
       onKeyDown={({ key, target, currentTarget }) =>
         key === 'Enter' && target === currentTarget && onOpen?.(row)
       }
-      className={`border-t border-line bg-surface -outline-offset-2 hover:bg-ground ${onOpen ? 'cursor-pointer' : ''}`}
+      className={`border-t border-line -outline-offset-2 ${picked ? 'bg-emerald-tint' : 'bg-surface hover:bg-ground'} ${onOpen ? 'cursor-pointer' : ''}`}
     >
       {columns.map((column) => (
         <td key={column.key} className={`h-12 py-1.5 first:font-semibold ${cellBox} ${sideOf(column)}`}>
           {/* A long name breaks, or the column that stays would cover a phone's whole width. */}
           <div className={column.figure ? '' : 'w-max max-w-36 whitespace-normal wide:max-w-xs'}>
-            <bdi className={column.figure ? 'number' : ''}>{column.cell(row)}</bdi>
+            <bdi className={column.figure ? 'number' : ''}>{column.cell(row, index)}</bdi>
           </div>
         </td>
       ))}
@@ -152,4 +185,35 @@ function useGrowing(count: number) {
     return () => watcher.disconnect()
   }, [drawn, count])
   return { drawn, end }
+}
+
+const inFours = (range: Range) => inBatches(range, 4)
+
+/** Of a tall table only the rows near its window are drawn. */
+function useRowsInSight(count: number) {
+  const box = useRef<HTMLElement>(null)
+  const rows = useVirtualizer<HTMLElement, HTMLTableRowElement>({
+    count,
+    enabled: count > 0,
+    getScrollElement: () => box.current,
+    estimateSize: () => 56,
+    rangeExtractor: inFours,
+    // It is as high as its rows: without some to begin with, it would never have room for any.
+    initialRect: { width: 0, height: window.innerHeight * 0.7 },
+  })
+  const items = rows.getVirtualItems()
+  // A column keeps the width that its widest row has asked for, or all would jump while rows come and go.
+  useLayoutEffect(() => {
+    if (!count || box.current!.scrollWidth <= box.current!.clientWidth) return
+    const heads = Array.from(box.current!.querySelectorAll('th'))
+    const widths = heads.map((head) => Math.floor(head.getBoundingClientRect().width))
+    for (const [i, head] of heads.entries()) head.style.minWidth = `${widths[i]}px`
+  })
+  return {
+    box,
+    inSight: items.map(({ index }) => index),
+    above: items[0]?.start ?? 0,
+    below: rows.getTotalSize() - (items.at(-1)?.end ?? 0),
+    measure: rows.measureElement,
+  }
 }

@@ -1,5 +1,5 @@
 import { type Range, useWindowVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
-import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useLocation } from 'react-router'
 import type { More } from '../connection/longLists.ts'
 import type { TextValue } from '../text/translator.ts'
@@ -32,13 +32,76 @@ export function VirtualRows<Row>({ rows, error, retry, more, empty, ...list }: P
   if (!rows.length) return empty && <EmptyNote text={empty} />
   return (
     <>
-      <DrawnRows rows={rows} {...list} />
+      <CardList>
+        <DrawnRows rows={rows} {...list} guess={72} batch={10} between="border-t border-line" />
+      </CardList>
       {more && <MoreRows more={more} />}
     </>
   )
 }
 
-function DrawnRows<Row>({ rows, keyOf, children }: RowsProps<Row>) {
+interface TilesProps<Row> extends RowsProps<Row> {
+  /** A tile's least width and usual height, in pixels. */
+  width: number
+  height: number
+  mostAcross: number
+}
+
+const gap = 10
+
+/** Cards or tiles, as many side by side as have room. Only those near the screen are drawn. */
+export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAcross }: TilesProps<Row>) {
+  const box = useRef<HTMLDivElement>(null)
+  const [across, setAcross] = useState(0)
+  useLayoutEffect(() => {
+    const measure = () =>
+      setAcross(
+        Math.max(1, Math.min(mostAcross, Math.floor((box.current!.clientWidth + gap) / (width + gap)))),
+      )
+    measure()
+    window.addEventListener('resize', measure)
+    return () => window.removeEventListener('resize', measure)
+  }, [width, mostAcross])
+  const lines = useMemo(
+    () =>
+      Array.from({ length: across && Math.ceil(rows.length / across) }, (_, i) =>
+        rows.slice(i * across, (i + 1) * across),
+      ),
+    [rows, across],
+  )
+  return (
+    <div ref={box}>
+      {across > 0 && (
+        <DrawnRows
+          key={across}
+          rows={lines}
+          keyOf={(_, i) => `${width} ${across} ${i}`}
+          guess={height + gap}
+          batch={2}
+          between="pt-2.5"
+        >
+          {(line) => (
+            <div className="grid" style={{ gap, gridTemplateColumns: `repeat(${across}, minmax(0, 1fr))` }}>
+              {line.map((row, i) => (
+                <div key={keyOf(row, i)}>{children(row)}</div>
+              ))}
+            </div>
+          )}
+        </DrawnRows>
+      )}
+    </div>
+  )
+}
+
+interface DrawnProps<Row> extends RowsProps<Row> {
+  /** Of a row's height: each is measured when it is drawn. */
+  guess: number
+  batch: number
+  /** Classes for every row but the first. */
+  between: string
+}
+
+function DrawnRows<Row>({ rows, keyOf, children, guess, batch, between }: DrawnProps<Row>) {
   const list = useRef<HTMLDivElement>(null)
   const [top, setTop] = useState(0)
   const visit = useLocation().key
@@ -48,9 +111,8 @@ function DrawnRows<Row>({ rows, keyOf, children }: RowsProps<Row>) {
   const drawn = useWindowVirtualizer<HTMLDivElement>({
     count: rows.length,
     getItemKey,
-    // Only a first guess: each row is measured when it is drawn.
-    estimateSize: () => 72,
-    rangeExtractor: inBatches,
+    estimateSize: () => guess,
+    rangeExtractor: useCallback((range: Range) => inBatches(range, batch), [batch]),
     scrollMargin: top,
     initialMeasurementsCache: heights.get(visit),
   })
@@ -63,31 +125,22 @@ function DrawnRows<Row>({ rows, keyOf, children }: RowsProps<Row>) {
   const above = (items[0]?.start ?? top) - top
   const below = drawn.getTotalSize() + top - (items.at(-1)?.end ?? top)
   return (
-    <CardList>
-      {/* The rows that are not drawn leave their room. The browser must not correct the scrolling for it as well. */}
-      <div ref={list} style={{ paddingTop: above, paddingBottom: below, overflowAnchor: 'none' }}>
-        {items.map(({ key, index }) => (
-          <div
-            key={key}
-            ref={drawn.measureElement}
-            data-index={index}
-            className={index ? 'border-t border-line' : ''}
-          >
-            {children(rows[index]!)}
-          </div>
-        ))}
-      </div>
-    </CardList>
+    // The rows that are not drawn leave their room. The browser must not correct the scrolling for it as well.
+    <div ref={list} style={{ paddingTop: above, paddingBottom: below, overflowAnchor: 'none' }}>
+      {items.map(({ key, index }) => (
+        <div key={key} ref={drawn.measureElement} data-index={index} className={index ? between : ''}>
+          {children(rows[index]!)}
+        </div>
+      ))}
+    </div>
   )
 }
 
-const batch = 10
-
 /**
- * The rows in sight, and about a screen of them on either side. They come and go ten at a time: with each change the
+ * The rows in sight, and about a screen of them on either side. They come and go several at a time: with each change the
  * browser lays out and paints the page anew, which a cheap phone can't do for every row that scrolls by.
  */
-function inBatches({ startIndex, endIndex, count }: Range): number[] {
+export function inBatches({ startIndex, endIndex, count }: Range, batch: number): number[] {
   const first = Math.max(0, Math.floor(startIndex / batch) - 1) * batch
   const end = Math.min(count, (Math.floor(endIndex / batch) + 2) * batch)
   return Array.from({ length: end - first }, (_, i) => first + i)

@@ -55,7 +55,7 @@ export function printStickers<Row extends { id: string }>(
       title: paper.say({ en: 'Stickers', ur: 'اسٹیکر' }),
       size: size.isSheet ? 'stickers' : 'a4',
       style: writeStyle(size),
-      body: size.isSheet ? fillSheets(stickers) : html`<main>${stickers}</main>`,
+      body: size.isSheet && !query.preview ? fillSheets(stickers) : html`<main>${stickers}</main>`,
     })
   })
 }

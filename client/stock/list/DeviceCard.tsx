@@ -1,0 +1,139 @@
+import { useNavigate } from 'react-router'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { daysInStock, type StockColumnKey } from '../../../contract/stock/lists.ts'
+import { isOnShelf, takesImei } from '../../../contract/stock/values.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { IconAction } from '../../foundation/corrections/index.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import { Badge, Checkbox, ChipButton, tints } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { FaultChip } from '../units/Faults.tsx'
+import { columnValues } from './columns.ts'
+import { AwayBadge, IdCheckBadge, LockBadge } from './DeviceRow.tsx'
+import { deviceName, deviceSpecLine, joinFacts, type TextLookup } from './specLine.ts'
+
+interface Props {
+  d: Device
+  /** Without them: memory, PTA, condition and days. */
+  fields?: StockColumnKey[]
+  /** Offers edit and delete. */
+  actions?: boolean
+  onOpen: () => void
+  onSell?: () => void
+  selected?: boolean | undefined
+  /** Given while units are being picked. */
+  onSelect?: (() => void) | undefined
+}
+
+export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = false, onSelect }: Props) {
+  const { pick, cls } = useUiLanguage()
+  const isFlagged = d.verification_status === 'flagged'
+  const shows = (key: StockColumnKey) => !fields || fields.includes(key)
+  const figures = fields ? chosenFigures(d, fields, pick) : fixedFigures(d, pick)
+  return (
+    <article
+      data-testid="device-card"
+      className={`card flex h-full flex-col gap-2.5 p-4 ${selected ? 'ring-2 ring-ink' : ''}`}
+    >
+      {onSelect && <Checkbox text="label.pick" value={selected} onChange={onSelect} />}
+      <button
+        type="button"
+        onClick={onOpen}
+        className="-m-2 flex items-start gap-3 rounded-control p-2 text-start hover:bg-ground"
+      >
+        <span className="min-w-0 flex-1 break-words">
+          <span className="block font-bold">
+            <bdi>{deviceName(d)}</bdi>
+          </span>
+          <span className={`block text-muted ${cls('sm')}`}>
+            <bdi>{joinFacts([d.colour_name, deviceSpecLine(d, pick, false)]) || '—'}</bdi>
+          </span>
+        </span>
+        {d.asking_price != null && (
+          <span className="number text-xl font-extrabold whitespace-nowrap">
+            {formatMoney(d.asking_price)}
+          </span>
+        )}
+      </button>
+      <CostLine d={d} fields={fields} />
+      {figures.length > 0 && (
+        <dl className="grid auto-cols-fr grid-flow-col gap-2 rounded-control bg-ground px-3 py-2">
+          {figures.map(([label, value]) => (
+            <div key={label} className={`min-w-0 ${cls('sm')}`}>
+              <dt className="text-muted">{pick(label)}</dt>
+              <dd className="font-semibold break-words">
+                <bdi>{value}</bdi>
+              </dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      <div className="mt-auto flex items-center gap-2">
+        <div className="flex min-w-0 flex-1 flex-wrap items-center gap-1.5">
+          {shows('imei') && <span className="number text-xs text-muted">{d.imei1}</span>}
+          {(shows('verification') || isFlagged) && <IdCheckBadge status={d.verification_status} />}
+          <AwayBadge status={d.status} />
+          <FaultChip faults={d.faults} />
+          <LockBadge type={d.lock_type} />
+          {d.reserved_party_id && (
+            <Badge tone="gold" text={{ en: `${pick('reserve.chip')} ${d.reserved_party_name}` }} />
+          )}
+        </div>
+        {actions && <DeviceRowActions d={d} />}
+        {onSell && isOnShelf(d.status) && !isFlagged && (
+          <ChipButton text="stock.sell" tone={`border-transparent ${tints.sell}`} onClick={onSell} />
+        )}
+      </div>
+    </article>
+  )
+}
+
+type CardFigure = [label: TextKey, value: string | number]
+
+const chosenFigures = (d: Device, fields: StockColumnKey[], pick: TextLookup) =>
+  columnValues(d, fields, pick, ['asking', 'cost', 'imei', 'status', 'verification'])
+    .slice(0, 4)
+    .map(({ column, value }): CardFigure => [column.label, value])
+
+function fixedFigures(d: Device, pick: TextLookup): CardFigure[] {
+  const isWatch = d.category === 'watch'
+  const withoutImei: CardFigure =
+    d.category === 'laptop'
+      ? ['devx.ram', d.ram_gb ? `${d.ram_gb}GB` : '—']
+      : ['devx.simLabel', pick(isWatch ? 'devx.gpsShort' : 'devx.wifiShort')]
+  return [
+    isWatch
+      ? ['devx.sizeShort', d.size_mm ? `${d.size_mm}mm` : '—']
+      : ['stock.storageShort', d.storage_name ?? '—'],
+    takesImei(d) ? ['stock.ptaShort', pick(`stock.pta.${d.pta_status}`)] : withoutImei,
+    ['stock.conditionShort', pick(`stock.condition.${d.condition}`)],
+    ['stock.daysIn', daysInStock(d.last_event_at)],
+  ]
+}
+
+/** For those who are sent the cost, when they have chosen to see it. */
+export function CostLine({ d, fields }: { d: Device; fields: StockColumnKey[] | undefined }) {
+  const { pick, cls } = useUiLanguage()
+  if (!fields?.includes('cost') || d.cost_price == null) return null
+  return (
+    <span className={`block text-muted ${cls('sm')}`}>
+      {pick('stock.col.cost')} <span className="number whitespace-nowrap">{formatMoney(d.cost_price)}</span>
+    </span>
+  )
+}
+
+/** Both lead to the unit's page, which knows what may be changed and what stands in the way. */
+export function DeviceRowActions({ d, small = false }: { d: Pick<Device, 'id'>; small?: boolean }) {
+  const navigate = useNavigate()
+  const mayDelete = useIsOwnerOrManager()
+  const ask = (action: string) => () => navigate(`/stock/${d.id}?${action}=1`)
+  return (
+    <span className={`flex shrink-0 items-center ${small ? '*:size-9' : ''}`}>
+      <IconAction action="edit" label="del.rowEdit" testid="row-edit" onClick={ask('edit')} />
+      {mayDelete && (
+        <IconAction action="delete" label="del.rowDelete" testid="row-delete" onClick={ask('delete')} />
+      )}
+    </span>
+  )
+}

@@ -1,0 +1,51 @@
+import type { Device } from '../../../contract/stock/devices.ts'
+import { takesImei } from '../../../contract/stock/values.ts'
+import { Badge, ListRow, MoneyAmount, Text } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { FaultChip } from '../units/Faults.tsx'
+import { deviceName, deviceSpecLine, joinFacts } from './specLine.ts'
+
+/** A unit wherever one is listed or picked. It stands in a `CardList` or `VirtualRows`. */
+export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | undefined }) {
+  const { pick } = useUiLanguage()
+  // Of a locked phone nobody could find it out.
+  const warnsOfPta =
+    takesImei(d) && d.pta_status !== 'pta_approved' && !(d.lock_type && d.pta_status === 'unknown')
+  return (
+    <ListRow
+      whole
+      {...(onClick && { onClick })}
+      title={joinFacts([deviceName(d), deviceSpecLine(d, pick)])}
+      sub={
+        <span className="mt-1 inline-flex flex-wrap items-center gap-1.5">
+          <span className="number">{d.imei1}</span>
+          <Badge text={`stock.condition.${d.condition}`} />
+          {warnsOfPta && <Badge tone="gold" text={`stock.pta.${d.pta_status}`} />}
+          <IdCheckBadge status={d.verification_status} />
+          <FaultChip faults={d.faults} />
+          <LockBadge type={d.lock_type} />
+        </span>
+      }
+      right={
+        <span className="flex flex-col items-end">
+          {d.asking_price != null && <MoneyAmount value={d.asking_price} tone="ink" />}
+          <Text text={`stock.status.${d.status}`} size="sm" tone="muted" align="end" className="max-w-24" />
+        </span>
+      }
+    />
+  )
+}
+
+const checkTones = { flagged: 'bad', pending: 'gold', clear: 'ok' } as const
+
+export const IdCheckBadge = ({ status }: { status: Device['verification_status'] }) =>
+  status !== 'not_required' && <Badge tone={checkTones[status]} text={`stock.verification.${status}`} />
+
+export const LockBadge = ({ type }: { type: Device['lock_type'] }) =>
+  type && <Badge tone="bad" text={`locked.type.${type}`} />
+
+/** Says where a unit is, unless it is simply in stock. */
+export const AwayBadge = ({ status }: { status: Device['status'] }) =>
+  status !== 'in_stock' && (
+    <Badge tone={status === 'faulty' ? 'bad' : 'muted'} text={`stock.status.${status}`} />
+  )

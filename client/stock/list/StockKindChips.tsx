@@ -1,0 +1,57 @@
+import { useNavigate } from 'react-router'
+import type { DeviceCategory } from '../../../contract/stock/values.ts'
+import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { type TradeLines, useTradeLines } from '../../foundation/connection/session.ts'
+import { Tabs } from '../../foundation/kit/index.ts'
+
+/** Empty: units of every kind. */
+export type DeviceKind = DeviceCategory | ''
+export type StockKind = DeviceKind | 'items' | 'part' | 'other'
+
+const stockKinds: { kind: StockKind; line?: keyof TradeLines; path?: string }[] = [
+  { kind: '' },
+  { kind: 'phone', line: 'mobiles' },
+  { kind: 'tablet', line: 'mobiles' },
+  { kind: 'watch', line: 'mobiles' },
+  { kind: 'laptop', line: 'laptops' },
+  { kind: 'items', line: 'accessories', path: '/accessories' },
+  { kind: 'part', line: 'accessories', path: '/accessories?category=part' },
+  { kind: 'other', line: 'accessories', path: '/accessories?category=other' },
+]
+
+export const useStockStatusQuery = (category: DeviceKind = '') =>
+  useShopQuery(['stock-status', category], `/api/v1/devices/stock-status${queryString({ category })}`)
+
+interface Props {
+  value: StockKind
+  /** Only for units: the chips of counted goods lead to their own screen. */
+  onChange: (kind: DeviceKind) => void
+}
+
+export function StockKindChips({ value, onChange }: Props) {
+  const navigate = useNavigate()
+  const lines = useTradeLines()
+  const { data } = useStockStatusQuery()
+  const counts: Partial<Record<StockKind, number>> = data
+    ? { '': data.units.on_hand, ...data.by_kind, items: data.items.on_hand }
+    : {}
+  const choose = (chosen: StockKind) => {
+    const path = stockKinds.find(({ kind }) => kind === chosen)?.path
+    if (path) navigate(path)
+    else onChange(chosen as DeviceKind)
+  }
+  return (
+    <Tabs
+      help="stock.kinds"
+      value={value}
+      onChange={choose}
+      options={stockKinds
+        .filter(({ line }) => !line || lines[line])
+        .map(({ kind }) => ({
+          value: kind,
+          text: `stock.kind.${kind || 'all'}` as const,
+          ...(kind in counts && { count: counts[kind]! }),
+        }))}
+    />
+  )
+}

@@ -1,0 +1,120 @@
+import type { Device } from '../../../contract/stock/devices.ts'
+import {
+  daysInStock,
+  type StockColumnKey,
+  sortRowsBy,
+  stockColumnKeys,
+} from '../../../contract/stock/lists.ts'
+import { takesImei } from '../../../contract/stock/values.ts'
+import { keyOf, translator } from '../../foundation/text/translator.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { simTypeLabel } from '../units/labels.ts'
+import { deviceName, joinFacts, type TextLookup } from './specLine.ts'
+
+type Value = string | number | null | undefined
+
+export interface StockColumn {
+  key: StockColumnKey
+  label: TextKey
+  value: (d: Device, pick: TextLookup) => Value
+  numeric?: true
+  /** A code or a figure with its unit: read from left to right in every language. */
+  ltr?: true
+  money?: true
+  /** Stands in the table only while a listed unit has it. */
+  appleOnly?: true
+}
+
+const columns: Record<StockColumnKey, Omit<StockColumn, 'key'>> = {
+  storage: {
+    label: 'stock.storageShort',
+    value: (d) => (d.category !== 'watch' ? d.storage_name : d.size_mm ? `${d.size_mm}mm` : null),
+  },
+  colour: { label: 'stock.col.colour', value: (d) => d.colour_name },
+  condition: { label: 'stock.conditionShort', value: (d, pick) => pick(`stock.condition.${d.condition}`) },
+  pta: {
+    label: 'stock.ptaShort',
+    value: (d, pick) => (takesImei(d) ? pick(`stock.pta.${d.pta_status}`) : null),
+  },
+  sim_time: { label: 'stock.col.simTime', value: (d) => d.sim_time_months, numeric: true },
+  battery: {
+    label: 'stock.col.battery',
+    value: (d) => (d.battery_health ? `${d.battery_health}%` : null),
+    ltr: true,
+  },
+  cycles: { label: 'stock.col.cycles', value: (d) => d.battery_cycles, numeric: true, appleOnly: true },
+  region: { label: 'devx.region', value: (d) => d.region_code, ltr: true, appleOnly: true },
+  sim: {
+    label: 'devx.simTypeLabel',
+    value: (d, pick) => d.sim_type && simTypeLabel(d.sim_type),
+    appleOnly: true,
+  },
+  simlock: {
+    label: 'simlock.label',
+    value: (d, pick) => d.sim_lock && joinFacts([pick(`simlock.${d.sim_lock}`), d.sim_lock_carrier]),
+  },
+  grade: {
+    label: 'devx.grade',
+    // A shop may have grades of its own, which have no text.
+    value: ({ grade }, pick) =>
+      grade && translator.has(`devx.grades.${grade}`) ? pick(keyOf('devx.grades.', grade)) : grade,
+  },
+  ram: { label: 'devx.ram', value: (d) => (d.ram_gb ? `${d.ram_gb} GB` : null), ltr: true },
+  imei: { label: 'stock.col.imei', value: (d) => d.imei1, ltr: true },
+  imei2: { label: 'stock.col.imei2', value: (d) => d.imei2, ltr: true },
+  serial: { label: 'stock.col.serial', value: (d) => d.serial, ltr: true },
+  barcode: { label: 'stock.col.barcode', value: (d) => d.barcode, ltr: true },
+  days: { label: 'stock.daysIn', value: (d) => daysInStock(d.last_event_at), numeric: true },
+  source: { label: 'stock.col.source', value: (d) => d.source_party_name },
+  shelf: { label: 'stock.shelf', value: (d) => d.location },
+  reserved: { label: 'stock.card.reserved', value: (d) => d.reserved_party_name },
+  cost: { label: 'stock.col.cost', value: (d) => d.cost_price, numeric: true, money: true },
+  asking: { label: 'stock.col.asking', value: (d) => d.asking_price, numeric: true, money: true },
+  status: { label: 'stock.col.status', value: (d, pick) => pick(`stock.status.${d.status}`) },
+  verification: {
+    label: 'stock.col.verification',
+    value: ({ verification_status: check }, pick) =>
+      check === 'not_required' ? null : pick(`stock.verification.${check}`),
+  },
+}
+
+export const stockColumns: StockColumn[] = stockColumnKeys.map((key) => ({ key, ...columns[key] }))
+
+export const isEmptyValue = (value: Value): value is null | undefined | '' => value == null || value === ''
+
+/** The chosen columns in which this unit has something to say. */
+export const columnValues = (
+  d: Device,
+  fields: StockColumnKey[],
+  pick: TextLookup,
+  without: StockColumnKey[] = [],
+) =>
+  stockColumns.flatMap((column) => {
+    const value = fields.includes(column.key) && !without.includes(column.key) ? column.value(d, pick) : null
+    return isEmptyValue(value) ? [] : { column, value }
+  })
+
+export const visibleTableColumns = (fields: StockColumnKey[], rows: Device[]) =>
+  stockColumns.filter(
+    ({ key, appleOnly, value }) =>
+      fields.includes(key) &&
+      (!(appleOnly || key === 'cost') || rows.some((d) => !isEmptyValue(value(d, String)))),
+  )
+
+export interface ColumnSort {
+  key: StockColumnKey | 'name'
+  up: boolean
+}
+
+/** A tap on a head: up, then down, then the page's own order again. */
+export const nextColumnSort = (by: ColumnSort | null, key: ColumnSort['key']): ColumnSort | null =>
+  by?.key !== key ? { key, up: true } : by.up ? { key, up: false } : null
+
+export const inColumnOrder = (rows: Device[], by: ColumnSort | null, pick: TextLookup) =>
+  by
+    ? sortRowsBy(rows, (d) => (by.key === 'name' ? deviceName(d) : columns[by.key].value(d, pick)), by.up)
+    : rows
+
+/** In rupees, added up in paisa. */
+export const totalOf = (rows: Device[], price: 'asking_price' | 'cost_price') =>
+  rows.reduce((paisa, d) => paisa + Math.round((d[price] ?? 0) * 100), 0) / 100

@@ -1,0 +1,195 @@
+import { Check, Printer } from 'lucide-react'
+import { useState } from 'react'
+import { defaultCodeWord } from '../../../contract/settings/price-code.ts'
+import type { LabelPrefs, ShopSettings } from '../../../contract/settings/settings.ts'
+import { mostStickers } from '../../../contract/stock/lists.ts'
+import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { apiPatch } from '../../foundation/connection/requests.ts'
+import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
+import { SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
+import {
+  BottomSheet,
+  Button,
+  ChoiceChips,
+  FieldLabel,
+  Form,
+  HelpButton,
+  Notice,
+  NumberField,
+  SaveButton,
+  Text,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import { fill, type TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import {
+  canPrint,
+  isCoded,
+  isGoodHeight,
+  isGoodWidth,
+  keepLabelPrefs,
+  labelPath,
+  type StickerKind,
+  stickerSizes,
+  useLabelPrefs,
+} from './labelPrefs.ts'
+import { StickerFields } from './StickerFields.tsx'
+
+interface Props {
+  kind: StickerKind
+  ids: string[]
+  open: boolean
+  onClose: () => void
+}
+
+export const StickerDialog = ({ open, onClose, ...goods }: Props) => (
+  <BottomSheet open={open} onClose={onClose} title="label.title">
+    <StickerForm {...goods} />
+  </BottomSheet>
+)
+
+function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
+  const { pick } = useUiLanguage()
+  const { shop, prefs, setPrefs } = useLabelPrefs()
+  const mayCode = useIsOwnerOrManager()
+  const isOwner = useSession(({ me }) => me?.user.role === 'owner')
+  const refresh = useInvalidateShop()
+  const [remembered, setRemembered] = useState(false)
+  const change = (changes: Partial<LabelPrefs>) => {
+    setPrefs({ ...prefs, ...changes })
+    setRemembered(false)
+  }
+
+  async function remember() {
+    keepLabelPrefs(prefs)
+    if (isOwner)
+      await apiPatch('/api/v1/shops/current', { label_prefs: prefs }).then(
+        () => void refresh('shop-full'),
+        // This device has them, and the stickers are printed all the same.
+        () => {},
+      )
+    setRemembered(true)
+  }
+
+  const path = labelPath(kind, ids, prefs)
+  const print = usePrinting()
+  const isTooMany = ids.length > mostStickers
+  const isReady = canPrint(prefs) && !isTooMany
+  return (
+    <Form focus={false} onSubmit={() => isReady && print.start(path, remember)}>
+      <div className="flex items-center gap-1">
+        <Text text={{ en: fill(pick('label.count'), { n: formatWhole(ids.length) }) }} bold />
+        <HelpButton term="label.sheet" size="sm" />
+      </div>
+      {isTooMany && <Notice title={tooMany} />}
+      <SizeChoice prefs={prefs} onChange={change} />
+      <div className="space-y-2">
+        <FieldLabel label="label.fields" help="label.fields" />
+        <StickerFields kind={kind} prefs={prefs} onChange={change} />
+      </div>
+      {mayCode && shop && prefs.fields.some(isCoded) && <CodeNote shop={shop} />}
+      <ChoiceChips
+        label="label.copies"
+        help="label.copies"
+        options={[1, 2, 3, 5, 10].map((value) => ({ value, text: { en: `${value}` } }))}
+        value={prefs.copies}
+        onChange={(copies) => change({ copies })}
+      />
+      <SaveButton write={print} text="label.print" icon={<Printer size={20} />} disabled={!isReady} />
+      {isReady && (
+        <SharePdfPanel
+          path={path}
+          name={`stickers-${ids.length}`}
+          title={pick('label.title')}
+          picker={false}
+        />
+      )}
+      <WithHelp help="label.remember">
+        <Button
+          type="button"
+          variant="ghost"
+          size="md"
+          full
+          text={remembered ? 'label.saved' : 'label.remember'}
+          icon={remembered && <Check size={18} />}
+          onClick={remember}
+        />
+      </WithHelp>
+    </Form>
+  )
+}
+
+const tooMany = {
+  en: `At most ${mostStickers} can be printed at once. Pick fewer.`,
+  roman: `Ek baar mein zyada se zyada ${mostStickers} print hote hain. Kam chunein.`,
+  ur: `ایک بار میں زیادہ سے زیادہ ${mostStickers} پرنٹ ہوتے ہیں۔ کم چنیں۔`,
+}
+
+function sizeName(size: string): TextValue {
+  if (size === 'a4' || size === 'custom') return `label.${size}`
+  return { en: `${size.replace('x', ' × ')} mm` }
+}
+
+const between = (least: number) => ({
+  en: `From ${least} to 110`,
+  roman: `${least} se 110 tak`,
+  ur: `${least} سے 110 تک`,
+})
+
+function SizeChoice({
+  prefs,
+  onChange,
+}: {
+  prefs: LabelPrefs
+  onChange: (changes: Partial<LabelPrefs>) => void
+}) {
+  const { size, w, h } = prefs
+  return (
+    <>
+      <ChoiceChips
+        label="label.size"
+        help="label.size"
+        options={stickerSizes.map((value) => ({ value, text: sizeName(value) }))}
+        value={size}
+        onChange={(size) => onChange({ size })}
+      />
+      {size === 'custom' && (
+        <div className="grid grid-cols-2 gap-3">
+          <NumberField
+            label="label.width"
+            help="label.customSize"
+            decimals={1}
+            maxLength={5}
+            value={w}
+            onChange={(w) => onChange({ w })}
+            {...(!isGoodWidth(w) && { error: between(20) })}
+          />
+          <NumberField
+            label="label.height"
+            help="label.customSize"
+            decimals={1}
+            maxLength={5}
+            value={h}
+            onChange={(h) => onChange({ h })}
+            {...(!isGoodHeight(h) && { error: between(10) })}
+          />
+        </div>
+      )}
+      {size === 'custom' && Number(h) > 0 && Number(h) < 22 && (
+        <Text text="label.shortNote" size="sm" tone="gold" />
+      )}
+    </>
+  )
+}
+
+function CodeNote({ shop }: { shop: ShopSettings }) {
+  const { pick } = useUiLanguage()
+  if (shop.price_code) return <Notice tone="plain">{pick('label.codeOwn')}</Notice>
+  return (
+    <Notice tone="plain" help="label.costCode">
+      {pick('label.codeHint')}{' '}
+      <b className="number tracking-widest">{shop.label_code_word || defaultCodeWord}</b>
+    </Notice>
+  )
+}

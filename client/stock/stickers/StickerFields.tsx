@@ -1,0 +1,50 @@
+import type { LabelPrefs } from '../../../contract/settings/settings.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { Checkbox, ChoiceChips, toggled } from '../../foundation/kit/index.ts'
+import { deviceOnlyStickerFields, isCoded, type StickerKind, stickerFields } from './labelPrefs.ts'
+
+interface Props {
+  kind: StickerKind
+  prefs: LabelPrefs
+  onChange: (prefs: LabelPrefs) => void
+}
+
+/** What is not offered here stays chosen: the same choices serve units and items. */
+export function StickerFields({ kind, prefs, onChange }: Props) {
+  const mayCode = useIsOwnerOrManager()
+  const offered = stickerFields.filter(
+    (field) =>
+      (mayCode || !isCoded(field)) && (kind === 'devices' || !deviceOnlyStickerFields.includes(field)),
+  )
+  return (
+    <>
+      <div className="grid grid-cols-2 gap-x-3">
+        {offered.map((field) => (
+          <Checkbox
+            key={field}
+            text={`label.f.${field}`}
+            value={prefs.fields.includes(field)}
+            onChange={() => onChange({ ...prefs, fields: toggled(prefs.fields, field) })}
+          />
+        ))}
+      </div>
+      {kind === 'devices' && prefs.fields.includes('barcode') && (
+        <BarcodeSourcePicker value={prefs.bar} onChange={(bar) => onChange({ ...prefs, bar })} />
+      )}
+    </>
+  )
+}
+
+type Source = LabelPrefs['bar']
+
+const BarcodeSourcePicker = (choice: { value: Source; onChange: (source: Source) => void }) => (
+  <ChoiceChips<Source>
+    label="label.bar"
+    help="label.bar"
+    options={[
+      { value: 'imei', text: 'label.barImei' },
+      { value: 'code', text: 'label.barCode' },
+    ]}
+    {...choice}
+  />
+)

@@ -1,0 +1,119 @@
+import { useEffect, useState } from 'react'
+import type { FilePath } from '../../../contract/paths.ts'
+import type { LabelPrefs } from '../../../contract/settings/settings.ts'
+import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+
+export type StickerKind = 'devices' | 'items'
+
+export const stickerSizes = ['38x25', '40x30', '50x25', '50x30', '58x40', '60x40', '70x40', 'a4', 'custom']
+
+export const stickerFields = [
+  'shop',
+  'name',
+  'specs',
+  'ram',
+  'battery',
+  'cycles',
+  'price',
+  'barcode',
+  'imei',
+  'serial',
+  'last4',
+  'condition',
+  'pta',
+  'date',
+  'code',
+  'pcode',
+] as const
+export const deviceOnlyStickerFields = [
+  'specs',
+  'ram',
+  'battery',
+  'cycles',
+  'serial',
+  'last4',
+  'condition',
+  'pta',
+]
+/** Cost and asking price in the shop's secret signs: for owners and managers. */
+export const isCoded = (field: string) => field === 'code' || field === 'pcode'
+
+const defaults: LabelPrefs = {
+  size: '50x30',
+  w: '40',
+  h: '20',
+  fields: ['shop', 'name', 'specs', 'ram', 'battery', 'cycles', 'price', 'barcode', 'imei', 'condition'],
+  copies: 1,
+  bar: 'imei',
+  v: 2,
+}
+
+const place = 'veltora.labelPrefs'
+
+/** What this device remembers holds over what the owner has chosen for the shop. */
+export function readLabelPrefs(ofShop?: Partial<LabelPrefs> | null): LabelPrefs {
+  const prefs = { ...defaults, ...upgradeLabelPrefs(ofShop), ...upgradeLabelPrefs(readRecord(place)) }
+  const fields = Array.isArray(prefs.fields) ? prefs.fields : defaults.fields
+  return {
+    ...prefs,
+    bar: prefs.bar === 'code' ? 'code' : 'imei',
+    fields: fields.filter((field) => stickerFields.some((known) => known === field)),
+  }
+}
+
+/** In the first version `specs` stood for RAM and the battery too. */
+function upgradeLabelPrefs(prefs?: Partial<LabelPrefs> | null): Partial<LabelPrefs> {
+  if (!prefs || typeof prefs !== 'object') return {}
+  const { fields, v } = prefs
+  return v !== 2 && Array.isArray(fields) && fields.includes('specs')
+    ? { ...prefs, fields: [...new Set([...fields, 'ram', 'battery', 'cycles'])], v: 2 }
+    : { ...prefs, v: 2 }
+}
+
+export function labelPath(
+  kind: StickerKind,
+  ids: string[],
+  { size, w, h, fields, copies, bar }: LabelPrefs,
+): FilePath {
+  const query = new URLSearchParams({
+    ids: ids.join(),
+    copies: String(copies),
+    fields: fields.join(),
+    ...(size === 'custom' ? { w, h } : { size }),
+    ...(kind === 'devices' && { fv: '2', bar }),
+  })
+  return `/api/v1/labels/${kind}?${query}`
+}
+
+const isBetween = (typed: string, least: number) => Number(typed) >= least && Number(typed) <= 110
+export const isGoodWidth = (typed: string) => isBetween(typed, 20)
+export const isGoodHeight = (typed: string) => isBetween(typed, 10)
+
+export const canPrint = ({ fields, size, w, h }: LabelPrefs) =>
+  fields.length > 0 && (size !== 'custom' || (isGoodWidth(w) && isGoodHeight(h)))
+
+const followers = new Set<(prefs: LabelPrefs) => void>()
+
+export function keepLabelPrefs(prefs: LabelPrefs) {
+  keepRecord(place, prefs)
+  // The preview of a unit's page stands behind the dialog in which its size is chosen.
+  for (const follow of followers) follow(prefs)
+}
+
+/** The choices as they are being changed. They begin anew when the remembered ones change. */
+export function useLabelPrefs() {
+  const shop = useShopQuery(['shop-full'], '/api/v1/shops/current').data
+  const ofShop = JSON.stringify(shop?.label_prefs ?? null)
+  const [readFor, setReadFor] = useState(ofShop)
+  const [prefs, setPrefs] = useState(() => readLabelPrefs(shop?.label_prefs))
+  if (readFor !== ofShop) {
+    setReadFor(ofShop)
+    setPrefs(readLabelPrefs(shop?.label_prefs))
+  }
+  useEffect(() => {
+    followers.add(setPrefs)
+    return () => void followers.delete(setPrefs)
+  }, [])
+  return { shop, prefs, setPrefs }
+}

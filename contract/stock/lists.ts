@@ -1,0 +1,78 @@
+/* What the stock page and its exports must say alike. No schemas here: screens load this file. */
+
+/** The details that a list of units can show, in the order in which they always stand. */
+export const stockColumnKeys = [
+  'storage',
+  'colour',
+  'condition',
+  'pta',
+  'sim_time',
+  'battery',
+  'cycles',
+  'region',
+  'sim',
+  'simlock',
+  'grade',
+  'ram',
+  'imei',
+  'imei2',
+  'serial',
+  'barcode',
+  'days',
+  'source',
+  'shelf',
+  'reserved',
+  'cost',
+  'asking',
+  'status',
+  'verification',
+] as const
+export type StockColumnKey = (typeof stockColumnKeys)[number]
+
+export const defaultStockFields: StockColumnKey[] = [
+  'storage',
+  'colour',
+  'condition',
+  'pta',
+  'battery',
+  'cycles',
+  'region',
+  'sim',
+  'imei',
+  'days',
+  'cost',
+  'asking',
+  'status',
+]
+
+export const daysInStock = (since: string | Date, now = Date.now()) =>
+  Math.max(0, Math.floor((now - new Date(since).getTime()) / 86_400_000))
+
+/** 8 GB before 12 GB. */
+export const compareTexts = new Intl.Collator(undefined, { numeric: true }).compare
+
+/** A new list. Equal rows keep their order, and those without a value come last in either direction. */
+export function sortRowsBy<Row>(
+  rows: readonly Row[],
+  valueIn: (row: Row) => string | number | null | undefined,
+  up: boolean,
+): Row[] {
+  return rows
+    .map((row) => ({ row, value: valueIn(row) }))
+    .sort(({ value: one }, { value: other }) => {
+      if (one == null || other == null) return Number(one == null) - Number(other == null)
+      const order =
+        typeof one === 'number' && typeof other === 'number'
+          ? one - other
+          : compareTexts(`${one}`, `${other}`)
+      return up ? order : -order
+    })
+    .map(({ row }) => row)
+}
+
+/** So many units or items get their stickers at once: their ids travel in the address. */
+export const mostStickers = 500
+
+/** The kinds that a unit can be changed into. */
+export const retypeTargets = ['phone', 'tablet', 'watch'] as const
+export type RetypeTarget = (typeof retypeTargets)[number]
