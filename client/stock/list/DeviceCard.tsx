@@ -9,9 +9,10 @@ import { Badge, Checkbox, ChipButton, tints } from '../../foundation/kit/index.t
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { FaultChip } from '../units/Faults.tsx'
+import { deviceTitle } from '../units/labels.ts'
 import { columnValues } from './columns.ts'
 import { AwayBadge, IdCheckBadge, LockBadge } from './DeviceRow.tsx'
-import { deviceName, deviceSpecLine, joinFacts, type TextLookup } from './specLine.ts'
+import { deviceSpecLine, joinFacts, type TextLookup } from './specLine.ts'
 
 interface Props {
   d: Device
@@ -44,7 +45,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
       >
         <span className="min-w-0 flex-1 break-words">
           <span className="block font-bold">
-            <bdi>{deviceName(d)}</bdi>
+            <bdi>{deviceTitle(d)}</bdi>
           </span>
           <span className={`block text-muted ${cls('sm')}`}>
             <bdi>{joinFacts([d.colour_name, deviceSpecLine(d, pick, false)]) || '—'}</bdi>

@@ -3,7 +3,8 @@ import { takesImei } from '../../../contract/stock/values.ts'
 import { Badge, ListRow, MoneyAmount, Text } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FaultChip } from '../units/Faults.tsx'
-import { deviceName, deviceSpecLine, joinFacts } from './specLine.ts'
+import { deviceTitle } from '../units/labels.ts'
+import { deviceSpecLine, joinFacts } from './specLine.ts'
 
 /** A unit wherever one is listed or picked. It stands in a `CardList` or `VirtualRows`. */
 export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | undefined }) {
@@ -15,7 +16,7 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
     <ListRow
       whole
       {...(onClick && { onClick })}
-      title={joinFacts([deviceName(d), deviceSpecLine(d, pick)])}
+      title={joinFacts([deviceTitle(d), deviceSpecLine(d, pick)])}
       sub={
         <span className="mt-1 inline-flex flex-wrap items-center gap-1.5">
           <span className="number">{d.imei1}</span>

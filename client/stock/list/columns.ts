@@ -6,10 +6,9 @@ import {
   stockColumnKeys,
 } from '../../../contract/stock/lists.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
-import { keyOf, translator } from '../../foundation/text/translator.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { simTypeLabel } from '../units/labels.ts'
-import { deviceName, joinFacts, type TextLookup } from './specLine.ts'
+import { deviceTitle, gradeLabel, simLockLabel, simTypeLabel } from '../units/labels.ts'
+import type { TextLookup } from './specLine.ts'
 
 type Value = string | number | null | undefined
 
@@ -46,19 +45,11 @@ const columns: Record<StockColumnKey, Omit<StockColumn, 'key'>> = {
   region: { label: 'devx.region', value: (d) => d.region_code, ltr: true, appleOnly: true },
   sim: {
     label: 'devx.simTypeLabel',
-    value: (d, pick) => d.sim_type && simTypeLabel(d.sim_type),
+    value: (d) => d.sim_type && simTypeLabel(d.sim_type),
     appleOnly: true,
   },
-  simlock: {
-    label: 'simlock.label',
-    value: (d, pick) => d.sim_lock && joinFacts([pick(`simlock.${d.sim_lock}`), d.sim_lock_carrier]),
-  },
-  grade: {
-    label: 'devx.grade',
-    // A shop may have grades of its own, which have no text.
-    value: ({ grade }, pick) =>
-      grade && translator.has(`devx.grades.${grade}`) ? pick(keyOf('devx.grades.', grade)) : grade,
-  },
+  simlock: { label: 'simlock.label', value: (d) => simLockLabel(d) || null },
+  grade: { label: 'devx.grade', value: (d) => d.grade && gradeLabel(d.grade) },
   ram: { label: 'devx.ram', value: (d) => (d.ram_gb ? `${d.ram_gb} GB` : null), ltr: true },
   imei: { label: 'stock.col.imei', value: (d) => d.imei1, ltr: true },
   imei2: { label: 'stock.col.imei2', value: (d) => d.imei2, ltr: true },
@@ -112,7 +103,7 @@ export const nextColumnSort = (by: ColumnSort | null, key: ColumnSort['key']): C
 
 export const inColumnOrder = (rows: Device[], by: ColumnSort | null, pick: TextLookup) =>
   by
-    ? sortRowsBy(rows, (d) => (by.key === 'name' ? deviceName(d) : columns[by.key].value(d, pick)), by.up)
+    ? sortRowsBy(rows, (d) => (by.key === 'name' ? deviceTitle(d) : columns[by.key].value(d, pick)), by.up)
     : rows
 
 /** In rupees, added up in paisa. */

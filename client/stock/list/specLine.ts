@@ -5,8 +5,6 @@ import { simTypeLabel } from '../units/labels.ts'
 /** The `pick` of `useUiLanguage`. */
 export type TextLookup = (text: TextValue) => string
 
-export const deviceName = (d: Pick<Device, 'brand_name' | 'model_name'>) => `${d.brand_name} ${d.model_name}`
-
 export const joinFacts = (facts: unknown[], between = ' · ') => facts.filter(Boolean).join(between)
 
 /** What tells a unit from others of its model: "128GB · Black · Battery 91%". */
