@@ -1,0 +1,57 @@
+import { useState } from 'react'
+import type { ImeiLookup } from '../../../contract/stock/devices.ts'
+import { holdsItsNumber } from '../../../contract/stock/values.ts'
+import { useImeiLookupQuery } from '../../foundation/connection/reads.ts'
+import { digitsOnly } from '../../foundation/format/index.ts'
+import { Badge, Button, CardList, ImeiField, LoadState, Notice } from '../../foundation/kit/index.ts'
+import { useBarcodeScan } from '../../foundation/scan/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { DeviceRow } from './DeviceRow.tsx'
+
+interface Props {
+  onOpenDevice: (id: string) => void
+  onBuy: (imei: string) => void
+}
+
+/** Has this phone been in the shop before? */
+export function ImeiLookupSheet({ onOpenDevice, onBuy }: Props) {
+  const [imei, setImei] = useState('')
+  const { data, error, isFetching, refetch } = useImeiLookupQuery(imei)
+  // Else the page behind would take the scan, and open the unit or search for it.
+  useBarcodeScan((code) => setImei(digitsOnly(code).slice(0, 15)))
+  return (
+    <div className="space-y-3">
+      <ImeiField label="stock.imei" placeholder="stock.imeiPlaceholder" autoFocus value={imei} onChange={setImei} />
+      <p className="text-end text-xs text-muted">
+        <span className="number">{imei.length}/15</span>
+      </p>
+      {imei.length === 15 &&
+        !isFetching &&
+        (data && !error ? <Finding lookup={data} onOpenDevice={onOpenDevice} onBuy={() => onBuy(imei)} /> : <LoadState error={error} retry={refetch} />)}
+    </div>
+  )
+}
+
+function Finding({ lookup, onOpenDevice, onBuy }: Pick<Props, 'onOpenDevice'> & { lookup: ImeiLookup; onBuy: () => void }) {
+  const { pick } = useUiLanguage()
+  const d = lookup.found ? lookup.device : null
+  return (
+    <>
+      {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
+      {d ? (
+        <>
+          <Notice tone="receivable" title="stock.seenBefore" help="stock.seenBefore">
+            {fill(pick('stock.timesBought'), { n: lookup.times_bought })}
+          </Notice>
+          <CardList>
+            <DeviceRow d={d} onClick={() => onOpenDevice(d.id)} />
+          </CardList>
+        </>
+      ) : (
+        <Notice tone="ok" title="stock.notSeen" help="stock.notSeen" />
+      )}
+      {!(d && holdsItsNumber(d.status)) && <Button full variant={d ? 'secondary' : 'primary'} text="purchase.title" onClick={onBuy} />}
+    </>
+  )
+}

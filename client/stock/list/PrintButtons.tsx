@@ -1,0 +1,37 @@
+import { Printer } from 'lucide-react'
+import type { FilePath } from '../../../contract/paths.ts'
+import { ExportButtons, usePrinting, withQuery } from '../../foundation/documents/index.ts'
+import { Button, ErrorNote } from '../../foundation/kit/index.ts'
+
+interface Props {
+  path: FilePath
+  /** Of its files. */
+  name: string
+  /** The sheet that people came for. */
+  main?: boolean
+  testid?: string
+}
+
+/** An A4 list: onto paper with one tap, or as a file. */
+export function PrintButtons({ path, name, main = false, testid }: Props) {
+  const print = usePrinting()
+  return (
+    <div className="space-y-2">
+      <div className="flex gap-2">
+        <Button
+          type="button"
+          className="min-w-0 flex-1"
+          variant={main ? 'primary' : 'secondary'}
+          size="md"
+          text="tally.print"
+          icon={<Printer size={20} className="shrink-0" />}
+          loading={print.isPending}
+          data-testid={testid}
+          onClick={() => print.start(withQuery(path, 'format=pdf'))}
+        />
+        <ExportButtons path={path} name={name} />
+      </div>
+      <ErrorNote error={print.error} />
+    </div>
+  )
+}

@@ -1,0 +1,40 @@
+import { Tags } from 'lucide-react'
+import { useState } from 'react'
+import type { FilePath } from '../../../contract/paths.ts'
+import { DocLanguageToggle, ExportButtons, withQuery } from '../../foundation/documents/index.ts'
+import { BottomSheet, Card, SquareButton, Text } from '../../foundation/kit/index.ts'
+import { PrintButtons } from './PrintButtons.tsx'
+
+/** `path`: the list as the page shows it. */
+export const ReportsSheet = ({ path, onClose }: { path: FilePath; onClose: () => void }) => (
+  <BottomSheet open onClose={onClose} title="sfx.reports">
+    <Text text="sfx.reportsHint" tone="muted" />
+    <div className="mt-4 flex gap-2">
+      <ExportButtons path={path} name="stock" />
+      <PriceListsButton path={path} />
+    </div>
+  </BottomSheet>
+)
+
+function PriceListsButton({ path }: { path: FilePath }) {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      <SquareButton icon={<Tags size={20} />} text="plist.button" onClick={() => setOpen(true)} />
+      <BottomSheet open={isOpen} onClose={() => setOpen(false)} title="plist.title">
+        <div className="space-y-3">
+          <Text text="plist.intro" tone="muted" />
+          <DocLanguageToggle />
+          <PriceListBlock path={path} copy="staff" name="stock-prices" />
+          <PriceListBlock path={path} copy="customer" name="phones-for-sale" />
+        </div>
+      </BottomSheet>
+    </>
+  )
+}
+
+const PriceListBlock = ({ path, copy, name }: { path: FilePath; copy: 'staff' | 'customer'; name: string }) => (
+  <Card title={`plist.${copy}`} help={`plist.${copy}`} hint={`plist.${copy}Hint`} testid={`plist-${copy}`}>
+    <PrintButtons path={withQuery(path, `copy=${copy}`)} name={name} />
+  </Card>
+)

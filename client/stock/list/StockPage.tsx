@@ -1,0 +1,162 @@
+import { Plus, ScanSearch, Tag } from 'lucide-react'
+import { useCallback, useMemo, useState } from 'react'
+import { Navigate, useNavigate, useSearchParams } from 'react-router'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { shopKey } from '../../foundation/connection/queries.ts'
+import { useDevicesQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
+import { BottomSheet, EmptyNote, HelpButton, LinkButton, LoadState, Notice, PageHeader, SearchBox, SquareButton, tints, toggled } from '../../foundation/kit/index.ts'
+import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { useSettledText } from '../../foundation/settledText.ts'
+import { fill, useLanguage } from '../../foundation/text/translator.ts'
+import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { type ColumnSort, inColumnOrder, totalOf } from './columns.ts'
+import { FilterBar } from './FilterBar.tsx'
+import { countFilters, deviceListFilter, mostListed, stockExportPath, unitsShown, useStockFilters } from './filters.ts'
+import { ImeiLookupSheet } from './ImeiLookupSheet.tsx'
+import { ReportsSheet } from './ReportsSheet.tsx'
+import { SelectionBar } from './SelectionBar.tsx'
+import { type DeviceKind, StockKindChips } from './StockKindChips.tsx'
+import { ItemsStockCard, StockStatusCards } from './StockStatusCards.tsx'
+import { StockCardsView, StockGridView, StockListView, StockTableView } from './StockViews.tsx'
+import { StockFieldsPicker, StockViewSwitch, useViewChoices } from './viewChoices.tsx'
+
+export function StockPage() {
+  const shop = useSession(shopKey)
+  const [route] = useSearchParams()
+  if (!useTradeLines().devices) return <Navigate to={`/accessories?${route}`} replace />
+  // Nothing that was picked or filtered in one shop means anything in another.
+  return <Stock key={`${shop} ${route}`} route={route} />
+}
+
+const views = { cards: StockCardsView, grid: StockGridView, list: StockListView }
+
+function Stock({ route }: { route: URLSearchParams }) {
+  const navigate = useNavigate()
+  const language = useLanguage()
+  const canCost = useIsOwnerOrManager()
+  const [search, setSearch] = useState(route.get('q') ?? '')
+  const [modelId, setModelId] = useState(route.get('model_id') || undefined)
+  const [filters, changeFilters] = useStockFilters(route)
+  const { view, fields, chooseView, chooseFields } = useViewChoices()
+  const [by, setBy] = useState<ColumnSort | null>(null)
+  const [picked, setPicked] = useState<string[]>()
+  const [sheet, setSheet] = useState<'reports' | 'imei'>()
+  const closeSheet = () => setSheet(undefined)
+
+  const question = { ...filters, q: useSettledText(search), modelId, canCost }
+  const { data: units, error, refetch } = useDevicesQuery(deviceListFilter(question))
+  const { sel, sort, kind, mode } = filters
+  const rows = useMemo(
+    () => units && inColumnOrder(unitsShown(units, sel.brand, sort), by, (text) => pickFrom(language, text)),
+    [units, sel.brand, sort, by, language],
+  )
+
+  const controls = {
+    fields,
+    picked,
+    onOpen: useCallback((id: string) => void navigate(`/stock/${id}`), [navigate]),
+    onSell: useCallback((id: string) => void navigate(`/sale/new?device=${id}`), [navigate]),
+    onPick: useCallback((id: string) => setPicked((ids = []) => toggled(ids, id)), []),
+  }
+  useBarcodeScan(async (code) => {
+    const found = await lookupBarcode(code).catch(() => null)
+    beep(found?.device || found?.item ? 'ok' : 'error')
+    if (found?.device) controls.onOpen(found.device.id)
+    else if (found?.item) navigate(`/accessories?q=${encodeURIComponent(found.item.sku)}`)
+    else setSearch(code)
+  })
+
+  function list() {
+    if (!rows) return <LoadState error={error} retry={refetch} />
+    if (!rows.length) {
+      // The "In stock" with which the page begins is nobody's search: a new shop is told how to start.
+      const isNarrowed = question.q || modelId || mode || countFilters(filters) > Number(sel.status.includes('in_stock'))
+      return <EmptyNote text={isNarrowed ? 'common.nothingFound' : 'stock.noDevices'} />
+    }
+    if (view === 'table') return <StockTableView rows={rows} by={by} onSort={setBy} {...controls} />
+    const View = views[view]
+    return <View rows={rows} {...controls} />
+  }
+
+  return (
+    <div className="space-y-3">
+      <PageHeader
+        title="stock.title"
+        back={false}
+        help="stock.page"
+        right={
+          <>
+            <SquareButton icon={<Tag size={20} />} text="label.many" pressed={Boolean(picked)} onClick={() => setPicked(picked ? undefined : [])} />
+            <SquareButton icon={<ScanSearch size={20} />} text="stock.imeiLookup" onClick={() => setSheet('imei')} />
+            <SquareButton icon={<Plus size={20} />} text="counter.addStock" tone={tints.buy} onClick={() => navigate('/purchase/new')} />
+          </>
+        }
+      />
+      <SearchBox scan value={search} onChange={setSearch} placeholder="stock.searchPlaceholder" help="stock.search" />
+      {modelId && <ModelChip name={route.get('model') ?? ''} onClear={() => setModelId(undefined)} />}
+      <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
+      <FilterBar filters={filters} onChange={changeFilters} canCost={canCost} units={units} shown={rows?.length} onReports={() => setSheet('reports')} />
+      <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
+      <div className="flex flex-wrap items-center gap-x-6 gap-y-1">
+        <div className="flex w-full items-center gap-1 wide:w-md">
+          <StockViewSwitch value={view} onChange={chooseView} />
+          <StockFieldsPicker value={fields} onChange={chooseFields} />
+        </div>
+        {rows && <Summary rows={rows} kind={kind} canCost={canCost} />}
+      </div>
+      {units && units.length >= mostListed && <CutNote />}
+      {list()}
+      {!kind && !picked && <ItemsStockCard />}
+      <SelectionBar picked={picked} onSelectAll={() => setPicked(rows?.map(({ id }) => id) ?? [])} onRetyped={() => setPicked([])} />
+
+      {sheet === 'reports' && <ReportsSheet path={stockExportPath(question, fields, by)} onClose={closeSheet} />}
+      <BottomSheet open={sheet === 'imei'} onClose={closeSheet} title="stock.imeiLookup">
+        <ImeiLookupSheet onOpenDevice={controls.onOpen} onBuy={(imei) => navigate(`/purchase/new?imei=${imei}`)} />
+      </BottomSheet>
+    </div>
+  )
+}
+
+function ModelChip({ name, onClear }: { name: string; onClear: () => void }) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <div className={`flex items-center justify-between gap-3 rounded-control px-4 font-semibold ${tints.stock} ${cls('md')}`}>
+      <span>
+        {pick('stock.modelOnly')}: <bdi>{name}</bdi>
+      </span>
+      <LinkButton text="stock.modelClear" tone="shrink-0" onClick={onClear} />
+    </div>
+  )
+}
+
+function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; canCost: boolean }) {
+  const { pick, cls } = useUiLanguage()
+  const total = (label: string, amount: number) => (
+    <span>
+      {label} <b className="number text-ink">{formatMoney(amount)}</b>
+    </span>
+  )
+  return (
+    <div data-testid="stock-summary" className={`flex flex-1 flex-wrap items-center gap-x-3 text-muted wide:justify-end ${cls('sm')}`}>
+      <b className="text-ink">{fill(pick(`stock.countBy.${kind || 'all'}`), { n: formatWhole(rows.length) })}</b>
+      {total(pick('sfx.askingTotal'), totalOf(rows, 'asking_price'))}
+      {canCost && total(pick('sfx.costTotal'), totalOf(rows, 'cost_price'))}
+      <HelpButton term="stock.card" size="sm" />
+    </div>
+  )
+}
+
+function CutNote() {
+  const { pick } = useUiLanguage()
+  return (
+    <Notice testid="list-cut">
+      {pick({
+        en: `The list stops at the newest ${mostListed}: order, brands, totals and "Select all" count only these. Search or filter to reach the rest; Reports has them all.`,
+        roman: `List mein sirf naye ${mostListed} hain: tarteeb, brand, kul raqam aur "Sab chunein" inhi ke hain. Baqi ke liye search ya filter karein; Reports mein sab hain.`,
+        ur: `فہرست میں صرف نئے ${mostListed} ہیں: ترتیب، برانڈ، کل رقم اور "سب چنیں" انہی کے ہیں۔ باقی کے لیے تلاش یا فلٹر کریں؛ رپورٹس میں سب ہیں۔`,
+      })}
+    </Notice>
+  )
+}

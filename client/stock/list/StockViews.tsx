@@ -1,0 +1,180 @@
+import { Square, SquareCheck } from 'lucide-react'
+import { memo, useMemo } from 'react'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { StockColumnKey } from '../../../contract/stock/lists.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import { Checkbox, DataTable, Facts, ListRow, MoneyAmount, type TableColumn, tints, VirtualRows, VirtualTiles } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { deviceTitle } from '../units/labels.ts'
+import { type ColumnSort, columnValues, isEmptyValue, nextColumnSort, totalOf, visibleTableColumns } from './columns.ts'
+import { CostLine, DeviceCard, DeviceRowActions } from './DeviceCard.tsx'
+import { AwayBadge } from './DeviceRow.tsx'
+
+/* The four ways to show the list. Each draws only the units near the screen, and a unit again only when it has changed. */
+
+interface UnitControls {
+  fields: StockColumnKey[]
+  onOpen: (id: string) => void
+  onPick: (id: string) => void
+  onSell: (id: string) => void
+}
+
+interface ViewProps extends UnitControls {
+  rows: Device[]
+  /** Only while units are being picked. */
+  picked: string[] | undefined
+}
+
+interface UnitProps extends UnitControls {
+  d: Device
+  /** Undefined while none are being picked. */
+  isPicked: boolean | undefined
+}
+
+const idOf = ({ id }: Device) => id
+
+export const StockCardsView = ({ rows, picked, ...controls }: ViewProps) => (
+  <VirtualTiles rows={rows} keyOf={idOf} width={360} height={210} mostAcross={2}>
+    {(d) => <UnitCard d={d} isPicked={picked?.includes(d.id)} {...controls} />}
+  </VirtualTiles>
+)
+
+const UnitCard = memo(({ d, isPicked, fields, onOpen, onPick, onSell }: UnitProps) => (
+  <DeviceCard
+    d={d}
+    fields={fields}
+    actions={isPicked === undefined}
+    onOpen={() => onOpen(d.id)}
+    onSell={() => onSell(d.id)}
+    selected={isPicked}
+    onSelect={isPicked === undefined ? undefined : () => onPick(d.id)}
+  />
+))
+
+export const StockGridView = ({ rows, picked, ...controls }: ViewProps) => (
+  <VirtualTiles rows={rows} keyOf={idOf} width={135} height={210} mostAcross={5}>
+    {(d) => <UnitTile d={d} isPicked={picked?.includes(d.id)} {...controls} />}
+  </VirtualTiles>
+)
+
+const UnitTile = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => {
+  const { cls } = useUiLanguage()
+  const isPicking = isPicked !== undefined
+  return (
+    <div className={`card relative h-full ${isPicked ? 'ring-2 ring-ink' : ''}`}>
+      <button
+        type="button"
+        aria-pressed={isPicked}
+        onClick={() => (isPicking ? onPick : onOpen)(d.id)}
+        className="flex size-full flex-col items-start gap-1.5 rounded-card p-3 text-start hover:bg-ground"
+      >
+        <BrandMark name={d.brand_name} />
+        <span className="line-clamp-2 text-sm font-bold wrap-anywhere">
+          <bdi>{deviceTitle(d)}</bdi>
+        </span>
+        <span className={`line-clamp-3 text-muted wrap-anywhere ${cls('sm')}`}>
+          <Values d={d} fields={fields} without={['asking', 'cost', 'status']} />
+        </span>
+        <span className="mt-auto">
+          {d.asking_price != null && <MoneyAmount value={d.asking_price} tone="ink" />}
+          <CostLine d={d} fields={fields} />
+        </span>
+        {fields.includes('status') && <AwayBadge status={d.status} />}
+      </button>
+      <span className={`absolute end-1.5 top-2.5 ${isPicking ? 'pointer-events-none p-2' : ''}`}>
+        {isPicking ? <PickMark on={isPicked} /> : <DeviceRowActions d={d} small />}
+      </span>
+    </div>
+  )
+})
+
+export const StockListView = ({ rows, picked, ...controls }: ViewProps) => (
+  <VirtualRows rows={rows} keyOf={idOf}>
+    {(d) => <UnitLine d={d} isPicked={picked?.includes(d.id)} {...controls} />}
+  </VirtualRows>
+)
+
+const UnitLine = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => (
+  <ListRow
+    title={deviceTitle(d)}
+    sub={<Values d={d} fields={fields} without={['asking', 'cost']} />}
+    right={
+      <span className="flex flex-col items-end">
+        {d.asking_price != null && <MoneyAmount value={d.asking_price} tone="ink" />}
+        <CostLine d={d} fields={fields} />
+      </span>
+    }
+    {...(isPicked === undefined
+      ? { onClick: () => onOpen(d.id), actions: <DeviceRowActions d={d} small /> }
+      : { onClick: () => onPick(d.id), pressed: isPicked, icon: <PickMark on={isPicked} />, iconTone: '' })}
+  />
+))
+
+function Values({ d, fields, without }: Pick<UnitProps, 'd' | 'fields'> & { without: StockColumnKey[] }) {
+  const { pick } = useUiLanguage()
+  return <Facts>{columnValues(d, fields, pick, without).map(({ value }) => String(value))}</Facts>
+}
+
+const PickMark = ({ on }: { on: boolean }) => (on ? <SquareCheck /> : <Square className="text-muted" />)
+
+export const BrandMark = ({ name }: { name: string }) => (
+  <span aria-hidden className={`grid size-9 shrink-0 place-items-center rounded-full text-xs font-extrabold ${tints.stock}`}>
+    {name.slice(0, 2).toUpperCase()}
+  </span>
+)
+
+interface TableProps extends ViewProps {
+  /** The rows are in this order already. */
+  by: ColumnSort | null
+  onSort: (by: ColumnSort | null) => void
+}
+
+export function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPick }: TableProps) {
+  const { pick } = useUiLanguage()
+  const visible = useMemo(() => visibleTableColumns(fields, rows), [fields, rows])
+  const columns: TableColumn<Device>[] = [
+    {
+      key: 'name',
+      head: 'stock.col.device',
+      sortable: true,
+      total: fill(pick('stock.col.total'), { n: rows.length }),
+      // The tick stands in the column that stays, so that a phone shows whose it is.
+      cell: (d, index) => (
+        <span className="flex items-center gap-2">
+          {picked && <Checkbox bare text="label.pick" value={picked.includes(d.id)} onChange={() => onPick(d.id)} />}
+          <span className="number text-xs font-normal text-muted">{index + 1}</span>
+          {deviceTitle(d)}
+        </span>
+      ),
+    },
+    ...visible.map(
+      ({ key, label, value, numeric, ltr, money }): TableColumn<Device> => ({
+        key,
+        head: label,
+        sortable: true,
+        figure: Boolean(numeric),
+        total: money && formatMoney(totalOf(rows, key === 'cost' ? 'cost_price' : 'asking_price')),
+        cell(d) {
+          const shown = value(d, pick)
+          if (isEmptyValue(shown)) return '—'
+          return money ? formatMoney(shown) : ltr ? <span className="number">{shown}</span> : shown
+        },
+      }),
+    ),
+  ]
+  if (!picked) columns.push({ key: 'actions', head: 'del.rowEdit', cell: (d) => <DeviceRowActions d={d} small /> })
+  return (
+    <DataTable
+      tall
+      label="stock.title"
+      columns={columns}
+      rows={rows}
+      keyOf={idOf}
+      sort={by && { key: by.key, desc: !by.up }}
+      onSort={(key) => onSort(nextColumnSort(by, key as ColumnSort['key']))}
+      onOpen={({ id }) => onOpen(id)}
+      isPicked={({ id }) => Boolean(picked?.includes(id))}
+    />
+  )
+}

@@ -1,0 +1,163 @@
+import { useEffect, useState } from 'react'
+import type { FilePath } from '../../../contract/paths.ts'
+import type { Device, DeviceFilter } from '../../../contract/stock/devices.ts'
+import { type StockColumnKey, sortRowsBy } from '../../../contract/stock/lists.ts'
+import { deviceCategories, deviceConditions, ptaStatuses, verificationStatuses } from '../../../contract/stock/values.ts'
+import { activeShopKey, queryString } from '../../foundation/connection/queries.ts'
+import type { ColumnSort } from './columns.ts'
+import type { DeviceKind } from './StockKindChips.tsx'
+
+/** What is ticked. `verification` has no ticks: the audit's links set it. */
+export type StockSelection = Record<'status' | 'brand' | 'condition' | 'pta' | 'verification', string[]>
+
+export const noTicks: StockSelection = { status: [], brand: [], condition: [], pta: [], verification: [] }
+
+export const noExtraFilters = {
+  grade: '',
+  ram: '',
+  min: '',
+  max: '',
+  /** Only units whose locks nobody has checked. */
+  lock: false,
+  age: '',
+  costMin: '',
+  costMax: '',
+  supplier: '',
+  shelf: '',
+}
+export type StockExtraFilters = typeof noExtraFilters
+
+const statusModes = ['in_repair', 'faulty', 'with_customer_for_approval'] as const
+/** The status card that is on. */
+export type StockMode = (typeof statusModes)[number] | 'sellable' | 'reserved' | 'inspection' | 'locked'
+
+export const stockSorts = ['newest', 'oldest', 'priceLow', 'priceHigh'] as const
+export type StockSort = (typeof stockSorts)[number]
+
+export interface StockFilters {
+  sel: StockSelection
+  sort: StockSort
+  kind: DeviceKind
+  mode: StockMode | ''
+  fx: StockExtraFilters
+}
+
+const defaults: StockFilters = { sel: { ...noTicks, status: ['in_stock'] }, sort: 'newest', kind: '', mode: '', fx: noExtraFilters }
+
+// Brands and dealers are one shop's: in another they would empty the list.
+const place = () => `stock.filters.v2.${activeShopKey()}`
+
+/** A link that names what to list starts from the defaults; else the page is as it was left in this tab. */
+export function firstFilters(route: URLSearchParams): StockFilters {
+  if (!['condition', 'pta_status', 'verification', 'category', 'model_id'].some((name) => route.get(name))) return readKept()
+  const named = <Value extends string>(name: string, known: readonly Value[]) =>
+    known.filter((value) => value === route.get(name))
+  return {
+    ...defaults,
+    kind: named('category', deviceCategories)[0] ?? '',
+    sel: {
+      ...defaults.sel,
+      condition: named('condition', deviceConditions),
+      pta: named('pta_status', ptaStatuses),
+      verification: named('verification', verificationStatuses),
+    },
+  }
+}
+
+function readKept(): StockFilters {
+  try {
+    const kept: Partial<StockFilters> = JSON.parse(sessionStorage.getItem(place()) ?? '{}')
+    const sel = kept.sel ? { ...noTicks, ...kept.sel } : defaults.sel
+    if (Object.values(sel).every(Array.isArray)) return { ...defaults, ...kept, sel, fx: { ...noExtraFilters, ...kept.fx } }
+  } catch {
+    // As if nothing was kept.
+  }
+  return defaults
+}
+
+export function useStockFilters(route: URLSearchParams) {
+  const [filters, setFilters] = useState(() => firstFilters(route))
+  const [keptAt] = useState(place)
+  useEffect(() => {
+    try {
+      sessionStorage.setItem(keptAt, JSON.stringify(filters))
+    } catch {
+      // They last while the page is open.
+    }
+  }, [keptAt, filters])
+  return [filters, (changes: Partial<StockFilters>) => setFilters((now) => ({ ...now, ...changes }))] as const
+}
+
+/** How many ticks and more filters are on. */
+export const countFilters = ({ sel, fx }: Pick<StockFilters, 'sel' | 'fx'>) =>
+  Object.values(sel).flat().length + Object.values(fx).filter(Boolean).length
+
+/** All that says which units the page lists. */
+export interface StockQuestion extends StockFilters {
+  q: string
+  modelId: string | undefined
+  canCost: boolean
+}
+
+/** One request brings no more. */
+export const mostListed = 500
+
+const asNumber = (typed: string) => (typed === '' ? undefined : Number(typed))
+
+/** Brands are not sent: the sheet counts them in the answer. */
+export function deviceListFilter({ q, modelId, canCost, sel, kind, mode, fx }: StockQuestion) {
+  const isOn = (wanted: StockMode) => mode === wanted || undefined
+  return {
+    q,
+    status: mode === 'locked' ? 'in_stock' : statusModes.find((status) => status === mode),
+    statuses: mode ? '' : sel.status.join(),
+    with_faulty: isOn('locked'),
+    model_id: modelId,
+    category: kind,
+    conditions: sel.condition.join(),
+    pta_statuses: sel.pta.join(),
+    verification: sel.verification.join(),
+    limit: mostListed,
+    grade: fx.grade,
+    ram_gb: asNumber(fx.ram),
+    price_min: asNumber(fx.min),
+    price_max: asNumber(fx.max),
+    lock_unchecked: fx.lock || undefined,
+    sellable: isOn('sellable'),
+    inspection: isOn('inspection'),
+    reserved: isOn('reserved'),
+    locked: isOn('locked'),
+    location: fx.shelf,
+    age_min: asNumber(fx.age),
+    cost_min: canCost ? asNumber(fx.costMin) : undefined,
+    cost_max: canCost ? asNumber(fx.costMax) : undefined,
+    supplier_id: fx.supplier,
+  } satisfies DeviceFilter
+}
+
+/** Of the server's answer: the ticked brands, in the page's order. */
+export function unitsShown(units: Device[], brands: string[], sort: StockSort): Device[] {
+  const kept = brands.length ? units.filter((d) => brands.includes(d.brand_id)) : units
+  const byPrice = sort === 'priceLow' || sort === 'priceHigh'
+  return sortRowsBy(kept, (d) => (byPrice ? (d.asking_price ?? 0) : Date.parse(d.last_event_at)), sort === 'priceLow' || sort === 'oldest')
+}
+
+const exportOrders: Record<StockSort, object> = {
+  newest: {},
+  oldest: { sort: 'oldest' },
+  priceLow: { sort: 'asking' },
+  priceHigh: { sort: 'asking', desc: true },
+}
+
+/** The list as it stands on the screen, but without an end. */
+export function stockExportPath(question: StockQuestion, fields: StockColumnKey[], by: ColumnSort | null): FilePath {
+  const { status = 'all', statuses, limit, ...filter } = deviceListFilter(question)
+  return `/api/v1/exports/stock${queryString({
+    status,
+    cols: ['name', ...fields].join(),
+    statuses,
+    brand_ids: question.sel.brand.join(),
+    ...filter,
+    ...(by ? { sort: by.key, desc: !by.up || undefined } : exportOrders[question.sort]),
+  })}`
+}

@@ -1,0 +1,87 @@
+import { Columns3 } from 'lucide-react'
+import { useState } from 'react'
+import { defaultStockFields, type StockColumnKey, stockColumnKeys } from '../../../contract/stock/lists.ts'
+import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
+import { BottomBar, BottomSheet, Button, Checkbox, ChipButton, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { stockColumns } from './columns.ts'
+
+const stockViews = ['cards', 'table', 'grid', 'list'] as const
+export type StockView = (typeof stockViews)[number]
+
+function readView(): StockView {
+  try {
+    return stockViews.find((view) => view === localStorage.getItem('stock.view')) ?? 'cards'
+  } catch {
+    return 'cards'
+  }
+}
+
+function readFields(): StockColumnKey[] {
+  const kept = readRecord<StockColumnKey[]>('stock.fields')
+  return Array.isArray(kept) && kept.every((key) => stockColumnKeys.includes(key)) ? kept : defaultStockFields
+}
+
+/** How the list looks on this device, in whichever shop. */
+export function useViewChoices() {
+  const [view, setView] = useState(readView)
+  const [fields, setFields] = useState(readFields)
+  return {
+    view,
+    fields,
+    chooseView(view: StockView) {
+      setView(view)
+      try {
+        localStorage.setItem('stock.view', view)
+      } catch {
+        // It lasts while the page is open.
+      }
+    },
+    chooseFields(fields: StockColumnKey[]) {
+      setFields(fields)
+      keepRecord('stock.fields', fields)
+    },
+  }
+}
+
+interface Choice<Value> {
+  value: Value
+  onChange: (value: Value) => void
+}
+
+export function StockViewSwitch(choice: Choice<StockView>) {
+  const { pick } = useUiLanguage()
+  return (
+    <section aria-label={pick('stock.view.title')} className="min-w-0 flex-1">
+      <WithHelp help="stock.view">
+        <SegmentedChoice options={stockViews.map((value) => ({ value, text: `stock.view.${value}` as const }))} {...choice} />
+      </WithHelp>
+    </section>
+  )
+}
+
+export function StockFieldsPicker({ value, onChange }: Choice<StockColumnKey[]>) {
+  const [isOpen, setOpen] = useState(false)
+  const close = () => setOpen(false)
+  const tick = (ticked: StockColumnKey, on: boolean) =>
+    onChange(stockColumnKeys.filter((key) => (key === ticked ? on : value.includes(key))))
+  return (
+    <>
+      <ChipButton icon={<Columns3 size={18} />} text="stock.fields.button" onClick={() => setOpen(true)} />
+      <BottomSheet open={isOpen} onClose={close} title="stock.fields.title">
+        <WithHelp help="stock.fields">
+          <Text text="stock.fields.hint" size="sm" tone="muted" />
+        </WithHelp>
+        <div className="my-2 grid grid-cols-2 gap-x-3">
+          {stockColumns.map(({ key, label }) => (
+            <Checkbox key={key} text={label} value={value.includes(key)} onChange={(on) => tick(key, on)} />
+          ))}
+        </div>
+        <BottomBar>
+          <Button full variant="secondary" size="md" text="stock.fields.reset" onClick={() => onChange(defaultStockFields)} />
+          <Button full text="common.done" onClick={close} />
+        </BottomBar>
+      </BottomSheet>
+    </>
+  )
+}

@@ -1,0 +1,109 @@
+import { ChevronDown, List, Sheet } from 'lucide-react'
+import { useState } from 'react'
+import { Link, useNavigate } from 'react-router'
+import type { StockWorth } from '../../../contract/stock/shelf.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { ExportButtons } from '../../foundation/documents/index.ts'
+import { formatWhole, lakhs, withCurrency } from '../../foundation/format/index.ts'
+import { Card, CardList, Column, Columns, DirChevron, EmptyNote, Facts, Figure, LoadState, PageHeader, Section, SquareButton } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { BrandMark } from '../list/DeviceRow.tsx'
+import { TallyCard } from './TallyCard.tsx'
+
+export function StockSummaryPage() {
+  const navigate = useNavigate()
+  const { data: worth, error, refetch } = useShopQuery(['stock-summary'], '/api/v1/reports/stock-summary')
+  return (
+    <>
+      <PageHeader
+        title="counter.stockTitle"
+        help="counter.stockPage"
+        right={
+          <>
+            <ExportButtons path="/api/v1/exports/stock-summary" name="stock-worth" />
+            <SquareButton icon={<List size={20} />} text="counter.seeList" onClick={() => navigate('/stock')} />
+          </>
+        }
+      />
+      <Columns>
+        <Column>
+          <TallyCard />
+          <Card title="ledgerRep.stockTitle" hint="ledgerRep.stockHint" icon={<Sheet size={22} />} tone="stock">
+            <ExportButtons path="/api/v1/exports/stock-cost" name="stock-item-wise" />
+          </Card>
+        </Column>
+        <Column>{worth ? <Worth worth={worth} /> : <LoadState error={error} retry={refetch} />}</Column>
+      </Columns>
+    </>
+  )
+}
+
+function Worth({ worth: { basis, value, count, brands } }: { worth: StockWorth }) {
+  const { pick } = useUiLanguage()
+  const [openId, setOpenId] = useState<string>()
+  return (
+    <>
+      <Figure
+        main
+        tone="stock"
+        testid="stock-worth"
+        label={{ en: `${pick('counter.stockWorth')} (${pick(basis === 'cost' ? 'counter.worthCost' : 'counter.worthAsking')})` }}
+        help="counter.stockValue"
+        value={withCurrency(formatWhole(value))}
+        note={
+          <Facts>
+            {`${formatWhole(count)} ${pick('counter.phones')}`}
+            {value >= 100_000 && `${lakhs(value)} ${pick('counter.lakh')}`}
+          </Facts>
+        }
+      />
+      {brands.length === 0 ? (
+        <EmptyNote text="counter.noStock" />
+      ) : (
+        <Section title="counter.tapBrand" help="counter.stockBrands">
+          <CardList>
+            {brands.map((brand) => (
+              <Brand key={brand.brand_id} brand={brand} isOpen={brand.brand_id === openId} onTap={() => setOpenId(brand.brand_id === openId ? undefined : brand.brand_id)} />
+            ))}
+          </CardList>
+        </Section>
+      )}
+    </>
+  )
+}
+
+const row = 'flex w-full items-center gap-3 px-4 py-2 text-start -outline-offset-2 hover:shade'
+
+function Brand({ brand, isOpen, onTap }: { brand: StockWorth['brands'][number]; isOpen: boolean; onTap: () => void }) {
+  return (
+    <div>
+      <button type="button" aria-expanded={isOpen} onClick={onTap} className={`${row} min-h-16 font-semibold`}>
+        <BrandMark name={brand.name} />
+        <Share {...brand} />
+        <ChevronDown size={18} className={`shrink-0 text-muted ${isOpen ? 'rotate-180' : ''}`} />
+      </button>
+      {isOpen &&
+        brand.models.map((model) => (
+          <Link key={model.model_id} to={`/stock?model_id=${model.model_id}&model=${encodeURIComponent(model.name)}`} className={`${row} min-h-14 border-t border-line bg-ground ps-16 text-sm`}>
+            <Share {...model} />
+            <DirChevron className="text-muted" />
+          </Link>
+        ))}
+    </div>
+  )
+}
+
+function Share({ name, count, value }: { name: string; count: number; value: number }) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <>
+      <span className="min-w-0 flex-1">
+        <bdi>{name}</bdi>
+        <span className={`block font-normal text-muted ${cls('sm')}`}>
+          {formatWhole(count)} {pick('counter.phones')}
+        </span>
+      </span>
+      <span className="number">{formatWhole(value)}</span>
+    </>
+  )
+}

@@ -1,0 +1,110 @@
+import { ClipboardCheck, Clock } from 'lucide-react'
+import { useState } from 'react'
+import type { TallyAccess } from '../../../contract/stock/shelf.ts'
+import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import { formatDateTime } from '../../foundation/format/index.ts'
+import { Button, Card, ErrorNote, HelpButton, LoadState, Notice, Section, Text } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { PrintButtons } from '../list/PrintButtons.tsx'
+
+export const useTallyAccessQuery = () => useShopQuery(['tally-access'], '/api/v1/staff-access/stock_tally')
+
+/** The sheet for counting by hand. Staff get a copy without money, once the owner has allowed it. */
+export function TallyCard() {
+  const { data: access, error, refetch } = useTallyAccessQuery()
+  const actions = useTallyActions()
+  const isFull = access?.allowed && access.status === null
+  return (
+    <Card title="tally.title" help="tally.sheet" hint={!access || isFull ? 'tally.hint' : 'tally.staffHint'} icon={<ClipboardCheck size={22} />} tone="stock" testid="tally-card">
+      {!access && error && <LoadState error={error} retry={refetch} />}
+      {access && (isFull ? <OwnerPart access={access} actions={actions} /> : <StaffPart access={access} actions={actions} />)}
+      <ErrorNote error={actions.error} />
+    </Card>
+  )
+}
+
+function useTallyActions() {
+  const refresh = useInvalidateShop()
+  const [running, setRunning] = useState<string[]>([])
+  const [error, setError] = useState<unknown>()
+  /** What a button needs to send its request, and to be busy while that one runs. */
+  const button = (name: string, send: () => Promise<unknown>) => ({
+    loading: running.includes(name),
+    async onClick() {
+      setError(undefined)
+      setRunning((names) => [...names, name])
+      await send().then(() => refresh('tally-access'), setError)
+      setRunning((names) => names.filter((other) => other !== name))
+    },
+  })
+  return {
+    error,
+    ask: () => button('ask', () => apiPost('/api/v1/staff-access/stock_tally/request', {})),
+    decide: (id: string, how: 'approve' | 'reject' | 'revoke') =>
+      button(`${id} ${how}`, () => apiPost(`/api/v1/staff-access/requests/${id}/${how}`, {})),
+  }
+}
+
+interface PartProps {
+  access: TallyAccess
+  actions: ReturnType<typeof useTallyActions>
+}
+
+function OwnerPart({ access: { requests }, actions: { decide } }: PartProps) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <>
+      <TallyPrintButtons testid="tally-print" />
+      <div className="space-y-2 rounded-control bg-ground p-3">
+        <div className="flex items-center gap-1">
+          <Text text="tally.staffCopy" bold />
+          <HelpButton term="tally.staff" size="sm" />
+        </div>
+        <Text text="tally.staffCopyHint" size="sm" tone="muted" />
+        <TallyPrintButtons staff testid="tally-print-staff" />
+      </div>
+      {requests.length > 0 && (
+        <Section title="tally.requests">
+          {requests.map(({ id, name, status, requested_at, decided_at }) => (
+            <div key={id} className="flex flex-wrap items-center gap-2">
+              <div className="min-w-40 flex-1">
+                <bdi className="font-semibold">{name || '—'}</bdi>
+                <div className={`text-muted ${cls('sm')}`}>
+                  {pick(status === 'pending' ? 'tally.asked' : 'tally.allowedSince')}{' '}
+                  <span className="number">{formatDateTime(status === 'pending' ? requested_at : decided_at)}</span>
+                </div>
+              </div>
+              {status === 'pending' ? (
+                <div className="flex gap-2">
+                  <Button size="md" text="tally.approve" {...decide(id, 'approve')} />
+                  <Button size="md" variant="secondary" text="tally.reject" {...decide(id, 'reject')} />
+                </div>
+              ) : (
+                <Button size="md" variant="secondary" text="tally.revoke" {...decide(id, 'revoke')} />
+              )}
+            </div>
+          ))}
+        </Section>
+      )}
+    </>
+  )
+}
+
+function StaffPart({ access: { allowed, status }, actions }: PartProps) {
+  if (allowed) return <TallyPrintButtons staff testid="tally-print-staff" />
+  if (status === 'pending') return <Notice title="tally.waiting" icon={<Clock size={20} />} />
+  return (
+    <>
+      {(status === 'rejected' || status === 'revoked') && <Notice tone="payable" title={`tally.${status}`} />}
+      <Button full text="tally.ask" {...actions.ask()} />
+    </>
+  )
+}
+
+const TallyPrintButtons = ({ staff = false, testid }: { staff?: boolean; testid: string }) =>
+  staff ? (
+    <PrintButtons path="/api/v1/exports/stock-tally?staff=true" name="stock-tally-staff" testid={testid} />
+  ) : (
+    <PrintButtons main path="/api/v1/exports/stock-tally" name="stock-tally" testid={testid} />
+  )
