@@ -19,6 +19,11 @@ export const RemindersPage = parties('RemindersPage')
 const trade = screensOf(() => import('./trade/pages.ts'))
 export const OpeningStockPage = trade('OpeningStockPage')
 
+const stock = screensOf(() => import('./stock/pages.ts'))
+export const StockCountPage = stock('StockCountPage')
+export const StockPage = stock('StockPage')
+export const StockSummaryPage = stock('StockSummaryPage')
+
 const settings = screensOf(() => import('./settings/pages.ts'))
 export const AppearancePage = settings('AppearancePage')
 export const CataloguePage = settings('CataloguePage')

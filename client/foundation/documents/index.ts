@@ -7,7 +7,7 @@ export {
   saveDocumentFile,
   shareDocumentFile,
 } from './files.ts'
-export { type DocumentLanguage, useDocumentLanguage, withDocumentLanguage } from './language.ts'
+export { type DocumentLanguage, useDocumentLanguage, withDocumentLanguage, withQuery } from './language.ts'
 export { makeDocumentPdf } from './pdf.ts'
 export { downloadBackup, downloadFile, printDocument } from './print.ts'
 export { usePrinting } from './printing.ts'

@@ -115,6 +115,7 @@ export function FilterChip({ text, onRemove }: { text: TextValue; onRemove: () =
     <button
       type="button"
       aria-pressed
+      aria-label={`${pick('sfx.remove')} ${pick(text)}`}
       onClick={onRemove}
       className={`${pill} ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
     >

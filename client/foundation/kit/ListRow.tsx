@@ -18,6 +18,8 @@ interface Props {
   whole?: boolean
   /** It stays in the list, but no longer counts. */
   voided?: boolean
+  /** A tap picks it instead of opening it, and it is picked now or not. */
+  pressed?: boolean
 }
 
 /** The row of every list. Where the list is wide, its sub stands beside the title and leads the eye to the figure. */
@@ -31,6 +33,7 @@ export function ListRow({
   actions,
   whole = false,
   voided = false,
+  pressed,
 }: Props) {
   const { dir } = useUiLanguage()
   const Body = onClick ? 'button' : 'div'
@@ -40,7 +43,7 @@ export function ListRow({
       className={`flex transition-colors ${onClick ? 'hover:bg-ground has-[>button:active]:bg-ground' : ''}`}
     >
       <Body
-        {...(onClick && { type: 'button', onClick, 'data-opens': '' })}
+        {...(onClick && { type: 'button', onClick, 'aria-pressed': pressed, 'data-opens': '' })}
         className="flex min-h-16 min-w-0 flex-1 items-center gap-3 px-4 py-2.5 -outline-offset-2 group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2"
       >
         {icon && (
@@ -71,7 +74,7 @@ export function ListRow({
             {right}
           </span>
         )}
-        {(onClick || voided) && (
+        {(onClick || voided) && pressed === undefined && (
           // On a phone the buttons need its room.
           <DirChevron
             className={`text-muted @max-xl/list:group-has-data-actions/list:hidden ${onClick ? '' : 'invisible hidden @xl/list:group-has-data-opens/list:block'}`}

@@ -7,7 +7,26 @@ import { shopKey } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { foldDigits, formatNumber, formatWhole } from '../../foundation/format/index.ts'
-import { Badge, Button, ChipButton, Column, Columns, ErrorNote, Facts, Figure, Form, HelpButton, ListRow, PageHeader, Section, Text, TextField, type Tone, VirtualRows, WithHelp } from '../../foundation/kit/index.ts'
+import {
+  Badge,
+  Button,
+  ChipButton,
+  Column,
+  Columns,
+  ErrorNote,
+  Facts,
+  Figure,
+  Form,
+  HelpButton,
+  ListRow,
+  PageHeader,
+  Section,
+  Text,
+  TextField,
+  type Tone,
+  VirtualRows,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -72,7 +91,16 @@ function StockCount({ place }: { place: string }) {
             </span>
           </div>
           <Form onSubmit={() => add(foldDigits(typed).trim())}>
-            <TextField label="count.typeCode" help="stock.countType" dir="ltr" autoComplete="off" enterKeyHint="enter" maxLength={200} value={typed} onChange={setTyped} />
+            <TextField
+              label="count.typeCode"
+              help="stock.countType"
+              dir="ltr"
+              autoComplete="off"
+              enterKeyHint="enter"
+              maxLength={200}
+              value={typed}
+              onChange={setTyped}
+            />
           </Form>
           <Button full text="count.check" loading={isChecking} onClick={check} />
           <ErrorNote error={error} />
@@ -88,15 +116,22 @@ function CountResult({ result }: { result: StockCountResult }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { found_devices: found, missing, unexpected, found_items: items } = result
-  const unitRow = (right?: ReactNode) => ({ id, imei1, barcode, label }: StockCountResult['missing'][number]) => (
-    <CountRow title={imei1} sub={[barcode, label]} right={right} onClick={() => navigate(`/stock/${id}`)} />
-  )
+  const unitRow =
+    (right?: ReactNode) =>
+    ({ id, imei1, barcode, label }: StockCountResult['missing'][number]) => (
+      <CountRow title={imei1} sub={[barcode, label]} right={right} onClick={() => navigate(`/stock/${id}`)} />
+    )
   return (
     <>
       <div className="grid grid-cols-3 gap-2">
         <CountFigure n={found.length} label="count.found" tone="ok" help="stock.countFound" />
         <CountFigure n={missing.length} label="count.missing" tone="payable" help="stock.countMissing" />
-        <CountFigure n={unexpected.length} label="count.unexpected" tone="receivable" help="stock.countUnexpected" />
+        <CountFigure
+          n={unexpected.length}
+          label="count.unexpected"
+          tone="receivable"
+          help="stock.countUnexpected"
+        />
       </div>
       <WithHelp help="stock.countInStock">
         <Text text={{ en: fill(pick('count.inStock'), { n: formatWhole(result.in_stock) }) }} />
@@ -122,11 +157,17 @@ function CountResult({ result }: { result: StockCountResult }) {
           <CountRow
             title={name}
             sub={[sku, fill(pick('count.scannedN'), { s: formatWhole(scanned), q: formatNumber(qty) })]}
-            right={scanned === qty ? <Badge tone="ok" text="count.ok" /> : <Badge tone="gold" text="count.diff" />}
+            right={
+              scanned === qty ? <Badge tone="ok" text="count.ok" /> : <Badge tone="gold" text="count.diff" />
+            }
           />
         )}
       />
-      <CountList title="count.found" rows={found} row={unitRow(<Check size={20} className="text-emerald-deep" />)} />
+      <CountList
+        title="count.found"
+        rows={found}
+        row={unitRow(<Check size={20} className="text-emerald-deep" />)}
+      />
     </>
   )
 }
@@ -160,5 +201,10 @@ interface RowProps {
 }
 
 const CountRow = ({ title, sub, bad, ...row }: RowProps) => (
-  <ListRow whole title={<span className={bad ? 'text-payable' : ''}>{title}</span>} sub={<Facts>{sub}</Facts>} {...row} />
+  <ListRow
+    whole
+    title={<span className={bad ? 'text-payable' : ''}>{title}</span>}
+    sub={<Facts>{sub}</Facts>}
+    {...row}
+  />
 )

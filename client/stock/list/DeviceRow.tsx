@@ -1,6 +1,6 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
-import { Badge, ListRow, MoneyAmount, Text } from '../../foundation/kit/index.ts'
+import { Badge, ListRow, MoneyAmount, Text, tints } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FaultChip } from '../units/Faults.tsx'
 import { deviceTitle } from '../units/labels.ts'
@@ -50,3 +50,12 @@ export const AwayBadge = ({ status }: { status: Device['status'] }) =>
   status !== 'in_stock' && (
     <Badge tone={status === 'faulty' ? 'bad' : 'muted'} text={`stock.status.${status}`} />
   )
+
+export const BrandMark = ({ name }: { name: string }) => (
+  <span
+    aria-hidden
+    className={`grid size-9 shrink-0 place-items-center rounded-full text-xs font-extrabold ${tints.stock}`}
+  >
+    {name.slice(0, 2).toUpperCase()}
+  </span>
+)

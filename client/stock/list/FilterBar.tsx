@@ -7,7 +7,16 @@ import { ChipButton, FilterChip, LinkButton, Text, toggled } from '../../foundat
 import { fill, keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { gradeLabel } from '../units/labels.ts'
-import { countFilters, noExtraFilters, noTicks, type StockExtraFilters, type StockFilters, type StockSelection, type StockSort, stockSorts } from './filters.ts'
+import {
+  countFilters,
+  noExtraFilters,
+  noTicks,
+  type StockExtraFilters,
+  type StockFilters,
+  type StockSelection,
+  type StockSort,
+  stockSorts,
+} from './filters.ts'
 import { type FilterControls, StockFilterSheet } from './StockFilterSheet.tsx'
 
 interface Props {
@@ -26,7 +35,9 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, onRep
   const { sel, fx, mode, sort } = filters
   const [isOpen, setOpen] = useState(false)
   const brands = useBrandsQuery().data ?? []
-  const suppliers = useShopQuery(['parties', 'suppliers'], isOpen || fx.supplier ? '/api/v1/parties?kind=supplier' : null).data ?? []
+  const suppliers =
+    useShopQuery(['parties', 'suppliers'], isOpen || fx.supplier ? '/api/v1/parties?kind=supplier' : null)
+      .data ?? []
   const perBrand = new Map<string, number>()
   for (const { brand_id } of units) perBrand.set(brand_id, (perBrand.get(brand_id) ?? 0) + 1)
   const onFx = (fx: StockExtraFilters) => onChange({ fx })
@@ -55,7 +66,9 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, onRep
         onFx={onFx}
         brandName={(id) => brands.find((brand) => brand.id === id)?.name ?? '—'}
         supplierName={suppliers.find(({ id }) => id === fx.supplier)?.name}
-        extra={mode ? [{ key: 'mode', label: pick(`sfx.mode.${mode}`), remove: () => onChange({ mode: '' }) }] : []}
+        extra={
+          mode ? [{ key: 'mode', label: pick(`sfx.mode.${mode}`), remove: () => onChange({ mode: '' }) }] : []
+        }
         onClearAll={() => onChange({ sel: noTicks, fx: noExtraFilters, mode: '' })}
       />
       <StockFilterSheet
@@ -66,7 +79,9 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, onRep
         onSel={(sel) => onChange({ sel, ...(sel.status.length > 0 && { mode: '' }) })}
         fx={fx}
         onFx={onFx}
-        brands={brands.flatMap((brand) => (perBrand.has(brand.id) ? { ...brand, count: perBrand.get(brand.id)! } : []))}
+        brands={brands.flatMap((brand) =>
+          perBrand.has(brand.id) ? { ...brand, count: perBrand.get(brand.id)! } : [],
+        )}
         canCost={canCost}
         suppliers={suppliers}
         shown={shown}
@@ -85,7 +100,11 @@ function FiltersButton({ n, onClick }: { n: number; onClick: () => void }) {
     >
       <SlidersHorizontal size={18} />
       {pick('sfx.filters')}{' '}
-      {n > 0 && <span className="number grid size-5 place-items-center rounded-full bg-ink text-xs text-ground">{n}</span>}
+      {n > 0 && (
+        <span className="number grid size-5 place-items-center rounded-full bg-ink text-xs text-ground">
+          {n}
+        </span>
+      )}
     </button>
   )
 }

@@ -22,18 +22,32 @@ export function ImeiLookupSheet({ onOpenDevice, onBuy }: Props) {
   useBarcodeScan((code) => setImei(digitsOnly(code).slice(0, 15)))
   return (
     <div className="space-y-3">
-      <ImeiField label="stock.imei" placeholder="stock.imeiPlaceholder" autoFocus value={imei} onChange={setImei} />
+      <ImeiField
+        label="stock.imei"
+        placeholder="stock.imeiPlaceholder"
+        autoFocus
+        value={imei}
+        onChange={setImei}
+      />
       <p className="text-end text-xs text-muted">
         <span className="number">{imei.length}/15</span>
       </p>
       {imei.length === 15 &&
         !isFetching &&
-        (data && !error ? <Finding lookup={data} onOpenDevice={onOpenDevice} onBuy={() => onBuy(imei)} /> : <LoadState error={error} retry={refetch} />)}
+        (data && !error ? (
+          <Finding lookup={data} onOpenDevice={onOpenDevice} onBuy={() => onBuy(imei)} />
+        ) : (
+          <LoadState error={error} retry={refetch} />
+        ))}
     </div>
   )
 }
 
-function Finding({ lookup, onOpenDevice, onBuy }: Pick<Props, 'onOpenDevice'> & { lookup: ImeiLookup; onBuy: () => void }) {
+function Finding({
+  lookup,
+  onOpenDevice,
+  onBuy,
+}: Pick<Props, 'onOpenDevice'> & { lookup: ImeiLookup; onBuy: () => void }) {
   const { pick } = useUiLanguage()
   const d = lookup.found ? lookup.device : null
   return (
@@ -51,7 +65,9 @@ function Finding({ lookup, onOpenDevice, onBuy }: Pick<Props, 'onOpenDevice'> & 
       ) : (
         <Notice tone="ok" title="stock.notSeen" help="stock.notSeen" />
       )}
-      {!(d && holdsItsNumber(d.status)) && <Button full variant={d ? 'secondary' : 'primary'} text="purchase.title" onClick={onBuy} />}
+      {!(d && holdsItsNumber(d.status)) && (
+        <Button full variant={d ? 'secondary' : 'primary'} text="purchase.title" onClick={onBuy} />
+      )}
     </>
   )
 }

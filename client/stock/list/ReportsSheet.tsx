@@ -33,7 +33,15 @@ function PriceListsButton({ path }: { path: FilePath }) {
   )
 }
 
-const PriceListBlock = ({ path, copy, name }: { path: FilePath; copy: 'staff' | 'customer'; name: string }) => (
+const PriceListBlock = ({
+  path,
+  copy,
+  name,
+}: {
+  path: FilePath
+  copy: 'staff' | 'customer'
+  name: string
+}) => (
   <Card title={`plist.${copy}`} help={`plist.${copy}`} hint={`plist.${copy}Hint`} testid={`plist-${copy}`}>
     <PrintButtons path={withQuery(path, `copy=${copy}`)} name={name} />
   </Card>

@@ -2,7 +2,15 @@ import { useState } from 'react'
 import { type RetypeTarget, retypeTargets } from '../../../contract/stock/lists.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { BottomBar, BottomSheet, Button, ErrorNote, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import {
+  BottomBar,
+  BottomSheet,
+  Button,
+  ErrorNote,
+  SegmentedChoice,
+  Text,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
@@ -26,10 +34,31 @@ export function SelectionBar({ picked, onSelectAll, onRetyped }: Props) {
   return (
     <BottomBar>
       <Button {...button} variant="secondary" text="label.selectAll" onClick={onSelectAll} />
-      <Button {...button} text={{ en: fill(pick('label.printN'), { n: picked.length }) }} disabled={!picked.length} onClick={() => setSheet('stickers')} />
-      {mayRetype && <Button {...button} variant="secondary" text="devx.retype" disabled={!picked.length} onClick={() => setSheet('retype')} />}
+      <Button
+        {...button}
+        text={{ en: fill(pick('label.printN'), { n: picked.length }) }}
+        disabled={!picked.length}
+        onClick={() => setSheet('stickers')}
+      />
+      {mayRetype && (
+        <Button
+          {...button}
+          variant="secondary"
+          text="devx.retype"
+          disabled={!picked.length}
+          onClick={() => setSheet('retype')}
+        />
+      )}
       <StickerDialog kind="devices" ids={picked} open={sheet === 'stickers'} onClose={close} />
-      {sheet === 'retype' && <RetypeSheet ids={picked} target={target} onTarget={setTarget} onClose={close} onRetyped={onRetyped} />}
+      {sheet === 'retype' && (
+        <RetypeSheet
+          ids={picked}
+          target={target}
+          onTarget={setTarget}
+          onClose={close}
+          onRetyped={onRetyped}
+        />
+      )}
     </BottomBar>
   )
 }
@@ -62,7 +91,11 @@ function RetypeSheet({ ids, target, onTarget, onClose, onRetyped }: RetypeProps)
         <WithHelp help="device.retype">
           <Text text="devx.retypeHint" tone="muted" />
         </WithHelp>
-        <SegmentedChoice options={retypeTargets.map((value) => ({ value, text: `devcat.${value}` as const }))} value={target} onChange={choose} />
+        <SegmentedChoice
+          options={retypeTargets.map((value) => ({ value, text: `devcat.${value}` as const }))}
+          value={target}
+          onChange={choose}
+        />
         {preview && (
           <ul className={`divide-y divide-line ${cls('md')}`}>
             {preview.map(({ id, imei1, problems }) => (
@@ -78,9 +111,20 @@ function RetypeSheet({ ids, target, onTarget, onClose, onRetyped }: RetypeProps)
         <ErrorNote error={check.error ?? apply.error} />
         <BottomBar>
           {preview ? (
-            <Button full text="devx.retypeApply" loading={apply.isPending} disabled={preview.some(({ problems }) => problems.length)} onClick={() => apply.mutate(request, { onSuccess })} />
+            <Button
+              full
+              text="devx.retypeApply"
+              loading={apply.isPending}
+              disabled={preview.some(({ problems }) => problems.length)}
+              onClick={() => apply.mutate(request, { onSuccess })}
+            />
           ) : (
-            <Button full text="devx.retypePreview" loading={check.isPending} onClick={() => check.mutate(request)} />
+            <Button
+              full
+              text="devx.retypePreview"
+              loading={check.isPending}
+              onClick={() => check.mutate(request)}
+            />
           )}
         </BottomBar>
       </div>

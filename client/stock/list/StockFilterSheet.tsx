@@ -1,7 +1,20 @@
 import type { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { deviceConditions } from '../../../contract/stock/values.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
-import { AmountField, BottomBar, BottomSheet, Button, Checkbox, Form, LabelledSelect, OnOff, Section, Text, TextField, toggled } from '../../foundation/kit/index.ts'
+import {
+  AmountField,
+  BottomBar,
+  BottomSheet,
+  Button,
+  Checkbox,
+  Form,
+  LabelledSelect,
+  OnOff,
+  Section,
+  Text,
+  TextField,
+  toggled,
+} from '../../foundation/kit/index.ts'
 import { fill, keyOf, nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { defaultGrades } from '../units/labels.ts'
@@ -41,7 +54,12 @@ export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...
       <Section title={title} help={help}>
         <div className="grid grid-cols-2 gap-x-4">
           {ticks.map(({ value, ...tick }) => (
-            <FilterTick key={value} {...tick} on={sel[list].includes(value)} onClick={() => onSel({ ...sel, [list]: toggled(sel[list], value) })} />
+            <FilterTick
+              key={value}
+              {...tick}
+              on={sel[list].includes(value)}
+              onClick={() => onSel({ ...sel, [list]: toggled(sel[list], value) })}
+            />
           ))}
         </div>
       </Section>
@@ -54,21 +72,56 @@ export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...
     <BottomSheet open={open} onClose={onClose} title="sfx.filters">
       <Form focus={false} onSubmit={onClose}>
         <Text text="sfx.hint" size="sm" tone="muted" />
-        {group('status', 'sfx.status', 'stock.statusFilter', ticksOf('stock.status.', ['in_stock', 'on_loan', 'in_repair', 'faulty', 'sold']))}
-        {group('brand', 'sfx.brand', 'stock.brands', brands.map((brand) => ({ value: brand.id, label: nameOf(brand), count: brand.count })))}
-        {group('condition', 'stock.conditionShort', 'device.condition', ticksOf('stock.condition.', deviceConditions))}
-        {group('pta', 'stock.ptaShort', 'device.pta', ticksOf('stock.pta.', ['pta_approved', 'non_pta', 'jv', 'cpid']))}
+        {group(
+          'status',
+          'sfx.status',
+          'stock.statusFilter',
+          ticksOf('stock.status.', ['in_stock', 'on_loan', 'in_repair', 'faulty', 'sold']),
+        )}
+        {group(
+          'brand',
+          'sfx.brand',
+          'stock.brands',
+          brands.map((brand) => ({ value: brand.id, label: nameOf(brand), count: brand.count })),
+        )}
+        {group(
+          'condition',
+          'stock.conditionShort',
+          'device.condition',
+          ticksOf('stock.condition.', deviceConditions),
+        )}
+        {group(
+          'pta',
+          'stock.ptaShort',
+          'device.pta',
+          ticksOf('stock.pta.', ['pta_approved', 'non_pta', 'jv', 'cpid']),
+        )}
         <MoreFilters {...more} />
         <BottomBar>
-          <Button type="button" variant="secondary" size="md" text="sfx.clearAll" className="shrink-0" onClick={clear} />
-          <Button full text={{ en: fill(pick('sfx.showN'), { n: shown === undefined ? '…' : formatWhole(shown) }) }} />
+          <Button
+            type="button"
+            variant="secondary"
+            size="md"
+            text="sfx.clearAll"
+            className="shrink-0"
+            onClick={clear}
+          />
+          <Button
+            full
+            text={{ en: fill(pick('sfx.showN'), { n: shown === undefined ? '…' : formatWhole(shown) }) }}
+          />
         </BottomBar>
       </Form>
     </BottomSheet>
   )
 }
 
-const FilterTick = ({ on, label, count, onClick }: Omit<Tick, 'value'> & { on: boolean; onClick: () => void }) => (
+const FilterTick = ({
+  on,
+  label,
+  count,
+  onClick,
+}: Omit<Tick, 'value'> & { on: boolean; onClick: () => void }) => (
   <div className="flex items-center justify-between gap-1">
     <Checkbox text={label} value={on} onChange={onClick} />
     {count !== undefined && <span className="number text-xs text-muted">{count}</span>}
@@ -87,10 +140,36 @@ function MoreFilters({ fx, onFx, canCost, suppliers }: Pick<Props, 'fx' | 'onFx'
       <div className="grid grid-cols-2 gap-3">
         <AmountField label="devx.priceMin" {...amount} {...field('min')} />
         <AmountField label="devx.priceMax" {...amount} {...field('max')} />
-        <LabelledSelect<string> label="devx.grade" none="devx.anyGrade" options={defaultGrades.map((value) => ({ value, text: `devx.grades.${value}` }))} {...field('grade')} />
-        <LabelledSelect label="devx.ram" none="devx.anyRam" options={[2, 3, 4, 6, 8, 12, 16].map((gb) => ({ value: String(gb), text: { en: `\u200e${gb} GB` } }))} {...field('ram')} />
-        <LabelledSelect label="stock.fx.age" none="common.all" options={[30, 60, 90].map((n) => ({ value: String(n), text: { en: fill(pick('stock.fx.olderThan'), { n }) } }))} {...field('age')} />
-        <LabelledSelect label="stock.fx.supplier" none="common.all" options={suppliers.map(({ id, name }) => ({ value: id, text: { en: name } }))} {...field('supplier')} />
+        <LabelledSelect<string>
+          label="devx.grade"
+          none="devx.anyGrade"
+          options={defaultGrades.map((value) => ({ value, text: `devx.grades.${value}` }))}
+          {...field('grade')}
+        />
+        <LabelledSelect
+          label="devx.ram"
+          none="devx.anyRam"
+          options={[2, 3, 4, 6, 8, 12, 16].map((gb) => ({
+            value: String(gb),
+            text: { en: `\u200e${gb} GB` },
+          }))}
+          {...field('ram')}
+        />
+        <LabelledSelect
+          label="stock.fx.age"
+          none="common.all"
+          options={[30, 60, 90].map((n) => ({
+            value: String(n),
+            text: { en: fill(pick('stock.fx.olderThan'), { n }) },
+          }))}
+          {...field('age')}
+        />
+        <LabelledSelect
+          label="stock.fx.supplier"
+          none="common.all"
+          options={suppliers.map(({ id, name }) => ({ value: id, text: { en: name } }))}
+          {...field('supplier')}
+        />
         <div className="col-span-2">
           <TextField label="stock.shelf" maxLength={60} {...field('shelf')} />
         </div>

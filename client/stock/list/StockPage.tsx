@@ -6,14 +6,33 @@ import { shopKey } from '../../foundation/connection/queries.ts'
 import { useDevicesQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
-import { BottomSheet, EmptyNote, HelpButton, LinkButton, LoadState, Notice, PageHeader, SearchBox, SquareButton, tints, toggled } from '../../foundation/kit/index.ts'
+import {
+  BottomSheet,
+  EmptyNote,
+  HelpButton,
+  LinkButton,
+  LoadState,
+  Notice,
+  PageHeader,
+  SearchBox,
+  SquareButton,
+  tints,
+  toggled,
+} from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { fill, useLanguage } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ColumnSort, inColumnOrder, totalOf } from './columns.ts'
 import { FilterBar } from './FilterBar.tsx'
-import { countFilters, deviceListFilter, mostListed, stockExportPath, unitsShown, useStockFilters } from './filters.ts'
+import {
+  countFilters,
+  deviceListFilter,
+  mostListed,
+  stockExportPath,
+  unitsShown,
+  useStockFilters,
+} from './filters.ts'
 import { ImeiLookupSheet } from './ImeiLookupSheet.tsx'
 import { ReportsSheet } from './ReportsSheet.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
@@ -72,7 +91,8 @@ function Stock({ route }: { route: URLSearchParams }) {
     if (!rows) return <LoadState error={error} retry={refetch} />
     if (!rows.length) {
       // The "In stock" with which the page begins is nobody's search: a new shop is told how to start.
-      const isNarrowed = question.q || modelId || mode || countFilters(filters) > Number(sel.status.includes('in_stock'))
+      const isNarrowed =
+        question.q || modelId || mode || countFilters(filters) > Number(sel.status.includes('in_stock'))
       return <EmptyNote text={isNarrowed ? 'common.nothingFound' : 'stock.noDevices'} />
     }
     if (view === 'table') return <StockTableView rows={rows} by={by} onSort={setBy} {...controls} />
@@ -88,16 +108,43 @@ function Stock({ route }: { route: URLSearchParams }) {
         help="stock.page"
         right={
           <>
-            <SquareButton icon={<Tag size={20} />} text="label.many" pressed={Boolean(picked)} onClick={() => setPicked(picked ? undefined : [])} />
-            <SquareButton icon={<ScanSearch size={20} />} text="stock.imeiLookup" onClick={() => setSheet('imei')} />
-            <SquareButton icon={<Plus size={20} />} text="counter.addStock" tone={tints.buy} onClick={() => navigate('/purchase/new')} />
+            <SquareButton
+              icon={<Tag size={20} />}
+              text="label.many"
+              pressed={Boolean(picked)}
+              onClick={() => setPicked(picked ? undefined : [])}
+            />
+            <SquareButton
+              icon={<ScanSearch size={20} />}
+              text="stock.imeiLookup"
+              onClick={() => setSheet('imei')}
+            />
+            <SquareButton
+              icon={<Plus size={20} />}
+              text="counter.addStock"
+              tone={tints.buy}
+              onClick={() => navigate('/purchase/new')}
+            />
           </>
         }
       />
-      <SearchBox scan value={search} onChange={setSearch} placeholder="stock.searchPlaceholder" help="stock.search" />
+      <SearchBox
+        scan
+        value={search}
+        onChange={setSearch}
+        placeholder="stock.searchPlaceholder"
+        help="stock.search"
+      />
       {modelId && <ModelChip name={route.get('model') ?? ''} onClear={() => setModelId(undefined)} />}
       <StockKindChips value={kind} onChange={(kind) => changeFilters({ kind })} />
-      <FilterBar filters={filters} onChange={changeFilters} canCost={canCost} units={units} shown={rows?.length} onReports={() => setSheet('reports')} />
+      <FilterBar
+        filters={filters}
+        onChange={changeFilters}
+        canCost={canCost}
+        units={units}
+        shown={rows?.length}
+        onReports={() => setSheet('reports')}
+      />
       <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
       <div className="flex flex-wrap items-center gap-x-6 gap-y-1">
         <div className="flex w-full items-center gap-1 wide:w-md">
@@ -109,11 +156,20 @@ function Stock({ route }: { route: URLSearchParams }) {
       {units && units.length >= mostListed && <CutNote />}
       {list()}
       {!kind && !picked && <ItemsStockCard />}
-      <SelectionBar picked={picked} onSelectAll={() => setPicked(rows?.map(({ id }) => id) ?? [])} onRetyped={() => setPicked([])} />
+      <SelectionBar
+        picked={picked}
+        onSelectAll={() => setPicked(rows?.map(({ id }) => id) ?? [])}
+        onRetyped={() => setPicked([])}
+      />
 
-      {sheet === 'reports' && <ReportsSheet path={stockExportPath(question, fields, by)} onClose={closeSheet} />}
+      {sheet === 'reports' && (
+        <ReportsSheet path={stockExportPath(question, fields, by)} onClose={closeSheet} />
+      )}
       <BottomSheet open={sheet === 'imei'} onClose={closeSheet} title="stock.imeiLookup">
-        <ImeiLookupSheet onOpenDevice={controls.onOpen} onBuy={(imei) => navigate(`/purchase/new?imei=${imei}`)} />
+        <ImeiLookupSheet
+          onOpenDevice={controls.onOpen}
+          onBuy={(imei) => navigate(`/purchase/new?imei=${imei}`)}
+        />
       </BottomSheet>
     </div>
   )
@@ -122,7 +178,9 @@ function Stock({ route }: { route: URLSearchParams }) {
 function ModelChip({ name, onClear }: { name: string; onClear: () => void }) {
   const { pick, cls } = useUiLanguage()
   return (
-    <div className={`flex items-center justify-between gap-3 rounded-control px-4 font-semibold ${tints.stock} ${cls('md')}`}>
+    <div
+      className={`flex items-center justify-between gap-3 rounded-control px-4 font-semibold ${tints.stock} ${cls('md')}`}
+    >
       <span>
         {pick('stock.modelOnly')}: <bdi>{name}</bdi>
       </span>
@@ -139,8 +197,13 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
     </span>
   )
   return (
-    <div data-testid="stock-summary" className={`flex flex-1 flex-wrap items-center gap-x-3 text-muted wide:justify-end ${cls('sm')}`}>
-      <b className="text-ink">{fill(pick(`stock.countBy.${kind || 'all'}`), { n: formatWhole(rows.length) })}</b>
+    <div
+      data-testid="stock-summary"
+      className={`flex flex-1 flex-wrap items-center gap-x-3 text-muted wide:justify-end ${cls('sm')}`}
+    >
+      <b className="text-ink">
+        {fill(pick(`stock.countBy.${kind || 'all'}`), { n: formatWhole(rows.length) })}
+      </b>
       {total(pick('sfx.askingTotal'), totalOf(rows, 'asking_price'))}
       {canCost && total(pick('sfx.costTotal'), totalOf(rows, 'cost_price'))}
       <HelpButton term="stock.card" size="sm" />

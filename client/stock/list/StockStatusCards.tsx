@@ -24,21 +24,57 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
   if (!status) return null
   const { units, items } = status
   const card = (opens: StockMode, label: TextKey, count: number, note?: string | false) => (
-    <Figure label={label} value={formatWhole(count)} note={note} testid={`card-${opens}`} pressed={mode === opens} onClick={() => onMode(mode === opens ? '' : opens)} />
+    <Figure
+      label={label}
+      value={formatWhole(count)}
+      note={note}
+      testid={`card-${opens}`}
+      pressed={mode === opens}
+      onClick={() => onMode(mode === opens ? '' : opens)}
+    />
   )
   return (
-    <div data-testid="status-cards" className="-mx-4 flex gap-2 overflow-x-auto px-4 py-1 [scrollbar-width:none] *:shrink-0 *:basis-32 wide:mx-0 wide:flex-wrap wide:px-0 wide:*:grow wide:*:basis-24">
-      {card('sellable', 'stock.card.available', units.available, `${pick('stock.card.onHand')} ${formatWhole(units.on_hand)}`)}
-      {card('reserved', 'stock.card.reserved', units.reserved, !kind && items.reserved > 0 && fill(pick('stock.card.itemsHeld'), { n: formatWhole(items.reserved) }))}
+    <div
+      data-testid="status-cards"
+      className="-mx-4 flex gap-2 overflow-x-auto px-4 py-1 [scrollbar-width:none] *:shrink-0 *:basis-32 wide:mx-0 wide:flex-wrap wide:px-0 wide:*:grow wide:*:basis-24"
+    >
+      {card(
+        'sellable',
+        'stock.card.available',
+        units.available,
+        `${pick('stock.card.onHand')} ${formatWhole(units.on_hand)}`,
+      )}
+      {card(
+        'reserved',
+        'stock.card.reserved',
+        units.reserved,
+        !kind && items.reserved > 0 && fill(pick('stock.card.itemsHeld'), { n: formatWhole(items.reserved) }),
+      )}
       {card('with_customer_for_approval', 'stock.card.approval', units.approval)}
       {card('inspection', 'stock.card.inspection', units.inspection)}
       {card('in_repair', 'stock.card.repair', units.in_repair)}
       {card('faulty', 'stock.card.faulty', units.faulty)}
       {(units.locked > 0 || mode === 'locked') && card('locked', 'stock.card.locked', units.locked)}
-      {!kind && <Figure label="stock.card.low" value={formatWhole(items.low)} onClick={() => navigate('/accessories?tab=low')} />}
-      {!kind && <Figure label="stock.card.out" value={formatWhole(items.out)} onClick={() => navigate('/accessories?out=1')} />}
+      {!kind && (
+        <Figure
+          label="stock.card.low"
+          value={formatWhole(items.low)}
+          onClick={() => navigate('/accessories?tab=low')}
+        />
+      )}
+      {!kind && (
+        <Figure
+          label="stock.card.out"
+          value={formatWhole(items.out)}
+          onClick={() => navigate('/accessories?out=1')}
+        />
+      )}
       {canCost && status.value_cost != null && (
-        <Figure label="stock.card.value" tone="stock" value={formatWhole(kind ? status.units_value_cost : status.value_cost)} />
+        <Figure
+          label="stock.card.value"
+          tone="stock"
+          value={formatWhole(kind ? status.units_value_cost : status.value_cost)}
+        />
       )}
       <span className="flex grow-0! basis-auto! items-center">
         <HelpButton term="stock.cards" />
@@ -60,7 +96,11 @@ export function ItemsStockCard() {
         icon={<Headphones size={20} />}
         iconTone={tints.stock}
         title={pick('stock.itemsCard.t')}
-        sub={fill(pick('stock.itemsCard.sub'), { n: formatNumber(items.on_hand), low: items.low, out: items.out })}
+        sub={fill(pick('stock.itemsCard.sub'), {
+          n: formatNumber(items.on_hand),
+          low: items.low,
+          out: items.out,
+        })}
         right={<Text text="stock.itemsCard.open" tone="emerald-deep" bold />}
         onClick={() => navigate('/accessories')}
       />

@@ -3,13 +3,29 @@ import { memo, useMemo } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { StockColumnKey } from '../../../contract/stock/lists.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { Checkbox, DataTable, Facts, ListRow, MoneyAmount, type TableColumn, tints, VirtualRows, VirtualTiles } from '../../foundation/kit/index.ts'
+import {
+  Checkbox,
+  DataTable,
+  Facts,
+  ListRow,
+  MoneyAmount,
+  type TableColumn,
+  VirtualRows,
+  VirtualTiles,
+} from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { deviceTitle } from '../units/labels.ts'
-import { type ColumnSort, columnValues, isEmptyValue, nextColumnSort, totalOf, visibleTableColumns } from './columns.ts'
+import {
+  type ColumnSort,
+  columnValues,
+  isEmptyValue,
+  nextColumnSort,
+  totalOf,
+  visibleTableColumns,
+} from './columns.ts'
 import { CostLine, DeviceCard, DeviceRowActions } from './DeviceCard.tsx'
-import { AwayBadge } from './DeviceRow.tsx'
+import { AwayBadge, BrandMark } from './DeviceRow.tsx'
 
 /* The four ways to show the list. Each draws only the units near the screen, and a unit again only when it has changed. */
 
@@ -118,12 +134,6 @@ function Values({ d, fields, without }: Pick<UnitProps, 'd' | 'fields'> & { with
 
 const PickMark = ({ on }: { on: boolean }) => (on ? <SquareCheck /> : <Square className="text-muted" />)
 
-export const BrandMark = ({ name }: { name: string }) => (
-  <span aria-hidden className={`grid size-9 shrink-0 place-items-center rounded-full text-xs font-extrabold ${tints.stock}`}>
-    {name.slice(0, 2).toUpperCase()}
-  </span>
-)
-
 interface TableProps extends ViewProps {
   /** The rows are in this order already. */
   by: ColumnSort | null
@@ -142,7 +152,9 @@ export function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPic
       // The tick stands in the column that stays, so that a phone shows whose it is.
       cell: (d, index) => (
         <span className="flex items-center gap-2">
-          {picked && <Checkbox bare text="label.pick" value={picked.includes(d.id)} onChange={() => onPick(d.id)} />}
+          {picked && (
+            <Checkbox bare text="label.pick" value={picked.includes(d.id)} onChange={() => onPick(d.id)} />
+          )}
           <span className="number text-xs font-normal text-muted">{index + 1}</span>
           {deviceTitle(d)}
         </span>
@@ -163,7 +175,8 @@ export function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPic
       }),
     ),
   ]
-  if (!picked) columns.push({ key: 'actions', head: 'del.rowEdit', cell: (d) => <DeviceRowActions d={d} small /> })
+  if (!picked)
+    columns.push({ key: 'actions', head: 'del.rowEdit', cell: (d) => <DeviceRowActions d={d} small /> })
   return (
     <DataTable
       tall

@@ -2,7 +2,12 @@ import { useEffect, useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
 import type { Device, DeviceFilter } from '../../../contract/stock/devices.ts'
 import { type StockColumnKey, sortRowsBy } from '../../../contract/stock/lists.ts'
-import { deviceCategories, deviceConditions, ptaStatuses, verificationStatuses } from '../../../contract/stock/values.ts'
+import {
+  deviceCategories,
+  deviceConditions,
+  ptaStatuses,
+  verificationStatuses,
+} from '../../../contract/stock/values.ts'
 import { activeShopKey, queryString } from '../../foundation/connection/queries.ts'
 import type { ColumnSort } from './columns.ts'
 import type { DeviceKind } from './StockKindChips.tsx'
@@ -42,14 +47,21 @@ export interface StockFilters {
   fx: StockExtraFilters
 }
 
-const defaults: StockFilters = { sel: { ...noTicks, status: ['in_stock'] }, sort: 'newest', kind: '', mode: '', fx: noExtraFilters }
+const defaults: StockFilters = {
+  sel: { ...noTicks, status: ['in_stock'] },
+  sort: 'newest',
+  kind: '',
+  mode: '',
+  fx: noExtraFilters,
+}
 
 // Brands and dealers are one shop's: in another they would empty the list.
 const place = () => `stock.filters.v2.${activeShopKey()}`
 
 /** A link that names what to list starts from the defaults; else the page is as it was left in this tab. */
 export function firstFilters(route: URLSearchParams): StockFilters {
-  if (!['condition', 'pta_status', 'verification', 'category', 'model_id'].some((name) => route.get(name))) return readKept()
+  if (!['condition', 'pta_status', 'verification', 'category', 'model_id'].some((name) => route.get(name)))
+    return readKept()
   const named = <Value extends string>(name: string, known: readonly Value[]) =>
     known.filter((value) => value === route.get(name))
   return {
@@ -68,7 +80,8 @@ function readKept(): StockFilters {
   try {
     const kept: Partial<StockFilters> = JSON.parse(sessionStorage.getItem(place()) ?? '{}')
     const sel = kept.sel ? { ...noTicks, ...kept.sel } : defaults.sel
-    if (Object.values(sel).every(Array.isArray)) return { ...defaults, ...kept, sel, fx: { ...noExtraFilters, ...kept.fx } }
+    if (Object.values(sel).every(Array.isArray))
+      return { ...defaults, ...kept, sel, fx: { ...noExtraFilters, ...kept.fx } }
   } catch {
     // As if nothing was kept.
   }
@@ -139,7 +152,11 @@ export function deviceListFilter({ q, modelId, canCost, sel, kind, mode, fx }: S
 export function unitsShown(units: Device[], brands: string[], sort: StockSort): Device[] {
   const kept = brands.length ? units.filter((d) => brands.includes(d.brand_id)) : units
   const byPrice = sort === 'priceLow' || sort === 'priceHigh'
-  return sortRowsBy(kept, (d) => (byPrice ? (d.asking_price ?? 0) : Date.parse(d.last_event_at)), sort === 'priceLow' || sort === 'oldest')
+  return sortRowsBy(
+    kept,
+    (d) => (byPrice ? (d.asking_price ?? 0) : Date.parse(d.last_event_at)),
+    sort === 'priceLow' || sort === 'oldest',
+  )
 }
 
 const exportOrders: Record<StockSort, object> = {
@@ -150,7 +167,11 @@ const exportOrders: Record<StockSort, object> = {
 }
 
 /** The list as it stands on the screen, but without an end. */
-export function stockExportPath(question: StockQuestion, fields: StockColumnKey[], by: ColumnSort | null): FilePath {
+export function stockExportPath(
+  question: StockQuestion,
+  fields: StockColumnKey[],
+  by: ColumnSort | null,
+): FilePath {
   const { status = 'all', statuses, limit, ...filter } = deviceListFilter(question)
   return `/api/v1/exports/stock${queryString({
     status,

@@ -2,7 +2,16 @@ import { Columns3 } from 'lucide-react'
 import { useState } from 'react'
 import { defaultStockFields, type StockColumnKey, stockColumnKeys } from '../../../contract/stock/lists.ts'
 import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
-import { BottomBar, BottomSheet, Button, Checkbox, ChipButton, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import {
+  BottomBar,
+  BottomSheet,
+  Button,
+  Checkbox,
+  ChipButton,
+  SegmentedChoice,
+  Text,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { stockColumns } from './columns.ts'
 
@@ -54,7 +63,10 @@ export function StockViewSwitch(choice: Choice<StockView>) {
   return (
     <section aria-label={pick('stock.view.title')} className="min-w-0 flex-1">
       <WithHelp help="stock.view">
-        <SegmentedChoice options={stockViews.map((value) => ({ value, text: `stock.view.${value}` as const }))} {...choice} />
+        <SegmentedChoice
+          options={stockViews.map((value) => ({ value, text: `stock.view.${value}` as const }))}
+          {...choice}
+        />
       </WithHelp>
     </section>
   )
@@ -78,7 +90,13 @@ export function StockFieldsPicker({ value, onChange }: Choice<StockColumnKey[]>)
           ))}
         </div>
         <BottomBar>
-          <Button full variant="secondary" size="md" text="stock.fields.reset" onClick={() => onChange(defaultStockFields)} />
+          <Button
+            full
+            variant="secondary"
+            size="md"
+            text="stock.fields.reset"
+            onClick={() => onChange(defaultStockFields)}
+          />
           <Button full text="common.done" onClick={close} />
         </BottomBar>
       </BottomSheet>

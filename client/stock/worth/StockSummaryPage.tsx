@@ -5,7 +5,20 @@ import type { StockWorth } from '../../../contract/stock/shelf.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatWhole, lakhs, withCurrency } from '../../foundation/format/index.ts'
-import { Card, CardList, Column, Columns, DirChevron, EmptyNote, Facts, Figure, LoadState, PageHeader, Section, SquareButton } from '../../foundation/kit/index.ts'
+import {
+  Card,
+  CardList,
+  Column,
+  Columns,
+  DirChevron,
+  EmptyNote,
+  Facts,
+  Figure,
+  LoadState,
+  PageHeader,
+  Section,
+  SquareButton,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { BrandMark } from '../list/DeviceRow.tsx'
 import { TallyCard } from './TallyCard.tsx'
@@ -21,14 +34,23 @@ export function StockSummaryPage() {
         right={
           <>
             <ExportButtons path="/api/v1/exports/stock-summary" name="stock-worth" />
-            <SquareButton icon={<List size={20} />} text="counter.seeList" onClick={() => navigate('/stock')} />
+            <SquareButton
+              icon={<List size={20} />}
+              text="counter.seeList"
+              onClick={() => navigate('/stock')}
+            />
           </>
         }
       />
       <Columns>
         <Column>
           <TallyCard />
-          <Card title="ledgerRep.stockTitle" hint="ledgerRep.stockHint" icon={<Sheet size={22} />} tone="stock">
+          <Card
+            title="ledgerRep.stockTitle"
+            hint="ledgerRep.stockHint"
+            icon={<Sheet size={22} />}
+            tone="stock"
+          >
             <ExportButtons path="/api/v1/exports/stock-cost" name="stock-item-wise" />
           </Card>
         </Column>
@@ -47,7 +69,9 @@ function Worth({ worth: { basis, value, count, brands } }: { worth: StockWorth }
         main
         tone="stock"
         testid="stock-worth"
-        label={{ en: `${pick('counter.stockWorth')} (${pick(basis === 'cost' ? 'counter.worthCost' : 'counter.worthAsking')})` }}
+        label={{
+          en: `${pick('counter.stockWorth')} (${pick(basis === 'cost' ? 'counter.worthCost' : 'counter.worthAsking')})`,
+        }}
         help="counter.stockValue"
         value={withCurrency(formatWhole(value))}
         note={
@@ -63,7 +87,12 @@ function Worth({ worth: { basis, value, count, brands } }: { worth: StockWorth }
         <Section title="counter.tapBrand" help="counter.stockBrands">
           <CardList>
             {brands.map((brand) => (
-              <Brand key={brand.brand_id} brand={brand} isOpen={brand.brand_id === openId} onTap={() => setOpenId(brand.brand_id === openId ? undefined : brand.brand_id)} />
+              <Brand
+                key={brand.brand_id}
+                brand={brand}
+                isOpen={brand.brand_id === openId}
+                onTap={() => setOpenId(brand.brand_id === openId ? undefined : brand.brand_id)}
+              />
             ))}
           </CardList>
         </Section>
@@ -74,17 +103,34 @@ function Worth({ worth: { basis, value, count, brands } }: { worth: StockWorth }
 
 const row = 'flex w-full items-center gap-3 px-4 py-2 text-start -outline-offset-2 hover:shade'
 
-function Brand({ brand, isOpen, onTap }: { brand: StockWorth['brands'][number]; isOpen: boolean; onTap: () => void }) {
+function Brand({
+  brand,
+  isOpen,
+  onTap,
+}: {
+  brand: StockWorth['brands'][number]
+  isOpen: boolean
+  onTap: () => void
+}) {
   return (
     <div>
-      <button type="button" aria-expanded={isOpen} onClick={onTap} className={`${row} min-h-16 font-semibold`}>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={onTap}
+        className={`${row} min-h-16 font-semibold`}
+      >
         <BrandMark name={brand.name} />
         <Share {...brand} />
         <ChevronDown size={18} className={`shrink-0 text-muted ${isOpen ? 'rotate-180' : ''}`} />
       </button>
       {isOpen &&
         brand.models.map((model) => (
-          <Link key={model.model_id} to={`/stock?model_id=${model.model_id}&model=${encodeURIComponent(model.name)}`} className={`${row} min-h-14 border-t border-line bg-ground ps-16 text-sm`}>
+          <Link
+            key={model.model_id}
+            to={`/stock?model_id=${model.model_id}&model=${encodeURIComponent(model.name)}`}
+            className={`${row} min-h-14 border-t border-line bg-ground ps-16 text-sm`}
+          >
             <Share {...model} />
             <DirChevron className="text-muted" />
           </Link>

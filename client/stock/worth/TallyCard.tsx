@@ -4,7 +4,16 @@ import type { TallyAccess } from '../../../contract/stock/shelf.ts'
 import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDateTime } from '../../foundation/format/index.ts'
-import { Button, Card, ErrorNote, HelpButton, LoadState, Notice, Section, Text } from '../../foundation/kit/index.ts'
+import {
+  Button,
+  Card,
+  ErrorNote,
+  HelpButton,
+  LoadState,
+  Notice,
+  Section,
+  Text,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PrintButtons } from '../list/PrintButtons.tsx'
 
@@ -16,9 +25,21 @@ export function TallyCard() {
   const actions = useTallyActions()
   const isFull = access?.allowed && access.status === null
   return (
-    <Card title="tally.title" help="tally.sheet" hint={!access || isFull ? 'tally.hint' : 'tally.staffHint'} icon={<ClipboardCheck size={22} />} tone="stock" testid="tally-card">
+    <Card
+      title="tally.title"
+      help="tally.sheet"
+      hint={!access || isFull ? 'tally.hint' : 'tally.staffHint'}
+      icon={<ClipboardCheck size={22} />}
+      tone="stock"
+      testid="tally-card"
+    >
       {!access && error && <LoadState error={error} retry={refetch} />}
-      {access && (isFull ? <OwnerPart access={access} actions={actions} /> : <StaffPart access={access} actions={actions} />)}
+      {access &&
+        (isFull ? (
+          <OwnerPart access={access} actions={actions} />
+        ) : (
+          <StaffPart access={access} actions={actions} />
+        ))}
       <ErrorNote error={actions.error} />
     </Card>
   )
@@ -72,7 +93,9 @@ function OwnerPart({ access: { requests }, actions: { decide } }: PartProps) {
                 <bdi className="font-semibold">{name || '—'}</bdi>
                 <div className={`text-muted ${cls('sm')}`}>
                   {pick(status === 'pending' ? 'tally.asked' : 'tally.allowedSince')}{' '}
-                  <span className="number">{formatDateTime(status === 'pending' ? requested_at : decided_at)}</span>
+                  <span className="number">
+                    {formatDateTime(status === 'pending' ? requested_at : decided_at)}
+                  </span>
                 </div>
               </div>
               {status === 'pending' ? (

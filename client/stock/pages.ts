@@ -1,0 +1,3 @@
+export { StockCountPage } from './count/StockCountPage.tsx'
+export { StockPage } from './list/StockPage.tsx'
+export { StockSummaryPage } from './worth/StockSummaryPage.tsx'
