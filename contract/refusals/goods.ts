@@ -40,6 +40,21 @@ export const goodsRefusals = {
     en: '{{unit}} stands twice in this list. Remove one.',
     ur: '{{unit}} اس لسٹ میں دو بار ہے۔ ایک ہٹا دیں۔',
   },
+  box_pack_has_no_lock: {
+    status: 422,
+    en: '{{unit}} is box pack: it needs no lock check.',
+    ur: '{{unit}} ڈبہ پیک ہے، اس کا لاک چیک نہیں ہوتا۔',
+  },
+  lock_check_empty: {
+    status: 422,
+    en: '{{unit}}: choose an answer for at least one lock.',
+    ur: '{{unit}}: کم از کم ایک لاک کا جواب چنیں۔',
+  },
+  pta_needs_imei: {
+    status: 422,
+    en: '{{unit}} has no IMEI that PTA could check.',
+    ur: '{{unit}} کا کوئی IMEI نہیں جو PTA پر چیک ہو سکے۔',
+  },
   lock_still_on: {
     status: 422,
     en: '{{unit}}: a lock is still on. Have it removed first.',

@@ -8,3 +8,6 @@ export const reportRoutes = [
   barcodes,
   dashboard,
 ].flat()
+import { priceHint } from './price-hint.ts'
+
+export const reportRoutes = [barcodes, dashboard, priceHint].flat()

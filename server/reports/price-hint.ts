@@ -1,0 +1,78 @@
+import { addDays, type Day } from '../../contract/days.ts'
+import { type Paisa, toRupees } from '../../contract/money.ts'
+import type { PriceHint } from '../../contract/stock/checks.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { onShelf } from '../stock/unit-sql.ts'
+
+export const priceHint = subject((on) => {
+  on.get('/devices/price-hint', { who: shopStaff }, readPriceHint)
+})
+
+type Question = RequestTo<'GET /devices/price-hint'>
+
+interface Sold {
+  day: Day
+  price_paisa: Paisa
+  cost_paisa: Paisa
+  days_in_stock: number | null
+  storage_id: string | null
+  condition: string
+}
+
+const sixMonths = 183
+
+async function readPriceHint(tx: Transaction, asker: Asker, question: Question): Promise<PriceHint> {
+  const ofModel = sql`device.shop_id = ${asker.shop} and device.model_id = ${question.model_id}
+    and device.id is distinct from ${question.exclude_device_id ?? null}::uuid`
+  // What the model was sold for, newest first: the price as it was agreed, less its share of the bill's discount.
+  const sold = await tx.list<Sold>(sql`
+    select line.day, line.unit_price_paisa - line.discount_paisa as price_paisa, line.cost_paisa, line.days_in_stock,
+      device.storage_id, line.condition
+    from device
+    join sale_line line on line.shop_id = device.shop_id and line.device_id = device.id
+    join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
+    where ${ofModel} and line.day >= ${addDays(asker.day, -sixMonths)} and not line.is_void and line.return_id is null
+    order by line.day desc, sale.created_at desc, line.position desc`)
+  const shelf = await tx.one<{ count: number; low: Paisa | null; high: Paisa | null }>(sql`
+    select count(*) as count, min(asking_paisa) as low, max(asking_paisa) as high from device where ${ofModel} and ${onShelf}`)
+
+  const { basis, sales } = mostAlike(sold, question)
+  const [last] = sales
+  const prices = ascending(sales.map((sale) => sale.price_paisa))
+  return {
+    basis,
+    samples: sales.length,
+    last: last
+      ? { price: toRupees(last.price_paisa), date: last.day, days_to_sell: last.days_in_stock }
+      : null,
+    low: toRupees(prices[0] ?? 0),
+    high: toRupees(prices.at(-1) ?? 0),
+    cost_median: toRupees(median(ascending(sales.map((sale) => sale.cost_paisa)))),
+    in_stock_same: shelf.count,
+    stock_asking_low: toRupees(shelf.low ?? 0),
+    stock_asking_high: toRupees(shelf.high ?? 0),
+    // Nobody asks 43,275.
+    suggested: Math.round(toRupees(median(prices)) / 100) * 100,
+  }
+}
+
+function mostAlike(
+  sold: Sold[],
+  { storage_id = null, condition }: Omit<Question, 'storage_id'> & { storage_id?: string | null },
+) {
+  const inCondition = sold.filter((sale) => sale.condition === condition)
+  const circles = [
+    { basis: 'exact', sales: inCondition.filter((sale) => sale.storage_id === storage_id) },
+    { basis: 'condition', sales: inCondition },
+    { basis: 'model', sales: sold },
+  ] as const
+  return circles.find(({ sales }) => sales.length) ?? ({ basis: 'stock', sales: sold } as const)
+}
+
+const ascending = (amounts: Paisa[]) => amounts.sort((a, b) => a - b)
+
+function median(sorted: Paisa[]): Paisa {
+  const middle = (sorted.length - 1) / 2
+  return sorted.length ? Math.round((sorted[Math.floor(middle)]! + sorted[Math.ceil(middle)]!) / 2) : 0
+}

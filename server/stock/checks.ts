@@ -1,0 +1,74 @@
+import type { ModelSpecs } from '../../contract/stock/checks.ts'
+import { lockCheckItems, takesImei } from '../../contract/stock/values.ts'
+import { logActivity } from '../core/activity.ts'
+import { rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { isImei } from './details.ts'
+import { readDevice } from './devices.ts'
+import { recordUnitEvents } from './moves.ts'
+import { isKnown } from './unit-sql.ts'
+import { nameOf, readUnit } from './units.ts'
+
+/** What is found out about a unit: from the regulator, from its settings, and from earlier ones of its model. */
+export const checks = subject((on) => {
+  on.post('/devices/:id/pta-check', { who: shopStaff }, savePtaCheck)
+  on.post('/devices/:id/lock-check', { who: shopStaff }, saveLockCheck)
+  on.get('/devices/model-specs/:id', { who: shopStaff }, readModelSpecs)
+})
+
+/** "Blocked" is no status of a unit: it only stands in its history. */
+async function savePtaCheck(
+  tx: Transaction,
+  asker: Asker,
+  { id, result, via }: RequestTo<'POST /devices/:id/pta-check'>,
+) {
+  const unit = await readUnit(tx, asker.shop, id)
+  if (!takesImei(unit) || !isImei(unit.imei1)) throw new Refusal('pta_needs_imei', { unit: nameOf(unit) })
+
+  const changes = {
+    ...(result !== 'blocked' && { pta_status: result }),
+    // Its SIM no longer runs out.
+    ...(result === 'pta_approved' && { sim_time_months: null }),
+  }
+  await recordUnitEvents(tx, asker, [{ unit, type: 'pta_checked', changes, data: { result, via } }])
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: nameOf(unit) })
+  return readDevice(tx, asker.shop, id)
+}
+
+/** Takes the place of the last check. */
+async function saveLockCheck(
+  tx: Transaction,
+  asker: Asker,
+  { id, note, ...request }: RequestTo<'POST /devices/:id/lock-check'>,
+) {
+  const unit = await readUnit(tx, asker.shop, id)
+  if (unit.condition === 'box_pack') throw new Refusal('box_pack_has_no_lock', { unit: nameOf(unit) })
+  const items: readonly string[] = lockCheckItems[unit.category]
+  const answers = Object.entries(request.checks).filter(([item]) => items.includes(item))
+  // Else saving nothing would wipe out a lock that was found still on.
+  if (!answers.length) throw new Refusal('lock_check_empty', { unit: nameOf(unit) })
+
+  const checks = Object.fromEntries(answers)
+  await recordUnitEvents(tx, asker, [
+    { unit, type: 'lock_checked', changes: { lock_checks: checks }, data: { checks, note } },
+  ])
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: nameOf(unit) })
+  return readDevice(tx, asker.shop, id)
+}
+
+/** Each value as the newest unit of the model has it that has it at all. */
+function readModelSpecs(tx: Transaction, { shop }: Asker, { id }: { id: string }) {
+  const ofModel = sql`device.shop_id = ${shop} and model_id = ${id} and ${isKnown}`
+  const newest = (column: 'model_number' | 'ram_gb') => sql`(
+    select ${rawSql(column)} from device where ${ofModel} and ${rawSql(column)} is not null order by came_in_at desc limit 1
+  )`
+  return tx.one<ModelSpecs>(sql`
+    with spec as (
+      select distinct on (key) key, value from device, jsonb_each(device.specs)
+      where ${ofModel} and jsonb_typeof(specs) = 'object'
+      order by key, came_in_at desc
+    )
+    select ${newest('model_number')} as model_number, ${newest('ram_gb')} as ram_gb,
+      (select jsonb_object_agg(key, value) from spec) as specs`)
+}
