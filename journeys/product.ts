@@ -39,7 +39,7 @@ export interface Server extends Launched {
 
 const running = new Set<ChildProcess>()
 const folders = new Set<string>()
-let browser: Promise<Browser> | undefined
+let usualBrowser: Promise<Browser> | undefined
 const faults: string[] = []
 
 const visited: Page[] = []
@@ -50,8 +50,8 @@ afterEach(async () => {
 })
 
 afterAll(async () => {
-  await (await browser)?.close()
-  browser = undefined
+  await (await usualBrowser)?.close()
+  usualBrowser = undefined
   for (const server of running) server.kill('SIGKILL')
   await Promise.all([...folders].map((folder) => rm(folder, { recursive: true, force: true })))
 })
@@ -122,14 +122,24 @@ export interface Visit {
   say: (key: TextKey) => string
 }
 
+interface PageOptions {
+  language?: Language
+  width?: 390 | 1440
+  /** One that the test has started itself: with a camera, say. */
+  browser?: Browser
+}
+
 /** Opens the sign-in screen in a language. `width` 390 is a phone, 1440 a desktop. */
 export async function openPage(
   server: Server,
-  { language = 'en', width = 1440 }: { language?: Language; width?: 390 | 1440 } = {},
+  { language = 'en', width = 1440, browser }: PageOptions = {},
 ): Promise<Visit> {
-  browser ??= chromium.launch({ executablePath: findChromium() })
+  if (!browser) usualBrowser ??= chromium.launch({ executablePath: findChromium() })
   const size = { width, height: width === 390 ? 844 : 900 }
-  const device = await (await browser).newContext({ viewport: size, hasTouch: width === 390 })
+  const device = await (browser ?? (await usualBrowser)!).newContext({
+    viewport: size,
+    hasTouch: width === 390,
+  })
   await device.addInitScript((locale) => localStorage.setItem('locale', locale), language)
   const page = await device.newPage()
   page.on('pageerror', (error) => faults.push(String(error.stack)))

@@ -1,5 +1,6 @@
 import { barcodes } from './barcodes.ts'
 import { dashboard } from './dashboard.ts'
+import { priceHint } from './price-hint.ts'
 import { unitMoney } from './units/money.ts'
 
 export const reportRoutes = [
@@ -7,7 +8,5 @@ export const reportRoutes = [
   unitMoney,
   barcodes,
   dashboard,
+  priceHint,
 ].flat()
-import { priceHint } from './price-hint.ts'
-
-export const reportRoutes = [barcodes, dashboard, priceHint].flat()

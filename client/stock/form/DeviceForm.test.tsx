@@ -1,0 +1,189 @@
+import { screen, waitFor, within } from '@testing-library/react'
+import type { ComponentProps } from 'react'
+import { expect, test, vi } from 'vitest'
+import { Device } from '../../../contract/stock/devices.ts'
+import type { DeviceStatus } from '../../../contract/stock/values.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Answers, serve } from '../../testing/server.ts'
+import { DeviceForm } from './DeviceForm.tsx'
+import { LockedPhoneForm } from './LockedPhoneForm.tsx'
+import { blankDeviceLine, type DeviceFormLine } from './line.ts'
+
+const [imei, second] = ['356938035643809', '490154203237518']
+const named = (name: string) => ({ id: name, name, is_global: true })
+const catalogue: Answers = {
+  'GET /catalogue/brands': ['Samsung', 'Apple'].map((name) => ({
+    ...named(name),
+    name_ur: null,
+    model_count: 2,
+  })),
+  'GET /catalogue/models': ['A15', 'A25'].map((name) => ({ ...named(name), brand_id: 'Samsung' })),
+  'GET /catalogue/colours': [{ ...named('Black'), name_ur: null }],
+}
+const aLine = (more: Partial<DeviceFormLine> = {}): DeviceFormLine => ({
+  ...blankDeviceLine(imei, 'walk_in'),
+  brand_id: 'Samsung',
+  model_id: 'A15',
+  model_name: 'A15',
+  cost: '1500',
+  ...more,
+})
+const seen = (status: DeviceStatus) => ({
+  found: true,
+  luhn_ok: true,
+  times_bought: 1,
+  device: aRecord(Device, { id: 'unit', status }),
+})
+
+async function openForm(
+  line: Partial<DeviceFormLine>,
+  answers: Answers = {},
+  props: Partial<ComponentProps<typeof DeviceForm>> = {},
+) {
+  const requests = serve({ ...catalogue, ...answers })
+  const onSave = vi.fn()
+  await openScreen(<DeviceForm initial={aLine(line)} onSave={onSave} {...props} />)
+  const saved = async (): Promise<DeviceFormLine> => {
+    await tap(submit())
+    return onSave.mock.lastCall![0]
+  }
+  return { requests, saved }
+}
+const button = (name: string | RegExp) =>
+  screen.getByText(name, { selector: 'button, button *' }).closest('button')!
+const submit = () => [...document.querySelectorAll('button')].at(-1)!
+const field = (label: string) => screen.getByLabelText<HTMLInputElement>(label, { selector: 'input' })
+
+test.each([
+  { status: 'sold', unit_id: undefined, isHeld: false },
+  { status: 'used_for_parts', unit_id: undefined, isHeld: true },
+  { status: 'in_stock', unit_id: 'another', isHeld: true },
+  { status: 'in_stock', unit_id: 'unit', isHeld: false },
+] as const)(
+  'the IMEI of a unit that is $status, on the line of $unit_id: held back is $isHeld',
+  async ({ status, unit_id, isHeld }) => {
+    await openForm({ unit_id }, { 'GET /devices/imei/:number': seen(status) }, { again: true })
+    expect(submit().disabled).toBe(isHeld)
+  },
+)
+
+test('an IMEI in Urdu digits is looked up, and a wrong check digit only warns', async () => {
+  const { requests, saved } = await openForm(
+    { imei1: '۳۵۶۹ 3803 5643 800' },
+    { 'GET /devices/imei/:number': { found: false, luhn_ok: false, times_bought: 0, device: null } },
+  )
+  screen.getByText('IMEI check digit is wrong, re-check')
+  expect(requests.flatMap(({ params }) => params.number ?? [])).toEqual(['356938035643800'])
+  expect((await saved()).imei1).toBe('356938035643800')
+})
+
+test('another model takes back what the library filled in, but not what the user typed', async () => {
+  const { saved } = await openForm(
+    { specs: { os: 'mine' } },
+    {
+      'GET /devices/model-specs/:id': ({ params }) =>
+        params.id === 'A15'
+          ? { model_number: 'SM-A155', ram_gb: 4, specs: { os: 'Android', nfc: true } }
+          : { model_number: null, ram_gb: 8, specs: null },
+    },
+  )
+  await screen.findByText('Filled from your model library')
+  expect(await saved()).toMatchObject({
+    model_number: 'SM-A155',
+    ram_gb: '4',
+    specs: { os: 'mine', nfc: true },
+  })
+
+  await tap(button('A15'))
+  await tap(button('A25'))
+  await waitFor(() => expect(field('RAM (GB)').value).toBe('8'))
+  const { model_number, specs } = await saved()
+  expect({ model_number, specs }).toEqual({ model_number: '', specs: { os: 'mine' } })
+})
+
+test('further pieces wait while one is doubled, half typed or in stock', async () => {
+  const { saved } = await openForm(
+    {},
+    {
+      'GET /devices/imei/:number': ({ params }) => (params.number === second ? seen('in_stock') : undefined),
+    },
+    { many: true },
+  )
+  await tap(screen.getByRole('switch'))
+  const add = async (number: string) => {
+    type(field('Next IMEI'), number)
+    await tap(within(field('Next IMEI').parentElement!).getByRole('button'))
+  }
+  await add(imei)
+  screen.getByText('This number is already in the list')
+  expect(submit().disabled).toBe(true)
+
+  await add(second)
+  await screen.findByText('Already in stock')
+  expect(submit().disabled).toBe(true)
+
+  await tap(screen.getByLabelText('Remove'))
+  await add('356938035643817')
+  screen.getByText('2 pieces · Rs. 3,000 in all')
+  expect((await saved()).extra_ids).toEqual(['356938035643817'])
+})
+
+test('a used tablet comes in only with its locks checked, and none still on', async () => {
+  await openForm({ category: 'tablet', serial: 'R58X1234' })
+  expect(submit().disabled).toBe(true)
+  await tap(screen.getAllByText('N/A')[3]!)
+  expect(submit().disabled).toBe(false)
+  await tap(screen.getAllByText('Still on')[0]!)
+  await tap(screen.getByRole('switch'))
+  screen.getByText('A lock is still on — do not buy until it is removed')
+  expect(submit().disabled).toBe(true)
+})
+
+test('a blocked IMEI warns and keeps its status; another answer sets it', async () => {
+  const { requests, saved } = await openForm({})
+  const answer = async (result: string) => {
+    await tap(button('PTA check'))
+    await tap(within(screen.getByRole('dialog')).getByText(result))
+  }
+  await answer('Blocked')
+  screen.getByText(/this IMEI is blocked/)
+  expect((await saved()).pta_status).toBe('pta_approved')
+  await answer('Non-PTA')
+  expect(screen.queryByText(/this IMEI is blocked/)).toBeNull()
+  expect((await saved()).pta_status).toBe('non_pta')
+  expect(requests.filter(({ method }) => method !== 'GET')).toEqual([])
+})
+
+test('the day promised for a charger outlasts a slipped tap', async () => {
+  const { saved } = await openForm({})
+  await tap(screen.getByLabelText('Charger: Later'))
+  type(field('When will they give it?'), '2099-01-05')
+  for (const choice of ['Charger: Got it', 'Charger: Later', 'Box: Got it'])
+    await tap(screen.getByLabelText(choice))
+  expect((await saved()).accessories).toEqual([
+    { kind: 'charger', came_with: false, pending_from: 'vendor', expected_at: '2099-01-05' },
+    { kind: 'box', came_with: true, pending_from: 'none' },
+  ])
+})
+
+test('a locked phone needs no number, and has no warranty or PTA status', async () => {
+  serve(catalogue)
+  const onSave = vi.fn()
+  await openScreen(<LockedPhoneForm initial={blankDeviceLine()} onSave={onSave} />)
+  expect(screen.getAllByText(/^(Apple|Samsung)$/).map((chip) => chip.textContent)).toEqual([
+    'Apple',
+    'Samsung',
+  ])
+  await tap(button('Samsung'))
+  await tap(button('A25'))
+  type(field('Cost price'), '9000')
+  await tap(submit())
+  expect(onSave.mock.lastCall![0]).toMatchObject({
+    lock_type: 'icloud',
+    imei1: '',
+    condition: 'used',
+    pta_status: 'unknown',
+    warranty_months: '0',
+  })
+})

@@ -1,0 +1,146 @@
+import { expect, test } from 'vitest'
+import { Device } from '../../../contract/stock/devices.ts'
+import { aRecord } from '../../testing/blank.ts'
+import {
+  blankDeviceLine,
+  type DeviceFormLine,
+  deviceLineOf,
+  deviceLinePayload,
+  splitManyPieces,
+  withSavedLine,
+} from './line.ts'
+import { listLockedObstacles, listObstacles } from './rules.ts'
+
+const [imei, second, third] = ['356938035643809', '490154203237518', '356938035643817']
+const aLine = (more: Partial<DeviceFormLine> = {}): DeviceFormLine => ({
+  ...blankDeviceLine(imei, 'walk_in'),
+  brand_id: 'samsung',
+  model_id: 'a15',
+  cost: '40000',
+  ...more,
+})
+type Case = { rule: string; line: Partial<DeviceFormLine> }
+
+test.each<Case & { sent: object }>([
+  {
+    rule: 'a box pack has no wear and no lock check',
+    line: {
+      condition: 'box_pack',
+      battery_health: '90',
+      grade: 'a',
+      lock_checks: { frp: 'na' },
+      lock_checked: true,
+    },
+    sent: { battery_health: null, grade: null, lock_checks: null, lock_checked: false },
+  },
+  {
+    rule: 'a watch without SIM has no IMEI, memory or PTA status',
+    line: {
+      category: 'watch',
+      imei2: second,
+      storage_id: 's',
+      ram_gb: '2',
+      size_mm: '44',
+      sim_lock: 'locked',
+    },
+    sent: {
+      cellular: false,
+      imei1: null,
+      imei2: null,
+      storage_id: null,
+      ram_gb: null,
+      size_mm: 44,
+      pta_status: 'unknown',
+      sim_lock: null,
+    },
+  },
+  {
+    rule: 'an iPhone has its region, and 0 is a number',
+    line: { model_name: 'iPhone 15', region_code: 'LL/A', battery_cycles: '0', sim_time_months: '0' },
+    sent: { cellular: null, region_code: 'LL/A', battery_cycles: 0, sim_time_months: 0 },
+  },
+  {
+    rule: 'other brands have no region or cycles',
+    line: { region_code: 'LL/A', sim_type: 'physical', battery_cycles: '9' },
+    sent: { region_code: null, sim_type: null, battery_cycles: null },
+  },
+  {
+    rule: 'specs and locks of another category stay behind',
+    line: { specs: { cpu: 'M1' }, lock_checks: { bios: 'not_cleared' } },
+    sent: { specs: null, lock_checks: null },
+  },
+])('$rule', ({ line, sent }) => expect(deviceLinePayload(aLine(line)).device).toMatchObject(sent))
+
+test.each<Case & { edit?: boolean; waits: string[] }>([
+  { rule: 'a cost of 0 will do', line: { cost: '0' }, waits: [] },
+  { rule: 'asking the cost will do', line: { asking_price: '40000' }, waits: [] },
+  { rule: 'asking less will not', line: { asking_price: '39999' }, waits: ['stock.asking'] },
+  { rule: 'an IMEI has 15 digits', line: { imei1: '35693803564380' }, waits: ['stock.imei'] },
+  { rule: 'a laptop may lack its serial', line: { category: 'laptop' }, waits: [] },
+  { rule: 'but not have a bad one', line: { category: 'laptop', serial: 'AB' }, waits: ['devcat.serial'] },
+  { rule: 'a Wi-Fi tablet needs one', line: { category: 'tablet' }, waits: ['devcat.serial'] },
+  { rule: 'a patch is told', line: { condition: 'patched' }, waits: ['stock.patchDetails'] },
+  { rule: 'no battery is at 150', line: { battery_health: '150' }, waits: ['devx.battery'] },
+  {
+    rule: 'a hidden field holds nothing back',
+    line: { battery_health: '150', condition: 'box_pack' },
+    waits: [],
+  },
+  { rule: 'a locked phone without IMEI can be edited', line: { imei1: '', cost: '' }, edit: true, waits: [] },
+  { rule: 'and so can a Wi-Fi tablet', line: { category: 'tablet' }, edit: true, waits: [] },
+])('saving: $rule', ({ line, edit = false, waits }) => {
+  expect(
+    listObstacles(aLine(line), { edit, isNumberHeld: false, arePiecesBad: false, asksLockCheck: false }),
+  ).toEqual(waits)
+})
+
+test.each<[Partial<DeviceFormLine>, string[]]>([
+  [{ imei1: '' }, []],
+  [{ imei1: '35693803564380' }, ['stock.imei']],
+  [{ serial: 'ABC', model_id: '' }, ['stock.model', 'devcat.serial']],
+])('a locked phone with %j waits for %j', (line, waits) =>
+  expect(listLockedObstacles(aLine(line))).toEqual(waits),
+)
+
+test('further pieces share all but the numbers of the first', () => {
+  const pieces = splitManyPieces(
+    aLine({ imei2: second, serial: 'R58X', barcode: 'OWN', manufacturer_code: 'BOX', extra_ids: [third] }),
+  )
+  expect(pieces).toMatchObject([
+    { imei1: imei, imei2: second, serial: 'R58X', extra_ids: [] },
+    {
+      imei1: third,
+      imei2: '',
+      serial: '',
+      barcode: '',
+      manufacturer_code: 'BOX',
+      cost: '40000',
+      extra_ids: [],
+    },
+  ])
+  expect(pieces[0]!.key).not.toBe(pieces[1]!.key)
+  expect(splitManyPieces(aLine({ imei1: '', serial: 'AAAA', extra_ids: ['BBBB'] }))[1]).toMatchObject({
+    imei1: '',
+    serial: 'BBBB',
+  })
+})
+
+test('a list takes each number once, and any number of units without one', () => {
+  const first = aLine()
+  const list = withSavedLine([first], aLine({ imei1: second, extra_ids: [imei, third] }))
+  expect(list.map((line) => line.imei1)).toEqual([imei, second, third])
+  expect(withSavedLine(list, { ...first, cost: '1' }).map((line) => line.cost)).toEqual([
+    '1',
+    '40000',
+    '40000',
+  ])
+  expect(withSavedLine([aLine({ imei1: '' })], aLine({ imei1: '' }))).toHaveLength(2)
+})
+
+test('the label of a locked phone is not sent back as its IMEI', () => {
+  const unit = aRecord(Device, { imei1: 'VQ000012', barcode: 'VQ000012', lock_type: 'google' })
+  expect(deviceLinePayload(deviceLineOf(unit, 5000))).toMatchObject({
+    cost: 5000,
+    device: { imei1: null, barcode: 'VQ000012', lock_type: 'google' },
+  })
+})

@@ -1,0 +1,105 @@
+import { screen } from '@testing-library/react'
+import { useState } from 'react'
+import { expect, test, vi } from 'vitest'
+import { PriceHint } from '../../../contract/stock/checks.ts'
+import { DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
+import { translator } from '../../foundation/text/translator.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { refusal, serve } from '../../testing/server.ts'
+import { isSoldSincePurchase, isUntouchedOpeningStock, purchasePrice } from './history.ts'
+import { PriceHintCard } from './PriceHintCard.tsx'
+import { PtaCheckSheet } from './PtaCheck.tsx'
+import { SpecFields } from './SpecFields.tsx'
+import { deviceSpecFields, type Specs, specFieldsFor, specLabel, specRows } from './specs.ts'
+
+type Entry = Partial<DeviceHistoryEntry>
+const bought = (amount?: number): Entry => ({ type: 'purchased', document_type: 'purchase', amount })
+const corrected = (to?: number): Entry => ({ type: 'corrected', data: { field: 'cost', to } })
+const opening: Entry = { type: 'purchased', document_type: 'opening_stock' }
+
+test.each<{ story: string; entries: Entry[]; price?: number; sold?: true; untouched?: true }>([
+  { story: 'corrected twice', entries: [bought(100), corrected(90), corrected(95)], price: 95 },
+  { story: 'bought again', entries: [bought(100), corrected(90), { type: 'sold' }, bought(70)], price: 70 },
+  {
+    story: 'sold and returned',
+    entries: [bought(100), { type: 'sold' }, { type: 'sale_returned' }],
+    price: 100,
+    sold: true,
+  },
+  { story: 'read by a salesman', entries: [bought(), corrected()] },
+  {
+    story: 'only checked',
+    entries: [{ type: 'barcode_assigned' }, opening, { type: 'verified' }],
+    untouched: true,
+  },
+  { story: 'noted on', entries: [opening, { type: 'note' }] },
+])('the history of a unit that was $story', ({ entries, price = null, sold = false, untouched = false }) => {
+  const history = entries.map((entry, seq) => aRecord(DeviceHistoryEntry, { ...entry, seq }))
+  expect([purchasePrice(history), isSoldSincePurchase(history), isUntouchedOpeningStock(history)]).toEqual([
+    price,
+    sold,
+    untouched,
+  ])
+})
+
+test('every spec has its label, and is written out in the order of the table', () => {
+  expect(deviceSpecFields.filter(({ key }) => !translator.has(specLabel(key)))).toEqual([])
+  expect(
+    [specFieldsFor('laptop', 'common'), specFieldsFor('laptop', 'rest'), specFieldsFor('watch')].map(
+      (part) => part.length,
+    ),
+  ).toEqual([6, 13, 23])
+  const rows = specRows(
+    'watch',
+    { nfc: false, sensors: ['sleep', 'hr'], os: '', cpu: 'M1' },
+    translator.lookup,
+  )
+  expect(rows.map(({ value }) => value)).toEqual(['Sleep, Heart rate', 'No'])
+})
+
+test('a size is typed past a chip and its decimal point, and a second tap clears a choice', async () => {
+  let specs: Specs = {}
+  function Editor() {
+    const [value, setValue] = useState(specs)
+    specs = value
+    return <SpecFields category="laptop" part="common" value={value} onChange={setValue} />
+  }
+  serve()
+  await openScreen(<Editor />)
+  const size = screen.getByLabelText<HTMLInputElement>('Display size (inches): other…')
+  for (const key of '14.5') type(size, size.value + key)
+  await tap(screen.getByText('Yes'))
+  expect(specs).toEqual({ display_in: 14.5, gaming: true })
+  await tap(screen.getByText('Yes'))
+  type(size, '15.6 inch')
+  expect(specs).toEqual({ display_in: '15.6 inch' })
+})
+
+test.each<{ hint: Partial<PriceHint>; lines: string[] }>([
+  { hint: {}, lines: [] },
+  {
+    hint: { basis: 'stock', in_stock_same: 2, stock_asking_low: 1000, stock_asking_high: 2000 },
+    lines: ['2 in stock now at Rs. 1,000 – 2,000'],
+  },
+  {
+    hint: { samples: 1, last: { price: 45_000, date: '2026-03-04', days_to_sell: 0 } },
+    lines: ['Last sold Rs. 45,000 on 04-03-2026 · sold in 0 days'],
+  },
+])('the price hint tells only what it knows: $lines', async ({ hint, lines }) => {
+  serve({ 'GET /devices/price-hint': aRecord(PriceHint, hint) })
+  await openScreen(<PriceHintCard modelId="a15" onUse={() => {}} />)
+  expect(screen.queryAllByRole('listitem').map((line) => line.textContent)).toEqual(lines)
+  expect(screen.queryByText(/^Use /)).toBeNull()
+})
+
+test('a refused PTA answer stays open with its reason, and the way of asking is the last one tapped', async () => {
+  const requests = serve({ 'POST /devices/:id/pta-check': refusal(422, 'pta_needs_imei') })
+  const onClose = vi.fn()
+  await openScreen(<PtaCheckSheet open imei="356938035643809" deviceId="unit" onClose={onClose} />)
+  await tap(screen.getByText('SMS to 8484'))
+  await tap(screen.getByText('Blocked'))
+  screen.getByText('English pta_needs_imei')
+  expect(requests.at(-1)!.body).toEqual({ result: 'blocked', via: 'sms' })
+  expect(onClose).not.toHaveBeenCalled()
+})
