@@ -106,7 +106,7 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
             <Text text="common.sheetKeep" tone="payable" bold />
           </div>
         )}
-        <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
+        <div className="min-h-0 flex-1 scroll-pb-28 overflow-y-auto overscroll-contain px-5 pt-1 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
           {children}
         </div>
       </div>

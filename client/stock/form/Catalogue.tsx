@@ -1,6 +1,6 @@
 import type { UseQueryResult } from '@tanstack/react-query'
 import { Pencil } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import type { CatalogueRow } from '../../../contract/catalogue.ts'
 import {
   useBrandsQuery,
@@ -42,12 +42,15 @@ interface NameProps extends LineProps {
 export function BrandAndModel({ line, change, locked = false }: NameProps) {
   const brands = useBrandsQuery(line.category)
   const { add } = useCatalogueEdits()
+  const modelPlace = useRef<HTMLDivElement>(null)
   const [isChoosing, setChoosing] = useState(false)
   const comesFirst = ({ name }: CatalogueRow) => Number(locked && /apple/i.test(name))
   const rows = [...(brands.data ?? [])].sort((a, b) => comesFirst(b) - comesFirst(a))
   function choose({ id, name }: CatalogueRow) {
     setChoosing(true)
     change({ brand_id: id, brand_name: name, model_id: '', model_name: '' })
+    // The common brands stand first, a whole screen above their models.
+    requestAnimationFrame(() => modelPlace.current?.scrollIntoView?.({ block: 'start' }))
   }
   return (
     <>
@@ -66,16 +69,19 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
       </ChoiceChips>
       <Unread query={brands} />
       {line.brand_id && (
-        <Model
-          key={line.brand_id}
-          line={line}
-          change={(changes) => {
-            setChoosing(true)
-            change(changes)
-          }}
-          locked={locked}
-          focus={isChoosing && isAtDesk()}
-        />
+        <div ref={modelPlace} className="scroll-mt-16">
+          {' '}
+          <Model
+            key={line.brand_id}
+            line={line}
+            change={(changes) => {
+              setChoosing(true)
+              change(changes)
+            }}
+            locked={locked}
+            focus={isChoosing && isAtDesk()}
+          />
+        </div>
       )}
     </>
   )

@@ -1,4 +1,3 @@
-import { TrendingUp } from 'lucide-react'
 import type { DeviceCondition } from '../../../contract/stock/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
@@ -49,13 +48,7 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
   ].filter(Boolean)
 
   return (
-    <Notice
-      tone="stock"
-      icon={<TrendingUp size={18} />}
-      title={titles[hint.basis]}
-      help="price.hint"
-      testid="price-hint"
-    >
+    <Notice tone="stock" title={titles[hint.basis]} help="price.hint" testid="price-hint">
       <ul className="text-ink">
         {lines.map((line) => (
           <li key={String(line)} dir="auto">

@@ -58,22 +58,27 @@ test('every spec has its label, and is written out in the order of the table', (
   expect(rows.map(({ value }) => value)).toEqual(['Sleep, Heart rate', 'No'])
 })
 
+function Editor() {
+  const [value, setValue] = useState<Specs>({})
+  return (
+    <>
+      <SpecFields category="laptop" part="common" value={value} onChange={setValue} />
+      <output>{JSON.stringify(value)}</output>
+    </>
+  )
+}
+const specs = () => JSON.parse(screen.getByRole('status').textContent)
+
 test('a size is typed past a chip and its decimal point, and a second tap clears a choice', async () => {
-  let specs: Specs = {}
-  function Editor() {
-    const [value, setValue] = useState(specs)
-    specs = value
-    return <SpecFields category="laptop" part="common" value={value} onChange={setValue} />
-  }
   serve()
   await openScreen(<Editor />)
   const size = screen.getByLabelText<HTMLInputElement>('Display size (inches): other…')
   for (const key of '14.5') type(size, size.value + key)
   await tap(screen.getByText('Yes'))
-  expect(specs).toEqual({ display_in: 14.5, gaming: true })
+  expect(specs()).toEqual({ display_in: 14.5, gaming: true })
   await tap(screen.getByText('Yes'))
   type(size, '15.6 inch')
-  expect(specs).toEqual({ display_in: '15.6 inch' })
+  expect(specs()).toEqual({ display_in: '15.6 inch' })
 })
 
 test.each<{ hint: Partial<PriceHint>; lines: string[] }>([
