@@ -1,0 +1,69 @@
+import type { KeyboardEvent, ReactNode } from 'react'
+import { ApiError } from '../../foundation/connection/requests.ts'
+import { Badge, BottomBar, Button, ErrorNote } from '../../foundation/kit/index.ts'
+import { IdCheckPanel } from './money/IdCheckPanel.tsx'
+import { PaymentSection } from './money/PaymentSection.tsx'
+import type { MoneyProps } from './money/pieces.tsx'
+import { TotalCard } from './money/TotalCard.tsx'
+
+interface Props extends MoneyProps {
+  /** The `data-part` that keeps the sale from being completed. */
+  unfinished: string | undefined
+  isBusy: boolean
+  error: unknown
+  onComplete: () => void
+  /** The lines of the bill. */
+  children: ReactNode
+  /** Stands beside the main button. */
+  otherWay: ReactNode
+}
+
+/** The second step: how much, and how is it paid? The total and the way on stay in sight, however long the bill is. */
+export function BillForm({ unfinished, isBusy, error, onComplete, children, otherWay, ...money }: Props) {
+  // No <form>: the cards hold buttons of every kind, and a sheet opened from here has a form of its own.
+  function heedEnter(event: KeyboardEvent) {
+    const { key, target, currentTarget, defaultPrevented, repeat } = event
+    const isField = target instanceof HTMLInputElement && currentTarget.contains(target)
+    if (key !== 'Enter' || !isField || defaultPrevented || repeat || target.inputMode === 'search') return
+    // Or the same stroke would press the button that takes the focus next.
+    event.preventDefault()
+    if (unfinished) focusPart(unfinished)
+    else onComplete()
+  }
+
+  const isUnsellable = error instanceof ApiError && ['not_sellable', 'device_flagged'].includes(error.code)
+  return (
+    <div role="group" className="space-y-4 **:scroll-mt-28 **:scroll-mb-64" onKeyDown={heedEnter}>
+      {children}
+      <PaymentSection {...money} />
+      <IdCheckPanel {...money} />
+      <BottomBar>
+        <div className="flex-1 space-y-2">
+          <TotalCard {...money} />
+          {isUnsellable && <Badge text="sale.notSellable" tone="bad" />}
+          <ErrorNote error={error} />
+          <div className="flex gap-2">
+            <Button
+              type="button"
+              className="flex-1"
+              text="sale.complete"
+              disabled={unfinished !== undefined}
+              loading={isBusy}
+              onClick={onComplete}
+            />
+            {otherWay}
+          </div>
+        </div>
+      </BottomBar>
+    </div>
+  )
+}
+
+/** Enter on a bill that is not ready leads to what it still wants. */
+function focusPart(part: string) {
+  const all = (selector: string) => [...document.querySelectorAll<HTMLInputElement>(`[data-part=${part}] ${selector}`)]
+  const fields = all('input')
+  const isWanting = (field: HTMLInputElement) => !field.value || field.value === '0' || field.ariaInvalid === 'true'
+  const wanted = part === 'customer' ? fields[0] : (fields.find(isWanting) ?? fields[0])
+  ;(wanted ?? all('button[aria-pressed]')[0])?.focus()
+}

@@ -1,0 +1,177 @@
+import { useState } from 'react'
+import { sumOf } from '../../../contract/money.ts'
+import { ApiError } from '../../foundation/connection/requests.ts'
+import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
+import { digitsOnly, formatNumber, withCurrency } from '../../foundation/format/index.ts'
+import {
+  Alert,
+  BottomBar,
+  BottomSheet,
+  Button,
+  ErrorNote,
+  Form,
+  HelpButton,
+  KeyValueRow,
+  Text,
+  TextField,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import { fill, type TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { deviceName } from '../../stock/list/specLine.ts'
+import { type Bill, type CartLine, newAskingOf, underAsking } from './bill.ts'
+import type { BillFigures } from './figures.ts'
+
+interface Props {
+  bill: Bill
+  figures: BillFigures
+  /** Of the last try. */
+  error: unknown
+  isBusy: boolean
+  onConfirm: (pin?: string) => void
+  onClose: () => void
+}
+
+const codeOf = (error: unknown) => (error instanceof ApiError ? error.code : undefined)
+const wantsPin = (error: unknown) => codeOf(error) === 'pin_required' || codeOf(error) === 'pin_wrong'
+/** The shop's price rules stopped the sale: only this sheet leads on. */
+export const wantsApproval = (error: unknown) => wantsPin(error) || codeOf(error) === 'approval_required'
+
+const whole = (amount: number) => formatNumber(Math.round(amount) || 0)
+
+/** The last look before a bill is made, and the place where the owner types his PIN. Draw it only while it is open. */
+export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onClose }: Props) {
+  const seller = useSession(({ me }) => me?.user.name)
+  const [pin, setPin] = useState('')
+  // Once asked for, the field stays: through the next try, and when that fails for another reason.
+  const [asksPin, setAsksPin] = useState(false)
+  if (!asksPin && wantsPin(error)) setAsksPin(true)
+
+  const items = sumOf(bill.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
+  const isMarked = bill.lines.some((line) => newAskingOf(line) !== undefined || underAsking(line) > 0)
+  const figure = (text: string) => <span className="number">{text}</span>
+  return (
+    <BottomSheet open onClose={onClose} title="confirm.title">
+      <Form onSubmit={() => onConfirm(asksPin ? pin : undefined)}>
+        <WithHelp help="sale.confirm">
+          <Text text="confirm.hint" size="sm" tone="muted" />
+        </WithHelp>
+        {bill.lines.map((line) => (
+          <UnitCheck key={line.device.id} line={line} />
+        ))}
+        <div className="card divide-y divide-line px-4 py-1">
+          {items > 0 && <KeyValueRow k="confirm.items" v={figure(whole(items))} />}
+          {bill.party && <KeyValueRow k="party.one" v={bill.party.name} />}
+          <KeyValueRow
+            k="common.total"
+            help="sale.total"
+            v={<span className="number text-2xl font-extrabold">{withCurrency(whole(figures.total))}</span>}
+          />
+          <KeyValueRow k="confirm.paidNow" help="common.paid" v={figure(whole(figures.paid))} />
+          <KeyValueRow k="confirm.soldBy" v={seller} />
+        </div>
+        {isMarked && <Text text="confirm.flagsNote" size="sm" tone="muted" />}
+        <BottomBar>
+          <div className="flex-1 space-y-3">
+            {codeOf(error) === 'approval_required' ? (
+              <Alert text="confirm.blocked" />
+            ) : (
+              <>
+                {asksPin && (
+                  <TextField
+                    autoFocus
+                    dir="ltr"
+                    type="password"
+                    inputMode="numeric"
+                    // No browser is to offer the owner's PIN to the next salesman.
+                    autoComplete="one-time-code"
+                    maxLength={6}
+                    label="confirm.ownerPin"
+                    help="sale.ownerPin"
+                    error={codeOf(error) === 'pin_wrong' ? 'confirm.pinWrong' : 'confirm.pinNeeded'}
+                    value={pin}
+                    onChange={(typed) => setPin(digitsOnly(typed))}
+                  />
+                )}
+                {!wantsPin(error) && <ErrorNote error={error} />}
+                <Button
+                  full
+                  autoFocus={!asksPin}
+                  text={asksPin ? 'confirm.withPin' : 'confirm.go'}
+                  disabled={asksPin && pin.length < 4}
+                  loading={isBusy}
+                />
+              </>
+            )}
+          </div>
+        </BottomBar>
+      </Form>
+    </BottomSheet>
+  )
+}
+
+function UnitCheck({ line }: { line: CartLine }) {
+  const { pick } = useUiLanguage()
+  const seesCost = useIsOwnerOrManager()
+  const { device, asking_reason } = line
+  const sold = Number(line.price)
+  const newAsking = newAskingOf(line)
+  const under = underAsking(line)
+  const profit = seesCost && device.cost_price != null ? sold - device.cost_price : undefined
+  const changed = fill(pick('confirm.askingChanged'), { a: whole(device.asking_price ?? 0), b: whole(newAsking ?? 0) })
+  return (
+    <div className="card space-y-2 p-3">
+      <div className="flex items-start justify-between gap-3">
+        <div className="min-w-0">
+          <bdi className="font-bold break-words">{deviceName(device)}</bdi>
+          <div className="number w-fit text-sm text-muted">{device.imei1}</div>
+        </div>
+        <span className="number shrink-0 text-lg font-bold">{withCurrency(whole(sold))}</span>
+      </div>
+      <div className="flex gap-2">
+        {seesCost && <Box label="confirm.cost" help="cost" amount={device.cost_price} />}
+        <Box label="confirm.asking" help="asking" amount={device.asking_price || undefined} />
+        {newAsking !== undefined ? (
+          <Box label="confirm.newAsking" help="sale.newAsking" amount={newAsking} tone="text-receivable" />
+        ) : (
+          profit !== undefined && (
+            <Box
+              label="confirm.profit"
+              help="sale.lineProfit"
+              amount={profit}
+              tone={profit < 0 ? 'text-payable' : 'text-emerald-deep'}
+            />
+          )
+        )}
+      </div>
+      {newAsking !== undefined && (
+        <Text text={{ en: asking_reason ? `${changed} · ${asking_reason}` : changed }} size="sm" tone="receivable" />
+      )}
+      {under > 0 && (
+        <WithHelp help="sale.underAsking">
+          <Text text={{ en: fill(pick('confirm.underAsking'), { n: whole(under) }) }} size="sm" tone="payable" bold />
+        </WithHelp>
+      )}
+      {newAsking !== undefined && profit !== undefined && (
+        <Text text={{ en: fill(`${pick('confirm.profit')} {{n}}`, { n: whole(profit) }) }} size="sm" tone="muted" />
+      )}
+    </div>
+  )
+}
+
+interface BoxProps {
+  label: TextValue
+  help: string
+  amount: number | undefined
+  tone?: string
+}
+
+const Box = ({ label, help, amount, tone = 'text-ink' }: BoxProps) => (
+  <div className="flex min-w-0 flex-1 flex-col items-center rounded-control bg-ground px-1 py-1.5">
+    <span className="flex items-center">
+      <Text text={label} size="sm" tone="muted" />
+      <HelpButton term={help} size="sm" />
+    </span>
+    <span className={`number font-bold ${tone}`}>{amount === undefined ? '—' : whole(amount)}</span>
+  </div>
+)

@@ -1,0 +1,253 @@
+import { Pencil } from 'lucide-react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useLocation, useNavigate, useNavigationType } from 'react-router'
+import type { SavedSale } from '../../../contract/trade/sales.ts'
+import { ItemPicker } from '../../accessories/ItemPicker.tsx'
+import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { clearDrafts, useDraftState } from '../../foundation/drafts.ts'
+import {
+  Alert,
+  BottomSheet,
+  Button,
+  EmptyNote,
+  LoadState,
+  Notice,
+  PageHeader,
+  StepsBar,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useWizardStep } from '../../foundation/wizardStep.ts'
+import { BillForm } from './BillForm.tsx'
+import { hasLines, newBill, useBill } from './bill.ts'
+import { CartLines } from './cart/CartLines.tsx'
+import { PickStep } from './cart/PickStep.tsx'
+import { StockList, StockSearchBox, useStockSearch } from './cart/StockList.tsx'
+import { ScanNote, useCartScans } from './cart/scanning.tsx'
+import { useCart } from './cart/useCart.ts'
+import { useCounterReads } from './counterReads.ts'
+import { billFigures } from './figures.ts'
+import { HeldSalesButton, HeldSalesSheet } from './held/HeldSales.tsx'
+import { HoldSheet } from './held/HoldSheet.tsx'
+import type { Resumed } from './held/resume.ts'
+import { useOpening } from './opening.ts'
+import { saleRequestOf } from './request.ts'
+import { findUnfinished } from './rules.ts'
+import { SaleConfirmDialog, wantsApproval } from './SaleConfirmDialog.tsx'
+import { SaleDone } from './SaleDone.tsx'
+import { useSaleSending } from './sending.ts'
+
+const [whichPhone, howMuch, done] = [0, 1, 2]
+
+/** The counter: scan, price, money, receipt. It also edits a saved sale, by making the bill that takes its place. */
+export function SaleWizard() {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const isWide = useIsWideScreen()
+  const trades = useTradeLines()
+  const role = useSession(({ me }) => me?.user.role)
+  const { shop, sellsPastZero } = useCounterReads()
+
+  const [step, setStep] = useDraftState('sale.step', whichPhone)
+  const wizard = useWizardStep(step, setStep, done)
+  const [bill, change] = useBill()
+  const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
+  const [notice, setNotice] = useState<'held' | { gone: number }>()
+  const [saved, setSaved] = useState<SavedSale>()
+  const [reason, setReason] = useState('')
+  const closeSheet = () => setSheet(undefined)
+
+  const edit = useOpening(bill, change, () => wizard.go(howMuch))
+  const isLoaded = !edit || edit.no !== undefined
+  const sending = useSaleSending(edit, reason)
+  const search = useStockSearch()
+  const cart = useCart(bill, change, sellsPastZero, () => {
+    closeSheet()
+    wizard.go(howMuch)
+  })
+  const scans = useCartScans(cart, { listens: !saved, isLocked: sending.isPending || !isLoaded, sellsPastZero })
+
+  const figures = billFigures(bill, shop)
+  const unfinished =
+    findUnfinished(bill, figures, { role, sellsPastZero }) ?? (edit && reason.trim().length < 3 ? 'edit' : undefined)
+
+  function complete() {
+    sending.forgetError()
+    if (bill.lines.length) setSheet('confirm')
+    else send()
+  }
+
+  function send(pin?: string) {
+    if (sending.isPending) return
+    sending.submitSale(saleRequestOf(bill, figures, pin)).then(
+      (sale) => {
+        clearDrafts('sale.')
+        startAnew(sale)
+      },
+      // A bill of items goes without the sheet, but the owner's PIN has its place there.
+      (error) => wantsApproval(error) && setSheet('confirm'),
+    )
+  }
+
+  /** Empties the counter; with a sale, its receipts come first. */
+  function startAnew(sale?: SavedSale) {
+    change(newBill())
+    setSaved(sale)
+    setNotice(undefined)
+    closeSheet()
+    edit?.end()
+    scans.forget()
+    search.clear()
+    sending.forgetError()
+    wizard.go(sale ? done : whichPhone)
+    // Or a reload would bring the unit, the customer or the edit of the last bill back.
+    navigate('/sale/new', { replace: true })
+  }
+
+  function held() {
+    clearDrafts('sale.')
+    startAnew()
+    setNotice('held')
+  }
+
+  function resume({ fields, gone }: Resumed) {
+    change(fields)
+    setNotice(gone ? { gone } : undefined)
+    closeSheet()
+    sending.forgetError()
+    wizard.go(howMuch)
+  }
+
+  // F2 or the menu, on the receipts of the last sale, mean the next one.
+  useOpenedAgain(() => saved && startAnew())
+
+  const firstStep = (
+    <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
+      {/* A cart that came or went while editing would make the next bill replace the old one. */}
+      {!edit && <HeldSalesButton onClick={() => setSheet('held')} />}
+      <PickStep search={search} cart={cart} onPickItem={() => setSheet('item')} />
+    </div>
+  )
+
+  const sideButton = { type: 'button', size: 'md', variant: 'secondary' } as const
+  const secondStep = (
+    <BillForm
+      bill={bill}
+      figures={figures}
+      change={change}
+      unfinished={unfinished}
+      isBusy={sending.isPending && sheet !== 'confirm'}
+      error={sending.error}
+      onComplete={complete}
+      otherWay={
+        hasLines(bill) ? (
+          !edit && (
+            <Button {...sideButton} text="hold.button" disabled={sending.isPending} onClick={() => setSheet('hold')} />
+          )
+        ) : (
+          <Button {...sideButton} text="counter.whichPhone" onClick={() => wizard.go(whichPhone)} />
+        )
+      }
+    >
+      <CartLines
+        bill={bill}
+        change={change}
+        sellsPastZero={sellsPastZero}
+        onPickUnit={() => setSheet('unit')}
+        onPickItem={() => setSheet('item')}
+        onTypeLine={cart.addTypedLine}
+      />
+    </BillForm>
+  )
+
+  const sideBySide = (
+    <div className="grid grid-cols-[minmax(0,1fr)_minmax(0,1.15fr)] items-start gap-6">
+      {firstStep}
+      {hasLines(bill) ? (
+        secondStep
+      ) : (
+        <div className="rounded-card border-2 border-dashed border-line py-16">
+          <EmptyNote text={trades.devices ? 'counter.tapPhone' : 'goods.tapItem'} />
+        </div>
+      )}
+    </div>
+  )
+
+  return (
+    <div className="space-y-3">
+      <PageHeader title="counter.sell" help="sale.page" onBack={wizard.back} />
+      {!isWide && (
+        <StepsBar
+          steps={['counter.whichPhone', 'counter.howMuch', 'counter.doneTitle']}
+          current={step}
+          onStep={saved ? undefined : wizard.go}
+        />
+      )}
+      {edit && (
+        <div data-part="edit">
+          <Notice icon={<Pencil size={20} />} title={{ en: fill(pick('sedit.editing'), { no: edit.no ?? '' }) }}>
+            <TextField label="common.reason" maxLength={300} value={reason} onChange={setReason} />
+          </Notice>
+        </div>
+      )}
+      {notice === 'held' && <Alert kind="success" text="hold.done" />}
+      {scans.missed && <ScanNote missed={scans.missed} />}
+      {typeof notice === 'object' && <Alert kind="info" text={{ en: fill(pick('hold.sold'), { n: notice.gone }) }} />}
+
+      {saved ? (
+        <SaleDone sale={saved} onAnother={() => startAnew()} />
+      ) : !isLoaded ? (
+        <LoadState error={edit.error} retry={edit.retry} />
+      ) : isWide ? (
+        sideBySide
+      ) : step === whichPhone ? (
+        firstStep
+      ) : (
+        secondStep
+      )}
+
+      <BottomSheet open={sheet === 'unit'} onClose={closeSheet} title="counter.whichPhone">
+        <div className="min-h-[70dvh] space-y-3">
+          <StockSearchBox search={search} onPick={(unit) => cart.addUnits([unit])} />
+          <StockList
+            search={search}
+            without={bill.lines.map(({ device }) => device.id)}
+            onPick={(unit) => cart.addUnits([unit])}
+          />
+        </div>
+      </BottomSheet>
+      <BottomSheet open={sheet === 'item'} onClose={closeSheet} title="items.sellTitle">
+        <ItemPicker
+          mode="sell"
+          onPick={(item) => {
+            // At once: on a slow line a second tap would add a second piece.
+            closeSheet()
+            void cart.addItemLine(item)
+          }}
+        />
+      </BottomSheet>
+      {sheet === 'hold' && <HoldSheet bill={bill} total={figures.total} onHeld={held} onClose={closeSheet} />}
+      {sheet === 'held' && <HeldSalesSheet onResume={resume} onClose={closeSheet} />}
+      {sheet === 'confirm' && (
+        <SaleConfirmDialog
+          bill={bill}
+          figures={figures}
+          error={sending.error}
+          isBusy={sending.isPending}
+          onConfirm={send}
+          onClose={closeSheet}
+        />
+      )}
+    </div>
+  )
+}
+
+/** Calls `then` when the user goes to this screen while he is on it. */
+function useOpenedAgain(then: () => void) {
+  const { key } = useLocation()
+  const isNewVisit = useNavigationType() === 'PUSH'
+  const heed = useEffectEvent((_visit: string) => isNewVisit && then())
+  useEffect(() => void heed(key), [key])
+}

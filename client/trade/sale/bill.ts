@@ -1,0 +1,151 @@
+import type { Dispatch } from 'react'
+import type { ItemPrice } from '../../../contract/accessories/items.ts'
+import type { Party } from '../../../contract/parties.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { AccessoryKind } from '../../../contract/stock/values.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useDraftFields } from '../../foundation/drafts.ts'
+import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
+
+/** A unit on the bill. */
+export interface CartLine {
+  device: Device
+  price: string
+  warranty_days: string
+  /** What of its box goes with it now, and what the shop will give later. */
+  acc: Partial<Record<AccessoryKind, { state: 'no' | 'now' | 'later'; date: string }>>
+  /** Its asking price is changed with this sale. */
+  revise?: boolean
+  new_asking?: string
+  asking_reason?: string
+}
+
+/** An item, or without `accessory_id` a line typed by hand. */
+export interface CartItemLine extends Partial<Omit<ItemPrice, 'price' | 'qty'>> {
+  key: string
+  description: string
+  qty: string
+  unit_price: string
+  accessory_id?: string
+  /** The pieces that were there when it was added. */
+  stock?: number
+  /** The price was looked up and not typed over: it follows the customer. */
+  auto?: boolean
+}
+
+export interface InstallmentForm {
+  on: boolean
+  months: string
+  /** Empty: an even share. */
+  monthly: string
+  dueDay: string
+  firstDue: string
+  gName: string
+  gPhone: string
+  gCnic: string
+}
+
+/** The sale that is being made, as typed. Each field is a draft of its name under `sale.`, which other screens may preset. */
+export interface Bill {
+  lines: CartLine[]
+  misc: CartItemLine[]
+  /** The discount field is shown. */
+  more: boolean
+  discount: string
+  payment: PaymentDraft
+  /** With udhaar: how the part that is paid now was paid. */
+  partPay: PaymentDraft
+  party: Party | null
+  paidNow: string
+  cashGiven: string
+  /** The change is kept against the customer's old udhaar. */
+  toKhata: boolean
+  walkIn: boolean
+  dueDate: string
+  /** Why a unit is sold whose ID check is pending or flagged. */
+  overrideReason: string
+  lossOk: boolean
+  inst: InstallmentForm
+  taxOn: boolean
+  /** Empty: the shop's. */
+  taxRate: string
+}
+
+export const newBill = (): Bill => ({
+  lines: [],
+  misc: [],
+  more: false,
+  discount: '',
+  payment: newPaymentDraft(),
+  partPay: newPaymentDraft(),
+  party: null,
+  paidNow: '',
+  cashGiven: '',
+  toKhata: false,
+  walkIn: false,
+  dueDate: '',
+  overrideReason: '',
+  lossOk: false,
+  inst: { on: false, months: '6', monthly: '', dueDay: '10', firstDue: '', gName: '', gPhone: '', gCnic: '' },
+  taxOn: false,
+  taxRate: '',
+})
+
+/** Takes the fields that change. What comes late, as an answer does, works them out of the bill as it is by then. */
+export type ChangeBill = Dispatch<Partial<Bill> | ((bill: Bill) => Partial<Bill>)>
+
+export function useBill(): [Bill, ChangeBill] {
+  const [bill, setBill] = useDraftFields('sale.', newBill)
+  const change: ChangeBill = (changes) =>
+    setBill((before) => settle({ ...before, ...(changes instanceof Function ? changes(before) : changes) }, before))
+  return [bill, change]
+}
+
+/** What must hold after every change, by whichever way a unit or a customer came. */
+function settle(bill: Bill, before: Bill): Bill {
+  const wasFlagged = new Set(before.lines.filter(isFlagged).map(({ device }) => device.id))
+  const isNewlyFlagged = bill.lines.some((line) => isFlagged(line) && !wasFlagged.has(line.device.id))
+  return {
+    ...bill,
+    // A reason that was given for another phone must not pass a stolen one.
+    ...(isNewlyFlagged && { overrideReason: '' }),
+    ...(bill.party ? { walkIn: false } : { toKhata: false }),
+    // Without a unit the tick is not shown, and nobody could take it off.
+    ...(bill.inst.on && !bill.lines.length && { inst: { ...bill.inst, on: false } }),
+  }
+}
+
+export const isFlagged = ({ device }: CartLine) => device.verification_status === 'flagged'
+export const isPending = ({ device }: CartLine) => device.verification_status === 'pending'
+export const hasLines = ({ lines, misc }: Bill) => lines.length + misc.length > 0
+
+/** An amount as a field holds it: nothing for 0. */
+export const amountText = (amount: number | null | undefined) => (amount ? String(amount) : '')
+
+/** A unit as it enters a bill: at its asking price, with all that came in its box. */
+export const saleLineOf = (device: Device): CartLine => ({
+  device,
+  price: amountText(device.asking_price),
+  warranty_days: '0',
+  acc: Object.fromEntries(
+    device.accessories
+      .filter(({ came_with, kind }) => came_with && kind !== 'other')
+      .map(({ kind }) => [kind, { state: 'now', date: '' }]),
+  ),
+})
+
+export const typedLine = (): CartItemLine => ({ key: newUuid(), description: '', qty: '1', unit_price: '' })
+
+export const newAskingOf = ({ revise, new_asking }: CartLine) =>
+  revise && new_asking ? Number(new_asking) : undefined
+
+/** By how much the unit goes under the asking price that counts; 0 or less when it does not. */
+export const underAsking = (line: CartLine) =>
+  (newAskingOf(line) ?? line.device.asking_price ?? 0) - Number(line.price)
+
+/** Only those who know the cost can see it coming. The server refuses the others. */
+export const isBelowCost = ({ device, price }: CartLine) =>
+  device.cost_price != null && price !== '' && Number(price) < device.cost_price
+
+export const isAboveStock = ({ stock, qty }: CartItemLine, sellsPastZero: boolean) =>
+  !sellsPastZero && stock !== undefined && Number(qty) > stock

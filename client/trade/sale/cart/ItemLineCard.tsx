@@ -1,0 +1,97 @@
+import { useId } from 'react'
+import { formatNumber } from '../../../foundation/format/index.ts'
+import {
+  AmountField,
+  Badge,
+  Facts,
+  HelpButton,
+  NumberField,
+  TextField,
+} from '../../../foundation/kit/index.ts'
+import type { InlineText } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { type CartItemLine, isAboveStock } from '../bill.ts'
+import { isQuantity } from '../rules.ts'
+import { LineCard } from './LineCard.tsx'
+
+interface Props {
+  line: CartItemLine
+  sellsPastZero: boolean
+  onChange: (changes: Partial<CartItemLine>) => void
+  onRemove: () => void
+}
+
+const atLeastOne: InlineText = { en: 'At least 1', roman: 'Kam az kam 1', ur: 'کم از کم 1' }
+
+export function ItemLineCard({ line, sellsPastZero, onChange, onRemove }: Props) {
+  const id = useId()
+  const name = (
+    <TextField
+      id={`${id}name`}
+      data-first
+      label="counter.itemName"
+      help="sale.itemName"
+      maxLength={300}
+      value={line.description}
+      onChange={(description) => onChange({ description })}
+    />
+  )
+  const tooMany = isAboveStock(line, sellsPastZero) ? 'items.tooMany' : undefined
+  return (
+    <LineCard head={line.accessory_id ? <ItemHead line={line} /> : name} onRemove={onRemove}>
+      <div className="grid grid-cols-[2fr_3fr] gap-2">
+        <NumberField
+          id={`${id}qty`}
+          data-first
+          decimals={0}
+          label="purchase.qty"
+          help="common.qty"
+          error={isQuantity(line.qty) ? tooMany : atLeastOne}
+          value={line.qty}
+          onChange={(qty) => onChange({ qty })}
+        />
+        <AmountField
+          compact
+          id={`${id}price`}
+          label="sale.unitPrice"
+          help="sale.unitPrice"
+          value={line.unit_price}
+          onChange={(unit_price) => onChange({ unit_price, auto: false })}
+        />
+      </div>
+    </LineCard>
+  )
+}
+
+function ItemHead({ line }: { line: CartItemLine }) {
+  const { pick, cls } = useUiLanguage()
+  const { stock, tier = 'retail', warranty_days, min_price } = line
+  const price = Number(line.unit_price)
+  return (
+    <>
+      <div className={`font-bold break-words text-ink ${cls('lg')}`}>
+        <bdi>{line.description}</bdi>
+      </div>
+      <div className={`flex flex-wrap items-center gap-x-2 gap-y-1 text-muted ${cls('sm')}`}>
+        <span>
+          <Facts>
+            {stock !== undefined && `${pick('items.inStock')} ${formatNumber(stock)}`}
+            {Boolean(warranty_days) && `${pick('sale.warrantyDays')} ${warranty_days}`}
+          </Facts>
+        </span>
+        {tier !== 'retail' && (
+          <span className="flex items-center gap-1">
+            <Badge text={`acc.tier.${tier}`} tone={tier === 'promo' ? 'warn' : 'ink'} />
+            <HelpButton term="sale.tier" size="sm" />
+          </span>
+        )}
+        {price > 0 && price < (min_price ?? 0) && (
+          <span className="flex items-center gap-1 *:first:shrink">
+            <Badge text="acc.belowMin" tone="bad" />
+            <HelpButton term="sale.belowMin" size="sm" />
+          </span>
+        )}
+      </div>
+    </>
+  )
+}

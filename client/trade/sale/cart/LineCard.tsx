@@ -1,0 +1,29 @@
+import { Trash2 } from 'lucide-react'
+import { type ReactNode, useEffect, useRef } from 'react'
+import { IconButton, isAtDesk } from '../../../foundation/kit/index.ts'
+
+interface Props {
+  head: ReactNode
+  onRemove: () => void
+  children: ReactNode
+}
+
+/** The frame of a line. At a desk a new one takes the cursor: what is typed next is its price. */
+export function LineCard({ head, onRemove, children }: Props) {
+  const card = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (!isAtDesk()) return
+    const first = card.current!.querySelector<HTMLInputElement>('input[data-first]')
+    first?.focus()
+    first?.select()
+  }, [])
+  return (
+    <div ref={card} data-testid="cart-line" data-part="lines" className="card space-y-3 p-4">
+      <div className="flex items-start gap-2">
+        <div className="min-w-0 flex-1 space-y-1">{head}</div>
+        <IconButton icon={<Trash2 size={20} />} label="crud.delete" onClick={onRemove} />
+      </div>
+      {children}
+    </div>
+  )
+}

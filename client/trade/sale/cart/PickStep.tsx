@@ -1,0 +1,115 @@
+import { Watch } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import type { Device } from '../../../../contract/stock/devices.ts'
+import { deviceCategories } from '../../../../contract/stock/values.ts'
+import { useTradeLines } from '../../../foundation/connection/session.ts'
+import {
+  BottomBar,
+  Button,
+  Checkbox,
+  ChipButton,
+  EmptyNote,
+  focusFirstField,
+  HelpButton,
+  Tabs,
+  Text,
+  toggled,
+} from '../../../foundation/kit/index.ts'
+import { fill } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { StockList, type StockSearch, StockSearchBox } from './StockList.tsx'
+import type { Cart } from './useCart.ts'
+
+interface Props {
+  search: StockSearch
+  cart: Cart
+  onPickItem: () => void
+}
+
+/** The first step: what is sold? At a desk only its list scrolls. */
+export function PickStep({ search, cart, onPickItem }: Props) {
+  const trades = useTradeLines()
+  const { pick } = useUiLanguage()
+  /** Undefined: a tap adds at once. */
+  const [ticked, setTicked] = useState<Device[]>()
+  const top = useRef<HTMLDivElement>(null)
+  useEffect(() => void (top.current && focusFirstField(top.current)), [])
+
+  const tickedIds = ticked?.map(({ id }) => id)
+  function take(unit: Device) {
+    if (ticked) setTicked(toggled(ticked, ticked.find(({ id }) => id === unit.id) ?? unit))
+    else cart.addUnits([unit])
+  }
+  function addTicked() {
+    // In the order of the list; those that were ticked under an earlier search come first.
+    const place = ({ id }: Device) => search.units?.findIndex((unit) => unit.id === id) ?? -1
+    cart.addUnits([...ticked!].sort((a, b) => place(a) - place(b)))
+    setTicked(undefined)
+  }
+
+  const kinds = deviceCategories.filter((kind) => (kind === 'laptop' ? trades.laptops : trades.mobiles))
+  return (
+    <>
+      {trades.devices ? (
+        <>
+          <div ref={top} className="space-y-2">
+            <StockSearchBox search={search} onPick={take} />
+            <Tabs
+              help="sale.devCat"
+              options={[
+                { value: '', text: 'common.all' },
+                ...kinds.map((kind) => ({ value: kind, text: `devcat.${kind}` as const })),
+              ]}
+              value={search.category}
+              onChange={search.setCategory}
+            />
+            <div className="flex flex-wrap items-center justify-between gap-x-4">
+              <Checkbox
+                text="sale.multi"
+                help="sale.multiPick"
+                value={Boolean(ticked)}
+                onChange={(on) => setTicked(on ? [] : undefined)}
+              />
+              <span className="flex items-center gap-1">
+                <Text text="counter.tapPhone" size="sm" tone="muted" />
+                <HelpButton term="sale.pickPhone" size="sm" />
+              </span>
+            </div>
+          </div>
+          <div className="min-h-0 wide:overflow-y-auto">
+            <StockList search={search} ticked={tickedIds} onPick={take} />
+          </div>
+        </>
+      ) : (
+        <EmptyNote text="goods.tapItem" icon={<Watch />} />
+      )}
+      <BottomBar>
+        {ticked?.length ? (
+          <Button
+            type="button"
+            full
+            text={{ en: fill(pick('sale.addPicked'), { n: ticked.length }) }}
+            onClick={addTicked}
+          />
+        ) : (
+          <>
+            {trades.accessories && (
+              <Button
+                type="button"
+                size="sm"
+                className="flex-1 px-3!"
+                variant={trades.devices ? 'secondary' : 'primary'}
+                text="items.sellButton"
+                onClick={onPickItem}
+              />
+            )}
+            <span className="flex flex-1 *:min-h-14 *:flex-1">
+              <ChipButton text="counter.otherItem" onClick={cart.addTypedLine} />
+            </span>
+            <HelpButton term="sale.items" size="sm" />
+          </>
+        )}
+      </BottomBar>
+    </>
+  )
+}

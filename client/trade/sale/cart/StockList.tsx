@@ -1,0 +1,101 @@
+import { useState } from 'react'
+import type { Device } from '../../../../contract/stock/devices.ts'
+import { useOutbox } from '../../../foundation/connection/outbox.ts'
+import { useDevicesQuery } from '../../../foundation/connection/reads.ts'
+import {
+  CardList,
+  Checkbox,
+  EmptyNote,
+  LoadState,
+  MoreRows,
+  SearchBox,
+} from '../../../foundation/kit/index.ts'
+import { useSettledText } from '../../../foundation/settledText.ts'
+import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
+import { deviceName } from '../../../stock/list/specLine.ts'
+import { searchKnownUnits, shelfFilter, unitsOnTheirWay } from './known.ts'
+
+/** The search through the shelf, which the first step and the sheet for another phone share. */
+export function useStockSearch() {
+  const [text, setText] = useState('')
+  const [category, setCategory] = useState('')
+  const { online, queue } = useOutbox()
+  const q = useSettledText(text.trim())
+  const shelf = useDevicesQuery(shelfFilter)
+  const found = useDevicesQuery({ ...shelfFilter, ...(online && q && { q }), ...(online && category && { category }) })
+  const sold = unitsOnTheirWay(queue)
+  const units = online ? found.data : shelf.data && searchKnownUnits(shelf.data, q, category)
+  return {
+    text,
+    setText,
+    category,
+    setCategory,
+    units: units?.filter(({ id }) => !sold.has(id)),
+    /** The list answers what is typed, not what stood there before. */
+    isSettled: q === text.trim() && !found.isPlaceholderData,
+    error: found.error,
+    retry: found.refetch,
+    clear() {
+      setText('')
+      setCategory('')
+    },
+  }
+}
+export type StockSearch = ReturnType<typeof useStockSearch>
+
+/** Enter takes the unit, once the search has left only one. */
+export const StockSearchBox = ({ search, onPick }: { search: StockSearch; onPick: (unit: Device) => void }) => (
+  <SearchBox
+    scan
+    help="sale.search"
+    placeholder="stock.searchPlaceholder"
+    value={search.text}
+    onChange={search.setText}
+    onEnter={() => search.isSettled && search.units?.length === 1 && onPick(search.units[0]!)}
+  />
+)
+
+interface Props {
+  search: StockSearch
+  /** Not offered. */
+  without?: string[]
+  /** Given while several are picked at once. */
+  ticked?: string[] | undefined
+  onPick: (unit: Device) => void
+}
+
+const rowsAtOnce = 30
+
+/** It also scrolls inside a sheet or a column, where `VirtualRows` can't follow: rows are added as its end comes near. */
+export function StockList({ search, without = [], ticked, onPick }: Props) {
+  const [shown, setShown] = useState(rowsAtOnce)
+  const units = search.units?.filter(({ id }) => !without.includes(id))
+  if (!units) return <LoadState error={search.error} retry={search.retry} />
+  if (!units.length) return <EmptyNote text="counter.noStock" />
+  return (
+    <>
+      <CardList>
+        {units.slice(0, shown).map((unit) => (
+          <div key={unit.id} className="flex items-center">
+            {ticked && (
+              <span className="ps-3">
+                <Checkbox
+                  bare
+                  text={{ en: `${deviceName(unit)} ${unit.imei1}` }}
+                  value={ticked.includes(unit.id)}
+                  onChange={() => onPick(unit)}
+                />
+              </span>
+            )}
+            <div className="min-w-0 flex-1">
+              <DeviceRow d={unit} onClick={() => onPick(unit)} />
+            </div>
+          </div>
+        ))}
+      </CardList>
+      {units.length > shown && (
+        <MoreRows more={{ load: () => setShown(shown + rowsAtOnce), isBusy: false, error: null }} />
+      )}
+    </>
+  )
+}

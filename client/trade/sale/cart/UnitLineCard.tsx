@@ -1,0 +1,155 @@
+import { useId } from 'react'
+import { warrantyDays } from '../../../../contract/trade/values.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { formatMoney } from '../../../foundation/format/index.ts'
+import {
+  AmountField,
+  Checkbox,
+  ChoiceChips,
+  HelpButton,
+  Notice,
+  Text,
+  TextField,
+} from '../../../foundation/kit/index.ts'
+import { fill } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { IdCheckBadge } from '../../../stock/list/DeviceRow.tsx'
+import { deviceName } from '../../../stock/list/specLine.ts'
+//FORM
+import { amountText, type CartLine, isBelowCost, newAskingOf, underAsking } from '../bill.ts'
+import { LineCard } from './LineCard.tsx'
+
+interface LineProps {
+  line: CartLine
+  onChange: (changes: Partial<CartLine>) => void
+}
+
+interface LossProps {
+  /** One tick for the whole bill. */
+  lossOk: boolean
+  onLossOk: (ok: boolean) => void
+}
+
+const warrantyChoices = warrantyDays.map((days) => ({ value: String(days), text: `accx.w${days}` as const }))
+
+export function UnitLineCard({ line, onChange, onRemove, ...loss }: LineProps & LossProps & { onRemove: () => void }) {
+  const { device } = line
+  return (
+    <LineCard
+      onRemove={onRemove}
+      head={
+        <>
+          <div className="text-lg font-bold break-words text-ink">
+            <bdi>{deviceName(device)}</bdi>
+          </div>
+          <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
+            <span className="number text-sm text-muted">{device.imei1}</span>
+            <IdCheckBadge status={device.verification_status} />
+            <FaultChip faults={device.faults} />
+          </div>
+        </>
+      }
+    >
+      {Boolean(device.asking_price) && <Asking line={line} onChange={onChange} />}
+      <AmountField
+        id={useId()}
+        data-first
+        label="counter.soldFor"
+        help="sale.soldFor"
+        value={line.price}
+        onChange={(price) => onChange({ price })}
+      />
+      <PriceHintCard
+        modelId={device.model_id}
+        storageId={device.storage_id}
+        condition={device.condition}
+        excludeDeviceId={device.id}
+        onUse={(price) => onChange({ price: String(price) })}
+      />
+      {isBelowCost(line) && <BelowCost cost={device.cost_price!} {...loss} />}
+      <ChoiceChips
+        label="accx.warranty"
+        help="warranty"
+        options={warrantyChoices}
+        value={line.warranty_days}
+        onChange={(warranty_days) => onChange({ warranty_days })}
+      />
+      <AccessoriesWithDevice
+        mode="sell"
+        category={device.category}
+        value={line.acc}
+        onChange={(acc) => onChange({ acc })}
+      />
+    </LineCard>
+  )
+}
+
+function Asking({ line, onChange }: LineProps) {
+  const { pick, cls } = useUiLanguage()
+  const id = useId()
+  const { asking_price } = line.device
+  return (
+    <>
+      <div className="flex flex-wrap items-center gap-x-3">
+        <span className={`flex items-center gap-1 rounded-full bg-ground ps-3 pe-1 text-muted ${cls('sm')}`}>
+          {pick('confirm.asking')}:{' '}
+          <b className="number text-ink">{formatMoney(newAskingOf(line) ?? asking_price)}</b>
+          <HelpButton term="asking" size="sm" />
+        </span>
+        <Checkbox
+          text="confirm.reviseAsking"
+          help="sale.reviseAsking"
+          value={Boolean(line.revise)}
+          onChange={(revise) => onChange({ revise, new_asking: revise ? amountText(asking_price) : '' })}
+        />
+        {Number(line.price) > 0 && underAsking(line) > 0 && (
+          <Text text="confirm.underAskingShort" size="sm" tone="receivable" bold />
+        )}
+      </div>
+      {line.revise && (
+        <div className="grid grid-cols-2 items-end gap-2">
+          <AmountField
+            compact
+            id={`${id}asking`}
+            label="confirm.newAsking"
+            help="sale.newAsking"
+            value={line.new_asking ?? ''}
+            onChange={(new_asking) => onChange({ new_asking })}
+          />
+          <TextField
+            id={`${id}reason`}
+            label="confirm.reason"
+            help="sale.askingReason"
+            maxLength={300}
+            value={line.asking_reason ?? ''}
+            onChange={(asking_reason) => onChange({ asking_reason })}
+          />
+        </div>
+      )}
+    </>
+  )
+}
+
+function BelowCost({ cost, lossOk, onLossOk }: LossProps & { cost: number }) {
+  const { pick } = useUiLanguage()
+  const mayAccept = useIsOwnerOrManager()
+  return (
+    <div data-part="loss">
+      <Notice
+        tone="payable"
+        help="sale.belowCost"
+        title={{ en: fill(pick('field.belowCost'), { cost: formatMoney(cost) }) }}
+      >
+        {mayAccept ? (
+          <ChoiceChips
+            options={[{ value: true, text: 'field.belowCostOk' }]}
+            value={lossOk}
+            onChange={() => onLossOk(!lossOk)}
+          />
+        ) : (
+          <Text text="field.belowCostBlocked" tone="inherit" />
+        )}
+      </Notice>
+    </div>
+  )
+}

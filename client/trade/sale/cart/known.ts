@@ -1,0 +1,48 @@
+import type { ItemRow } from '../../../../contract/accessories/items.ts'
+import type { Device } from '../../../../contract/stock/devices.ts'
+import { serialKey } from '../../../../contract/stock/values.ts'
+import type { SaleRequest } from '../../../../contract/trade/sales.ts'
+import { type OutboxItem, useOutbox } from '../../../foundation/connection/outbox.ts'
+import { activeShopKey } from '../../../foundation/connection/queries.ts'
+import { queryCache } from '../../../foundation/connection/queryCache.ts'
+
+/* Without a connection the counter sells from the lists that this device holds. */
+
+/** All that can be sold. The wizard reads it whenever it opens, so that it is there when the connection goes. */
+export const shelfFilter = { status: 'in_stock', with_faulty: true } as const
+
+/** The units of sales that still wait on this device: no list knows yet that they are gone. */
+export const unitsOnTheirWay = (queue: OutboxItem[]) =>
+  new Set(
+    queue
+      .filter(({ kind, error }) => kind === 'sale' && error === null)
+      .flatMap(({ body }) => (body as SaleRequest).devices?.map(({ device_id }) => device_id) ?? []),
+  )
+
+const numbersOf = ({ imei1, imei2, serial, barcode }: Device) =>
+  [imei1, imei2, serial, barcode].flatMap((number) => (number ? serialKey(number) : []))
+
+export function findKnownUnit(code: string): Device | undefined {
+  const shelf = queryCache.getQueryData<Device[]>([activeShopKey(), 'devices', shelfFilter])
+  const unit = shelf?.find((known) => numbersOf(known).includes(serialKey(code)))
+  return unit && unitsOnTheirWay(useOutbox.getState().queue).has(unit.id) ? { ...unit, status: 'sold' } : unit
+}
+
+export function searchKnownUnits(shelf: Device[], text: string, category: string): Device[] {
+  const words = text.toLowerCase().split(/\s+/)
+  return shelf.filter((unit) => {
+    const said = [unit.brand_name, unit.model_name, unit.storage_name, unit.barcode, ...numbersOf(unit)]
+      .join(' ')
+      .toLowerCase()
+    return (!category || unit.category === category) && words.every((word) => said.includes(word))
+  })
+}
+
+/** From the newest list that has it. */
+export const findKnownItem = (fits: (item: ItemRow) => boolean): ItemRow | undefined =>
+  queryCache
+    .getQueryCache()
+    .findAll({ queryKey: [activeShopKey(), 'stock-items'] })
+    .sort((a, b) => b.state.dataUpdatedAt - a.state.dataUpdatedAt)
+    .flatMap(({ state }) => (state.data as ItemRow[] | undefined) ?? [])
+    .find(fits)

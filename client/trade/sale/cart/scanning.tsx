@@ -1,0 +1,101 @@
+import { ScanLine } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { Device } from '../../../../contract/stock/devices.ts'
+import { isOnShelf } from '../../../../contract/stock/values.ts'
+import { useOutbox } from '../../../foundation/connection/outbox.ts'
+import { apiRequest } from '../../../foundation/connection/requests.ts'
+import { ChipButton, Facts, Notice } from '../../../foundation/kit/index.ts'
+import { beep, lookupBarcode, untypeScan, useBarcodeScan } from '../../../foundation/scan/index.ts'
+import { keyOf } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { findKnownItem, findKnownUnit } from './known.ts'
+import { atTheCounter, type Cart, type PickedItem } from './useCart.ts'
+
+/** A code that put nothing on the bill. */
+export interface MissedScan {
+  code: string
+  unit?: { id: string; status: string | undefined }
+  isOutOfStock?: boolean
+}
+
+type Scanned = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
+
+interface Options {
+  /** False: the codes go to the app, as on any other screen. */
+  listens: boolean
+  /** The bill is on its way to the server: what joined it now would be neither on it nor on the next. */
+  isLocked: boolean
+  sellsPastZero: boolean
+}
+
+/** Puts what is scanned on the bill. Gives the last code that missed, until one is taken. */
+export function useCartScans(cart: Cart, { listens, isLocked, sellsPastZero }: Options) {
+  const [missed, setMissed] = useState<MissedScan>()
+
+  async function take(code: string) {
+    // The cursor stands in a price most of the time.
+    untypeScan()
+    if (isLocked) return beep('error')
+    const fromDevice = () => lookUpOnDevice(code, sellsPastZero)
+    const scanned = useOutbox.getState().online
+      ? await lookUp(code).catch(() => (useOutbox.getState().online ? { missed: { code } } : fromDevice()))
+      : fromDevice()
+    beep('missed' in scanned ? 'error' : 'ok')
+    setMissed('missed' in scanned ? scanned.missed : undefined)
+    if ('unit' in scanned) cart.addUnits([scanned.unit], true)
+    if ('item' in scanned) await cart.addItemLine(scanned.item)
+  }
+
+  useBarcodeScan(listens ? take : undefined)
+  return { missed, forget: () => setMissed(undefined) }
+}
+
+async function lookUp(code: string): Promise<Scanned> {
+  const { device, item, sellable, status } = await lookupBarcode(code, atTheCounter)
+  if (device && sellable)
+    return { unit: await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, atTheCounter) }
+  if (device) return { missed: { code, unit: { id: device.id, status } } }
+  return item && sellable ? { item } : { missed: { code, isOutOfStock: Boolean(item) } }
+}
+
+function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
+  const unit = findKnownUnit(code)
+  if (unit) return isOnShelf(unit.status) ? { unit } : { missed: { code, unit } }
+  const item = findKnownItem(({ sku, barcode }) => [sku, barcode].includes(code.toUpperCase()))
+  return item && (item.qty > 0 || sellsPastZero) ? { item } : { missed: { code, isOutOfStock: Boolean(item) } }
+}
+
+export function ScanNote({ missed: { code, unit, isOutOfStock } }: { missed: MissedScan }) {
+  const navigate = useNavigate()
+  const { pick } = useUiLanguage()
+  return (
+    <div role="alert">
+      <Notice
+        tone="payable"
+        icon={<ScanLine size={20} />}
+        title={isOutOfStock ? 'barcode.noQty' : unit ? 'barcode.notSellable' : 'barcode.notFound'}
+      >
+        <p className="break-words">
+          <Facts>
+            <span className="number">{code}</span>
+            {unit?.status && pick(keyOf('stock.status.', unit.status))}
+          </Facts>
+        </p>
+        <div className="flex flex-wrap gap-2">
+          {unit ? (
+            <ChipButton text="barcode.openHistory" onClick={() => navigate(`/stock/${unit.id}`)} />
+          ) : (
+            <ChipButton
+              text="barcode.addIt"
+              onClick={() => navigate(`/purchase/new?code=${encodeURIComponent(code)}`)}
+            />
+          )}
+          {unit?.status === 'sold' && (
+            <ChipButton text="counter.returnJob" onClick={() => navigate(`/return/new?device=${unit.id}`)} />
+          )}
+        </div>
+      </Notice>
+    </div>
+  )
+}

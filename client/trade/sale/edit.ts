@@ -1,0 +1,47 @@
+import type { SaleLine } from '../../../contract/trade/sales.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
+import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
+
+/** A saved sale as a bill to work on. All of it or nothing: half a bill, once saved, would take the place of the whole. */
+export async function loadSaleForEdit(id: string): Promise<{ no: string; bill: Bill }> {
+  const sale = await apiGet(`/api/v1/sales/${id}`)
+  const live = sale.lines.filter((line) => !line.returned_at)
+  const [lines, misc, party] = await Promise.all([
+    Promise.all(live.filter((line) => line.device_id).map(loadUnitLine)),
+    Promise.all(live.filter((line) => !line.device_id).map(loadOtherLine)),
+    sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`) : null,
+  ])
+  const bill: Bill = {
+    ...newBill(),
+    lines,
+    misc,
+    party,
+    walkIn: !party,
+    discount: amountText(sale.discount),
+    paidNow: String(sale.paid),
+    payment: newPaymentDraft(sale.paid < sale.total ? 'udhaar' : 'cash'),
+    dueDate: sale.due_date ?? '',
+    taxOn: sale.tax_rate !== 0,
+    taxRate: amountText(sale.tax_rate),
+  }
+  return { no: sale.no, bill }
+}
+
+async function loadUnitLine(sold: SaleLine): Promise<CartLine> {
+  const line = saleLineOf(await apiGet(`/api/v1/devices/${sold.device_id}`))
+  for (const kind of sold.accessories_given) line.acc[kind] = { state: 'now', date: '' }
+  for (const { kind, promised_at } of sold.accessories_pending)
+    line.acc[kind] = { state: 'later', date: promised_at ?? '' }
+  return { ...line, price: String(sold.unit_price), warranty_days: String(sold.warranty_days) }
+}
+
+/** Without the item's stock: the pieces of the old bill come back before the new one takes any. */
+async function loadOtherLine({ description, qty, unit_price, accessory_id }: SaleLine): Promise<CartItemLine> {
+  const line = { key: newUuid(), description: description ?? '', qty: String(qty), unit_price: String(unit_price) }
+  if (!accessory_id) return line
+  // The item's rate as it is today, by which the server will tax it.
+  const { tax_rate, tax_inclusive } = await apiGet(`/api/v1/accessories/${accessory_id}`)
+  return { ...line, accessory_id, tax_rate, tax_inclusive }
+}

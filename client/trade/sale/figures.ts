@@ -1,0 +1,76 @@
+import { type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
+import type { ShopSettings } from '../../../contract/settings/settings.ts'
+import { saleTotals } from '../../../contract/trade/sale-totals.ts'
+import { evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
+import { toNumber } from '../../foundation/format/index.ts'
+import { remittanceRupees } from '../../parties/payments/paymentDraft.ts'
+import type { Bill } from './bill.ts'
+
+/** What a bill comes to. The screen, the confirmation, a held cart and the request all read these. */
+export interface BillFigures {
+  /** The bill's tax rate, also while tax is off. */
+  rate: number
+  tax: Rupees
+  total: Rupees
+  /** Now, with this bill. */
+  paid: Rupees
+  /** What stays on udhaar, or is paid month by month. */
+  rest: Rupees
+  /** What money from abroad holds above the bill: the customer's advance. */
+  advance: Rupees
+  /** The cash that was handed over, once it covers the bill. */
+  tendered: Rupees | undefined
+  change: Rupees
+  /** The customer's old udhaar, and how much of the change is kept against it. */
+  owed: Rupees
+  kept: Rupees
+  monthly: Rupees
+  isPlanSound: boolean
+}
+
+const usualRate = 18
+
+export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillFigures {
+  const { payment, inst, party } = bill
+  const rate = bill.taxRate === '' ? toNumber(shop.tax_rate) || usualRate : toNumber(bill.taxRate)
+  const { tax, total } = saleTotals(
+    {
+      units: bill.lines.map(({ price, device }) => ({ price: toNumber(price), category: device.category })),
+      misc: bill.misc.map((line) => ({ ...line, qty: toNumber(line.qty), unit_price: toNumber(line.unit_price) })),
+      discount: toNumber(bill.discount),
+      tax_rate: bill.taxOn ? rate : 0,
+    },
+    shop,
+  )
+
+  const isOnCredit = inst.on || payment.method === 'udhaar'
+  const isFromAbroad = !isOnCredit && payment.method === 'remittance'
+  const offered = isOnCredit ? toNumber(bill.paidNow) : isFromAbroad ? remittanceRupees(payment) : total
+  const paid = Math.min(offered, total)
+  const rest = less(total, paid)
+
+  const takesCash = payment.method === 'cash' && !inst.on && bill.cashGiven !== ''
+  const tendered = takesCash && toNumber(bill.cashGiven) >= paid ? toNumber(bill.cashGiven) : undefined
+  const change = less(tendered ?? 0, paid)
+  const owed = Math.max(0, party?.balance ?? 0)
+
+  const plan = { rest_paisa: toPaisa(rest), months: toNumber(inst.months) }
+  const monthly_paisa = inst.monthly ? toPaisa(toNumber(inst.monthly)) : evenMonthly(plan.rest_paisa, plan.months)
+  return {
+    rate,
+    tax,
+    total,
+    paid,
+    rest,
+    advance: isFromAbroad ? less(offered, total) : 0,
+    tendered,
+    change,
+    owed,
+    kept: bill.toKhata ? Math.min(change, owed) : 0,
+    monthly: toRupees(monthly_paisa),
+    isPlanSound: isSoundPlan({ ...plan, monthly_paisa }),
+  }
+}
+
+/** Exact to the paisa, and never below 0. */
+export const less = (amount: Rupees, taken: Rupees) => toRupees(Math.max(0, toPaisa(amount) - toPaisa(taken)))

@@ -1,0 +1,36 @@
+import { useState } from 'react'
+import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
+import { BottomSheet, Form, SaveButton, Text, TextField } from '../../../foundation/kit/index.ts'
+import type { Bill } from '../bill.ts'
+import { cartOf } from './resume.ts'
+
+interface Props {
+  bill: Bill
+  total: number
+  onHeld: () => void
+  onClose: () => void
+}
+
+const longestName = 80
+
+/** Puts the bill aside on the server, where every till of the shop finds it. */
+export function HoldSheet({ bill, total, onHeld, onClose }: Props) {
+  const customer = bill.party?.name.slice(0, longestName)
+  const [name, setName] = useState(customer ?? '')
+  const hold = useShopMutation('POST', () => '/api/v1/sales/held')
+  const save = () =>
+    hold.mutate(
+      { label: name.trim() || customer || null, total, items: bill.lines.length + bill.misc.length, cart: cartOf(bill) },
+      { onSuccess: onHeld },
+    )
+  return (
+    // Not while it is on its way: the bill would be held and still stand on the screen.
+    <BottomSheet open onClose={() => hold.isPending || onClose()} title="hold.title">
+      <Form onSubmit={save}>
+        <Text text="hold.explain" tone="muted" />
+        <TextField label="hold.name" help="sale.held" maxLength={longestName} value={name} onChange={setName} />
+        <SaveButton write={hold} text="hold.save" />
+      </Form>
+    </BottomSheet>
+  )
+}

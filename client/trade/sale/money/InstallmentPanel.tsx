@@ -1,0 +1,89 @@
+import { installmentMonths } from '../../../../contract/trade/values.ts'
+import { formatNumber } from '../../../foundation/format/index.ts'
+import {
+  Alert,
+  AmountField,
+  ChoiceChips,
+  CnicField,
+  DateField,
+  NumberField,
+  PhoneField,
+  Section,
+  Text,
+  TextField,
+} from '../../../foundation/kit/index.ts'
+import { fill } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { amountText, type InstallmentForm } from '../bill.ts'
+import { lastDueDay } from '../rules.ts'
+import { CustomerPicker, KhataPanel, type MoneyProps, upTo } from './pieces.tsx'
+
+const monthChoices = installmentMonths.map(String).map((months) => ({ value: months, text: { en: months } }))
+
+export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
+  const { pick } = useUiLanguage()
+  const { inst } = bill
+  const set = (changes: Partial<InstallmentForm>) => change({ inst: { ...inst, ...changes } })
+  const summary = { rest: formatNumber(figures.rest), m: inst.months, x: formatNumber(figures.monthly) }
+  return (
+    <KhataPanel>
+      <CustomerPicker bill={bill} change={change} />
+      <div data-part="plan" className="space-y-4">
+        <AmountField
+          label="inst.advance"
+          hint="inst.advanceHint"
+          help="sale.inst.advance"
+          error={upTo(Number(bill.paidNow), figures.total)}
+          value={bill.paidNow}
+          onChange={(paidNow) => change({ paidNow })}
+        />
+        <ChoiceChips
+          label="inst.months"
+          help="sale.inst.months"
+          options={monthChoices}
+          value={inst.months}
+          onChange={(months) => set({ months, monthly: '' })}
+        />
+        <div className="grid grid-cols-[3fr_2fr] gap-2">
+          <AmountField
+            compact
+            label="inst.monthly"
+            help="sale.inst.monthly"
+            value={inst.monthly || amountText(figures.monthly)}
+            // Emptied, it shows the even share again: another amount is typed over it.
+            onFocus={({ target }) => target.select()}
+            onChange={(monthly) => set({ monthly })}
+          />
+          <NumberField
+            decimals={0}
+            label="inst.dueDay"
+            help="sale.inst.dueDay"
+            error={upTo(Number(inst.dueDay), lastDueDay)}
+            value={inst.dueDay}
+            onChange={(dueDay) => set({ dueDay })}
+          />
+        </div>
+        <DateField
+          label="inst.firstDue"
+          hint="inst.firstDueHint"
+          help="sale.inst.firstDue"
+          value={inst.firstDue}
+          onChange={(firstDue) => set({ firstDue })}
+        />
+        <Text text={{ en: fill(pick('inst.summary'), summary) }} bold />
+      </div>
+      <Section title="inst.guarantor" help="sale.inst.guarantor">
+        <TextField
+          label="inst.gName"
+          help="sale.inst.gName"
+          maxLength={120}
+          value={inst.gName}
+          onChange={(gName) => set({ gName })}
+        />
+        <PhoneField label="inst.gPhone" value={inst.gPhone} onChange={(gPhone) => set({ gPhone })} />
+        <CnicField label="inst.gCnic" help="sale.inst.gCnic" value={inst.gCnic} onChange={(gCnic) => set({ gCnic })} />
+      </Section>
+      {bill.party && !figures.isPlanSound && <Alert text="inst.badPlan" />}
+    </KhataPanel>
+  )
+}

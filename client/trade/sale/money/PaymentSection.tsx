@@ -1,0 +1,188 @@
+import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
+import {
+  AmountField,
+  Checkbox,
+  DateField,
+  FieldLabel,
+  KeyValueRow,
+  MoneyAmount,
+  NumberField,
+  OnOff,
+  Text,
+} from '../../../foundation/kit/index.ts'
+import { fill, type InlineText } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { PartPaymentPicker } from '../../../parties/payments/PartPaymentPicker.tsx'
+import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
+import { newPaymentDraft } from '../../../parties/payments/paymentDraft.ts'
+import { less } from '../figures.ts'
+import { highestRate } from '../rules.ts'
+import { InstallmentPanel } from './InstallmentPanel.tsx'
+import { CustomerPicker, KhataPanel, type MoneyProps, upTo } from './pieces.tsx'
+
+/** The money half of the bill: discount and tax, how it is paid, and by whom. */
+export function PaymentSection(props: MoneyProps) {
+  const { bill, figures, change } = props
+  const { payment, inst } = bill
+  const isUneven = payment.method === 'remittance' && figures.paid > 0 && figures.rest + figures.advance > 0
+
+  const turnInstallments = (on: boolean) =>
+    // The advance is paid by the method above, which udhaar is not.
+    change({ inst: { ...inst, on }, ...(on && payment.method === 'udhaar' && { payment: newPaymentDraft() }) })
+
+  return (
+    <>
+      {bill.more && (
+        <div data-part="discount">
+          <AmountField
+            compact
+            label="common.discount"
+            help="common.discount"
+            value={bill.discount}
+            onChange={(discount) => change({ discount })}
+          />
+        </div>
+      )}
+      <Tax {...props} />
+      <div data-part="payment">
+        <FieldLabel label="counter.howPaid" help="udhaar" />
+        <PaymentMethodPicker
+          remittance
+          udhaar={!inst.on}
+          value={payment}
+          onChange={(payment) => change({ payment })}
+        />
+      </div>
+      {bill.lines.length > 0 && (
+        <OnOff box text="inst.sellOn" help="sale.inst.on" value={inst.on} onChange={turnInstallments} />
+      )}
+      {inst.on ? (
+        <InstallmentPanel {...props} />
+      ) : payment.method === 'udhaar' ? (
+        <UdhaarPanel {...props} />
+      ) : isUneven ? (
+        <RemittancePanel {...props} />
+      ) : (
+        <CustomerBox {...props} />
+      )}
+      {payment.method === 'cash' && !inst.on && figures.total > 0 && <CashGiven {...props} />}
+    </>
+  )
+}
+
+function Tax({ bill, figures, change }: MoneyProps) {
+  return (
+    <div data-part="tax" className="space-y-2">
+      <div className="flex items-center justify-between gap-3">
+        <Checkbox text="saleTax.add" help="common.tax" value={bill.taxOn} onChange={(taxOn) => change({ taxOn })} />
+        {bill.taxOn && <span className="number font-semibold text-ink">+ {formatMoney(figures.tax)}</span>}
+      </div>
+      {bill.taxOn && (
+        <NumberField
+          label="saleTax.rate"
+          help="sale.taxRate"
+          suffix="%"
+          error={upTo(figures.rate, highestRate)}
+          value={bill.taxRate || String(figures.rate)}
+          // Emptied, it shows the shop's rate again: another one is typed over it.
+          onFocus={({ target }) => target.select()}
+          onChange={(taxRate) => change({ taxRate })}
+        />
+      )}
+    </div>
+  )
+}
+
+function CustomerBox({ bill, change }: MoneyProps) {
+  const isOpen = !bill.party && !bill.walkIn
+  return (
+    <div data-part="customer" className={`space-y-3 rounded-card border-2 p-3 ${isOpen ? 'border-gold' : 'border-line'}`}>
+      {isOpen && <Text text="sale.pickOrWalkIn" tone="gold" bold />}
+      {/* Above the people: it stays under the thumb when their list comes and goes. */}
+      {!bill.party && (
+        <OnOff
+          box
+          text="sale.walkInTick"
+          hint="sale.walkInHint"
+          help="picker.walkIn"
+          value={bill.walkIn}
+          onChange={(walkIn) => change({ walkIn })}
+        />
+      )}
+      {(bill.party || !bill.walkIn) && <CustomerPicker label="sale.whoBuys" bill={bill} change={change} />}
+    </div>
+  )
+}
+
+function CashGiven({ bill, figures, change }: MoneyProps) {
+  const { pick } = useUiLanguage()
+  const { tendered, owed, kept } = figures
+  const mayKeep = Math.min(figures.change, owed)
+  return (
+    <div className="space-y-2">
+      <AmountField
+        label="sale.cashGiven"
+        help="sale.cashGiven"
+        value={bill.cashGiven}
+        onChange={(cashGiven) => change({ cashGiven })}
+      />
+      <div aria-live="polite">
+        {tendered !== undefined ? (
+          <KeyValueRow k="sale.change" v={<MoneyAmount value={less(figures.change, kept)} tone="ink" size="lg" />} />
+        ) : (
+          bill.cashGiven !== '' && <Text text="sale.cashShort" tone="payable" bold />
+        )}
+      </div>
+      {mayKeep > 0 && (
+        <OnOff
+          box
+          help="sale.toKhata"
+          text={{ en: fill(pick('sale.toKhata'), { n: formatMoney(mayKeep), due: formatMoney(owed) }) }}
+          value={bill.toKhata}
+          onChange={(toKhata) => change({ toKhata })}
+        />
+      )}
+    </div>
+  )
+}
+
+function UdhaarPanel({ bill, figures, change }: MoneyProps) {
+  return (
+    <KhataPanel>
+      <DateField
+        label="counter.promiseDate"
+        hint="counter.promiseHint"
+        help="sale.promiseDate"
+        value={bill.dueDate}
+        onChange={(dueDate) => change({ dueDate })}
+      />
+      <CustomerPicker bill={bill} change={change} />
+      <AmountField
+        label="counter.paidNowOpt"
+        help="common.paid"
+        error={upTo(Number(bill.paidNow), figures.total)}
+        value={bill.paidNow}
+        onChange={(paidNow) => change({ paidNow })}
+      />
+      <PartPaymentPicker value={bill.partPay} amount={figures.paid} onChange={(partPay) => change({ partPay })} />
+    </KhataPanel>
+  )
+}
+
+const staysAsAdvance: InlineText = {
+  en: 'Remittance is more than the bill: Rs. {{n}} stays in this customer’s khata as an advance.',
+  roman: 'Bahar se aayi raqam bill se zyada hai: Rs. {{n}} is gahak ke khate mein advance rahenge.',
+  ur: 'باہر سے آئی رقم بل سے زیادہ ہے: Rs. {{n}} اس گاہک کے کھاتے میں ایڈوانس رہیں گے۔',
+}
+
+/** Money from abroad seldom meets the bill to the rupee: the difference goes on a khata, either way. */
+function RemittancePanel({ bill, figures: { rest, advance }, change }: MoneyProps) {
+  const { pick } = useUiLanguage()
+  const text = fill(pick(rest ? 'paym.restUdhaar' : staysAsAdvance), { n: formatNumber(rest || advance) })
+  return (
+    <KhataPanel>
+      <Text text={{ en: text }} bold />
+      <CustomerPicker label={rest ? 'counter.whoTakes' : 'sale.whoBuys'} bill={bill} change={change} />
+    </KhataPanel>
+  )
+}

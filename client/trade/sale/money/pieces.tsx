@@ -1,0 +1,31 @@
+import type { ReactNode } from 'react'
+import { formatNumber } from '../../../foundation/format/index.ts'
+import { atMost } from '../../../foundation/kit/fieldMessages.ts'
+import type { TextValue } from '../../../foundation/text/translator.ts'
+import { PartyPicker } from '../../../parties/PartyPicker.tsx'
+import type { Bill, ChangeBill } from '../bill.ts'
+import type { BillFigures } from '../figures.ts'
+
+export interface MoneyProps {
+  bill: Bill
+  figures: BillFigures
+  change: ChangeBill
+}
+
+/** Holds what leaves something on a khata. */
+export const KhataPanel = ({ children }: { children: ReactNode }) => (
+  <div className="space-y-4 rounded-card bg-khata-tint p-3">{children}</div>
+)
+
+export const CustomerPicker = ({
+  bill,
+  change,
+  label = 'counter.whoTakes',
+}: Omit<MoneyProps, 'figures'> & { label?: TextValue }) => (
+  <div data-part="customer">
+    <PartyPicker kind="customer" label={label} value={bill.party} onChange={(party) => change({ party })} />
+  </div>
+)
+
+/** The error of a field that holds more than it may. */
+export const upTo = (typed: number, most: number) => (typed > most ? atMost(formatNumber(most)) : undefined)

@@ -1,0 +1,47 @@
+import type { Role } from '../../../contract/users/users.ts'
+import { billPaymentComplete } from '../../parties/payments/paymentDraft.ts'
+import { type Bill, isAboveStock, isBelowCost, isFlagged, isPending } from './bill.ts'
+import type { BillFigures } from './figures.ts'
+
+export const lastDueDay = 28
+export const highestRate = 100
+
+/** The parts of the form, by their `data-part`, in the order in which they stand. */
+export type BillPart = 'lines' | 'loss' | 'discount' | 'tax' | 'payment' | 'customer' | 'plan' | 'check'
+
+interface Counter {
+  role: Role | undefined
+  sellsPastZero: boolean
+}
+
+/** The first part that keeps the sale from being completed. The server checks all of it again. */
+export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPastZero }: Counter) {
+  const { lines, misc, party, inst } = bill
+  const { total, paid, rest, advance } = figures
+  const isPriced = (price: string) => Number(price) > 0
+  const holds: Record<BillPart, boolean> = {
+    lines:
+      lines.length + misc.length > 0 &&
+      lines.every(({ price }) => isPriced(price)) &&
+      misc.every(
+        (line) =>
+          line.description.trim() !== '' &&
+          isPriced(line.unit_price) &&
+          isQuantity(line.qty) &&
+          !isAboveStock(line, sellsPastZero),
+      ),
+    loss: !lines.some(isBelowCost) || (bill.lossOk && (role === 'owner' || role === 'manager')),
+    discount: Number(bill.discount) >= 0 && total > 0,
+    tax: !bill.taxOn || (figures.rate >= 0 && figures.rate <= highestRate),
+    payment: paid >= 0 && billPaymentComplete(bill.payment, bill.partPay, paid),
+    // What is left either way needs a khata to stand on.
+    customer: party !== null || (bill.walkIn && !inst.on && rest === 0 && advance === 0),
+    plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= lastDueDay),
+    check: lines.some(isFlagged)
+      ? role === 'owner' && bill.overrideReason.trim().length >= 3
+      : !lines.some(isPending) || bill.overrideReason.trim() !== '',
+  }
+  return (Object.keys(holds) as BillPart[]).find((part) => !holds[part])
+}
+
+export const isQuantity = (qty: string) => Number.isInteger(Number(qty)) && Number(qty) >= 1
