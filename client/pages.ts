@@ -18,6 +18,7 @@ export const RemindersPage = parties('RemindersPage')
 
 const trade = screensOf(() => import('./trade/pages.ts'))
 export const OpeningStockPage = trade('OpeningStockPage')
+export const SaleWizard = trade('SaleWizard')
 
 const stock = screensOf(() => import('./stock/pages.ts'))
 export const StockCountPage = stock('StockCountPage')

@@ -23,6 +23,7 @@ const routeTable: RouteObject[] = [
         element: lazyPage('Shell'),
         children: [
           { path: '/', element: lazyPage('HomePage') },
+          { path: '/sale/new', element: lazyPage('SaleWizard') },
           { path: '/parties', element: lazyPage('PartiesPage') },
           { path: '/parties/:id', element: lazyPage('PartyDetailPage') },
           { path: '/stock', element: lazyPage('StockPage') },

@@ -25,6 +25,7 @@ import { reservationsApi } from './stock/reservations.ts'
 import { shelfApi } from './stock/shelf.ts'
 import { unitPageApi } from './stock/unit-page.ts'
 import { billsApi } from './trade/bills.ts'
+import { heldSalesApi } from './trade/held-sales.ts'
 import { installmentsApi } from './trade/installments.ts'
 import { purchasesApi } from './trade/purchases.ts'
 import { returnsApi } from './trade/returns.ts'
@@ -64,6 +65,7 @@ export const api = {
   ...shelfApi,
   ...purchasesApi,
   ...salesApi,
+  ...heldSalesApi,
   ...billsApi,
   ...installmentsApi,
   ...taxAuthorityApi,

@@ -20,20 +20,43 @@ export function useDraftState<Value>(
   initial: Value | (() => Value),
 ): [Value, Dispatch<SetStateAction<Value>>] {
   const [value, setValue] = useState<Value>(() => {
-    if (key !== null) {
-      for (const prefix of saved) if (key.startsWith(prefix)) saved.delete(prefix)
-      if (presets.has(key)) return presets.get(key) as Value
-      const draft = restores && readDraft<Value>(key)
-      if (draft) return draft.v
-    }
-    return initial instanceof Function ? initial() : initial
+    const blank = () => (initial instanceof Function ? initial() : initial)
+    return key === null ? blank() : openDraft(key, blank)
   })
   useEffect(() => {
-    if (key === null) return
-    presets.delete(key)
-    if (![...saved].some((prefix) => key.startsWith(prefix))) writeDraft(key, value)
+    if (key !== null) keepDraft(key, value)
   }, [key, value])
   return [value, setValue]
+}
+
+/** Fields that change together, as one record. Each is a draft of its own: the prefix and its name. */
+export function useDraftFields<Fields extends object>(
+  prefix: string,
+  initial: () => Fields,
+): [Fields, Dispatch<SetStateAction<Fields>>] {
+  const [fields, setFields] = useState(() => {
+    const opened = Object.entries(initial()).map(([name, blank]) => [
+      name,
+      openDraft(prefix + name, () => blank),
+    ])
+    return Object.fromEntries(opened) as Fields
+  })
+  useEffect(() => {
+    for (const [name, value] of Object.entries(fields)) keepDraft(prefix + name, value)
+  }, [prefix, fields])
+  return [fields, setFields]
+}
+
+function openDraft<Value>(key: string, blank: () => Value): Value {
+  for (const prefix of saved) if (key.startsWith(prefix)) saved.delete(prefix)
+  if (presets.has(key)) return presets.get(key) as Value
+  const draft = restores && readDraft<Value>(key)
+  return draft ? draft.v : blank()
+}
+
+function keepDraft(key: string, value: unknown) {
+  presets.delete(key)
+  if (![...saved].some((prefix) => key.startsWith(prefix))) writeDraft(key, value)
 }
 
 /** After a form was saved: its drafts go, and stay away until it is opened anew. */

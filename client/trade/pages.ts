@@ -1,1 +1,2 @@
 export { OpeningStockPage } from './opening/OpeningStockPage.tsx'
+export { SaleWizard } from './sale/SaleWizard.tsx'

@@ -28,11 +28,14 @@ export const ItemRow = record({
   pack_units: record({ box: z.number().optional(), carton: z.number().optional() }).nullable(),
   /** The sizes in force: the shop's, with its own laid over them. */
   units: packSizes,
+  /** With these three it can be scanned and sold without a connection. */
+  barcode: z.string(),
+  tax_rate: z.number().nullable(),
+  tax_inclusive: z.boolean().nullable(),
 })
 export type ItemRow = z.output<typeof ItemRow>
 
 export const AccessoryItem = ItemRow.extend({
-  barcode: z.string(),
   reorder_level: z.number(),
   max_stock: z.number().nullable(),
   wholesale_price: money.nullable(),
@@ -43,8 +46,6 @@ export const AccessoryItem = ItemRow.extend({
   pricing_mode: z.enum(['fixed', 'markup']),
   /** With the price it would tell the cost. */
   markup_pct: secret(z.number().nullable()),
-  tax_rate: z.number().nullable(),
-  tax_inclusive: z.boolean().nullable(),
   show_in_sale: z.boolean(),
   warranty_days: z.number(),
   warranty_by: z.enum(['shop', 'supplier']),

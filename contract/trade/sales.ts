@@ -1,7 +1,17 @@
 import { z } from 'zod'
 import { date, moment, money, record, secret } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
-import { day, id, LongListQuery, optionalText, pieces, rupees, rupeesAboveZero, text } from '../fields.ts'
+import {
+  day,
+  id,
+  LongListQuery,
+  optionalText,
+  pieces,
+  reason,
+  rupees,
+  rupeesAboveZero,
+  text,
+} from '../fields.ts'
 import { PaymentDetails } from '../payments.ts'
 import { accessoryKinds } from '../stock/values.ts'
 import { installmentMonths, saleStatuses } from './values.ts'
@@ -139,6 +149,7 @@ export const salesApi = {
   },
   'GET /sales/:id': { answer: Sale },
   'POST /sales': { body: SaleRequest, answer: SavedSale },
+  'POST /sales/:id/replace': { body: SaleRequest.extend({ reason }), answer: SavedSale },
   'POST /sales/:id/void': { body: VoidRequest },
   'GET /delete-check/sale/:id': { answer: DeleteCheck },
 } as const

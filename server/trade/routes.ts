@@ -1,8 +1,10 @@
 import { purchases } from './purchases/purchases.ts'
+import { heldSales } from './sales/held.ts'
 import { sales } from './sales/sales.ts'
 
 export const tradeRoutes = [
   // One line a story.
   purchases,
   sales,
+  heldSales,
 ].flat()

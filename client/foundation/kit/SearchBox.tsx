@@ -12,10 +12,12 @@ interface Props {
   scan?: boolean
   /** A help term. */
   help?: string
+  /** Takes what was found. */
+  onEnter?: () => void
 }
 
 /** The search field above lists. */
-export function SearchBox({ value, onChange, placeholder, scan = false, help }: Props) {
+export function SearchBox({ value, onChange, placeholder, scan = false, help, onEnter }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   return (
     <div dir={dir} className="flex items-center gap-1.5">
@@ -33,6 +35,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help }: 
           placeholder={pick(placeholder)}
           aria-label={pick(placeholder)}
           onChange={(event) => onChange(event.target.value)}
+          onKeyDown={({ key }) => key === 'Enter' && onEnter?.()}
           className={`min-h-12 w-full rounded-control border border-edge bg-surface ps-12 text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-3'} ${cls('lg')}`}
         />
         {value && (

@@ -45,7 +45,7 @@ const atLeast = (limit: string): InlineText => ({
   roman: `${limit} ya us se aage`,
   ur: `\u2066${limit}\u2069 یا اس سے آگے`,
 })
-const atMost = (limit: string): InlineText => ({
+export const atMost = (limit: string): InlineText => ({
   en: `Up to ${limit} only`,
   roman: `Sirf ${limit} tak`,
   ur: `صرف \u2066${limit}\u2069 تک`,

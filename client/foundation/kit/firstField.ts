@@ -1,8 +1,11 @@
 const fields =
   'input:not([type=checkbox], [type=radio], [type=file], [type=date], [readonly], :disabled), textarea:enabled'
 
+/** With a mouse comes a keyboard that covers nothing. */
+export const isAtDesk = () => Boolean(globalThis.matchMedia?.('(pointer: fine)').matches)
+
 /** At a desk typing can begin at once. On a phone the keyboard would cover what was just opened. */
 export function focusFirstField(box: HTMLElement) {
-  if (!globalThis.matchMedia?.('(pointer: fine)').matches || document.activeElement?.matches(fields)) return
+  if (!isAtDesk() || document.activeElement?.matches(fields)) return
   box.querySelector<HTMLElement>(fields)?.focus({ preventScroll: true })
 }

@@ -1,5 +1,5 @@
-import { apiGet } from '../connection/requests.ts'
+import { apiRequest } from '../connection/requests.ts'
 
 /** What a code belongs to in the active shop. */
-export const lookupBarcode = (code: string) =>
-  apiGet(`/api/v1/barcodes/lookup?code=${encodeURIComponent(code)}`)
+export const lookupBarcode = (code: string, options?: { patience: number }) =>
+  apiRequest('GET', `/api/v1/barcodes/lookup?code=${encodeURIComponent(code)}`, undefined, options)

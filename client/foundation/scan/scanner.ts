@@ -56,7 +56,8 @@ function listen(event: KeyboardEvent) {
   // When a browser fills in a saved password it sends key events without a key.
   if (event.isComposing || !event.key) return
   const code = buffer.push(event)
-  if (buffer.hasJustBegun) rememberField(event.target)
+  if (buffer.hasJustBegun) beforeScan.clear()
+  rememberField(event.target)
   if (!code) return
   // The scanner's Enter must not save a half-filled form, nor its Tab leave the field.
   event.preventDefault()
@@ -68,19 +69,21 @@ function listen(event: KeyboardEvent) {
 /** A key that is held down repeats as fast as a scanner types: the zeros of a price must stay. */
 const surelyScanned = 8
 
-let beforeScan: { field: HTMLInputElement | HTMLSelectElement; value: string } | undefined
+/** Several, when the answer to the last code moves the cursor while this one is coming. */
+const beforeScan = new Map<HTMLInputElement | HTMLSelectElement, string>()
 
 function rememberField(field: EventTarget | null) {
   const isField = field instanceof HTMLInputElement || field instanceof HTMLSelectElement
-  beforeScan = isField ? { field, value: field.value } : undefined
+  if (isField && !beforeScan.has(field)) beforeScan.set(field, field.value)
 }
 
 function untype() {
-  if (!beforeScan || beforeScan.field.value === beforeScan.value) return
-  const { field, value } = beforeScan
-  // Past React's own setter, which would take the value for one that it knows already.
-  Reflect.set(Object.getPrototypeOf(field), 'value', value, field)
-  flushSync(() => field.dispatchEvent(new Event('change', { bubbles: true })))
+  for (const [field, value] of beforeScan) {
+    if (field.value === value) continue
+    // Past React's own setter, which would take the value for one that it knows already.
+    Reflect.set(Object.getPrototypeOf(field), 'value', value, field)
+    flushSync(() => field.dispatchEvent(new Event('change', { bubbles: true })))
+  }
 }
 
 function deliver(code: string) {

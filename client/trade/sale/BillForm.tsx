@@ -61,9 +61,12 @@ export function BillForm({ unfinished, isBusy, error, onComplete, children, othe
 
 /** Enter on a bill that is not ready leads to what it still wants. */
 function focusPart(part: string) {
-  const all = (selector: string) => [...document.querySelectorAll<HTMLInputElement>(`[data-part=${part}] ${selector}`)]
+  const all = (selector: string) => [
+    ...document.querySelectorAll<HTMLInputElement>(`[data-part=${part}] ${selector}`),
+  ]
   const fields = all('input')
-  const isWanting = (field: HTMLInputElement) => !field.value || field.value === '0' || field.ariaInvalid === 'true'
+  const isWanting = (field: HTMLInputElement) =>
+    !field.value || field.value === '0' || field.ariaInvalid === 'true'
   const wanted = part === 'customer' ? fields[0] : (fields.find(isWanting) ?? fields[0])
   ;(wanted ?? all('button[aria-pressed]')[0])?.focus()
 }

@@ -18,7 +18,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { deviceName } from '../../stock/list/specLine.ts'
+import { deviceTitle } from '../../stock/units/labels.ts'
 import { type Bill, type CartLine, newAskingOf, underAsking } from './bill.ts'
 import type { BillFigures } from './figures.ts'
 
@@ -118,12 +118,15 @@ function UnitCheck({ line }: { line: CartLine }) {
   const newAsking = newAskingOf(line)
   const under = underAsking(line)
   const profit = seesCost && device.cost_price != null ? sold - device.cost_price : undefined
-  const changed = fill(pick('confirm.askingChanged'), { a: whole(device.asking_price ?? 0), b: whole(newAsking ?? 0) })
+  const changed = fill(pick('confirm.askingChanged'), {
+    a: whole(device.asking_price ?? 0),
+    b: whole(newAsking ?? 0),
+  })
   return (
     <div className="card space-y-2 p-3">
       <div className="flex items-start justify-between gap-3">
         <div className="min-w-0">
-          <bdi className="font-bold break-words">{deviceName(device)}</bdi>
+          <bdi className="font-bold break-words">{deviceTitle(device)}</bdi>
           <div className="number w-fit text-sm text-muted">{device.imei1}</div>
         </div>
         <span className="number shrink-0 text-lg font-bold">{withCurrency(whole(sold))}</span>
@@ -145,15 +148,28 @@ function UnitCheck({ line }: { line: CartLine }) {
         )}
       </div>
       {newAsking !== undefined && (
-        <Text text={{ en: asking_reason ? `${changed} · ${asking_reason}` : changed }} size="sm" tone="receivable" />
+        <Text
+          text={{ en: asking_reason ? `${changed} · ${asking_reason}` : changed }}
+          size="sm"
+          tone="receivable"
+        />
       )}
       {under > 0 && (
         <WithHelp help="sale.underAsking">
-          <Text text={{ en: fill(pick('confirm.underAsking'), { n: whole(under) }) }} size="sm" tone="payable" bold />
+          <Text
+            text={{ en: fill(pick('confirm.underAsking'), { n: whole(under) }) }}
+            size="sm"
+            tone="payable"
+            bold
+          />
         </WithHelp>
       )}
       {newAsking !== undefined && profit !== undefined && (
-        <Text text={{ en: fill(`${pick('confirm.profit')} {{n}}`, { n: whole(profit) }) }} size="sm" tone="muted" />
+        <Text
+          text={{ en: fill(`${pick('confirm.profit')} {{n}}`, { n: whole(profit) }) }}
+          size="sm"
+          tone="muted"
+        />
       )}
     </div>
   )

@@ -1,8 +1,7 @@
 import { FileText, Printer } from 'lucide-react'
-import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
-import { DocLanguageToggle, printDocument, SharePdfPanel } from '../../foundation/documents/index.ts'
+import { DocLanguageToggle, SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import { Button, balanceTone, DonePanel, ErrorNote } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -10,12 +9,8 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () => void }) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
-  const [printError, setPrintError] = useState<unknown>()
+  const printing = usePrinting()
   const receipt = (format: 'thermal' | 'a4') => `/api/v1/sales/${sale.id}/receipt?format=${format}` as const
-  const print = (format: 'thermal' | 'a4') => {
-    setPrintError(undefined)
-    printDocument(receipt(format)).catch(setPrintError)
-  }
   const balance = sale.party_balance_after
   return (
     <DonePanel
@@ -26,27 +21,40 @@ export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () =
           <span className="number">{sale.no}</span>
           {balance !== 0 && (
             <span className="block">
-              {pick('party.balance')} <b className={`number ${balanceTone(balance)}`}>{formatNumber(balance)}</b>
+              {pick('party.balance')}{' '}
+              <b className={`number ${balanceTone(balance)}`}>{formatNumber(balance)}</b>
             </span>
           )}
         </>
       }
     >
       <DocLanguageToggle />
-      <ErrorNote error={printError} />
-      <Button type="button" full autoFocus text="sale.printThermal" icon={<Printer size={20} />} onClick={() => print('thermal')} />
+      <ErrorNote error={printing.error} />
+      <Button
+        type="button"
+        full
+        autoFocus
+        text="sale.printThermal"
+        icon={<Printer size={20} />}
+        onClick={() => printing.start(receipt('thermal'))}
+      />
       <Button
         type="button"
         full
         variant="secondary"
         text="sale.printA4"
         icon={<FileText size={20} />}
-        onClick={() => print('a4')}
+        onClick={() => printing.start(receipt('a4'))}
       />
       <SharePdfPanel path={receipt('a4')} name={`invoice-${sale.no}`} title={sale.no} picker={false} />
       <div className="grid grid-cols-2 gap-2">
         <Button type="button" variant="ghost" text="counter.newSale" onClick={onAnother} />
-        <Button type="button" variant="secondary" text="sale.viewSale" onClick={() => navigate(`/sales/${sale.id}`)} />
+        <Button
+          type="button"
+          variant="secondary"
+          text="sale.viewSale"
+          onClick={() => navigate(`/sales/${sale.id}`)}
+        />
       </div>
     </DonePanel>
   )

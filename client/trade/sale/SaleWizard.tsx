@@ -67,11 +67,16 @@ export function SaleWizard() {
     closeSheet()
     wizard.go(howMuch)
   })
-  const scans = useCartScans(cart, { listens: !saved, isLocked: sending.isPending || !isLoaded, sellsPastZero })
+  const scans = useCartScans(cart, {
+    listens: !saved,
+    isLocked: sending.isPending || !isLoaded,
+    sellsPastZero,
+  })
 
   const figures = billFigures(bill, shop)
   const unfinished =
-    findUnfinished(bill, figures, { role, sellsPastZero }) ?? (edit && reason.trim().length < 3 ? 'edit' : undefined)
+    findUnfinished(bill, figures, { role, sellsPastZero }) ??
+    (edit && reason.trim().length < 3 ? 'edit' : undefined)
 
   function complete() {
     sending.forgetError()
@@ -144,7 +149,12 @@ export function SaleWizard() {
       otherWay={
         hasLines(bill) ? (
           !edit && (
-            <Button {...sideButton} text="hold.button" disabled={sending.isPending} onClick={() => setSheet('hold')} />
+            <Button
+              {...sideButton}
+              text="hold.button"
+              disabled={sending.isPending}
+              onClick={() => setSheet('hold')}
+            />
           )
         ) : (
           <Button {...sideButton} text="counter.whichPhone" onClick={() => wizard.go(whichPhone)} />
@@ -187,14 +197,19 @@ export function SaleWizard() {
       )}
       {edit && (
         <div data-part="edit">
-          <Notice icon={<Pencil size={20} />} title={{ en: fill(pick('sedit.editing'), { no: edit.no ?? '' }) }}>
+          <Notice
+            icon={<Pencil size={20} />}
+            title={{ en: fill(pick('sedit.editing'), { no: edit.no ?? '' }) }}
+          >
             <TextField label="common.reason" maxLength={300} value={reason} onChange={setReason} />
           </Notice>
         </div>
       )}
       {notice === 'held' && <Alert kind="success" text="hold.done" />}
       {scans.missed && <ScanNote missed={scans.missed} />}
-      {typeof notice === 'object' && <Alert kind="info" text={{ en: fill(pick('hold.sold'), { n: notice.gone }) }} />}
+      {typeof notice === 'object' && (
+        <Alert kind="info" text={{ en: fill(pick('hold.sold'), { n: notice.gone }) }} />
+      )}
 
       {saved ? (
         <SaleDone sale={saved} onAnother={() => startAnew()} />

@@ -2,10 +2,10 @@ import type { Dispatch } from 'react'
 import type { ItemPrice } from '../../../contract/accessories/items.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
-import type { AccessoryKind } from '../../../contract/stock/values.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useDraftFields } from '../../foundation/drafts.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import type { AccessoryChoices } from '../../stock/units/AccessoriesWithDevice.tsx'
 
 /** A unit on the bill. */
 export interface CartLine {
@@ -13,7 +13,7 @@ export interface CartLine {
   price: string
   warranty_days: string
   /** What of its box goes with it now, and what the shop will give later. */
-  acc: Partial<Record<AccessoryKind, { state: 'no' | 'now' | 'later'; date: string }>>
+  acc: AccessoryChoices
   /** Its asking price is changed with this sale. */
   revise?: boolean
   new_asking?: string
@@ -97,7 +97,9 @@ export type ChangeBill = Dispatch<Partial<Bill> | ((bill: Bill) => Partial<Bill>
 export function useBill(): [Bill, ChangeBill] {
   const [bill, setBill] = useDraftFields('sale.', newBill)
   const change: ChangeBill = (changes) =>
-    setBill((before) => settle({ ...before, ...(changes instanceof Function ? changes(before) : changes) }, before))
+    setBill((before) =>
+      settle({ ...before, ...(changes instanceof Function ? changes(before) : changes) }, before),
+    )
   return [bill, change]
 }
 

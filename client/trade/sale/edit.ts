@@ -38,8 +38,18 @@ async function loadUnitLine(sold: SaleLine): Promise<CartLine> {
 }
 
 /** Without the item's stock: the pieces of the old bill come back before the new one takes any. */
-async function loadOtherLine({ description, qty, unit_price, accessory_id }: SaleLine): Promise<CartItemLine> {
-  const line = { key: newUuid(), description: description ?? '', qty: String(qty), unit_price: String(unit_price) }
+async function loadOtherLine({
+  description,
+  qty,
+  unit_price,
+  accessory_id,
+}: SaleLine): Promise<CartItemLine> {
+  const line = {
+    key: newUuid(),
+    description: description ?? '',
+    qty: String(qty),
+    unit_price: String(unit_price),
+  }
   if (!accessory_id) return line
   // The item's rate as it is today, by which the server will tax it.
   const { tax_rate, tax_inclusive } = await apiGet(`/api/v1/accessories/${accessory_id}`)

@@ -36,7 +36,11 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
   const { tax, total } = saleTotals(
     {
       units: bill.lines.map(({ price, device }) => ({ price: toNumber(price), category: device.category })),
-      misc: bill.misc.map((line) => ({ ...line, qty: toNumber(line.qty), unit_price: toNumber(line.unit_price) })),
+      misc: bill.misc.map((line) => ({
+        ...line,
+        qty: toNumber(line.qty),
+        unit_price: toNumber(line.unit_price),
+      })),
       discount: toNumber(bill.discount),
       tax_rate: bill.taxOn ? rate : 0,
     },
@@ -55,14 +59,17 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
   const owed = Math.max(0, party?.balance ?? 0)
 
   const plan = { rest_paisa: toPaisa(rest), months: toNumber(inst.months) }
-  const monthly_paisa = inst.monthly ? toPaisa(toNumber(inst.monthly)) : evenMonthly(plan.rest_paisa, plan.months)
+  const monthly_paisa = inst.monthly
+    ? toPaisa(toNumber(inst.monthly))
+    : evenMonthly(plan.rest_paisa, plan.months)
   return {
     rate,
     tax,
     total,
     paid,
     rest,
-    advance: isFromAbroad ? less(offered, total) : 0,
+    // Less than a rupee is the rate's rounding.
+    advance: isFromAbroad && less(offered, total) >= 1 ? less(offered, total) : 0,
     tendered,
     change,
     owed,

@@ -48,7 +48,14 @@ export function useOpening(bill: Bill, change: ChangeBill, onFilled: () => void)
   }, [])
 
   if (!id) return
-  return { id, key, no: loading.data?.no, error: loading.error, retry: () => loading.mutate(id), end: () => setId(null) }
+  return {
+    id,
+    key,
+    no: loading.data?.no,
+    error: loading.error,
+    retry: () => loading.mutate(id),
+    end: () => setId(null),
+  }
 }
 
 const ignore = () => {}

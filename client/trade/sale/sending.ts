@@ -7,7 +7,10 @@ import type { SaleEdit } from './opening.ts'
 /** A new sale waits on the device while there is no connection. An edit never does: its bill may have changed by then. */
 export function useSaleSending(edit: SaleEdit | undefined, reason: string) {
   const create = useShopMutation('POST', () => '/api/v1/sales', {
-    queue: { kind: 'sale', label: ({ paid }) => `${currentTranslator()('counter.sell')} · ${formatMoney(paid)}` },
+    queue: {
+      kind: 'sale',
+      label: ({ paid }) => `${currentTranslator()('counter.sell')} · ${formatMoney(paid)}`,
+    },
   })
   const replace = useShopMutation('POST', () => `/api/v1/sales/${edit?.id}/replace`, { key: () => edit!.key })
   const { isPending, error, reset } = edit ? replace : create

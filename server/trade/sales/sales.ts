@@ -10,7 +10,7 @@ import { nextRows } from '../../core/long-lists.ts'
 import { checkOwnerPin } from '../../stock/price-rules.ts'
 import { duePaisa, paidPaisa, returnedAt, saleProfitPaisa, saleStatus, withDebt } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
-import { bookSale } from './book.ts'
+import { bookSale, nextSaleNumber } from './book.ts'
 import { listSaleBlockers, takeBackSale } from './void.ts'
 
 export const sales = subject((on) => {
@@ -22,6 +22,7 @@ export const sales = subject((on) => {
     async (tx, asker, request, approver) =>
       readSavedSale(tx, asker.shop, (await bookSale(tx, asker, request, { approver })).id),
   )
+  on.post('/sales/:id/replace', { who: ownerOrManager, once: true }, replaceSale)
   on.post('/sales/:id/void', { who: ownerOrManager, once: true }, async (tx, asker, { id, reason }) => {
     const { no, total_paisa } = await takeBackSale(tx, asker, id, { cause: 'void', reason })
     await logActivity(tx, asker, { action: 'void', entity: 'invoice', ref: no, amount_paisa: total_paisa })
@@ -31,6 +32,18 @@ export const sales = subject((on) => {
     return { ok: !blockers.length, blockers }
   })
 })
+
+/** The old bill stays as deleted, and its goods are free for the new one, which counts on its day. Both or neither. */
+async function replaceSale(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason, ...request }: RequestTo<'POST /sales/:id/replace'>,
+) {
+  const no = await nextSaleNumber(tx, asker.shop)
+  const replaces = await takeBackSale(tx, asker, id, { cause: 'correction', reason, replaced_by: no })
+  const sale = await bookSale(tx, asker, request, { no, replaces })
+  return readSavedSale(tx, asker.shop, sale.id)
+}
 
 const rowColumns = sql`
   sale.id, no, sale.day as date, sale.party_id, exchange_id, ${saleStatus} as status,

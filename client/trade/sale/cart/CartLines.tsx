@@ -31,7 +31,12 @@ export function CartLines({ bill, change, sellsPastZero, onPickUnit, onPickItem,
   return (
     <>
       {listGroups(bill.lines).map(([model, lines]) => (
-        <GroupPrice key={model} model={model} count={lines.length} onSet={(price) => changeUnits(lines, { price })} />
+        <GroupPrice
+          key={model}
+          model={model}
+          count={lines.length}
+          onSet={(price) => changeUnits(lines, { price })}
+        />
       ))}
       {bill.lines.map((line) => (
         <UnitLineCard
@@ -74,7 +79,15 @@ function listGroups(lines: CartLine[]): [model: string, lines: CartLine[]][] {
   return [...groups].filter(([, alike]) => alike.length > 1)
 }
 
-function GroupPrice({ model, count, onSet }: { model: string; count: number; onSet: (price: string) => void }) {
+function GroupPrice({
+  model,
+  count,
+  onSet,
+}: {
+  model: string
+  count: number
+  onSet: (price: string) => void
+}) {
   const { pick } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const price = Number(typed)

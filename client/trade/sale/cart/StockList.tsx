@@ -12,7 +12,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { useSettledText } from '../../../foundation/settledText.ts'
 import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
-import { deviceName } from '../../../stock/list/specLine.ts'
+import { deviceTitle } from '../../../stock/units/labels.ts'
 import { searchKnownUnits, shelfFilter, unitsOnTheirWay } from './known.ts'
 
 /** The search through the shelf, which the first step and the sheet for another phone share. */
@@ -22,7 +22,11 @@ export function useStockSearch() {
   const { online, queue } = useOutbox()
   const q = useSettledText(text.trim())
   const shelf = useDevicesQuery(shelfFilter)
-  const found = useDevicesQuery({ ...shelfFilter, ...(online && q && { q }), ...(online && category && { category }) })
+  const found = useDevicesQuery({
+    ...shelfFilter,
+    ...(online && q && { q }),
+    ...(online && category && { category }),
+  })
   const sold = unitsOnTheirWay(queue)
   const units = online ? found.data : shelf.data && searchKnownUnits(shelf.data, q, category)
   return {
@@ -44,7 +48,13 @@ export function useStockSearch() {
 export type StockSearch = ReturnType<typeof useStockSearch>
 
 /** Enter takes the unit, once the search has left only one. */
-export const StockSearchBox = ({ search, onPick }: { search: StockSearch; onPick: (unit: Device) => void }) => (
+export const StockSearchBox = ({
+  search,
+  onPick,
+}: {
+  search: StockSearch
+  onPick: (unit: Device) => void
+}) => (
   <SearchBox
     scan
     help="sale.search"
@@ -81,7 +91,7 @@ export function StockList({ search, without = [], ticked, onPick }: Props) {
               <span className="ps-3">
                 <Checkbox
                   bare
-                  text={{ en: `${deviceName(unit)} ${unit.imei1}` }}
+                  text={{ en: `${deviceTitle(unit)} ${unit.imei1}` }}
                   value={ticked.includes(unit.id)}
                   onChange={() => onPick(unit)}
                 />

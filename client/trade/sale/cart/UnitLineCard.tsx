@@ -14,8 +14,10 @@ import {
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { IdCheckBadge } from '../../../stock/list/DeviceRow.tsx'
-import { deviceName } from '../../../stock/list/specLine.ts'
-//FORM
+import { AccessoriesWithDevice } from '../../../stock/units/AccessoriesWithDevice.tsx'
+import { FaultChip } from '../../../stock/units/Faults.tsx'
+import { deviceTitle } from '../../../stock/units/labels.ts'
+import { PriceHintCard } from '../../../stock/units/PriceHintCard.tsx'
 import { amountText, type CartLine, isBelowCost, newAskingOf, underAsking } from '../bill.ts'
 import { LineCard } from './LineCard.tsx'
 
@@ -32,7 +34,12 @@ interface LossProps {
 
 const warrantyChoices = warrantyDays.map((days) => ({ value: String(days), text: `accx.w${days}` as const }))
 
-export function UnitLineCard({ line, onChange, onRemove, ...loss }: LineProps & LossProps & { onRemove: () => void }) {
+export function UnitLineCard({
+  line,
+  onChange,
+  onRemove,
+  ...loss
+}: LineProps & LossProps & { onRemove: () => void }) {
   const { device } = line
   return (
     <LineCard
@@ -40,7 +47,7 @@ export function UnitLineCard({ line, onChange, onRemove, ...loss }: LineProps & 
       head={
         <>
           <div className="text-lg font-bold break-words text-ink">
-            <bdi>{deviceName(device)}</bdi>
+            <bdi>{deviceTitle(device)}</bdi>
           </div>
           <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
             <span className="number text-sm text-muted">{device.imei1}</span>

@@ -6,7 +6,7 @@ import { isOnShelf } from '../../../../contract/stock/values.ts'
 import { useOutbox } from '../../../foundation/connection/outbox.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
 import { ChipButton, Facts, Notice } from '../../../foundation/kit/index.ts'
-import { beep, lookupBarcode, untypeScan, useBarcodeScan } from '../../../foundation/scan/index.ts'
+import { beep, lookupBarcode, useBarcodeScan } from '../../../foundation/scan/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { findKnownItem, findKnownUnit } from './known.ts'
@@ -34,8 +34,6 @@ export function useCartScans(cart: Cart, { listens, isLocked, sellsPastZero }: O
   const [missed, setMissed] = useState<MissedScan>()
 
   async function take(code: string) {
-    // The cursor stands in a price most of the time.
-    untypeScan()
     if (isLocked) return beep('error')
     const fromDevice = () => lookUpOnDevice(code, sellsPastZero)
     const scanned = useOutbox.getState().online
@@ -47,7 +45,8 @@ export function useCartScans(cart: Cart, { listens, isLocked, sellsPastZero }: O
     if ('item' in scanned) await cart.addItemLine(scanned.item)
   }
 
-  useBarcodeScan(listens ? take : undefined)
+  // The cursor stands in a price most of the time.
+  useBarcodeScan(listens ? take : undefined, { untyped: true })
   return { missed, forget: () => setMissed(undefined) }
 }
 
@@ -63,7 +62,9 @@ function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
   const unit = findKnownUnit(code)
   if (unit) return isOnShelf(unit.status) ? { unit } : { missed: { code, unit } }
   const item = findKnownItem(({ sku, barcode }) => [sku, barcode].includes(code.toUpperCase()))
-  return item && (item.qty > 0 || sellsPastZero) ? { item } : { missed: { code, isOutOfStock: Boolean(item) } }
+  return item && (item.qty > 0 || sellsPastZero)
+    ? { item }
+    : { missed: { code, isOutOfStock: Boolean(item) } }
 }
 
 export function ScanNote({ missed: { code, unit, isOutOfStock } }: { missed: MissedScan }) {

@@ -44,7 +44,10 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
   return {
     addUnits(units, isFresh = false) {
       change(({ lines }) => ({
-        lines: [...lines, ...units.filter(({ id }) => !lines.some(({ device }) => device.id === id)).map(saleLineOf)],
+        lines: [
+          ...lines,
+          ...units.filter(({ id }) => !lines.some(({ device }) => device.id === id)).map(saleLineOf),
+        ],
       }))
       onAdded()
       if (!isFresh) for (const unit of units) void refreshUnit(unit)
@@ -95,7 +98,9 @@ function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
     change((bill) => ({
       misc: bill.misc.map((line) => {
         const now = line.auto && prices.get(line.accessory_id!)
-        return now ? { ...line, unit_price: amountText(now.price), tier: now.tier, min_price: now.min_price } : line
+        return now
+          ? { ...line, unit_price: amountText(now.price), tier: now.tier, min_price: now.min_price }
+          : line
       }),
     }))
   })

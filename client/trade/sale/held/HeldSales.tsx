@@ -38,13 +38,21 @@ export function HeldSalesButton({ onClick }: { onClick: () => void }) {
       >
         <CirclePause size={20} className="shrink-0" />
         <Text text="hold.list" tone="inherit" bold className="flex-1" />
-        <span className="number rounded-full bg-ink px-2.5 py-0.5 text-sm font-bold text-ground">{count}</span>
+        <span className="number rounded-full bg-ink px-2.5 py-0.5 text-sm font-bold text-ground">
+          {count}
+        </span>
       </button>
     </WithHelp>
   )
 }
 
-export function HeldSalesSheet({ onResume, onClose }: { onResume: (resumed: Resumed) => void; onClose: () => void }) {
+export function HeldSalesSheet({
+  onResume,
+  onClose,
+}: {
+  onResume: (resumed: Resumed) => void
+  onClose: () => void
+}) {
   const { pick, cls } = useUiLanguage()
   const { data: carts, error, refetch } = useHeldSalesQuery()
   const refresh = useInvalidateShop()

@@ -20,7 +20,12 @@ export function HoldSheet({ bill, total, onHeld, onClose }: Props) {
   const hold = useShopMutation('POST', () => '/api/v1/sales/held')
   const save = () =>
     hold.mutate(
-      { label: name.trim() || customer || null, total, items: bill.lines.length + bill.misc.length, cart: cartOf(bill) },
+      {
+        label: name.trim() || customer || null,
+        total,
+        items: bill.lines.length + bill.misc.length,
+        cart: cartOf(bill),
+      },
       { onSuccess: onHeld },
     )
   return (
@@ -28,7 +33,13 @@ export function HoldSheet({ bill, total, onHeld, onClose }: Props) {
     <BottomSheet open onClose={() => hold.isPending || onClose()} title="hold.title">
       <Form onSubmit={save}>
         <Text text="hold.explain" tone="muted" />
-        <TextField label="hold.name" help="sale.held" maxLength={longestName} value={name} onChange={setName} />
+        <TextField
+          label="hold.name"
+          help="sale.held"
+          maxLength={longestName}
+          value={name}
+          onChange={setName}
+        />
         <SaveButton write={hold} text="hold.save" />
       </Form>
     </BottomSheet>

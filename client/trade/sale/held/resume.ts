@@ -5,7 +5,10 @@ import { newPaymentDraft, type PaymentDraft } from '../../../parties/payments/pa
 import type { Bill, CartLine } from '../bill.ts'
 
 /** What is held of a bill. The rest is decided when the customer is back. */
-type SaleCart = Pick<Bill, 'lines' | 'misc' | 'discount' | 'party' | 'paidNow' | 'taxOn' | 'taxRate' | 'more'> & {
+type SaleCart = Pick<
+  Bill,
+  'lines' | 'misc' | 'discount' | 'party' | 'paidNow' | 'taxOn' | 'taxRate' | 'more'
+> & {
   pay: PaymentDraft
 }
 

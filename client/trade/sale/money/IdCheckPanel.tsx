@@ -16,7 +16,12 @@ export function IdCheckPanel({ bill, change }: Omit<MoneyProps, 'figures'>) {
   if (bill.lines.some(isFlagged)) {
     return (
       <div data-part="check">
-        <Notice tone="payable" icon={<ShieldAlert size={20} />} title="counter.flaggedSale" help="sale.flagged">
+        <Notice
+          tone="payable"
+          icon={<ShieldAlert size={20} />}
+          title="counter.flaggedSale"
+          help="sale.flagged"
+        >
           {isOwner && (
             <TextField
               label="sale.override"
@@ -35,11 +40,16 @@ export function IdCheckPanel({ bill, change }: Omit<MoneyProps, 'figures'>) {
     <div data-part="check">
       <Notice icon={<ShieldAlert size={20} />} title="counter.pendingSale" help="sale.pendingCheck">
         <div className="flex flex-wrap gap-2">
-          <ChipButton text="counter.checkNow" onClick={() => navigate(`/stock/${pending.device.id}/verify`)} />
+          <ChipButton
+            text="counter.checkNow"
+            onClick={() => navigate(`/stock/${pending.device.id}/verify`)}
+          />
           <ChoiceChips
             options={[{ value: true, text: 'counter.skipAndSell' }]}
             value={isSkipped}
-            onChange={() => change({ overrideReason: isSkipped ? '' : currentTranslator()('purchase.skipReason') })}
+            onChange={() =>
+              change({ overrideReason: isSkipped ? '' : currentTranslator()('purchase.skipReason') })
+            }
           />
         </div>
       </Notice>

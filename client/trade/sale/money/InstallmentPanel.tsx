@@ -81,7 +81,12 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
           onChange={(gName) => set({ gName })}
         />
         <PhoneField label="inst.gPhone" value={inst.gPhone} onChange={(gPhone) => set({ gPhone })} />
-        <CnicField label="inst.gCnic" help="sale.inst.gCnic" value={inst.gCnic} onChange={(gCnic) => set({ gCnic })} />
+        <CnicField
+          label="inst.gCnic"
+          help="sale.inst.gCnic"
+          value={inst.gCnic}
+          onChange={(gCnic) => set({ gCnic })}
+        />
       </Section>
       {bill.party && !figures.isPlanSound && <Alert text="inst.badPlan" />}
     </KhataPanel>

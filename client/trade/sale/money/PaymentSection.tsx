@@ -28,7 +28,10 @@ export function PaymentSection(props: MoneyProps) {
 
   const turnInstallments = (on: boolean) =>
     // The advance is paid by the method above, which udhaar is not.
-    change({ inst: { ...inst, on }, ...(on && payment.method === 'udhaar' && { payment: newPaymentDraft() }) })
+    change({
+      inst: { ...inst, on },
+      ...(on && payment.method === 'udhaar' && { payment: newPaymentDraft() }),
+    })
 
   return (
     <>
@@ -74,7 +77,12 @@ function Tax({ bill, figures, change }: MoneyProps) {
   return (
     <div data-part="tax" className="space-y-2">
       <div className="flex items-center justify-between gap-3">
-        <Checkbox text="saleTax.add" help="common.tax" value={bill.taxOn} onChange={(taxOn) => change({ taxOn })} />
+        <Checkbox
+          text="saleTax.add"
+          help="common.tax"
+          value={bill.taxOn}
+          onChange={(taxOn) => change({ taxOn })}
+        />
         {bill.taxOn && <span className="number font-semibold text-ink">+ {formatMoney(figures.tax)}</span>}
       </div>
       {bill.taxOn && (
@@ -96,7 +104,10 @@ function Tax({ bill, figures, change }: MoneyProps) {
 function CustomerBox({ bill, change }: MoneyProps) {
   const isOpen = !bill.party && !bill.walkIn
   return (
-    <div data-part="customer" className={`space-y-3 rounded-card border-2 p-3 ${isOpen ? 'border-gold' : 'border-line'}`}>
+    <div
+      data-part="customer"
+      className={`space-y-3 rounded-card border-2 p-3 ${isOpen ? 'border-gold' : 'border-line'}`}
+    >
       {isOpen && <Text text="sale.pickOrWalkIn" tone="gold" bold />}
       {/* Above the people: it stays under the thumb when their list comes and goes. */}
       {!bill.party && (
@@ -128,7 +139,10 @@ function CashGiven({ bill, figures, change }: MoneyProps) {
       />
       <div aria-live="polite">
         {tendered !== undefined ? (
-          <KeyValueRow k="sale.change" v={<MoneyAmount value={less(figures.change, kept)} tone="ink" size="lg" />} />
+          <KeyValueRow
+            k="sale.change"
+            v={<MoneyAmount value={less(figures.change, kept)} tone="ink" size="lg" />}
+          />
         ) : (
           bill.cashGiven !== '' && <Text text="sale.cashShort" tone="payable" bold />
         )}
@@ -164,7 +178,11 @@ function UdhaarPanel({ bill, figures, change }: MoneyProps) {
         value={bill.paidNow}
         onChange={(paidNow) => change({ paidNow })}
       />
-      <PartPaymentPicker value={bill.partPay} amount={figures.paid} onChange={(partPay) => change({ partPay })} />
+      <PartPaymentPicker
+        value={bill.partPay}
+        amount={figures.paid}
+        onChange={(partPay) => change({ partPay })}
+      />
     </KhataPanel>
   )
 }

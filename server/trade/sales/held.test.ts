@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { enterPhone, saved, sell, unitAt } from '../../testing/goods.ts'
+import { startShop } from '../../testing/shop.ts'
+
+test('a held cart is there for every till of its shop, holds no goods, and tells a salesman no cost', async () => {
+  const { owner, hire } = await startShop()
+  const [salesman, stranger] = [await hire('salesman'), (await startShop()).owner]
+  const phone = await enterPhone(owner)
+  const cart = { lines: [{ device: phone, price: '44000' }], misc: [], discount: '500', party: null }
+  const hold = () =>
+    owner.post(
+      '/sales/held',
+      { label: ' Ali ', total: 43_500, items: 1, cart },
+      { 'Idempotency-Key': phone.id },
+    )
+  const { id } = await saved<{ id: string }>(hold())
+  await saved(hold())
+
+  expect((await owner.get('/sales/held')).body).toEqual([
+    {
+      id,
+      label: 'Ali',
+      total: 43_500,
+      items: 1,
+      cart,
+      created_at: expect.any(String),
+      created_by_name: 'Bilal',
+    },
+  ])
+  const { cost_price, ...withoutCost } = phone
+  expect(cost_price).toBe(40_000)
+  expect((await salesman.get('/sales/held')).body[0].cart.lines).toEqual([
+    { device: withoutCost, price: '44000' },
+  ])
+  await sell(salesman, { devices: [unitAt(phone, 45_000)] })
+
+  expect((await stranger.get('/sales/held')).body).toEqual([])
+  expect((await stranger.delete(`/sales/held/${id}`)).status).toBe(404)
+  expect((await salesman.delete(`/sales/held/${id}`)).status).toBe(204)
+  expect((await owner.get('/sales/held')).body).toEqual([])
+})
+
+test.each([
+  ['without lines to look through', { lines: 'none' }],
+  ['larger than any bill', { lines: [], note: 'x'.repeat(950_000) }],
+])('a cart %s is refused', async (_, cart) => {
+  const { owner } = await startShop()
+  const { status } = await owner.post('/sales/held', { total: 100, items: 1, cart })
+  expect(status).toBe(422)
+  expect((await owner.get('/sales/held')).body).toEqual([])
+})

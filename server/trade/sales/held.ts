@@ -1,0 +1,41 @@
+import { toPaisa } from '../../../contract/money.ts'
+import type { HeldSale } from '../../../contract/trade/held-sales.ts'
+import { logActivity } from '../../core/activity.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+
+/** Carts that were put aside, for every till of the shop. They move nothing. */
+export const heldSales = subject((on) => {
+  on.get('/sales/held', { who: shopStaff }, (tx, { shop }) =>
+    tx.list<HeldSale>(
+      sql`select ${columns} from held_sale where shop_id = ${shop} order by held_sale.created_at desc`,
+    ),
+  )
+  on.post('/sales/held', { who: shopStaff, once: true }, holdSale)
+  on.delete('/sales/held/:id', { who: shopStaff }, deleteHeldSale)
+})
+
+const columns = sql`
+  id, label, rupees(total_paisa) as total, items, cart, moment(created_at) as created_at,
+  (select name from app_user where app_user.id = user_id) as created_by_name`
+
+async function holdSale(
+  tx: Transaction,
+  asker: Asker,
+  { label, total, items, cart }: RequestTo<'POST /sales/held'>,
+) {
+  const amount_paisa = toPaisa(total)
+  await logActivity(tx, asker, { action: 'create', entity: 'held_sale', ref: label, amount_paisa })
+  return tx.one<HeldSale>(sql`
+    insert into held_sale (shop_id, label, total_paisa, items, cart, user_id)
+    values (${asker.shop}, ${label}, ${amount_paisa}, ${items}, ${JSON.stringify(cart)}, ${asker.user.id})
+    returning ${columns}`)
+}
+
+async function deleteHeldSale(tx: Transaction, asker: Asker, { id }: { id: string }) {
+  const held = await tx.find<{ ref: string | null; amount_paisa: number }>(sql`
+    delete from held_sale where shop_id = ${asker.shop} and id = ${id} returning label as ref, total_paisa as amount_paisa`)
+  if (!held) throw new Refusal('not_found')
+  await logActivity(tx, asker, { action: 'delete', entity: 'held_sale', ...held })
+}

@@ -1,0 +1,85 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import type { SavedSale } from '../../../contract/trade/sales.ts'
+import { checkBooks } from '../../testing/books.ts'
+import {
+  addParty,
+  aSale,
+  enterItem,
+  enterPhone,
+  piecesOf,
+  readLedger,
+  saved,
+  sell,
+  unitAt,
+} from '../../testing/goods.ts'
+import { startShop } from '../../testing/shop.ts'
+
+/** A phone and all ten cables, 8,000 of it on udhaar. */
+async function startWithSale() {
+  const shop = await startShop()
+  const { owner } = shop
+  const [phone, cable, ali] = [await enterPhone(owner), await enterItem(owner), await addParty(owner)]
+  const goods = { party_id: ali.id, devices: [unitAt(phone, 45_000)], misc: [piecesOf(cable, 10, 300)] }
+  const sale = await sell(owner, { ...goods, paid: 40_000 })
+  const edit = { ...aSale({ ...goods, discount: 1_000 }), paid: 42_000, reason: 'A discount was forgotten' }
+  return { shop, owner, phone, cable, ali, sale, edit, path: `/sales/${sale.id}/replace` }
+}
+
+test('an edited bill takes the goods of the old one, once, and the books know only the new', async () => {
+  const { shop, owner, cable, sale, edit, path } = await startWithSale()
+  const key = { 'Idempotency-Key': randomUUID() }
+  const edited = await saved<SavedSale>(owner.post(path, edit, key))
+  expect(edited).toMatchObject({
+    no: 'INV-000002',
+    total: 47_000,
+    balance_due: 5_000,
+    party_balance_after: 5_000,
+  })
+  expect((await owner.get(`/sales/${sale.id}`)).body).toMatchObject({
+    status: 'void',
+    void_reason: edit.reason,
+  })
+
+  expect((await owner.post(path, edit, key)).body.id).toBe(edited.id)
+  const again = await owner.post(path, edit)
+  expect([again.code, again.body.error.message_en]).toEqual([
+    'already_replaced',
+    expect.stringContaining(edited.no),
+  ])
+  expect((await owner.get(`/accessories/${cable.id}`)).body.qty).toBe(0)
+  expect(await readLedger(shop.id)).toMatchObject({ sales: -48_000, discounts: 1_000, cogs: 41_500 })
+  await checkBooks(shop.id)
+})
+
+test('an edit that is refused, early or halfway, leaves the old bill whole and uses up no number', async () => {
+  const { shop, owner, phone, cable, ali, sale, edit, path } = await startWithSale()
+  const before = await readLedger(shop.id)
+  const salesman = await shop.hire('salesman')
+  expect((await salesman.post(path, edit)).status).toBe(403)
+  expect((await (await startShop()).owner.post(path, edit)).status).toBe(404)
+  for (const wrong of [
+    { reason: ' a ' },
+    { paid: 50_000 },
+    { misc: [piecesOf(cable, 11, 300)] },
+    { party_id: null },
+  ]) {
+    const { status } = await owner.post(path, { ...edit, ...wrong })
+    expect([400, 409, 422], JSON.stringify(wrong)).toContain(status)
+  }
+  expect(await readLedger(shop.id)).toEqual(before)
+  expect((await owner.get(`/devices/${phone.id}`)).body.status).toBe('sold')
+
+  await saved(owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
+  expect((await owner.post(path, edit)).body.error.details.blockers).toMatchObject([
+    { code: 'later_payment' },
+  ])
+  expect((await owner.get(`/sales/${sale.id}`)).body).toMatchObject({
+    status: 'partially_paid',
+    balance_due: 7_000,
+  })
+  expect((await sell(owner, { misc: [{ description: 'Glass', qty: 1, unit_price: 200 }] })).no).toBe(
+    'INV-000002',
+  )
+  await checkBooks(shop.id)
+})
