@@ -2,9 +2,8 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import bwip from 'bwip-js/node'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { findChromium, newFolder } from './product.ts'
+import { findChromium, newFolder, openPage, type Server, signIn, signUp, startServer } from './product.ts'
 
 /*
  * Real pictures through the real decoder. The camera of this browser is a film of a phone's box.
@@ -13,7 +12,7 @@ import { findChromium, newFolder } from './product.ts'
 const [imei1, imei2] = ['356938035643809', '490154203237518'] as const
 const executablePath = findChromium()
 
-let site: ViteDevServer
+let server: Server
 let painter: Browser
 let browser: Browser
 let page: Page
@@ -31,31 +30,23 @@ beforeAll(async () => {
       `--use-file-for-fake-video-capture=${film}`,
     ],
   })
-  site = await createServer({
-    logLevel: 'silent',
-    cacheDir: join(folder, 'vite'),
-    server: { port: 0, hmr: false },
-    plugins: [{ name: 'scan-page', configureServer: serveScanPage }],
-  })
-  await site.listen()
+  server = await startServer()
+  await signUp(await openPage(server))
 })
 
-afterAll(() => Promise.all([painter?.close(), browser?.close(), site?.close()]))
+afterAll(() => Promise.all([painter?.close(), browser?.close()]))
 
 beforeEach(async () => {
-  page = await browser.newPage({ viewport: { width: 390, height: 844 } })
-  // There is no shop server behind this page: as in a shop without a connection.
-  await page.route('**/api/**', (request) => request.abort())
-  await page.goto(`${site.resolvedUrls?.local[0]}scan`)
-  return () => page.close()
+  const visit = await openPage(server, { width: 390, browser })
+  page = visit.page
+  await signIn(visit)
 })
 
-function serveScanPage({ middlewares }: ViteDevServer) {
-  const script = `/@fs${join(import.meta.dirname, 'scanPage.tsx')}`
-  middlewares.use('/scan', (_request, response) => {
-    response.setHeader('content-type', 'text/html')
-    response.end(`<!doctype html><div id="root"></div><script type="module" src="${script}"></script>`)
-  })
+async function openDeviceForm() {
+  await page.goto(`${server.address}/stock/opening`)
+  await page.getByRole('button', { name: 'Add device' }).click()
+  // Reading a code needs no server: as in a shop without a connection.
+  await page.route('**/api/**', (request) => request.abort())
 }
 
 /** The label of a box on the counter, as a hand takes it: a little tilted, a little blurred. */
@@ -71,7 +62,8 @@ async function photographBox(...codes: string[]): Promise<Buffer> {
 
 const field = (name: string) => page.getByRole('textbox', { name, exact: true })
 const holds = (name: string) => expect.poll(() => field(name).inputValue(), { timeout: 10_000 })
-const scanButton = (place: number) => page.getByRole('button', { name: 'Scan', exact: true }).nth(place)
+const scanButton = (place: number) =>
+  page.getByRole('dialog').getByRole('button', { name: 'Scan', exact: true }).nth(place)
 const choosePhoto = async (place: number, ...codes: string[]) =>
   page
     .getByTestId('scan-photo')
@@ -79,26 +71,31 @@ const choosePhoto = async (place: number, ...codes: string[]) =>
     .setInputFiles({ name: 'box.jpg', mimeType: 'image/jpeg', buffer: await photographBox(...codes) })
 
 test('the camera reads the IMEI of a box, and is let go', async () => {
-  await scanButton(1).click()
-  await holds('First').toBe(imei1)
-  expect(await page.getByRole('dialog').count()).toBe(0)
+  await openDeviceForm()
+  await scanButton(0).click()
+  await holds('IMEI').toBe(imei1)
+  expect(await page.locator('video').count()).toBe(0)
 
   // The same box in front of the second field: its IMEI is not taken twice.
-  await scanButton(2).click()
+  await scanButton(1).click()
   await page.getByText('IMEI 1 is already filled').waitFor()
   const camera = await page.locator('video').evaluateHandle((video: HTMLVideoElement) => video.srcObject)
   await page.waitForTimeout(1000)
-  expect(await field('Second').inputValue()).toBe('')
-  await page.getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: 'Close' }).last().click()
+  expect(await field('IMEI 2').inputValue()).toBe('')
   expect(await camera.evaluate((stream) => (stream as MediaStream).active)).toBe(false)
 })
 
-test('photos give the IMEI that is chosen, and codes of the shop to a search', async () => {
-  await choosePhoto(1, imei1, imei2)
+test('a photo of a box gives the IMEI that is chosen', async () => {
+  await openDeviceForm()
+  await choosePhoto(0, imei1, imei2)
   await page.getByText('Which IMEI?').waitFor()
   await page.getByRole('button', { name: imei2 }).click()
-  await holds('First').toBe(imei2)
+  await holds('IMEI').toBe(imei2)
+})
 
+test('a photo of a sticker gives the shop’s own code to a search', async () => {
+  await page.goto(`${server.address}/stock`)
   await choosePhoto(0, 'VQ000123')
-  await holds('Search').toBe('VQ000123')
+  await holds('IMEI, model, brand, name or phone').toBe('VQ000123')
 })

@@ -27,7 +27,7 @@ export const useModelsQuery = (brandId = '', q = '', category = '') =>
   useShopQuery(
     ['models', brandId, q, category],
     brandId || q ? `/api/v1/catalogue/models${queryString({ brand_id: brandId, q, category })}` : null,
-    catalogue,
+    { ...catalogue, search: Boolean(q) },
   )
 export const useStoragesQuery = () => useShopQuery(['storages'], '/api/v1/catalogue/storages', catalogue)
 export const useColoursQuery = () => useShopQuery(['colours'], '/api/v1/catalogue/colours', catalogue)
@@ -73,6 +73,15 @@ export const useDevicesQuery = (filters: DeviceFilter = {}) =>
   useShopQuery(['devices', filters], `/api/v1/devices${queryString(filters)}`, { search: Boolean(filters.q) })
 export const useDeviceQuery = (id?: string | null) =>
   useShopQuery(['device', id], id ? `/api/v1/devices/${id}` : null)
+export const useAddDeviceEvent = () =>
+  useShopMutation(
+    'POST',
+    ({ id }: BodyAt<'POST', `/api/v1/devices/${string}/events`> & { id: string }) =>
+      `/api/v1/devices/${id}/events`,
+    {
+      body: ({ id, ...event }) => event,
+    },
+  )
 export const useDeviceOptionsQuery = () => useShopQuery(['device-options'], '/api/v1/devices/options')
 export const useDeviceHistoryQuery = (id?: string | null) =>
   useShopQuery(['history', id], id ? `/api/v1/devices/${id}/history` : null)

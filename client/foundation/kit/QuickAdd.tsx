@@ -4,6 +4,7 @@ import { useState } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { Button } from './Button.tsx'
+import { onEnter } from './enter.ts'
 import { ErrorNote } from './LoadState.tsx'
 import { Text } from './Text.tsx'
 import { TextField } from './TextField.tsx'
@@ -58,11 +59,9 @@ function AddLine({
         value={typed}
         onChange={setTyped}
         // No form of its own: it often stands in one, which this Enter must not send.
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
-          event.preventDefault()
+        onKeyDown={onEnter(() => {
           if (maySave) add.mutate()
-        }}
+        })}
       />
       <div className="flex gap-2">
         <Button

@@ -16,6 +16,7 @@ import {
   LabelledSelect,
   LoadState,
   NumberField,
+  onEnter,
   QuickAdd,
   Text,
   TextField,
@@ -122,14 +123,12 @@ function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) 
         autoFocus={focus}
         value={search}
         onChange={setSearch}
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter') return
-          event.preventDefault()
+        onKeyDown={onEnter(() => {
           // Never a guess among several.
           const named = models.find(({ name }) => plain(name) === plain(search))
           const meant = named ?? (models.length === 1 ? models[0] : undefined)
           if (meant) choose(meant)
-        }}
+        })}
       />
       <div className="-m-1 max-h-56 overflow-y-auto p-1">
         <ChoiceChips
@@ -159,9 +158,9 @@ const plain = (name: string) => name.toLowerCase().replace(/\s/g, '')
 function useModels(brandId: string, search: string, category: string) {
   const settled = useSettledText(search)
   const all = useModelsQuery(brandId, '', category)
-  const { data: found } = useModelsQuery(brandId, settled, category)
+  const { data: found, isPlaceholderData } = useModelsQuery(brandId, settled, category)
   const known = all.data?.filter(({ name }) => plain(name).includes(plain(search))) ?? []
-  const models = found && settled === search ? found : known
+  const models = found && !isPlaceholderData && settled === search ? found : known
   return { all, models: models.filter((model) => model.brand_id === brandId) }
 }
 

@@ -1,8 +1,9 @@
-import { screen, waitFor, within } from '@testing-library/react'
+import { fireEvent, screen, waitFor, within } from '@testing-library/react'
 import type { ComponentProps } from 'react'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { Device } from '../../../contract/stock/devices.ts'
 import type { DeviceStatus } from '../../../contract/stock/values.ts'
+import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, serve } from '../../testing/server.ts'
@@ -127,6 +128,47 @@ test('further pieces wait while one is doubled, half typed or in stock', async (
   await add('356938035643817')
   screen.getByText('2 pieces · Rs. 3,000 in all')
   expect((await saved()).extra_ids).toEqual(['356938035643817'])
+})
+
+test.each<{ cursor: string; code: string; line: Partial<DeviceFormLine>; becomes: Partial<DeviceFormLine> }>([
+  { cursor: 'Cost price', code: second, line: {}, becomes: { imei2: second, cost: '1500' } },
+  {
+    cursor: 'IMEI',
+    code: '8806095368795',
+    line: {},
+    becomes: { imei1: imei, manufacturer_code: '8806095368795' },
+  },
+  {
+    cursor: 'Serial number',
+    code: 'c02xk1abjgh5',
+    line: { category: 'laptop' },
+    becomes: { serial: 'C02XK1ABJGH5' },
+  },
+  {
+    cursor: 'Cost price',
+    code: 'BBBB2222',
+    line: { category: 'laptop', extra_ids: ['AAAA1111'] },
+    becomes: { extra_ids: ['AAAA1111', 'BBBB2222'], cost: '1500' },
+  },
+])('$code, scanned with the cursor in $cursor, gives $becomes', async ({ cursor, code, line, becomes }) => {
+  onTestFinished(installScanListener())
+  const { saved } = await openForm(line, {}, { many: true })
+  const input = field(cursor)
+  input.focus()
+  // By their own clock: a busy machine must not turn the scanner into a hand.
+  const press = (key: string) =>
+    fireEvent(
+      input,
+      Object.defineProperty(new KeyboardEvent('keydown', { key, bubbles: true }), 'timeStamp', {
+        value: 1000,
+      }),
+    )
+  for (const key of code) {
+    press(key)
+    type(input, input.value + key)
+  }
+  press('Enter')
+  expect(await saved()).toMatchObject(becomes)
 })
 
 test('a used tablet comes in only with its locks checked, and none still on', async () => {

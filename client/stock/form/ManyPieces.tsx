@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { serialKey, takesImei } from '../../../contract/stock/values.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { digitsOnly, formatNumber, imeiLength, withCurrency } from '../../foundation/format/index.ts'
-import { Badge, Button, IconButton, OnOff, Text, TextField } from '../../foundation/kit/index.ts'
+import { Badge, Button, IconButton, OnOff, onEnter, Text, TextField } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -87,11 +87,7 @@ export function ManyPieces({ line, pieces }: { line: LineProps['line']; pieces: 
             error={pieces.error}
             value={pieces.next}
             onChange={pieces.type}
-            onKeyDown={(event) => {
-              if (event.key !== 'Enter') return
-              event.preventDefault()
-              pieces.add(pieces.next)
-            }}
+            onKeyDown={onEnter(() => pieces.add(pieces.next))}
             right={
               <Button
                 type="button"

@@ -1,10 +1,7 @@
-import { useMutation } from '@tanstack/react-query'
 import { Plus } from 'lucide-react'
 import { useId, useState } from 'react'
 import { defaultFaults } from '../../../contract/stock/values.ts'
-import { useInvalidateShop } from '../../foundation/connection/queries.ts'
-import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
-import { sendRequest } from '../../foundation/connection/requests.ts'
+import { useAddDeviceEvent, useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
 import {
   BottomBar,
   BottomSheet,
@@ -14,6 +11,7 @@ import {
   Form,
   HelpButton,
   IconButton,
+  onEnter,
   Text,
   TextField,
   toggled,
@@ -70,12 +68,7 @@ export const FaultSheet = ({ open, ...form }: SheetProps) => (
 function FaultForm({ deviceId, current, onClose }: Omit<SheetProps, 'open'>) {
   const [faults, setFaults] = useState(current)
   const [note, setNote] = useState('')
-  const refresh = useInvalidateShop()
-  const mark = useMutation({
-    mutationFn: ({ id, ...event }: { id: string; type: string; note?: string; data: object }) =>
-      sendRequest('POST', `/api/v1/devices/${id}/events`, event),
-    onSuccess: () => refresh(),
-  })
+  const mark = useAddDeviceEvent()
   const save = () =>
     mark.mutate(
       { id: deviceId, type: 'marked_faulty', note: note.trim() || undefined, data: { faults } },
@@ -127,11 +120,7 @@ function FaultChoices({ value, onChange }: PickerProps) {
         maxLength={longestFault}
         value={own}
         onChange={setOwn}
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter') return
-          event.preventDefault()
-          addOwn()
-        }}
+        onKeyDown={onEnter(addOwn)}
         right={
           <IconButton
             icon={<Plus />}

@@ -1,12 +1,13 @@
-import { screen } from '@testing-library/react'
+import { fireEvent, screen } from '@testing-library/react'
 import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { PriceHint } from '../../../contract/stock/checks.ts'
-import { DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
+import { DeviceHistoryEntry, DeviceOptions } from '../../../contract/stock/devices.ts'
 import { translator } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
+import { FaultSheet } from './Faults.tsx'
 import { isSoldSincePurchase, isUntouchedOpeningStock, purchasePrice } from './history.ts'
 import { PriceHintCard } from './PriceHintCard.tsx'
 import { PtaCheckSheet } from './PtaCheck.tsx'
@@ -107,4 +108,21 @@ test('a refused PTA answer stays open with its reason, and the way of asking is 
   screen.getByText('English pta_needs_imei')
   expect(requests.at(-1)!.body).toEqual({ result: 'blocked', via: 'sms' })
   expect(onClose).not.toHaveBeenCalled()
+})
+
+test('a unit is marked with built-in faults by their keys, and with own ones cut to 40 letters', async () => {
+  const requests = serve({ 'GET /devices/options': aRecord(DeviceOptions, { faults: ['camera'] }) })
+  const onClose = vi.fn()
+  await openScreen(<FaultSheet open deviceId="unit" current={[]} onClose={onClose} />)
+  expect(screen.getByText('Save').closest('button')!.disabled).toBe(true)
+  await tap(screen.getByText('Camera'))
+  const own = screen.getByLabelText('Another fault')
+  type(own, 'x'.repeat(50))
+  fireEvent.keyDown(own, { key: 'Enter' })
+  await tap(screen.getByText('Save'))
+  expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({
+    type: 'marked_faulty',
+    data: { faults: ['camera', 'x'.repeat(40)] },
+  })
+  expect(onClose).toHaveBeenCalled()
 })
