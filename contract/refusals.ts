@@ -2,6 +2,7 @@ import { billRefusals } from './refusals/bills.ts'
 import { catalogueRefusals } from './refusals/catalogue.ts'
 import { controlRefusals } from './refusals/control.ts'
 import { goodsRefusals } from './refusals/goods.ts'
+import { itemRefusals } from './refusals/items.ts'
 import { moneyRefusals } from './refusals/money.ts'
 import { requestRefusals } from './refusals/requests.ts'
 import { unitChangeRefusals } from './refusals/unit-changes.ts'
@@ -23,6 +24,7 @@ export const refusals = {
   ...controlRefusals,
   ...unitChangeRefusals,
   ...goodsRefusals,
+  ...itemRefusals,
 } as const satisfies Record<string, { status: number; en: string; ur: string }>
 
 export type RefusalCode = keyof typeof refusals

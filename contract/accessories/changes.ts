@@ -76,7 +76,7 @@ export const itemChangesApi = {
   'PATCH /accessories/:id': { body: ItemRequest, answer: AccessoryItem },
   'DELETE /accessories/:id': {},
   'POST /accessories/:id/adjust': { body: AdjustRequest, answer: AccessoryItem },
-  'POST /accessories/:id/movements/:movement/undo': { body: z.object({ reason }), answer: AccessoryItem },
+  'POST /accessories/:id/movements/:movement_id/undo': { body: z.object({ reason }), answer: AccessoryItem },
   'POST /accessories/bulk-price': { body: BulkPriceRequest, answer: record({ updated: z.number() }) },
   'GET /accessories/:id/batches': { answer: z.array(ItemBatch) },
   'GET /accessories/:id/timeline': { answer: z.array(ItemTimelineEntry) },

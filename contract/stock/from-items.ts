@@ -23,7 +23,10 @@ export type PendingBoxItem = z.output<typeof PendingBoxItem>
 
 export const fromItemsApi = {
   'GET /accessories/pending': { answer: z.array(PendingBoxItem) },
-  'POST /accessories/pending/:id/deliver': {},
+  /** Where both owe it and neither is named, it is the seller who has delivered. */
+  'POST /accessories/pending/:id/deliver': {
+    body: z.object({ pending_from: z.enum(['vendor', 'shop']).optional() }),
+  },
   /** One counted watch or tablet becomes a unit. Without `cost` it costs what the piece was worth. */
   'POST /devices/from-item/:id': {
     body: z.object({ identity: OpeningStockRequest, cost: rupees.nullish() }),

@@ -1,6 +1,7 @@
 import { barcodes } from './barcodes.ts'
 import { dashboard } from './dashboard.ts'
 import { priceHint } from './price-hint.ts'
+import { itemReports } from './items.ts'
 import { unitMoney } from './units/money.ts'
 
 export const reportRoutes = [
@@ -9,4 +10,5 @@ export const reportRoutes = [
   barcodes,
   dashboard,
   priceHint,
+  itemReports,
 ].flat()

@@ -4,7 +4,10 @@ import { imeiCorrections } from './changes/imei.ts'
 import { writeOffs } from './changes/write-offs.ts'
 import { checks } from './checks.ts'
 import { devices } from './devices.ts'
+import { fromItem } from './from-item.ts'
 import { openingStock } from './opening-stock.ts'
+import { pendingBoxItems } from './pending-box-items.ts'
+import { unitReservations } from './reservations.ts'
 
 export const stockRoutes = [
   // One line a story.
@@ -15,4 +18,7 @@ export const stockRoutes = [
   writeOffs,
   checks,
   openingStock,
+  unitReservations,
+  pendingBoxItems,
+  fromItem,
 ].flat()

@@ -1,0 +1,208 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { checkBooks } from '../testing/books.ts'
+import { addParty, aSale, buy, enterItem, piecesOf, readLedger, sell } from '../testing/goods.ts'
+import { startShop, type TestUser } from '../testing/shop.ts'
+
+const timelineOf = async (user: TestUser, { id }: { id: string }) =>
+  (await user.get(`/accessories/${id}/timeline`)).body
+
+test.each(['avg', 'fifo'])(
+  'adjustments book loss and gain, and undoing takes them out again (%s)',
+  async (valuation) => {
+    const { id, owner } = await startShop()
+    await owner.patch('/shops/current', { item_prefs: { valuation } })
+    const item = await enterItem(owner)
+    const path = `/accessories/${item.id}`
+    const once = { 'idempotency-key': randomUUID() }
+    // The cost of an earlier attempt to add pieces must not count for those that leave.
+    for (const _tap of [1, 2])
+      await owner.post(`${path}/adjust`, { qty_delta: -2, unit_cost: 999, note: 'broken' }, once)
+    await owner.post(`${path}/adjust`, { qty_delta: 3, unit_cost: 200, note: 'found' })
+    expect(await readLedger(id)).toEqual({
+      inventory: 1800,
+      equity: -1500,
+      'expense:stock_loss': 300,
+      other_income: -600,
+    })
+
+    const [found, broken, opening] = await timelineOf(owner, item)
+    const undo = (line: { id: string }) =>
+      owner.post(`${path}/movements/${line.id}/undo`, { reason: 'miscounted' })
+    await undo(broken)
+    expect((await undo(found)).body).toMatchObject({ qty: 10, avg_cost: 150 })
+    expect(await readLedger(id)).toEqual({ inventory: 1500, equity: -1500 })
+    expect((await timelineOf(owner, item))[0]).toMatchObject({
+      id: null,
+      document_type: 'adjust_undo',
+      document_id: found.id,
+    })
+    expect([(await undo(found)).code, (await undo(opening)).code, (await undo({ id: 'x' })).code]).toEqual([
+      'already_voided',
+      'not_an_adjustment',
+      'not_found',
+    ])
+    await checkBooks(id)
+  },
+)
+
+test('what cannot be adjusted, undone or deleted is refused and changes nothing', async () => {
+  const { id, owner, hire } = await startShop()
+  const item = await enterItem(owner, { opening_qty: 0 })
+  const path = `/accessories/${item.id}`
+  await owner.post(`${path}/adjust`, { qty_delta: 3, note: 'found' })
+  const [found] = await timelineOf(owner, item)
+  await sell(owner, { misc: [piecesOf(item, 1, 300)] })
+  const salesman = await hire('salesman')
+  const stranger = (await startShop()).owner
+  const answers = [
+    await owner.post(`${path}/adjust`, { qty_delta: 0, note: 'nothing' }),
+    await owner.post(`${path}/adjust`, { qty_delta: -3, note: 'lost' }),
+    await owner.post(`${path}/movements/${found.id}/undo`, { reason: 'miscounted' }),
+    await owner.delete(path),
+    await stranger.post(`${path}/adjust`, { qty_delta: -1, note: 'lost' }),
+  ]
+  expect(answers.map(({ code }) => code)).toEqual([
+    'no_change',
+    'no_stock',
+    'pieces_gone',
+    'item_in_stock',
+    'not_found',
+  ])
+  for (const asked of [
+    salesman.post(`${path}/adjust`, { qty_delta: -1, note: 'lost' }),
+    salesman.patch(path, { name: 'Cable', category: 'cable' }),
+    salesman.post('/accessories/bulk-price', { field: 'price', pct: -50 }),
+    salesman.get(`${path}/batches`),
+    (await hire('technician')).post(`${path}/variants`, {
+      variant_by: 'color',
+      variants: [{ label: 'Red' }],
+    }),
+  ])
+    expect((await asked).status).toBe(403)
+  expect((await owner.get(path)).body).toMatchObject({ qty: 2, price: 300 })
+  await checkBooks(id)
+})
+
+test('a deleted item leaves the lists, and stays only where a bill names it', async () => {
+  const { owner } = await startShop()
+  const unused = await enterItem(owner, { opening_qty: 0 })
+  const soldOut = await enterItem(owner, { opening_qty: 1 })
+  await sell(owner, { misc: [piecesOf(soldOut, 1, 300)] })
+  for (const { id } of [unused, soldOut]) await owner.delete(`/accessories/${id}`)
+  expect((await owner.get('/accessories')).body).toEqual([])
+  expect((await owner.get(`/accessories/${unused.id}`)).status).toBe(404)
+  expect((await timelineOf(owner, soldOut))[0]).toMatchObject({ reason: 'sale', amount: 300 })
+})
+
+test('variants are made all or none, and a later one takes after its product', async () => {
+  const { id, owner, hire } = await startShop()
+  const make = (...labels: string[]) =>
+    owner.post('/accessories/with-variants', {
+      ...{
+        name: 'Cover',
+        category: 'cover',
+        price: 500,
+        min_price: 400,
+        opening_cost: 200,
+        variant_by: 'color',
+      },
+      variants: labels.map((label) => ({ label, opening_qty: 2 })),
+    })
+  expect((await make('Red', 'red')).code).toBe('variant_taken')
+  const made = (await make('White', 'Black')).body
+  expect(made).toMatchObject([{ variant: 'White', color: 'White', qty: 2 }, { variant: 'Black' }])
+
+  const salesman = await hire('salesman')
+  const add = (label: string) =>
+    salesman.post(`/accessories/${made[0].id}/variants`, {
+      variant_by: 'color',
+      variants: [{ label, opening_qty: 1 }],
+    })
+  expect((await add('BLACK')).code).toBe('variant_taken')
+  const [blue] = (await add('Blue')).body
+  expect((await owner.get(`/accessories/${blue.id}`)).body).toMatchObject({
+    color: 'Blue',
+    min_price: 400,
+    avg_cost: 200,
+  })
+  expect((await owner.get(`/accessories/${blue.id}/variants`)).body).toMatchObject([
+    { variant: 'Black' },
+    { variant: 'Blue' },
+    { variant: 'White' },
+  ])
+  expect(await readLedger(id)).toEqual({ inventory: 1000, equity: -1000 })
+  await checkBooks(id)
+})
+
+test.each([
+  {
+    rule: 'takes the percent first and rounds',
+    change: { field: 'price', pct: 10, amount: 5 },
+    prices: [371, 115, 700],
+    updated: 2,
+  },
+  {
+    rule: 'keeps to its kind',
+    change: { field: 'price', amount: -50, category: 'Cover' },
+    prices: [333, 50, 700],
+    updated: 1,
+  },
+  {
+    rule: 'gives no item a price that it had not',
+    change: { field: 'wholesale_price', amount: 9 },
+    prices: [333, 100, 700],
+    updated: 1,
+  },
+  {
+    rule: 'changes none if one falls below 0',
+    change: { field: 'price', amount: -200 },
+    prices: [333, 100, 700],
+    updated: undefined,
+  },
+])('a bulk price change $rule', async ({ change, prices, updated }) => {
+  const { owner } = await startShop()
+  await enterItem(owner, { name: 'A', price: 333, wholesale_price: 250 })
+  await enterItem(owner, { name: 'B', price: 100, category: 'cover' })
+  await enterItem(owner, { name: 'C', price: 0, opening_cost: 500, pricing_mode: 'markup', markup_pct: 40 })
+  expect((await owner.post('/accessories/bulk-price', change)).body.updated).toBe(updated)
+  expect((await owner.get('/accessories')).body).toMatchObject(prices.map((price) => ({ price })))
+})
+
+test('the history tells bills and price changes, newest first', async () => {
+  const { owner } = await startShop()
+  const item = await enterItem(owner)
+  await buy(owner, { misc: [piecesOf(item, 10, 250)], paid: 500 })
+  await owner.patch(`/accessories/${item.id}`, { name: 'Cable', category: 'cable', price: 350 })
+  await owner.post('/accessories/bulk-price', { field: 'price', amount: 50 })
+  expect(await timelineOf(owner, item)).toMatchObject([
+    { field: 'price', old: 350, new: 400 },
+    { field: 'price', old: 300, new: 350 },
+    { field: 'avg_cost', old: 150, new: 200 },
+    { reason: 'purchase', party_name: 'Hamza', qty_after: 20, unit_cost: 250, amount: 2500, remaining: 2000 },
+    { doc_no: 'Opening stock', qty_delta: 10 },
+  ])
+  expect((await owner.get(`/accessories/${item.id}/batches`)).body).toMatchObject([
+    { source: 'purchase', party_name: 'Hamza', unit_cost: 250 },
+    { source: 'opening', qty_left: 10 },
+  ])
+})
+
+test('pieces that are kept go only to their customer, and two tills cannot keep the same ones', async () => {
+  const { owner, hire } = await startShop()
+  const item = await enterItem(owner, { opening_qty: 3 })
+  const path = `/accessories/${item.id}`
+  const { id: party_id } = await addParty(owner)
+  const tills = [owner, await hire('salesman')]
+  const tries = await Promise.all(tills.map((till) => till.post(`${path}/reserve`, { party_id, qty: 2 })))
+  expect(tries.map(({ code }) => code).sort()).toEqual(['no_stock', undefined])
+
+  const twoForAnybody = () => owner.post('/sales', aSale({ misc: [piecesOf(item, 2, 300)] }))
+  expect((await twoForAnybody()).code).toBe('no_stock')
+  await sell(owner, { party_id, misc: [piecesOf(item, 1, 300)] })
+  const [held] = (await owner.get(`${path}/reservations`)).body
+  expect(held).toMatchObject({ status: 'open', party_name: 'Ali', left: 1 })
+  const release = () => owner.post(`/accessories/reservations/${held.id}/release`, {})
+  expect([(await release()).code, (await release()).code]).toEqual([undefined, 'not_reserved'])
+  expect((await twoForAnybody()).code).toBeUndefined()
+})

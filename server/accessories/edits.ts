@@ -1,0 +1,90 @@
+import { mostRupees } from '../../contract/fields.ts'
+import { type Paisa, toPaisa } from '../../contract/money.ts'
+import { logActivity } from '../core/activity.ts'
+import { assignments, noSql, rawSql, removeUnused, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { priceByMarkup } from './costing.ts'
+import { isListed, itemLabel } from './item-sql.ts'
+import { itemColumns, readItem, saveSupplierCodes } from './items.ts'
+import { readListedItem } from './listed.ts'
+
+export const edits = subject((on) => {
+  on.patch('/accessories/:id', { who: ownerOrManager }, editItem)
+  on.delete('/accessories/:id', { who: ownerOrManager, once: true }, deleteItem)
+  on.post('/accessories/bulk-price', { who: ownerOrManager, once: true }, changePrices)
+})
+
+async function editItem(tx: Transaction, asker: Asker, request: RequestTo<'PATCH /accessories/:id'>) {
+  const { shop } = asker
+  const { id, avg_cost_paisa } = await readListedItem(tx, shop, request.id)
+  const columns = await itemColumns(tx, shop, request)
+  if (columns.markup_pct !== null && !columns.price_paisa)
+    columns.price_paisa = priceByMarkup(avg_cost_paisa, columns.markup_pct)
+  await tx.run(sql`
+    insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
+    select shop_id, id, field, was, becomes, ${asker.at}::timestamptz, ${asker.user.id}::uuid
+    from item, lateral (values
+      ('price', price_paisa, ${columns.price_paisa}::bigint),
+      ('wholesale_price', wholesale_price_paisa, ${columns.wholesale_price_paisa}::bigint),
+      ('min_price', min_price_paisa, ${columns.min_price_paisa}::bigint),
+      ('promo_price', promo_price_paisa, ${columns.promo_price_paisa}::bigint)
+    ) price (field, was, becomes)
+    where shop_id = ${shop} and id = ${id} and was is distinct from becomes`)
+  await tx.run(sql`update item set ${assignments(columns)} where shop_id = ${shop} and id = ${id}`)
+  await saveSupplierCodes(tx, shop, id, request.supplier_skus)
+  await logActivity(tx, asker, { action: 'update', entity: 'accessory', ref: request.name })
+  return readItem(tx, shop, id)
+}
+
+/** One that nothing names is removed; any other is hidden, and its old bills stay. */
+async function deleteItem(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /accessories/:id'>) {
+  const { label: item, qty, held } = await readListedItem(tx, asker.shop, id)
+  if (qty) throw new Refusal('item_in_stock', { item, qty })
+  if (held) throw new Refusal('item_reserved', { item })
+  const repair = await tx.find<{ no: string }>(sql`
+    select no from repair_job job join repair_part part on part.shop_id = job.shop_id and part.job_id = job.id
+    where job.shop_id = ${asker.shop} and item_id = ${id} and status not in ('delivered', 'returned_unrepaired', 'cancelled')
+    limit 1`)
+  if (repair) throw new Refusal('item_on_repair', { item, no: repair.no })
+
+  const it = sql`shop_id = ${asker.shop} and id = ${id}`
+  if (!(await removeUnused(tx, sql`delete from item where ${it}`)))
+    await tx.run(sql`update item set hidden_at = now() where ${it}`)
+  await logActivity(tx, asker, { action: 'delete', entity: 'accessory', ref: item })
+}
+
+/** To whole rupees. An item without that price stays without it, and a sale price that follows the cost stays with it. */
+async function changePrices(
+  tx: Transaction,
+  asker: Asker,
+  { field, pct, amount, category }: RequestTo<'POST /accessories/bulk-price'>,
+) {
+  if (!pct && !amount) throw new Refusal('no_change')
+  const price = rawSql(`${field}_paisa`)
+  const changes = sql`
+    select id, ${itemLabel} as label, ${price} as was, becomes
+    from item, lateral (
+      select round(${price} * (100 + ${pct ?? 0}::numeric) / 10000 + ${amount ?? 0}::numeric)::bigint * 100 as becomes
+    ) changed
+    where shop_id = ${asker.shop} and ${isListed} and ${price} > 0 and becomes <> ${price}
+      ${field === 'price' ? sql`and markup_pct is null` : noSql}
+      ${category ? sql`and lower(category) = lower(${category})` : noSql}`
+  const unsound = await tx.find<{ label: string; becomes: Paisa }>(sql`
+    ${changes} and becomes not between 0 and ${toPaisa(mostRupees)} order by becomes limit 1`)
+  if (unsound)
+    throw unsound.becomes < 0
+      ? new Refusal('price_below_zero', { item: unsound.label })
+      : new Refusal('amount_too_large')
+
+  const done = await tx.one<{ updated: number }>(sql`
+    with change as (${changes}),
+    kept as (
+      insert into item_price_change (shop_id, item_id, field, old_paisa, new_paisa, at, user_id)
+      select ${asker.shop}::uuid, id, ${field}::text, was, becomes, ${asker.at}::timestamptz, ${asker.user.id}::uuid from change
+    ),
+    saved as (update item set ${price} = becomes from change where shop_id = ${asker.shop} and item.id = change.id)
+    select count(*) as updated from change`)
+  await logActivity(tx, asker, { action: 'update', entity: 'accessory', ref: `${done.updated} prices` })
+  return done
+}

@@ -1,0 +1,105 @@
+import type { LibraryItem } from '../../../contract/accessories/variants.ts'
+import { joinSql, sql, type Transaction } from '../../core/database/database.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { isListed } from '../item-sql.ts'
+import { type Thing, things } from './things.ts'
+
+export const library = subject((on) => {
+  on.get('/accessories/library', { who: shopStaff }, searchLibrary)
+})
+
+/** What else a kind is asked for as. */
+const otherWords: Record<string, string> = {
+  charger: 'adapter',
+  cable: 'data wire lead',
+  cover: 'case pouch',
+  glass: 'screen protector',
+  earphones: 'handsfree handfree earphones',
+  power_bank: 'powerbank',
+}
+
+const wordsOf = (text: string) =>
+  text
+    .toLowerCase()
+    .split(/[\s-]+/)
+    .filter(Boolean)
+
+const searched = things
+  .map((thing) => ({ thing, own: wordsOf(thing.name), other: wordsOf(otherWords[thing.kind] ?? '') }))
+  .sort((one, other) => one.own.length - other.own.length)
+
+/** Each typed word begins a word of the thing. The plainest names come first, those found by another word for the kind last. */
+async function searchLibrary(
+  tx: Transaction,
+  asker: Asker,
+  { q, limit }: RequestTo<'GET /accessories/library'>,
+): Promise<LibraryItem[]> {
+  const typed = wordsOf(q).slice(0, 10)
+  if (!typed.length) return []
+  const holdsAll = (words: string[]) => typed.every((start) => words.some((word) => word.startsWith(start)))
+  const found = [
+    ...searched.filter(({ own }) => holdsAll(own)).map(({ thing }) => thing),
+    ...searched.filter(({ own, other }) => holdsAll([...own, ...other])).map(({ thing }) => thing),
+  ]
+  const forModels = await listForModels(tx, asker.shop, typed, limit)
+  // "iphone 15 cover" asks for a model; "samsung charger" for the chargers that Samsung makes.
+  const asksModel = typed.some((word) => /\d/.test(word))
+  const all = asksModel ? [...forModels, ...found] : [...found, ...forModels]
+  const hits = [...new Map(all.map((thing) => [thing.name.toLowerCase(), thing]))].slice(0, limit)
+
+  const kept = await tx.list<{ name: string }>(sql`
+    select lower(name) as name from item
+    where shop_id = ${asker.shop} and ${isListed} and lower(name) = any(${hits.map(([name]) => name)}::text[])`)
+  return hits.map(([name, thing]) => ({ ...thing, have: kept.some((item) => item.name === name) }))
+}
+
+/** What is made for every model of the catalogue. */
+const fittings: (Pick<Thing, 'kind' | 'name' | 'variant_by' | 'variants'> & { words: string[] })[] = [
+  {
+    kind: 'cover',
+    name: 'Cover',
+    words: ['cover', 'case'],
+    variant_by: 'color',
+    variants: ['Black', 'Clear', 'Blue', 'Green', 'Red', 'Pink'],
+  },
+  {
+    kind: 'glass',
+    name: 'Glass Protector',
+    words: ['glass', 'protector'],
+    variant_by: 'other',
+    variants: ['Clear', '9D', 'Matte', 'Privacy'],
+  },
+  { kind: 'battery', name: 'Battery', words: ['battery'], variant_by: 'other', variants: [] },
+  { kind: 'charger', name: 'Charger', words: ['charger'], variant_by: 'color', variants: [] },
+]
+
+async function listForModels(
+  tx: Transaction,
+  shop: string,
+  typed: string[],
+  limit: number,
+): Promise<Thing[]> {
+  // Four letters at least: "pro" is part of a model, not the start of "protector".
+  const isAmong = (words: string[], start: string) =>
+    start.length >= 4 && words.some((word) => word.startsWith(start))
+  const fitting = fittings.find(({ words }) => typed.some((start) => isAmong(words, start)))
+  const ofModel = typed.filter((start) => fitting && !isAmong(fitting.words, start))
+  if (!fitting || !ofModel.length) return []
+  const models = await tx.list<{ name: string }>(sql`
+    select brand.name || ' ' || model.name as name from model join brand on brand.id = brand_id
+    where (model.shop_id = ${shop} or model.shop_id is null) and model.category is distinct from 'watch'
+      and ${joinSql(
+        ofModel.map((word) => sql`strpos(lower(brand.name) || model.key, ${word}) > 0`),
+        ' and ',
+      )}
+    order by length(model.name), brand.position, model.position limit ${limit}`)
+  const { kind, variant_by, variants } = fitting
+  return models.map(({ name }) => ({
+    name: `${name} ${fitting.name}`,
+    kind,
+    brand: null,
+    variant_by,
+    variants,
+    details: { compatible: name },
+  }))
+}

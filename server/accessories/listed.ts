@@ -1,0 +1,25 @@
+import type { Paisa } from '../../contract/money.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { heldPieces, isListed, itemLabel } from './item-sql.ts'
+
+export interface ListedItem {
+  id: string
+  product_id: string
+  label: string
+  sku: string
+  category: string
+  qty: number
+  /** Kept for customers. */
+  held: number
+  avg_cost_paisa: Paisa
+}
+
+/** What a rule needs of an item before it changes it. A deleted one is not there. */
+export async function readListedItem(tx: Transaction, shop: string, id: string): Promise<ListedItem> {
+  const item = await tx.find<ListedItem>(sql`
+    select id, product_id, ${itemLabel} as label, sku, category, qty, ${heldPieces()} as held, avg_cost_paisa
+    from item where shop_id = ${shop} and id = ${id} and ${isListed}`)
+  if (!item) throw new Refusal('not_found')
+  return item
+}

@@ -1,0 +1,56 @@
+import type { ReservationRow } from '../../contract/stock/reservations.ts'
+import { readKhata } from '../books/khata.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { itemLabel } from './item-sql.ts'
+import { readItem } from './items.ts'
+import { readListedItem } from './listed.ts'
+
+/* Pieces are kept for a customer until he buys them or somebody releases them: the day `until` only tells staff when to. */
+
+export const itemReservations = subject((on) => {
+  on.get('/accessories/:id/reservations', { who: shopStaff }, (tx, asker, { id }) =>
+    listReservations(tx, asker.shop, id),
+  )
+  on.post('/accessories/:id/reserve', { who: shopStaff, once: true }, reservePieces)
+  on.post('/accessories/reservations/:id/release', { who: shopStaff, once: true }, releasePieces)
+})
+
+async function listReservations(tx: Transaction, shop: string, id: string) {
+  await readItem(tx, shop, id)
+  return tx.list<ReservationRow>(sql`
+    select held.id, status, party.name as party_name, qty_left as "left", until, note
+    from item_reservation held join party on party.shop_id = held.shop_id and party.id = party_id
+    where held.shop_id = ${shop} and item_id = ${id}
+    order by held.created_at`)
+}
+
+async function reservePieces(
+  tx: Transaction,
+  asker: Asker,
+  { id, party_id, qty, until, note }: RequestTo<'POST /accessories/:id/reserve'>,
+) {
+  const item = await readListedItem(tx, asker.shop, id)
+  const customer = await readKhata(tx, asker.shop, party_id)
+  const free = Math.max(0, item.qty - item.held)
+  if (qty > free) throw new Refusal('no_stock', { item: item.label, free, qty })
+  await tx.run(sql`
+    insert into item_reservation (shop_id, item_id, party_id, qty, qty_left, until, note, user_id)
+    values (${asker.shop}, ${id}, ${customer.id}, ${qty}, ${qty}, ${until ?? null}, ${note}, ${asker.user.id})`)
+  await logActivity(tx, asker, { action: 'update', entity: 'accessory', ref: item.label })
+}
+
+async function releasePieces(tx: Transaction, asker: Asker, { id }: { id: string }) {
+  const held = await tx.find<{ status: string; label: string }>(sql`
+    select status, ${itemLabel} as label
+    from item_reservation held join item on item.shop_id = held.shop_id and item.id = item_id
+    where held.shop_id = ${asker.shop} and held.id = ${id}`)
+  if (!held) throw new Refusal('not_found')
+  if (held.status !== 'open') throw new Refusal('not_reserved')
+  await tx.run(
+    sql`update item_reservation set status = 'released' where shop_id = ${asker.shop} and id = ${id}`,
+  )
+  await logActivity(tx, asker, { action: 'update', entity: 'accessory', ref: held.label })
+}

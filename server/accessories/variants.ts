@@ -1,0 +1,109 @@
+import { randomUUID } from 'node:crypto'
+import type { z } from 'zod'
+import { type AccessoryItem, ItemRequest } from '../../contract/accessories/items.ts'
+import type { ItemVariant, SimilarItem, VariantsRequest } from '../../contract/accessories/variants.ts'
+import { type Paisa, toPaisa } from '../../contract/money.ts'
+import { logActivity } from '../core/activity.ts'
+import { joinSql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject, type Who } from '../core/http/requests.ts'
+import { isListed, itemLabel } from './item-sql.ts'
+import { addItem, readItem } from './items.ts'
+import { readListedItem } from './listed.ts'
+
+const counterStaff: Who<Asker> = { needs: 'shop', roles: ['owner', 'manager', 'salesman'] }
+
+export const variants = subject((on) => {
+  on.get('/accessories/similar', { who: shopStaff }, listSimilar)
+  on.get('/accessories/:id/variants', { who: shopStaff }, (tx, asker, { id }) =>
+    listVariants(tx, asker.shop, id),
+  )
+  on.post('/accessories/with-variants', { who: shopStaff, once: true }, (tx, asker, request) =>
+    addVariants(tx, asker, request, {
+      id: randomUUID(),
+      details: request,
+      name_ur: request.name_ur,
+      cost_paisa: toPaisa(request.opening_cost),
+      labels: [],
+    }),
+  )
+  on.post('/accessories/:id/variants', { who: counterStaff, once: true }, async (tx, asker, request) => {
+    const { product_id, avg_cost_paisa } = await readListedItem(tx, asker.shop, request.id)
+    const model = await readItem(tx, asker.shop, request.id)
+    return addVariants(tx, asker, request, {
+      id: product_id,
+      // A dealer's code names one colour.
+      details: ItemRequest.parse({ ...model, supplier_skus: [] }),
+      name_ur: model.name_ur,
+      cost_paisa: avg_cost_paisa,
+      labels: (await listVariants(tx, asker.shop, request.id)).flatMap(({ variant }) => variant ?? []),
+    })
+  })
+})
+
+/** What all colours or sizes of a thing have in common. */
+interface Product {
+  id: string
+  details: z.output<typeof ItemRequest>
+  name_ur: string | null
+  /** Of one piece of opening stock. */
+  cost_paisa: Paisa
+  /** Those that it has already. */
+  labels: string[]
+}
+
+/** Answers the new items in the order of their labels. */
+async function addVariants(
+  tx: Transaction,
+  asker: Asker,
+  { variant_by, variants }: z.output<typeof VariantsRequest>,
+  { id: product_id, details, name_ur, cost_paisa, labels }: Product,
+) {
+  const taken = new Set(labels.map((label) => label.toLowerCase()))
+  const made: AccessoryItem[] = []
+  for (const { label, opening_qty } of variants) {
+    if (taken.has(label.toLowerCase())) throw new Refusal('variant_taken', { item: details.name, label })
+    taken.add(label.toLowerCase())
+    // Cut to what the item form takes as a colour or size, or the item could never be saved again.
+    const own = variant_by === 'other' ? {} : { [variant_by]: label.slice(0, 40).trim() }
+    const id = await addItem(
+      tx,
+      asker,
+      { ...details, ...own },
+      { name_ur, variant: { product_id, label }, opening: { qty: opening_qty, cost_paisa } },
+    )
+    made.push(await readItem(tx, asker.shop, id))
+  }
+  await logActivity(tx, asker, { action: 'create', entity: 'accessory', ref: details.name })
+  return made
+}
+
+async function listVariants(tx: Transaction, shop: string, id: string) {
+  const found = await tx.list<ItemVariant>(sql`
+    select id, variant, sku, qty, rupees(price_paisa) as price from item
+    where shop_id = ${shop} and (${isListed} or id = ${id})
+      and product_id = (select product_id from item where shop_id = ${shop} and id = ${id})
+    order by lower(variant) nulls first, sku`)
+  if (!found.length) throw new Refusal('not_found')
+  return found
+}
+
+/** Items that hold most of the name's words, in whatever order. The same brand and colour come first. */
+function listSimilar(
+  tx: Transaction,
+  asker: Asker,
+  { name, brand, color }: RequestTo<'GET /accessories/similar'>,
+) {
+  const words = [...new Set(name.toLowerCase().split(/\s+/))].slice(0, 10)
+  const found = joinSql(
+    words.map((word) => sql`(strpos(lower(concat_ws(' ', ${itemLabel}, brand)), ${word}) > 0)::int`),
+    ' + ',
+  )
+  return tx.list<SimilarItem>(sql`
+    select id, name, brand, coalesce(color, variant) as color, sku, qty
+    from item, lateral (select ${found} as words) found
+    where shop_id = ${asker.shop} and ${isListed} and words >= ${Math.ceil(words.length * 0.6)}
+    order by words desc, lower(brand) = lower(${brand}) desc nulls last, lower(color) = lower(${color}) desc nulls last,
+      length(name), sku
+    limit 5`)
+}

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { addDays, shopDay } from '../../contract/days.ts'
+import { buy, enterItem, piecesOf, saved, sell } from '../testing/goods.ts'
+import { startShop } from '../testing/shop.ts'
+
+const today = shopDay(new Date())
+const dates = `date_from=${addDays(today, -29)}&date_to=${today}`
+const reports = [
+  'low-stock',
+  'valuation',
+  `movers?${dates}`,
+  `profit?${dates}&group=brand`,
+  'dead-stock',
+  `suppliers?${dates}`,
+]
+
+/** Ten cables bought at 137 and eight sold at 300, beside a sale and a purchase that were deleted; four covers lie unsold. */
+async function startTrading() {
+  const shop = await startShop()
+  const { owner } = shop
+  const cable = await enterItem(owner, { brand: 'Ronin', opening_qty: 0, opening_cost: 0 })
+  await enterItem(owner, { name: 'Cover', category: 'cover', price: 500, opening_qty: 4, opening_cost: 211 })
+  await buy(owner, { misc: [piecesOf(cable, 10, 137)] })
+  const mistaken = await buy(owner, { misc: [piecesOf(cable, 5, 137)] })
+  await saved(owner.post(`/purchases/${mistaken.id}/void`, { reason: 'entered twice' }))
+  await sell(owner, { misc: [piecesOf(cable, 8, 300)] })
+  const wrong = await sell(owner, { misc: [piecesOf(cable, 1, 300)] })
+  await saved(owner.post(`/sales/${wrong.id}/void`, { reason: 'entered twice' }))
+  return { ...shop, cable }
+}
+
+test('the six reports count what was really bought and sold', async () => {
+  const { owner } = await startTrading()
+  const answers = await Promise.all(
+    reports.map(async (report) => (await owner.get(`/accessories/reports/${report}`)).body),
+  )
+  expect(answers).toMatchObject([
+    {
+      count: 1,
+      groups: [
+        { party_name: 'Hamza', estimated_cost: 959, lines: [{ qty: 2, suggest_qty: 7, last_cost: 137 }] },
+      ],
+    },
+    {
+      items: 2,
+      units: 6,
+      cost: 1118,
+      retail: 2600,
+      expected_profit: 1482,
+      by_category: [{ cost: 844 }, { cost: 274 }],
+    },
+    {
+      fast: [{ name: 'Cable', sold: 8, days_of_cover: 8, profit: 1304 }],
+      slow: [{ name: 'Cover', sold: 0 }, { sold: 8 }],
+    },
+    [{ key: 'Ronin', units: 8, revenue: 2400, profit: 1304 }],
+    [{ name: 'Cover', last_sold: null, value: 844 }],
+    [{ party_name: 'Hamza', bills: 1, units: 10, amount: 1370 }],
+  ])
+})
+
+test('no report and no history of an item shows a salesman a cost', async () => {
+  const { hire, cable } = await startTrading()
+  const salesman = await hire('salesman')
+  const telling = [137, 211, 959, 1118, 1482, 844, 274, 1304, 1370, 685]
+  for (const path of [
+    ...reports.map((report) => `reports/${report}`),
+    `${cable.id}/timeline`,
+    `${cable.id}/variants`,
+  ]) {
+    const answer = JSON.stringify(await saved(salesman.get(`/accessories/${path}`)))
+    expect(answer, path).not.toMatch(new RegExp(`":(${telling.join('|')})[,}]`))
+  }
+})

@@ -1,0 +1,130 @@
+import { addDays, type Day } from '../../contract/days.ts'
+import type {
+  DeadItem,
+  ItemMovers,
+  ItemProfit,
+  ItemSupplier,
+  ItemsLow,
+  ItemsValue,
+} from '../../contract/reports/items.ts'
+import { isListed, isLow, itemLabel } from '../accessories/item-sql.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+
+/* Six reports on accessories, open to every role. An order by cost would tell the cost: only those who see it get one. */
+
+export const itemReports = subject((on) => {
+  on.get('/accessories/reports/low-stock', { who: shopStaff }, (tx, asker) => readOrderList(tx, asker.shop))
+  on.get('/accessories/reports/valuation', { who: shopStaff }, (tx, asker) => readValue(tx, asker.shop))
+  on.get('/accessories/reports/movers', { who: shopStaff }, readMovers)
+  on.get('/accessories/reports/profit', { who: shopStaff }, listProfit)
+  on.get('/accessories/reports/dead-stock', { who: shopStaff }, listDeadStock)
+  on.get('/accessories/reports/suppliers', { who: shopStaff }, listSuppliers)
+})
+
+interface Dates {
+  date_from: Day
+  date_to: Day
+}
+
+/** Of a bill's `line`: neither deleted nor returned. */
+const stands = sql`not line.is_void and line.return_id is null`
+const named = sql`item.id, ${itemLabel} as name, item.sku, item.qty`
+
+/** What was sold of each item in these days. Tax is no income. */
+const sold = (shop: string, { date_from, date_to }: Dates) => sql`(
+  select item_id, sum(qty) as pieces, sum(net_total_paisa - tax_paisa)::bigint as revenue,
+    sum(net_total_paisa - tax_paisa - cost_paisa)::bigint as profit
+  from sale_line line
+  where shop_id = ${shop} and day between ${date_from} and ${date_to} and item_id is not null and ${stands}
+  group by item_id
+)`
+
+async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
+  const groups = await tx.list<ItemsLow['groups'][number]>(sql`
+    with low as (
+      select ${named}, reorder_level, avg_cost_paisa, last.party_id, coalesce(last.cost_paisa, avg_cost_paisa) as cost_paisa,
+        greatest(0, coalesce(max_stock, 3 * reorder_level) - item.qty) as suggest_qty
+      from item left join lateral (
+        select party_id, round(landed_cost_paisa::numeric / pieces)::bigint as cost_paisa
+        from purchase_line line join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
+        where line.shop_id = item.shop_id and item_id = item.id and ${stands}
+        order by line.day desc, purchase.created_at desc limit 1
+      ) last on true
+      where item.shop_id = ${shop} and ${isListed} and ${isLow}
+    )
+    select party_id, party.name as party_name, rupees(sum(suggest_qty * avg_cost_paisa)::bigint) as estimated_cost,
+      json_agg(json_build_object('id', low.id, 'name', low.name, 'sku', sku, 'qty', qty, 'reorder_level', reorder_level,
+        'suggest_qty', suggest_qty, 'last_cost', rupees(cost_paisa)) order by lower(low.name)) as lines
+    from low left join party on party.shop_id = ${shop} and party.id = party_id
+    group by party_id, party.name
+    order by lower(party.name) nulls last`)
+  return { count: groups.flatMap(({ lines }) => lines).length, groups }
+}
+
+/** Its cost is that of the books, to the paisa. */
+async function readValue(tx: Transaction, shop: string): Promise<ItemsValue> {
+  const cost = sql`coalesce(sum(value_paisa), 0)::bigint`
+  const retail = sql`coalesce(sum(qty * price_paisa), 0)::bigint`
+  const figures = sql`count(*) as items, coalesce(sum(qty), 0) as units, rupees(${cost}) as cost, rupees(${retail}) as retail`
+  const items = sql`from item where shop_id = ${shop} and ${isListed}`
+  return {
+    ...(await tx.one<Omit<ItemsValue, 'by_category'>>(
+      sql`select ${figures}, rupees(${retail} - ${cost}) as expected_profit ${items}`,
+    )),
+    by_category: await tx.list(
+      sql`select category, ${figures} ${items} group by category order by retail desc, category`,
+    ),
+  }
+}
+
+async function readMovers(tx: Transaction, { shop }: Asker, dates: Dates): Promise<ItemMovers> {
+  const days = sql`(${dates.date_to}::date - ${dates.date_from}::date + 1)`
+  return {
+    fast: await tx.list(sql`
+      select ${named}, pieces as sold, rupees(profit) as profit,
+        case when qty > 0 then round(qty::numeric * ${days} / pieces) end as days_of_cover
+      from ${sold(shop, dates)} sold join item on item.shop_id = ${shop} and item.id = item_id
+      order by pieces desc, revenue desc, sku limit 20`),
+    slow: await tx.list(sql`
+      select ${named}, coalesce(pieces, 0) as sold from item left join ${sold(shop, dates)} sold on item_id = item.id
+      where shop_id = ${shop} and qty > 0
+      order by coalesce(pieces, 0), qty desc, sku limit 20`),
+  }
+}
+
+function listProfit(tx: Transaction, asker: Asker, query: RequestTo<'GET /accessories/reports/profit'>) {
+  const key = query.group === 'brand' ? sql`coalesce(brand, '')` : sql`category`
+  return tx.list<ItemProfit>(sql`
+    select min(${key}) as key, sum(pieces) as units, rupees(sum(revenue)::bigint) as revenue, rupees(sum(profit)::bigint) as profit
+    from ${sold(asker.shop, query)} sold join item on item.shop_id = ${asker.shop} and item.id = item_id
+    group by lower(${key})
+    order by ${mayManage(asker) ? sql`sum(profit)` : sql`sum(revenue)`} desc, key`)
+}
+
+function listDeadStock(
+  tx: Transaction,
+  asker: Asker,
+  { days }: RequestTo<'GET /accessories/reports/dead-stock'>,
+) {
+  return tx.list<DeadItem>(sql`
+    select ${named}, last.day as last_sold, rupees(value_paisa) as value
+    from item left join lateral (
+      select day from sale_line line where line.shop_id = item.shop_id and item_id = item.id and ${stands}
+      order by day desc limit 1
+    ) last on true
+    where shop_id = ${asker.shop} and qty > 0 and (last.day is null or last.day < ${addDays(asker.day, -days)})
+    order by ${mayManage(asker) ? sql`value_paisa` : sql`qty * price_paisa`} desc, sku`)
+}
+
+function listSuppliers(tx: Transaction, asker: Asker, { date_from, date_to }: Dates) {
+  return tx.list<ItemSupplier>(sql`
+    select party_id, party.name as party_name, count(distinct purchase_id) as bills, sum(pieces) as units,
+      rupees(sum(net_cost_paisa)::bigint) as amount
+    from purchase_line line
+    join purchase on purchase.shop_id = line.shop_id and purchase.id = purchase_id
+    join party on party.shop_id = line.shop_id and party.id = party_id
+    where line.shop_id = ${asker.shop} and line.day between ${date_from} and ${date_to} and item_id is not null and ${stands}
+    group by party_id, party.name
+    order by ${mayManage(asker) ? sql`sum(net_cost_paisa)` : sql`sum(pieces)`} desc, party.name`)
+}

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { checkBooks } from '../testing/books.ts'
+import { addParty, aPhone, enterItem, enterPhone, readLedger, sell, unitAt } from '../testing/goods.ts'
+import { startShop } from '../testing/shop.ts'
+
+test.each([
+  { cost: null, books: { inventory: 1700 } },
+  { cost: 800, books: { inventory: 1650, 'expense:stock_loss': 50 } },
+  { cost: 900, books: { inventory: 1750, other_income: -50 } },
+])('a counted watch becomes a unit at the cost $cost, once', async ({ cost, books }) => {
+  const { id, owner } = await startShop()
+  const item = await enterItem(owner, { category: 'watch', opening_qty: 2, opening_cost: 850 })
+  const identity = {
+    ...(await aPhone({ category: 'watch', imei1: null, serial: 'W-1234' })),
+    cost_price: cost ?? 0,
+  }
+  const make = ({ id }: { id: string }) => owner.post(`/devices/from-item/${id}`, { identity, cost })
+
+  expect((await make(item)).body).toMatchObject({ status: 'in_stock', cost_price: cost ?? 850 })
+  expect((await make(item)).code).toBe('duplicate_imei')
+  expect((await make(await enterItem(owner, { opening_qty: 0 }))).code).toBe('not_a_unit_kind')
+  // Without an id the screen offers no undoing, which would count the watch twice.
+  expect((await owner.get(`/accessories/${item.id}/timeline`)).body[0]).toMatchObject({
+    id: null,
+    qty_after: 1,
+  })
+  expect(await readLedger(id)).toEqual({ equity: -1700, ...books })
+  await checkBooks(id)
+})
+
+test('a charger that the seller owes and the buyer was promised is delivered to each by itself', async () => {
+  const { owner } = await startShop()
+  const phone = await enterPhone(owner, {
+    accessories: [{ kind: 'charger', came_with: false, pending_from: 'vendor', expected_at: '2020-01-01' }],
+  })
+  await sell(owner, {
+    party_id: (await addParty(owner)).id,
+    devices: [{ ...unitAt(phone, 45_000), accessories_pending: [{ kind: 'charger' }] }],
+  })
+  const pending = async () => (await owner.get('/accessories/pending')).body
+  const owed = await pending()
+  expect(owed).toMatchObject([
+    { pending_from: 'vendor', overdue: true },
+    { pending_from: 'shop', party_name: 'Ali', overdue: false },
+  ])
+  const deliver = (body: object) => owner.post(`/accessories/pending/${owed[0].item_id}/deliver`, body)
+  await deliver({ pending_from: 'shop' })
+  expect(await pending()).toMatchObject([{ pending_from: 'vendor' }])
+  await deliver({})
+  expect(await pending()).toEqual([])
+  expect((await deliver({})).code).toBe('not_pending')
+})

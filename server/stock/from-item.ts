@@ -1,0 +1,55 @@
+import { randomUUID } from 'node:crypto'
+import { isUnitKind } from '../../contract/accessories/values.ts'
+import { toPaisa } from '../../contract/money.ts'
+import { foundOrLost } from '../accessories/adjustments.ts'
+import { readListedItem } from '../accessories/listed.ts'
+import { moveItems } from '../accessories/moves.ts'
+import { debit, post } from '../books/ledger.ts'
+import { logActivity } from '../core/activity.ts'
+import type { Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { readDevice } from './devices.ts'
+import { takeIn } from './intake.ts'
+import { nameOf } from './units.ts'
+
+export const fromItem = subject((on) => {
+  on.post('/devices/from-item/:id', { who: ownerOrManager, once: true }, makeUnit)
+})
+
+/** One counted watch or tablet becomes a unit. What it costs more or less than the piece was worth is booked as found or lost. */
+async function makeUnit(
+  tx: Transaction,
+  asker: Asker,
+  { id, identity, cost }: RequestTo<'POST /devices/from-item/:id'>,
+) {
+  const item = await readListedItem(tx, asker.shop, id)
+  if (!isUnitKind(item.category)) throw new Refusal('not_a_unit_kind', { item: item.label })
+  const { cost_price: _typed, asking_price, accessories, ...device } = identity
+
+  const document = { type: 'other', id: randomUUID(), no: device.serial ?? device.imei1 ?? item.sku } as const
+  const [piece] = await moveItems(tx, asker, { reason: 'adjust', document, onlyOnHand: true }, [
+    { item: id, out: 1 },
+  ])
+  const worth = -piece!.value_paisa
+  const cost_paisa = cost ? toPaisa(cost) : worth
+  const asking_paisa = toPaisa(asking_price ?? 0)
+  const [unit] = await takeIn(
+    tx,
+    asker,
+    { document: { ...document, no: item.sku }, data: { note: item.label } },
+    [{ device, cost_paisa, asking_paisa, accessories, verification_status: 'not_required' }],
+  )
+  await post(tx, asker, { type: 'other', document, memo: `${item.label} → ${nameOf(unit!)}` }, [
+    debit({ unit: unit!.id }, cost_paisa),
+    debit({ item: id }, -worth),
+    foundOrLost(cost_paisa - worth),
+  ])
+  await logActivity(tx, asker, {
+    action: 'create',
+    entity: 'device',
+    ref: nameOf(unit!),
+    amount_paisa: cost_paisa,
+  })
+  return readDevice(tx, asker.shop, unit!.id)
+}
