@@ -1,7 +1,7 @@
 import { barcodes } from './barcodes.ts'
 import { dashboard } from './dashboard.ts'
-import { priceHint } from './price-hint.ts'
 import { itemReports } from './items.ts'
+import { priceHint } from './price-hint.ts'
 import { unitMoney } from './units/money.ts'
 
 export const reportRoutes = [
