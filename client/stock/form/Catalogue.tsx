@@ -13,6 +13,7 @@ import { parseStorageSize } from '../../foundation/format/index.ts'
 import {
   ChoiceChips,
   FieldLabel,
+  isAtDesk,
   LabelledSelect,
   LoadState,
   NumberField,
@@ -31,9 +32,6 @@ import type { LineProps } from './line.ts'
  */
 
 const choicesOf = (rows: CatalogueRow[] = []) => rows.map((row) => ({ value: row.id, text: nameOf(row) }))
-
-/** There the focus follows the choice. On a phone the keyboard would cover the models. */
-const isAtDesk = () => globalThis.matchMedia?.('(pointer: fine)').matches ?? false
 
 interface NameProps extends LineProps {
   /** For a phone that is bought locked: most are Apple's. */
@@ -80,6 +78,7 @@ export function BrandAndModel({ line, change, locked = false }: NameProps) {
               change(changes)
             }}
             locked={locked}
+            // On a phone the keyboard would cover the models.
             focus={isChoosing && isAtDesk()}
           />
         </div>
