@@ -1,0 +1,170 @@
+import { ExternalLink, FileSignature, IdCard, MessageSquare, ShieldCheck, Signal } from 'lucide-react'
+import type { Party } from '../../../contract/parties.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { Verification } from '../../../contract/stock/id-check.ts'
+import {
+  ButtonLink,
+  Card,
+  Checkbox,
+  CnicField,
+  ErrorNote,
+  FieldLabel,
+  HelpButton,
+  LinkButton,
+  SegmentedChoice,
+  Text,
+  TextArea,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { CnicPhotoReader } from '../../parties/cnic/CnicPhotoReader.tsx'
+import { PartyPicker } from '../../parties/PartyPicker.tsx'
+import { usePrintDeclaration } from './declaration.ts'
+import { PhotoTile } from './PhotoTile.tsx'
+import { SignaturePad } from './SignaturePad.tsx'
+import { usePhotoUpload } from './storedPictures.ts'
+
+/** The police's portal for stolen phones. Set when the client is built. */
+const stolenPhoneSiteUrl: string =
+  import.meta.env.VITE_STOLEN_PHONE_SITE_URL || 'https://egadget.punjabpolice.gov.pk'
+
+interface Props {
+  unit: Device
+  check: Verification
+  set: (changes: Partial<Verification>) => void
+}
+
+interface SellerProps extends Props {
+  seller: Party | null | undefined
+  onSeller: (seller: Party | null) => void
+}
+
+export function SellerCard({ check, set, seller, onSeller }: SellerProps) {
+  const front = usePhotoUpload('cnic', (cnic_front_path) => set({ cnic_front_path }))
+  const photo = (field: `${'cnic_front' | 'cnic_back' | 'seller_photo' | 'thumb'}_path`) => ({
+    path: check[field],
+    onChange: (path: string) => set({ [field]: path }),
+  })
+  return (
+    <Card title="verify.seller" help="stock.verify.seller" icon={<IdCard size={22} />}>
+      <PartyPicker kind="customer" label="verify.seller" value={seller} onChange={onSeller} />
+      <CnicPhotoReader
+        onRead={({ cnic }, card) => {
+          if (cnic) set({ cnic_no: cnic })
+          front.mutate(card)
+        }}
+      />
+      <ErrorNote error={front.error} />
+      <CnicField
+        label="verify.cnic"
+        value={check.cnic_no ?? seller?.cnic ?? ''}
+        onChange={(cnic_no) => set({ cnic_no })}
+      />
+      <div>
+        <FieldLabel label={{ en: 'Photos', roman: 'Tasweerein', ur: 'تصویریں' }} help="stock.verify.photos" />
+        <div className="grid grid-cols-2 gap-3">
+          <PhotoTile label="verify.cnicFront" purpose="cnic" {...photo('cnic_front_path')} />
+          <PhotoTile label="verify.cnicBack" purpose="cnic" {...photo('cnic_back_path')} />
+          <PhotoTile label="verify.sellerPhoto" purpose="seller" {...photo('seller_photo_path')} />
+          <PhotoTile
+            label="verify.devicePhoto"
+            purpose="device"
+            path={check.device_photos[0]}
+            onChange={(path) => set({ device_photos: [path, ...check.device_photos.slice(1)] })}
+          />
+          <PhotoTile label="verify.thumb" purpose="thumb" {...photo('thumb_path')} />
+          <div>
+            <Text text="verify.thumbHint" size="sm" tone="muted" />
+            <HelpButton term="stock.verify.thumb" size="sm" />
+          </div>
+        </div>
+      </div>
+    </Card>
+  )
+}
+
+export const StolenPhoneCard = ({ check, set }: Props) => (
+  <Card title="verify.egadget" help="stock.verify.egadget" icon={<ShieldCheck size={22} />}>
+    <ButtonLink
+      href={stolenPhoneSiteUrl}
+      text="verify.egadgetOpen"
+      icon={<ExternalLink size={18} />}
+      variant="ghost"
+      size="md"
+      full
+    />
+    <SegmentedChoice
+      options={[
+        { value: 'clear', text: 'verify.clear' },
+        { value: 'flagged', text: 'verify.flagged' },
+        { value: 'not_checked', text: 'verify.notChecked' },
+      ]}
+      value={check.egadget_result}
+      onChange={(egadget_result) => set({ egadget_result })}
+    />
+    <TextField
+      dir="ltr"
+      label="verify.egadgetRef"
+      help="stock.verify.egadgetRef"
+      autoComplete="off"
+      maxLength={120}
+      value={check.egadget_ref ?? ''}
+      onChange={(egadget_ref) => set({ egadget_ref })}
+    />
+  </Card>
+)
+
+const ptaAnswers = (['pta_approved', 'non_pta', 'jv', 'cpid'] as const).map((value) => ({
+  value,
+  text: `stock.pta.${value}` as const,
+}))
+
+export const PtaCard = ({ unit, check, set }: Props) => (
+  <Card title={{ en: 'PTA', ur: 'پی ٹی اے' }} help="stock.verify.pta" icon={<Signal size={22} />}>
+    <ButtonLink
+      href={`sms:8484?body=${encodeURIComponent(unit.imei1)}`}
+      text={{ en: 'SMS 8484' }}
+      icon={<MessageSquare size={18} />}
+      variant="ghost"
+      size="md"
+      full
+    />
+    <Checkbox text="verify.ptaChecked" value={check.pta_checked} onChange={(pta_checked) => set({ pta_checked })} />
+    {check.pta_checked && (
+      <SegmentedChoice
+        options={ptaAnswers}
+        value={check.pta_result ?? unit.pta_status}
+        onChange={(pta_result) => set({ pta_result })}
+      />
+    )}
+  </Card>
+)
+
+export function DeclarationCard({ unit, check, set }: Props) {
+  const declaration = usePrintDeclaration(unit.id)
+  return (
+    <Card
+      title="verify.declaration"
+      help="stock.verify.declaration"
+      icon={<FileSignature size={22} />}
+      right={<LinkButton text="common.print" onClick={declaration.print} />}
+    >
+      <ErrorNote error={declaration.error} />
+      <Checkbox
+        text="verify.declaration"
+        value={check.declaration_signed}
+        onChange={(declaration_signed) => set({ declaration_signed })}
+      />
+      <SignaturePad
+        path={check.declaration_path}
+        onSigned={(declaration_path) => set({ declaration_path, declaration_signed: true })}
+      />
+      <TextArea
+        label="verify.notes"
+        help="stock.verify.notes"
+        maxLength={2000}
+        value={check.physical_notes ?? ''}
+        onChange={(physical_notes) => set({ physical_notes })}
+      />
+    </Card>
+  )
+}

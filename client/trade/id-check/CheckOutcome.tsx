@@ -1,0 +1,63 @@
+import { Printer } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { VerificationResult } from '../../../contract/stock/id-check.ts'
+import { DocLanguageToggle } from '../../foundation/documents/index.ts'
+import { Button, DonePanel, ErrorNote, Facts, Text } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { usePrintDeclaration } from './declaration.ts'
+import { missingText, verdictOf } from './verdict.ts'
+
+const verdicts = {
+  clear: { tone: 'ok', text: 'verify.doneClear' },
+  flagged: { tone: 'payable', text: 'verify.doneFlagged' },
+  pending: { tone: 'khata', text: 'verify.donePending' },
+} as const
+
+interface Props {
+  unit: Device
+  answer: VerificationResult
+  onEdit: () => void
+}
+
+/** What a saved check has come to, and the ways on. */
+export function CheckOutcome({ unit, answer, onEdit }: Props) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const declaration = usePrintDeclaration(unit.id)
+  const verdict = verdictOf(answer)
+  const { tone, text } = verdicts[verdict]
+  const note = (
+    <>
+      <Text
+        text={{ en: fill(pick(text), { missing: missingText(answer) }) }}
+        align="center"
+        className="mb-2"
+        bold
+      />
+      <Facts>
+        {`${unit.brand_name} ${unit.model_name}`}
+        <span className="number">{unit.imei1}</span>
+      </Facts>
+    </>
+  )
+  return (
+    <DonePanel title="verify.saved" tone={tone} note={note}>
+      {verdict === 'clear' && unit.status === 'in_stock' && (
+        <Button full text="verify.sellNow" onClick={() => navigate(`/sale/new?device=${unit.id}`)} />
+      )}
+      <Button full variant="secondary" text="verify.backToPhone" onClick={() => navigate(`/stock/${unit.id}`)} />
+      <DocLanguageToggle />
+      <Button
+        full
+        variant="secondary"
+        icon={<Printer size={20} />}
+        text="verify.printDeclaration"
+        onClick={declaration.print}
+      />
+      <ErrorNote error={declaration.error} />
+      <Button full variant="ghost" size="md" text="verify.editAgain" onClick={onEdit} />
+    </DonePanel>
+  )
+}

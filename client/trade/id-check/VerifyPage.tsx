@@ -1,0 +1,179 @@
+import { useIsMutating } from '@tanstack/react-query'
+import { useState } from 'react'
+import { useParams } from 'react-router'
+import type { Party } from '../../../contract/parties.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { SavedVerification, Verification, VerificationResult } from '../../../contract/stock/id-check.ts'
+import { useDeviceQuery, usePartyQuery, useVerificationQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import {
+  Badge,
+  BottomSheet,
+  Button,
+  CardList,
+  Column,
+  Columns,
+  Form,
+  KeyValueRow,
+  ListRow,
+  LoadState,
+  PageHeader,
+  SaveButton,
+  TextField,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import { DeclarationCard, PtaCard, SellerCard, StolenPhoneCard } from './CheckCards.tsx'
+import { CheckOutcome } from './CheckOutcome.tsx'
+import { uploads } from './storedPictures.ts'
+import { missingText, toneOf } from './verdict.ts'
+
+/** The ID check of a used phone: who sold it, and that it is not stolen. */
+export function VerifyPage() {
+  const { id } = useParams()
+  const unit = useDeviceQuery(id)
+  const saved = useVerificationQuery(id)
+  const [answer, setAnswer] = useState<VerificationResult>()
+  const show = (next?: VerificationResult) => {
+    setAnswer(next)
+    window.scrollTo(0, 0)
+  }
+  return (
+    <div className="mx-auto max-w-5xl space-y-4">
+      <PageHeader title="verify.title" help="idcheck" />
+      {/* Never an empty form for a check that could not be read: saving it would wipe the real one. */}
+      {!unit.data || saved.data === undefined ? (
+        <LoadState error={unit.error ?? saved.error} retry={() => Promise.all([unit.refetch(), saved.refetch()])} />
+      ) : answer ? (
+        <CheckOutcome unit={unit.data} answer={answer} onEdit={() => show()} />
+      ) : (
+        <CheckForm key={id} unit={unit.data} saved={saved.data} onSaved={show} />
+      )}
+    </div>
+  )
+}
+
+const nothingChecked: Verification = {
+  seller_party_id: null,
+  cnic_no: null,
+  cnic_front_path: null,
+  cnic_back_path: null,
+  seller_photo_path: null,
+  thumb_path: null,
+  device_photos: [],
+  egadget_result: 'not_checked',
+  egadget_ref: null,
+  pta_checked: false,
+  pta_result: null,
+  declaration_signed: false,
+  declaration_path: null,
+  physical_notes: null,
+}
+
+const withoutVerdict = ({ result, missing, override_reason, ...check }: SavedVerification): Verification => check
+
+interface Props {
+  unit: Device
+  saved: SavedVerification | null
+  onSaved: (answer: VerificationResult) => void
+}
+
+function CheckForm({ unit, saved, onSaved }: Props) {
+  const mayOverride = useIsOwnerOrManager() && unit.verification_status !== 'clear'
+  const [isOverriding, setOverriding] = useState(false)
+  // Only what was changed here: the rest follows the saved check, which may arrive anew while the form is open.
+  const [changes, setChanges] = useState<Partial<Verification>>({})
+  const set = (more: Partial<Verification>) => setChanges((before) => ({ ...before, ...more }))
+  const check = { ...(saved ? withoutVerdict(saved) : nothingChecked), ...changes }
+
+  const [picked, setPicked] = useState<Party | null>()
+  const savedSeller = usePartyQuery(saved?.seller_party_id).data
+  const seller = picked === undefined ? savedSeller : picked
+  const chooseSeller = (party: Party | null) => {
+    setPicked(party)
+    // A number from the last seller's record is not the next one's.
+    set({ seller_party_id: party?.id ?? null, ...(seller?.cnic === check.cnic_no && { cnic_no: null }) })
+  }
+
+  const isUploading = useIsMutating(uploads) > 0
+  const write = useShopMutation('PUT', () => `/api/v1/devices/${unit.id}/verification`)
+  const save = () =>
+    write.mutate(
+      {
+        ...check,
+        cnic_no: check.cnic_no || seller?.cnic || null,
+        egadget_ref: check.egadget_ref || null,
+        pta_result: check.pta_checked ? (check.pta_result ?? unit.pta_status) : null,
+        physical_notes: check.physical_notes || null,
+      },
+      { onSuccess: (answer) => onSaved(answer) },
+    )
+
+  const card = { unit, check, set }
+  return (
+    <Columns>
+      <Column>
+        <CardList>
+          <ListRow
+            whole
+            title={`${unit.brand_name} ${unit.model_name}`}
+            sub={<span className="number">{unit.imei1}</span>}
+            right={
+              <Badge text={`stock.verification.${unit.verification_status}`} tone={toneOf(unit.verification_status)} />
+            }
+          />
+        </CardList>
+        <SellerCard {...card} seller={seller} onSeller={chooseSeller} />
+      </Column>
+      <Column>
+        <StolenPhoneCard {...card} />
+        <PtaCard {...card} />
+        <DeclarationCard {...card} />
+        {saved && <SavedResult saved={saved} />}
+        <SaveButton write={write} disabled={isUploading} onClick={save} />
+        {mayOverride && (
+          <WithHelp help="stock.verify.override">
+            <Button full variant="secondary" size="md" text="verify.override" onClick={() => setOverriding(true)} />
+          </WithHelp>
+        )}
+        {isOverriding && <OverrideSheet unit={unit} onSaved={onSaved} onClose={() => setOverriding(false)} />}
+      </Column>
+    </Columns>
+  )
+}
+
+function SavedResult({ saved }: { saved: VerificationResult }) {
+  const { result, missing, override_reason } = saved
+  return (
+    <div className="card px-4 py-2">
+      <KeyValueRow
+        k="verify.result"
+        help="stock.verify.result"
+        v={<Badge text={result === 'pending' ? 'verify.notChecked' : `verify.${result}`} tone={toneOf(result)} />}
+      />
+      {missing.length > 0 && <KeyValueRow k="verify.missing" help="stock.verify.missing" v={missingText(saved)} />}
+      {override_reason && <KeyValueRow k="verify.override" v={override_reason} />}
+    </div>
+  )
+}
+
+function OverrideSheet({ unit, onSaved, onClose }: Omit<Props, 'saved'> & { onClose: () => void }) {
+  const [reason, setReason] = useState('')
+  const override = useShopMutation('POST', () => `/api/v1/devices/${unit.id}/verification/override`)
+  return (
+    <BottomSheet open onClose={onClose} title="verify.override">
+      <Form onSubmit={() => override.mutate({ reason }, { onSuccess: (answer) => onSaved(answer) })}>
+        <TextField
+          label="verify.overrideReason"
+          help="stock.verify.overrideReason"
+          autoFocus
+          minLength={5}
+          maxLength={500}
+          value={reason}
+          onChange={setReason}
+        />
+        <SaveButton write={override} variant="danger" text="common.confirm" disabled={reason.trim().length < 5} />
+      </Form>
+    </BottomSheet>
+  )
+}

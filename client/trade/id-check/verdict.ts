@@ -1,0 +1,19 @@
+import type { VerificationResult } from '../../../contract/stock/id-check.ts'
+import { currentTranslator, keyOf } from '../../foundation/text/translator.ts'
+
+const papers: Record<string, string> = {
+  cnic_no: 'cnic',
+  cnic_front_path: 'cnicFront',
+  cnic_back_path: 'cnicBack',
+  seller_photo_path: 'sellerPhoto',
+}
+
+/** What a check still lacks, in words. */
+export const missingText = ({ missing }: VerificationResult) =>
+  missing.map((code) => currentTranslator()(keyOf('verify.', papers[code] ?? code))).join(', ')
+
+/** An override clears what is pending, never what is flagged. */
+export const verdictOf = ({ result, override_reason }: VerificationResult) =>
+  result === 'pending' && override_reason ? 'clear' : result
+
+export const toneOf = (status: string) => (status === 'flagged' ? 'bad' : status === 'clear' ? 'ok' : 'gold')

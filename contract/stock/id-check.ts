@@ -1,0 +1,70 @@
+import { z } from 'zod'
+import { file, record } from '../answers.ts'
+import { PageQuery } from '../documents.ts'
+import { id, optionalText, text } from '../fields.ts'
+import { ptaStatuses } from './values.ts'
+
+/** What the police's portal for stolen phones said. */
+const egadgetResult = z.enum(['clear', 'flagged', 'not_checked'])
+const picture = optionalText(100)
+
+/** Who sold a used phone, and what the shop has checked. Each save replaces the one before. */
+export const VerificationRequest = z.object({
+  seller_party_id: id.nullable().default(null),
+  cnic_no: optionalText(30),
+  cnic_front_path: picture,
+  cnic_back_path: picture,
+  seller_photo_path: picture,
+  thumb_path: picture,
+  device_photos: z.array(text(100)).max(20).default([]),
+  egadget_result: egadgetResult.default('not_checked'),
+  egadget_ref: optionalText(120),
+  pta_checked: z.boolean().default(false),
+  pta_result: z.enum(ptaStatuses).nullable().default(null),
+  declaration_signed: z.boolean().default(false),
+  /** The signature that he gave on the screen. */
+  declaration_path: picture,
+  physical_notes: optionalText(2000),
+})
+export type Verification = z.output<typeof VerificationRequest>
+
+export const VerificationResult = record({
+  /** What the check itself comes to: an override does not complete it. */
+  result: z.enum(['clear', 'flagged', 'pending']),
+  missing: z.array(
+    z.enum(['cnic_no', 'cnic_front_path', 'cnic_back_path', 'seller_photo_path', 'egadget', 'declaration']),
+  ),
+  override_reason: z.string().nullable(),
+})
+export type VerificationResult = z.output<typeof VerificationResult>
+
+const word = z.string().nullable()
+
+export const SavedVerification = VerificationResult.extend({
+  seller_party_id: word,
+  cnic_no: word,
+  cnic_front_path: word,
+  cnic_back_path: word,
+  seller_photo_path: word,
+  thumb_path: word,
+  device_photos: z.array(z.string()),
+  egadget_result: egadgetResult,
+  egadget_ref: word,
+  pta_checked: z.boolean(),
+  pta_result: z.enum(ptaStatuses).nullable(),
+  declaration_signed: z.boolean(),
+  declaration_path: word,
+  physical_notes: word,
+})
+export type SavedVerification = z.output<typeof SavedVerification>
+
+export const idCheckApi = {
+  /** 404 until the unit's present round was checked or let pass. */
+  'GET /devices/:id/verification': { answer: SavedVerification },
+  'PUT /devices/:id/verification': { body: VerificationRequest, answer: VerificationResult },
+  'POST /devices/:id/verification/override': {
+    body: z.object({ reason: text(500, 5) }),
+    answer: VerificationResult,
+  },
+  'GET /devices/:id/verification/declaration': { query: PageQuery.pick({ lang: true }), answer: file },
+} as const

@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest'
+import { addParty, buy, enterPhone, phoneLine } from '../../testing/goods.ts'
+import { formWith, startShop, type TestUser } from '../../testing/shop.ts'
+
+const complete = {
+  cnic_no: '35202-1234567-1',
+  cnic_front_path: 'front.jpg',
+  cnic_back_path: 'back.jpg',
+  seller_photo_path: 'face.jpg',
+  egadget_result: 'clear',
+  declaration_signed: true,
+}
+const known = { reason: 'My neighbour' }
+
+async function buyUsed(user: TestUser) {
+  const seller = await addParty(user, 'Kashif <b>', { cnic: '35202-7654321-3' })
+  const devices = [await phoneLine(30_000, { condition: 'used' })]
+  const { device_id, imei1 } = (await buy(user, { kind: 'walk_in', party_id: seller.id, devices })).lines[0]!
+  return {
+    imei1,
+    check: `/devices/${device_id}/verification`,
+    status: async () => (await user.get(`/devices/${device_id}`)).body.verification_status,
+  }
+}
+
+test.each([
+  { rule: 'with all papers is clear', changes: {}, result: 'clear', missing: [] },
+  { rule: 'with half a CNIC waits', changes: { cnic_no: '35202-123' }, result: 'pending', missing: ['cnic_no'] },
+  {
+    rule: 'names what it lacks',
+    changes: { cnic_back_path: null, egadget_result: 'not_checked', declaration_signed: false },
+    result: 'pending',
+    missing: ['cnic_back_path', 'egadget', 'declaration'],
+  },
+  { rule: 'of a reported phone is flagged', changes: { egadget_result: 'flagged' }, result: 'flagged', missing: [] },
+])('a check $rule', async ({ changes, result, missing }) => {
+  const salesman = await (await startShop()).hire('salesman')
+  const { check, status } = await buyUsed(salesman)
+  expect((await salesman.get(check)).status).toBe(404)
+
+  const sent = { ...complete, device_photos: ['a.jpg', 'b.jpg'], ...changes }
+  expect((await salesman.put(check, sent)).body).toEqual({ result, missing, override_reason: null })
+  expect((await salesman.get(check)).body).toMatchObject({ ...sent, result, missing })
+  expect(await status()).toBe(result)
+})
+
+test('a salesman skips a pending check with a reason, and papers that come later do not hold the phone back', async () => {
+  const salesman = await (await startShop()).hire('salesman')
+  const { check, status } = await buyUsed(salesman)
+  expect((await salesman.post(`${check}/override`, { reason: ' four ' })).code).toBe('validation')
+
+  const skipped = { result: 'pending', override_reason: known.reason }
+  expect((await salesman.post(`${check}/override`, known)).body).toMatchObject(skipped)
+  await salesman.post(`${check}/override`, { reason: 'A second tap' })
+  expect((await salesman.get(check)).body).toMatchObject(skipped)
+  await salesman.put(check, { cnic_no: complete.cnic_no })
+  expect(await status()).toBe('clear')
+  await salesman.put(check, { egadget_result: 'flagged' })
+  expect(await status()).toBe('flagged')
+})
+
+test('only the owner gets past a flag, by an override or by another save', async () => {
+  const { owner, hire } = await startShop()
+  const manager = await hire('manager')
+  const { check, status } = await buyUsed(owner)
+  await manager.put(check, { egadget_result: 'flagged' })
+
+  expect((await manager.post(`${check}/override`, known)).code).toBe('flag_needs_owner')
+  expect((await manager.put(check, complete)).code).toBe('flag_needs_owner')
+  expect((await manager.put(check, { ...complete, egadget_result: 'flagged' })).status).toBe(200)
+  expect((await owner.post(`${check}/override`, known)).body).toMatchObject({
+    result: 'flagged',
+    override_reason: known.reason,
+  })
+  expect(await status()).toBe('flagged')
+  await owner.put(check, complete)
+  expect(await status()).toBe('clear')
+})
+
+test('half a check leaves old stock for sale, and knows no people or phones of another shop', async () => {
+  const { owner } = await startShop()
+  const other = (await startShop()).owner
+  const { id } = await enterPhone(owner)
+  const check = `/devices/${id}/verification`
+
+  expect((await owner.put(check, { seller_party_id: (await addParty(other)).id })).status).toBe(404)
+  await owner.put(check, { physical_notes: 'Scratched' })
+  expect((await owner.get(`/devices/${id}`)).body.verification_status).toBe('not_required')
+  for (const asked of [other.get(check), other.put(check, {}), other.get(`${check}/declaration`)])
+    expect((await asked).status).toBe(404)
+})
+
+test('the declaration names the seller of the bill until a check says more, and never the price', async () => {
+  const { owner } = await startShop()
+  const { check, imei1 } = await buyUsed(owner)
+  const before = (await owner.get(`${check}/declaration`)).body
+  for (const fact of ['Kashif &lt;b&gt;', '35202-7654321-3', imei1]) expect(before).toContain(fact)
+  expect(before).not.toContain('30,000')
+
+  const signature = Buffer.from('\x89PNG\r\n\x1a\nsigned', 'latin1')
+  const { path } = (await owner.post('/files', ...(await formWith(signature, 'signature.png')))).body
+  await owner.put(check, { ...complete, declaration_path: path })
+  const after = (await owner.get(`${check}/declaration?lang=ur`)).body
+  for (const fact of ['اقرار نامہ', complete.cnic_no, signature.toString('base64')]) expect(after).toContain(fact)
+})

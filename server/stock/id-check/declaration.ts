@@ -1,0 +1,103 @@
+import { shopDay } from '../../../contract/days.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { figure } from '../../core/documents/content.ts'
+import { html } from '../../core/documents/html.ts'
+import { printPage } from '../../core/documents/page.ts'
+import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
+import { facts, heading, paragraph, signatures, stamp } from '../../core/documents/pieces.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { readUnit } from '../units.ts'
+import { findCheck } from './checks.ts'
+
+/** The paper on which a seller says that the phone is his own. It is what the shop shows to the police. */
+export const declarations = subject((on) => {
+  on.get('/devices/:id/verification/declaration', { who: shopStaff }, printDeclaration)
+})
+
+interface Seller {
+  name: string
+  name_ur: string | null
+  phone: string | null
+  cnic: string | null
+  address: string | null
+}
+
+async function printDeclaration(
+  tx: Transaction,
+  asker: Asker,
+  { id, lang }: RequestTo<'GET /devices/:id/verification/declaration'>,
+) {
+  const { shop } = asker
+  const paper = await takePaper(tx, asker, { lang, format: 'a4' })
+  const unit = await readUnit(tx, shop, id)
+  // It is often printed before the check is saved, to be signed by hand.
+  const check = await findCheck(tx, shop, unit)
+  const seller = await tx.find<Seller>(sql`
+    select name, name_ur, phone, cnic, address from party
+    where shop_id = ${shop} and id = ${check?.seller_party_id ?? unit.source_party_id}`)
+  const bought = await tx.one<{ no: string | null; at: Date; colour: string | null }>(sql`
+    select document_no as no, at, (select name from colour where id = ${unit.colour_id}) as colour
+    from device_event where shop_id = ${shop} and device_id = ${id} and seq = ${unit.round}`)
+  const hasImei = /^\d{15}$/.test(unit.imei1)
+  const isLookedUp = check && check.egadget_result !== 'not_checked'
+
+  const pieces = [
+    check?.result === 'flagged' && stamp(paper, { en: 'REPORTED AS STOLEN', ur: 'چوری شدہ رپورٹ ہے' }),
+    heading(paper, { en: 'Seller', ur: 'بیچنے والا' }),
+    facts(paper, [
+      figure('text', 'Name', 'نام', seller ? bothNames(seller.name, seller.name_ur) : byHand),
+      figure('code', 'CNIC', 'شناختی کارڈ', check?.cnic_no ?? seller?.cnic ?? byHand),
+      figure('code', 'Mobile number', 'موبائل نمبر', seller?.phone ?? byHand),
+      figure('text', 'Address', 'پتہ', seller?.address ?? byHand),
+    ]),
+    heading(paper, { en: 'Device', ur: 'ڈیوائس' }),
+    facts(paper, [
+      figure('text', 'Model', 'ماڈل', unit.label),
+      figure('text', 'Colour', 'رنگ', bought.colour),
+      hasImei && figure('code', 'IMEI', 'IMEI', unit.imei1),
+      figure('code', 'IMEI 2', 'IMEI 2', unit.imei2),
+      figure('code', 'Serial number', 'سیریل نمبر', unit.serial),
+      !hasImei && !unit.serial && figure('code', 'Shop’s label', 'دکان کا لیبل', unit.barcode),
+      figure('day', 'Sold to the shop on', 'دکان کو بیچنے کی تاریخ', shopDay(bought.at)),
+      !!isLookedUp &&
+        figure('text', 'eGadget (Punjab Police)', 'ای گیجٹ (پنجاب پولیس)', portalSaid[check.result === 'flagged' ? 'flagged' : 'clear']),
+      figure('code', 'eGadget reference', 'ای گیجٹ ریفرنس', check?.egadget_ref),
+      figure('text', 'Condition', 'حالت', check?.physical_notes),
+    ]),
+    heading(paper, { en: 'I declare', ur: 'میں اقرار کرتا / کرتی ہوں' }),
+    statements.map((statement) => paragraph(paper, statement)),
+    signatures(paper, [
+      { name: { en: 'Seller’s signature', ur: 'بیچنے والے کے دستخط' }, picture: check?.declaration_path ?? null },
+      { name: { en: 'Seller’s thumb', ur: 'بیچنے والے کا انگوٹھا' }, picture: check?.thumb_path ?? null, thumb: true },
+      { name: { en: 'For the shop', ur: 'دکاندار کے دستخط' } },
+    ]),
+  ]
+  return printPage(paper, {
+    title: { en: 'Seller’s declaration', ur: 'بیچنے والے کا اقرار نامہ' },
+    subtitle: bought.no ?? undefined,
+    body: html`${pieces}`,
+  })
+}
+
+/** What the shop doesn't know yet is written in with a pen. */
+const byHand = '_'.repeat(28)
+
+const portalSaid = {
+  clear: { en: 'Not reported', ur: 'کوئی رپورٹ نہیں' },
+  flagged: { en: 'Reported as stolen', ur: 'چوری شدہ رپورٹ ہے' },
+}
+
+const statements: Words[] = [
+  {
+    en: '1. The device named above is my own property, and I sell it to this shop of my own free will.',
+    ur: '1۔ اوپر درج ڈیوائس میری اپنی ملکیت ہے، اور میں اسے اپنی مرضی سے اس دکان کو بیچ رہا / رہی ہوں۔',
+  },
+  {
+    en: '2. It is not stolen, snatched or found, and has not been used in any crime. Nobody else has a claim on it.',
+    ur: '2۔ یہ چوری کی، چھینی ہوئی یا کہیں سے ملی ہوئی نہیں، اور کسی جرم میں استعمال نہیں ہوئی۔ اس پر کسی اور کا کوئی حق نہیں۔',
+  },
+  {
+    en: '3. My name and CNIC are true as written. If any of this proves false, I alone am responsible and will return the price. The shop may hand this paper and my details to the police.',
+    ur: '3۔ میرا نام اور شناختی کارڈ درست لکھے گئے ہیں۔ ان میں سے کوئی بات غلط نکلی تو ساری ذمہ داری میری ہوگی اور قیمت واپس کرنا مجھ پر لازم ہوگا۔ دکان یہ کاغذ اور میری تفصیلات پولیس کو دے سکتی ہے۔',
+  },
+]
