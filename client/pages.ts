@@ -24,6 +24,7 @@ const stock = screensOf(() => import('./stock/pages.ts'))
 export const StockCountPage = stock('StockCountPage')
 export const StockPage = stock('StockPage')
 export const StockSummaryPage = stock('StockSummaryPage')
+export const VerifyPage = trade('VerifyPage')
 
 const settings = screensOf(() => import('./settings/pages.ts'))
 export const AppearancePage = settings('AppearancePage')

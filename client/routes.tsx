@@ -24,6 +24,7 @@ const routeTable: RouteObject[] = [
         children: [
           { path: '/', element: lazyPage('HomePage') },
           { path: '/sale/new', element: lazyPage('SaleWizard') },
+          { path: '/stock/:id/verify', element: lazyPage('VerifyPage') },
           { path: '/parties', element: lazyPage('PartiesPage') },
           { path: '/parties/:id', element: lazyPage('PartyDetailPage') },
           { path: '/stock', element: lazyPage('StockPage') },

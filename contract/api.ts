@@ -21,6 +21,7 @@ import { deviceChangesApi } from './stock/changes.ts'
 import { checksApi } from './stock/checks.ts'
 import { devicesApi } from './stock/devices.ts'
 import { fromItemsApi } from './stock/from-items.ts'
+import { idCheckApi } from './stock/id-check.ts'
 import { reservationsApi } from './stock/reservations.ts'
 import { shelfApi } from './stock/shelf.ts'
 import { unitPageApi } from './stock/unit-page.ts'
@@ -63,6 +64,7 @@ export const api = {
   ...devicesApi,
   ...checksApi,
   ...shelfApi,
+  ...idCheckApi,
   ...purchasesApi,
   ...salesApi,
   ...heldSalesApi,

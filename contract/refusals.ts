@@ -1,4 +1,5 @@
 import { billRefusals } from './refusals/bills.ts'
+import { buyingRefusals } from './refusals/buying.ts'
 import { catalogueRefusals } from './refusals/catalogue.ts'
 import { controlRefusals } from './refusals/control.ts'
 import { goodsRefusals } from './refusals/goods.ts'
@@ -25,6 +26,7 @@ export const refusals = {
   ...unitChangeRefusals,
   ...goodsRefusals,
   ...itemRefusals,
+  ...buyingRefusals,
 } as const satisfies Record<string, { status: number; en: string; ur: string }>
 
 export type RefusalCode = keyof typeof refusals

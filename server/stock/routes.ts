@@ -5,6 +5,8 @@ import { writeOffs } from './changes/write-offs.ts'
 import { checks } from './checks.ts'
 import { devices } from './devices.ts'
 import { fromItem } from './from-item.ts'
+import { idChecks } from './id-check/checks.ts'
+import { declarations } from './id-check/declaration.ts'
 import { openingStock } from './opening-stock.ts'
 import { pendingBoxItems } from './pending-box-items.ts'
 import { unitReservations } from './reservations.ts'
@@ -21,4 +23,6 @@ export const stockRoutes = [
   unitReservations,
   pendingBoxItems,
   fromItem,
+  idChecks,
+  declarations,
 ].flat()

@@ -9,7 +9,7 @@ import { useCallback } from 'react'
 import type { AnswerAt, KnownPath } from '../../../contract/paths.ts'
 import { withoutMarks } from '../text/marks.ts'
 import { useOutbox } from './outbox.ts'
-import { sendRequest } from './requests.ts'
+import { ApiError, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
 /** Every key begins with the shop: whoever goes to another shop sees that one's lists. */
@@ -37,20 +37,25 @@ interface ReadOptions<Answer> {
   search?: boolean
   /** What the device knows of it from other answers. It stands in until this one has come. */
   known?: () => Answer | undefined
+  /** A record that need not exist: 403 and 404 read as `null`. Every other failure stays one. */
+  mayBeNone?: boolean
 }
 
 /** A cached read. `key` begins with a name in kebab case; with no path nothing is read. */
 export function useShopQuery<Path extends string>(
   key: [name: string, ...parameters: unknown[]],
   path: KnownPath<'GET', Path> | null,
-  { search = false, known, ...options }: ReadOptions<AnswerAt<'GET', NoInfer<Path>>> = {},
+  { search = false, known, mayBeNone = false, ...options }: ReadOptions<AnswerAt<'GET', NoInfer<Path>>> = {},
 ): UseQueryResult<AnswerAt<'GET', Path>> {
   type Answer = AnswerAt<'GET', Path>
   const shop = useSession(shopKey)
   // The shop of the key, whichever is active when the request goes out.
   const shopId = shop === 'none' ? null : shop
+  const orNone = (error: unknown) => {
+    if (!(mayBeNone && error instanceof ApiError && [403, 404].includes(error.status))) throw error
+  }
   const read = async () =>
-    (await sendRequest<Answer>('GET', path!, undefined, { shopId })) ?? (null as Answer)
+    (await sendRequest<Answer>('GET', path!, undefined, { shopId }).catch(orNone)) ?? (null as Answer)
   return useQuery({
     queryKey: [shop, ...key] satisfies QueryKey,
     queryFn: path === null ? skipToken : read,

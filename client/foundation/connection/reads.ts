@@ -1,8 +1,9 @@
-import { onlineManager } from '@tanstack/react-query'
+import { onlineManager, type UseQueryResult } from '@tanstack/react-query'
 import type { CatalogueKind } from '../../../contract/catalogue.ts'
 import type { PartyChanges, PartyFilter } from '../../../contract/parties.ts'
 import type { BodyAt } from '../../../contract/paths.ts'
 import type { DeviceFilter } from '../../../contract/stock/devices.ts'
+import type { SavedVerification } from '../../../contract/stock/id-check.ts'
 import { serialKey } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { digitsOnly } from '../format/numbers.ts'
@@ -85,6 +86,10 @@ export const useAddDeviceEvent = () =>
 export const useDeviceOptionsQuery = () => useShopQuery(['device-options'], '/api/v1/devices/options')
 export const useDeviceHistoryQuery = (id?: string | null) =>
   useShopQuery(['history', id], id ? `/api/v1/devices/${id}/history` : null)
+
+/** Null: the unit has no ID check yet. */
+export const useVerificationQuery = (id?: string | null): UseQueryResult<SavedVerification | null> =>
+  useShopQuery(['verification', id], id ? `/api/v1/devices/${id}/verification` : null, { mayBeNone: true })
 
 /** Reads nothing until the text holds a whole IMEI. */
 export function useImeiLookupQuery(text: string) {

@@ -128,7 +128,11 @@ export const PtaCard = ({ unit, check, set }: Props) => (
       size="md"
       full
     />
-    <Checkbox text="verify.ptaChecked" value={check.pta_checked} onChange={(pta_checked) => set({ pta_checked })} />
+    <Checkbox
+      text="verify.ptaChecked"
+      value={check.pta_checked}
+      onChange={(pta_checked) => set({ pta_checked })}
+    />
     {check.pta_checked && (
       <SegmentedChoice
         options={ptaAnswers}

@@ -47,7 +47,12 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
       {verdict === 'clear' && unit.status === 'in_stock' && (
         <Button full text="verify.sellNow" onClick={() => navigate(`/sale/new?device=${unit.id}`)} />
       )}
-      <Button full variant="secondary" text="verify.backToPhone" onClick={() => navigate(`/stock/${unit.id}`)} />
+      <Button
+        full
+        variant="secondary"
+        text="verify.backToPhone"
+        onClick={() => navigate(`/stock/${unit.id}`)}
+      />
       <DocLanguageToggle />
       <Button
         full

@@ -30,7 +30,10 @@ export function PhotoTile({ label, purpose, path, onChange }: Props) {
         >
           {picture && <img src={picture} alt="" className="absolute inset-0 size-full object-cover" />}
           {path ? (
-            <span data-testid="photo-stored" className="absolute end-2 top-2 rounded-full bg-emerald p-1 text-white">
+            <span
+              data-testid="photo-stored"
+              className="absolute end-2 top-2 rounded-full bg-emerald p-1 text-white"
+            >
               <Check size={16} strokeWidth={3} />
             </span>
           ) : (

@@ -24,7 +24,9 @@ export function SignaturePad({ path, onSigned }: Props) {
     )
   return (
     <div>
-      <div className={paper}>{picture && <img src={picture} alt="" className="size-full object-contain" />}</div>
+      <div className={paper}>
+        {picture && <img src={picture} alt="" className="size-full object-contain" />}
+      </div>
       <div className="flex items-center justify-between gap-3">
         <Badge text="verify.signed" tone="ok" />
         <LinkButton text="verify.signAgain" onClick={() => setSigningAgain(true)} />

@@ -43,7 +43,10 @@ export function VerifyPage() {
       <PageHeader title="verify.title" help="idcheck" />
       {/* Never an empty form for a check that could not be read: saving it would wipe the real one. */}
       {!unit.data || saved.data === undefined ? (
-        <LoadState error={unit.error ?? saved.error} retry={() => Promise.all([unit.refetch(), saved.refetch()])} />
+        <LoadState
+          error={unit.error ?? saved.error}
+          retry={() => Promise.all([unit.refetch(), saved.refetch()])}
+        />
       ) : answer ? (
         <CheckOutcome unit={unit.data} answer={answer} onEdit={() => show()} />
       ) : (
@@ -70,7 +73,8 @@ const nothingChecked: Verification = {
   physical_notes: null,
 }
 
-const withoutVerdict = ({ result, missing, override_reason, ...check }: SavedVerification): Verification => check
+const withoutVerdict = ({ result, missing, override_reason, ...check }: SavedVerification): Verification =>
+  check
 
 interface Props {
   unit: Device
@@ -119,7 +123,10 @@ function CheckForm({ unit, saved, onSaved }: Props) {
             title={`${unit.brand_name} ${unit.model_name}`}
             sub={<span className="number">{unit.imei1}</span>}
             right={
-              <Badge text={`stock.verification.${unit.verification_status}`} tone={toneOf(unit.verification_status)} />
+              <Badge
+                text={`stock.verification.${unit.verification_status}`}
+                tone={toneOf(unit.verification_status)}
+              />
             }
           />
         </CardList>
@@ -133,7 +140,13 @@ function CheckForm({ unit, saved, onSaved }: Props) {
         <SaveButton write={write} disabled={isUploading} onClick={save} />
         {mayOverride && (
           <WithHelp help="stock.verify.override">
-            <Button full variant="secondary" size="md" text="verify.override" onClick={() => setOverriding(true)} />
+            <Button
+              full
+              variant="secondary"
+              size="md"
+              text="verify.override"
+              onClick={() => setOverriding(true)}
+            />
           </WithHelp>
         )}
         {isOverriding && <OverrideSheet unit={unit} onSaved={onSaved} onClose={() => setOverriding(false)} />}
@@ -149,9 +162,16 @@ function SavedResult({ saved }: { saved: VerificationResult }) {
       <KeyValueRow
         k="verify.result"
         help="stock.verify.result"
-        v={<Badge text={result === 'pending' ? 'verify.notChecked' : `verify.${result}`} tone={toneOf(result)} />}
+        v={
+          <Badge
+            text={result === 'pending' ? 'verify.notChecked' : `verify.${result}`}
+            tone={toneOf(result)}
+          />
+        }
       />
-      {missing.length > 0 && <KeyValueRow k="verify.missing" help="stock.verify.missing" v={missingText(saved)} />}
+      {missing.length > 0 && (
+        <KeyValueRow k="verify.missing" help="stock.verify.missing" v={missingText(saved)} />
+      )}
       {override_reason && <KeyValueRow k="verify.override" v={override_reason} />}
     </div>
   )
@@ -172,7 +192,12 @@ function OverrideSheet({ unit, onSaved, onClose }: Omit<Props, 'saved'> & { onCl
           value={reason}
           onChange={setReason}
         />
-        <SaveButton write={override} variant="danger" text="common.confirm" disabled={reason.trim().length < 5} />
+        <SaveButton
+          write={override}
+          variant="danger"
+          text="common.confirm"
+          disabled={reason.trim().length < 5}
+        />
       </Form>
     </BottomSheet>
   )

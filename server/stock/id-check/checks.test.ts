@@ -25,14 +25,24 @@ async function buyUsed(user: TestUser) {
 
 test.each([
   { rule: 'with all papers is clear', changes: {}, result: 'clear', missing: [] },
-  { rule: 'with half a CNIC waits', changes: { cnic_no: '35202-123' }, result: 'pending', missing: ['cnic_no'] },
+  {
+    rule: 'with half a CNIC waits',
+    changes: { cnic_no: '35202-123' },
+    result: 'pending',
+    missing: ['cnic_no'],
+  },
   {
     rule: 'names what it lacks',
     changes: { cnic_back_path: null, egadget_result: 'not_checked', declaration_signed: false },
     result: 'pending',
     missing: ['cnic_back_path', 'egadget', 'declaration'],
   },
-  { rule: 'of a reported phone is flagged', changes: { egadget_result: 'flagged' }, result: 'flagged', missing: [] },
+  {
+    rule: 'of a reported phone is flagged',
+    changes: { egadget_result: 'flagged' },
+    result: 'flagged',
+    missing: [],
+  },
 ])('a check $rule', async ({ changes, result, missing }) => {
   const salesman = await (await startShop()).hire('salesman')
   const { check, status } = await buyUsed(salesman)
@@ -101,5 +111,6 @@ test('the declaration names the seller of the bill until a check says more, and 
   const { path } = (await owner.post('/files', ...(await formWith(signature, 'signature.png')))).body
   await owner.put(check, { ...complete, declaration_path: path })
   const after = (await owner.get(`${check}/declaration?lang=ur`)).body
-  for (const fact of ['اقرار نامہ', complete.cnic_no, signature.toString('base64')]) expect(after).toContain(fact)
+  for (const fact of ['اقرار نامہ', complete.cnic_no, signature.toString('base64')])
+    expect(after).toContain(fact)
 })

@@ -10,6 +10,7 @@ import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { recordUnitEvents } from '../moves.ts'
+import { recordSkippedChecks } from '../skipped-checks.ts'
 import { nameOf, readUnit, type Unit } from '../units.ts'
 
 /** A used phone may be stolen: before it is sold the shop writes down who brought it, and what it has checked. */
@@ -47,7 +48,8 @@ async function saveCheck(
     from jsonb_populate_record(null::id_check, ${JSON.stringify(check)}::jsonb)`)
 
   // Half a check holds back no unit that was let pass, or that needs none.
-  const whileOpen = unit.verification_status === 'not_required' ? 'not_required' : override_reason ? 'clear' : 'pending'
+  const whileOpen =
+    unit.verification_status === 'not_required' ? 'not_required' : override_reason ? 'clear' : 'pending'
   await recordUnitEvents(tx, asker, [
     {
       unit,
@@ -73,10 +75,7 @@ async function overrideCheck(
   const previous = unit.verification_status
   // Of a unit that has passed already there is nothing to skip, and nothing for the audit to count.
   if (previous === 'pending' || previous === 'flagged') {
-    await tx.run(sql`
-      insert into id_check_skip (shop_id, device_id, round, previous, reason, party_id, day, at, user_id)
-      values (${shop}, ${id}, ${unit.round}, ${previous}, ${reason}, ${unit.source_party_id}, ${asker.day}, ${asker.at},
-        ${asker.user.id})`)
+    await recordSkippedChecks(tx, asker, [id], reason)
     await recordUnitEvents(tx, asker, [
       {
         unit,
@@ -111,11 +110,18 @@ function weigh(check: Verification): Omit<VerificationResult, 'override_reason'>
     declaration: check.declaration_signed,
   }
   const missing = (Object.keys(has) as (keyof typeof has)[]).filter((paper) => !has[paper])
-  return { result: check.egadget_result === 'flagged' ? 'flagged' : missing.length ? 'pending' : 'clear', missing }
+  return {
+    result: check.egadget_result === 'flagged' ? 'flagged' : missing.length ? 'pending' : 'clear',
+    missing,
+  }
 }
 
 /** Of the unit's present round. One that was only let pass has an empty check with its reason. */
-export async function findCheck(tx: Transaction, shop: string, unit: Unit): Promise<SavedVerification | undefined> {
+export async function findCheck(
+  tx: Transaction,
+  shop: string,
+  unit: Unit,
+): Promise<SavedVerification | undefined> {
   const saved = await tx.find<Verification>(sql`select ${columns} from id_check where ${ofRound(shop, unit)}`)
   const override_reason = await findOverride(tx, shop, unit)
   if (!saved && !override_reason) return
@@ -129,4 +135,5 @@ async function findOverride(tx: Transaction, shop: string, unit: Unit) {
   return latest?.reason ?? null
 }
 
-const ofRound = (shop: string, { id, round }: Unit) => sql`shop_id = ${shop} and device_id = ${id} and round = ${round}`
+const ofRound = (shop: string, { id, round }: Unit) =>
+  sql`shop_id = ${shop} and device_id = ${id} and round = ${round}`

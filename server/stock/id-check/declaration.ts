@@ -60,15 +60,27 @@ async function printDeclaration(
       !hasImei && !unit.serial && figure('code', 'Shop’s label', 'دکان کا لیبل', unit.barcode),
       figure('day', 'Sold to the shop on', 'دکان کو بیچنے کی تاریخ', shopDay(bought.at)),
       !!isLookedUp &&
-        figure('text', 'eGadget (Punjab Police)', 'ای گیجٹ (پنجاب پولیس)', portalSaid[check.result === 'flagged' ? 'flagged' : 'clear']),
+        figure(
+          'text',
+          'eGadget (Punjab Police)',
+          'ای گیجٹ (پنجاب پولیس)',
+          portalSaid[check.result === 'flagged' ? 'flagged' : 'clear'],
+        ),
       figure('code', 'eGadget reference', 'ای گیجٹ ریفرنس', check?.egadget_ref),
       figure('text', 'Condition', 'حالت', check?.physical_notes),
     ]),
     heading(paper, { en: 'I declare', ur: 'میں اقرار کرتا / کرتی ہوں' }),
     statements.map((statement) => paragraph(paper, statement)),
     signatures(paper, [
-      { name: { en: 'Seller’s signature', ur: 'بیچنے والے کے دستخط' }, picture: check?.declaration_path ?? null },
-      { name: { en: 'Seller’s thumb', ur: 'بیچنے والے کا انگوٹھا' }, picture: check?.thumb_path ?? null, thumb: true },
+      {
+        name: { en: 'Seller’s signature', ur: 'بیچنے والے کے دستخط' },
+        picture: check?.declaration_path ?? null,
+      },
+      {
+        name: { en: 'Seller’s thumb', ur: 'بیچنے والے کا انگوٹھا' },
+        picture: check?.thumb_path ?? null,
+        thumb: true,
+      },
       { name: { en: 'For the shop', ur: 'دکاندار کے دستخط' } },
     ]),
   ]
