@@ -25,6 +25,21 @@ export const goodsRefusals = {
     en: '{{unit}}: an IMEI has exactly 15 digits, and the two of a phone differ.',
     ur: '{{unit}}: IMEI پورے 15 ہندسوں کا ہوتا ہے، اور ایک موبائل کے دونوں IMEI الگ ہوتے ہیں۔',
   },
+  type_does_not_fit: {
+    status: 409,
+    en: '{{unit}} cannot become this type, so nothing was changed. Check again to see why.',
+    ur: '{{unit}} اس قسم میں نہیں بدل سکتا، اس لیے کچھ نہیں بدلا۔ وجہ دیکھنے کے لیے دوبارہ چیک کریں۔',
+  },
+  tally_not_allowed: {
+    status: 403,
+    en: 'Ask the owner for the stock tally sheet first.',
+    ur: 'اسٹاک گنتی شیٹ کے لیے پہلے مالک سے اجازت لیں۔',
+  },
+  request_answered: {
+    status: 409,
+    en: 'The request of {{name}} has changed meanwhile. Open the page again.',
+    ur: '{{name}} کی درخواست اس دوران بدل چکی ہے۔ صفحہ دوبارہ کھولیں۔',
+  },
   bad_serial: {
     status: 422,
     en: '{{unit}}: a serial number has 4 to 24 letters, digits or dashes.',

@@ -169,3 +169,9 @@ async function remove(tx: Transaction, asker: Asker, table: Table, id: string) {
   if (!removed) throw new Refusal('name_in_use', { name })
   await logActivity(tx, asker, { action: 'delete', entity: table, ref: name })
 }
+
+/** Moves models of the shop's own to another kind of device. One that is offered under every kind stays so. */
+export const refileModels = (tx: Transaction, shop: string, ids: string[], category: string) =>
+  tx.run(
+    sql`update model set category = ${category} where shop_id = ${shop} and id = any(${ids}::uuid[]) and category is not null`,
+  )

@@ -2,12 +2,18 @@ import { barcodes } from './barcodes.ts'
 import { dashboard } from './dashboard.ts'
 import { itemReports } from './items.ts'
 import { priceHint } from './price-hint.ts'
+import { stockCount } from './stock/count.ts'
+import { stockTally } from './stock/tally.ts'
+import { stockWorth } from './stock/worth.ts'
 import { unitMoney } from './units/money.ts'
 
 export const reportRoutes = [
   // One line a story.
   unitMoney,
   barcodes,
+  stockCount,
+  stockTally,
+  stockWorth,
   dashboard,
   priceHint,
   itemReports,

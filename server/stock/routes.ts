@@ -10,6 +10,10 @@ import { declarations } from './id-check/declaration.ts'
 import { openingStock } from './opening-stock.ts'
 import { pendingBoxItems } from './pending-box-items.ts'
 import { unitReservations } from './reservations.ts'
+import { stockExports } from './shelf/exports.ts'
+import { reclassifying } from './shelf/reclassify.ts'
+import { stickers } from './shelf/stickers.ts'
+import { tallyAccess } from './shelf/tally-access.ts'
 
 export const stockRoutes = [
   // One line a story.
@@ -18,6 +22,10 @@ export const stockRoutes = [
   unitEvents,
   imeiCorrections,
   writeOffs,
+  reclassifying,
+  stickers,
+  stockExports,
+  tallyAccess,
   checks,
   openingStock,
   unitReservations,

@@ -53,13 +53,15 @@ function StockCount({ place }: { place: string }) {
   useEffect(() => void keepRecord(place, codes), [place, codes])
 
   const add = (code: string) => {
-    // A scanner types into the field too, while that has the focus.
-    setTyped('')
     if (!code) return
     setCodes((scanned) => [...scanned, code])
     beep('ok')
   }
-  useBarcodeScan(add)
+  useBarcodeScan(add, { untyped: true })
+  const addTyped = () => {
+    add(foldDigits(typed).trim())
+    setTyped('')
+  }
   const clear = () => {
     setCodes([])
     setResult(undefined)
@@ -90,7 +92,7 @@ function StockCount({ place }: { place: string }) {
               <ChipButton text="count.clear" onClick={clear} />
             </span>
           </div>
-          <Form onSubmit={() => add(foldDigits(typed).trim())}>
+          <Form onSubmit={addTyped}>
             <TextField
               label="count.typeCode"
               help="stock.countType"

@@ -1,0 +1,191 @@
+import { type Paisa, sumOf } from '../../../contract/money.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { sortRowsBy } from '../../../contract/stock/lists.ts'
+import { isOnShelf } from '../../../contract/stock/values.ts'
+import { isListed, itemLabel } from '../../accessories/item-sql.ts'
+import { sumMoney } from '../../books/cash-accounts.ts'
+import { sumKhatas } from '../../books/khata.ts'
+import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import {
+  type Column,
+  column,
+  figure,
+  figures,
+  isEmpty,
+  section,
+  table,
+} from '../../core/documents/content.ts'
+import { type Paper, takePaper } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { cellText } from '../../core/documents/tables.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { costOf, listForPaper, unitColumnsOn } from '../../stock/shelf/columns.ts'
+import { readTallyAccess } from '../../stock/shelf/tally-access.ts'
+import { onHand } from '../../stock/unit-sql.ts'
+import { modelText, statusWords } from '../../stock/unit-words.ts'
+
+/** The sheet on which the stock is counted by hand. */
+export const stockTally = subject((on) => {
+  on.get('/exports/stock-tally', { who: shopStaff }, exportTally)
+})
+
+interface Item {
+  name: string
+  sku: string
+  location: string | null
+  qty: number
+  value_paisa: Paisa
+}
+
+const secret = { secret: true }
+
+async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-tally'>) {
+  const mayPrint = query.staff ? (await readTallyAccess(tx, asker)).allowed : mayManage(asker)
+  if (!mayPrint) throw new Refusal(query.staff ? 'tally_not_allowed' : 'forbidden')
+  // On this sheet all money is a secret, and so are the sellers.
+  const paper = { ...(await takePaper(tx, asker, query)), showsSecrets: !query.staff }
+  const units = sortRowsBy(
+    await listForPaper(tx, sql`shop_id = ${asker.shop} and ${onHand}`),
+    modelText,
+    true,
+  )
+  const items = await listLong<Item>(
+    tx,
+    sql`
+    select ${itemLabel} as name, sku, location, qty, value_paisa
+    from item where shop_id = ${asker.shop} and ${isListed} and qty <> 0 order by category, lower(item.name), variant`,
+  )
+  return exportReport(paper, {
+    file: query.staff ? 'stock-tally-staff' : 'stock-tally',
+    title: query.staff
+      ? { en: 'Stock tally sheet: staff copy', ur: 'اسٹاک گنتی شیٹ: عملے کی کاپی' }
+      : { en: 'Stock tally sheet', ur: 'اسٹاک گنتی شیٹ' },
+    period: { as_of: asker.day },
+    content: [
+      section({ en: 'Summary', ur: 'خلاصہ' }, [
+        countFigures(units, items),
+        !query.staff && (await readMoneyFigures(tx, asker, units, items)),
+        units.length > 0 && modelTable(units),
+      ]),
+      section({ en: 'Phones', ur: 'موبائل' }, [unitTable(paper, units)]),
+      section({ en: 'Items', ur: 'اشیاء' }, [itemTable(items)]),
+    ],
+    signatures: [
+      { name: { en: 'Counted by', ur: 'گنتی کرنے والا' } },
+      { name: { en: 'Checked by', ur: 'جانچنے والا' } },
+    ],
+  })
+}
+
+const countShelf = (units: Device[]) => units.filter(({ status }) => isOnShelf(status)).length
+
+function countFigures(units: Device[], items: Item[]) {
+  const having = (status: Device['status']) => {
+    const { en, ur } = statusWords[status]
+    return figure('count', en, ur, units.filter((unit) => unit.status === status).length)
+  }
+  return figures([
+    figure('count', 'Devices on hand', 'کل ڈیوائس', units.length),
+    figure('count', 'In the shop', 'دکان میں', countShelf(units), { strong: true }),
+    having('in_repair'),
+    having('with_customer_for_approval'),
+    having('on_loan'),
+    having('faulty'),
+    figure(
+      'count',
+      'Reserved',
+      'ریزرو',
+      units.filter((unit) => unit.reserved_party_id && isOnShelf(unit.status)).length,
+    ),
+    figure(
+      'count',
+      'Item pieces',
+      'اشیاء کی تعداد',
+      sumOf(items, ({ qty }) => Math.max(qty, 0)),
+    ),
+  ])
+}
+
+async function readMoneyFigures(tx: Transaction, { shop, day, user }: Asker, units: Device[], items: Item[]) {
+  const khatas = await sumKhatas(tx, shop)
+  const [ofUnits, ofItems] = [sumOf(units, costOf), sumOf(items, (item) => item.value_paisa)]
+  return figures(
+    [
+      figure('money', 'Devices at cost', 'ڈیوائس، قیمتِ خرید پر', ofUnits),
+      figure('money', 'Items at cost', 'اشیاء، قیمتِ خرید پر', ofItems),
+      figure('money', 'Stock value', 'اسٹاک کی مالیت', ofUnits + ofItems, { strong: true }),
+      figure('money', 'To get', 'لینے ہیں', khatas.receivable_paisa),
+      figure('money', 'To give', 'دینے ہیں', khatas.payable_paisa),
+      user.role === 'owner' &&
+        figure(
+          'money',
+          'Cash + bank',
+          'نقد اور بینک',
+          sumOf(await sumMoney(tx, shop, day), (sums) => sums.balance_paisa),
+        ),
+    ],
+    secret,
+  )
+}
+
+function modelTable(units: Device[]) {
+  const models = new Map<string, Device[]>()
+  for (const unit of units) models.set(unit.model_id, [...(models.get(unit.model_id) ?? []), unit])
+  return table(
+    [...models.values()],
+    [
+      column('text', 'Model', 'ماڈل', (same) => same[0]!.model_name),
+      column('count', 'On hand', 'کل', (same) => same.length, { total: 'sum' }),
+      column('count', 'In the shop', 'دکان میں', countShelf, { total: 'sum' }),
+      column('money', 'Cost', 'قیمتِ خرید', (same) => sumOf(same, costOf), { total: 'sum', ...secret }),
+      column('blank', 'Counted', 'گنے گئے', () => null),
+    ],
+    { groupBy: (same) => same[0]!.brand_name },
+  )
+}
+
+function unitTable(paper: Paper, units: Device[]) {
+  const of = unitColumnsOn(paper)
+  // Where to look for one that is not on its shelf, or why it lies apart.
+  const whereabouts = column('text', 'Where', 'کہاں', (unit: Device) => {
+    const away = unit.status !== 'in_stock' && paper.say(statusWords[unit.status])
+    const kept = unit.reserved_party_id && paper.say({ en: 'Reserved', ur: 'ریزرو' })
+    return [away, kept, unit.location].filter(Boolean).join(' · ')
+  })
+
+  /** On the page a unit takes two lines; a workbook has a column for each fact. */
+  const twoLines = (
+    kind: 'text' | 'code',
+    above: Column<Device>,
+    ...below: Column<Device>[]
+  ): Column<Device>[] => {
+    if (paper.format !== 'pdf') return [above, ...below]
+    const line = (unit: Device, facts: Column<Device>[]) =>
+      facts
+        .map((fact) => cellText(paper, fact.kind, fact.cell(unit)))
+        .filter((text) => !isEmpty(text))
+        .join(' · ')
+    return [{ kind, name: above.name, cell: (unit) => `${line(unit, [above])}\n${line(unit, below)}`.trim() }]
+  }
+  return table(units, [
+    ...twoLines('text', of.name, of.storage, of.colour),
+    ...twoLines('code', of.imei, of.barcode),
+    ...twoLines('text', of.condition, of.pta),
+    whereabouts,
+    { ...of.source, ...secret },
+    of.cost,
+    { ...of.asking, ...secret },
+    column('tick', 'Seen', 'ملا', () => null),
+  ])
+}
+
+const itemTable = (items: Item[]) =>
+  table(items, [
+    column('text', 'Item', 'چیز', (item) => item.name),
+    column('code', 'Code', 'کوڈ', (item) => item.sku),
+    column('text', 'Shelf', 'شیلف', (item) => item.location),
+    column('count', 'Qty', 'تعداد', (item) => item.qty, { total: 'sum' }),
+    column('money', 'Cost', 'قیمتِ خرید', (item) => item.value_paisa, { total: 'sum', ...secret }),
+    column('blank', 'Counted', 'گنے گئے', () => null),
+  ])

@@ -1,0 +1,140 @@
+import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
+import type { StockWorth } from '../../../contract/stock/shelf.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { column, figure, figures, table } from '../../core/documents/content.ts'
+import { takePaper } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { onHand } from '../../stock/unit-sql.ts'
+
+export const stockWorth = subject((on) => {
+  on.get('/reports/stock-summary', { who: shopStaff }, readWorth)
+  on.get('/exports/stock-summary', { who: shopStaff }, exportWorth)
+  on.get('/exports/stock-cost', { who: shopStaff }, exportItemWise)
+})
+
+/** What is out on amanat is the shop's, but not in it. */
+export const inTheShop = sql`${onHand} and device.status <> 'on_loan'`
+
+interface ModelWorth {
+  brand_id: string
+  brand: string
+  model_id: string
+  name: string
+  count: number
+  paisa: Paisa
+}
+
+/** The most valuable brand first, and in it the most valuable model: by the prices that the asker may know. */
+const listModels = (tx: Transaction, asker: Asker) =>
+  tx.list<ModelWorth>(sql`
+    with worth as (
+      select brand_id, model_id, count(*) as count, coalesce(sum(${mayManage(asker) ? sql`cost_paisa` : sql`asking_paisa`}), 0) as paisa
+      from device where shop_id = ${asker.shop} and ${inTheShop} group by brand_id, model_id
+    )
+    select worth.*, brand.name as brand, model.name
+    from worth join brand on brand.id = worth.brand_id join model on model.id = worth.model_id
+    order by sum(paisa) over (partition by worth.brand_id) desc, brand.name, paisa desc, model.name`)
+
+const paisaOf = (models: ModelWorth[]) => sumOf(models, ({ paisa }) => paisa)
+const addUp = (models: ModelWorth[]) => ({
+  count: sumOf(models, ({ count }) => count),
+  value: toRupees(paisaOf(models)),
+})
+
+async function readWorth(tx: Transaction, asker: Asker): Promise<StockWorth> {
+  const all = await listModels(tx, asker)
+  const brands = [...new Map(all.map((model) => [model.brand_id, model.brand]))].map(([brand_id, name]) => {
+    const own = all.filter((model) => model.brand_id === brand_id)
+    return {
+      brand_id,
+      name,
+      ...addUp(own),
+      models: own.map((model) => ({ model_id: model.model_id, name: model.name, ...addUp([model]) })),
+    }
+  })
+  return { basis: mayManage(asker) ? 'cost' : 'asking', ...addUp(all), brands }
+}
+
+async function exportWorth(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-summary'>) {
+  const paper = await takePaper(tx, asker, query)
+  const models = await listModels(tx, asker)
+  const [en, ur] = mayManage(asker) ? ['buying price', 'قیمتِ خرید'] : ['selling price', 'قیمتِ فروخت']
+  const worth = paper.money(paisaOf(models))
+  return exportReport(paper, {
+    file: 'stock-worth',
+    title: { en: 'Stock worth', ur: 'اسٹاک کی مالیت' },
+    period: { as_of: asker.day },
+    content: [
+      figures([
+        figure('count', 'Devices in the shop', 'دکان میں ڈیوائس', addUp(models).count),
+        figure('money', `At ${en}`, `${ur} پر`, paisaOf(models), { strong: true }),
+      ]),
+      table(
+        models,
+        [
+          column('text', 'Model', 'ماڈل', (model) => model.name),
+          column('count', 'Qty', 'تعداد', (model) => model.count, { total: 'sum' }),
+          column('money', `At ${en}`, `${ur} پر`, (model) => model.paisa, { total: 'sum' }),
+        ],
+        { groupBy: (model) => model.brand },
+      ),
+    ],
+    result: {
+      en: `The stock in the shop is worth ${worth} at ${en}.`,
+      ur: `دکان کا اسٹاک ${ur} پر ${worth} کا ہے۔`,
+    },
+  })
+}
+
+interface Variant {
+  brand: string
+  name: string
+  count: number
+  cost_paisa: Paisa
+  asking_paisa: Paisa | null
+  /** Of those that have a price. */
+  asking_each_paisa: Paisa | null
+}
+
+/** A line for each model and memory. Where its units differ in price, the price of one is their mean. */
+async function exportItemWise(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/stock-cost'>) {
+  const paper = await takePaper(tx, asker, query)
+  const variants = await tx.list<Variant>(sql`
+    select brand.name as brand, concat_ws(' ', model.name, storage.name) as name, count(*) as count,
+      sum(cost_paisa) as cost_paisa, sum(asking_paisa) as asking_paisa, round(avg(asking_paisa), -2) as asking_each_paisa
+    from device
+    join brand on brand.id = device.brand_id
+    join model on model.id = device.model_id
+    left join storage on storage.id = device.storage_id
+    where device.shop_id = ${asker.shop} and ${inTheShop}
+    group by brand.name, model.name, storage.name, storage.gigabytes
+    order by lower(brand.name), lower(model.name), storage.gigabytes`)
+  const isAtCost = paper.showsSecrets
+  return exportReport(paper, {
+    file: 'stock-item-wise',
+    title: { en: 'Item-wise stock sheet', ur: 'آئٹم وار اسٹاک شیٹ' },
+    period: { as_of: asker.day },
+    content: [
+      table(
+        variants,
+        [
+          column('text', 'Model', 'ماڈل', (row) => row.name),
+          column('count', 'Qty', 'تعداد', (row) => row.count, { total: 'sum' }),
+          column(
+            'money',
+            'Cost of one',
+            'ایک کی قیمتِ خرید',
+            (row) => Math.round(row.cost_paisa / row.count / 100) * 100,
+            { secret: true },
+          ),
+          column('money', 'Cost', 'کل قیمتِ خرید', (row) => row.cost_paisa, { total: 'sum', secret: true }),
+          !isAtCost && column('money', 'Price of one', 'ایک کی قیمت', (row) => row.asking_each_paisa),
+          !isAtCost &&
+            column('money', 'Asking', 'کل مانگی قیمت', (row) => row.asking_paisa, { total: 'sum' }),
+        ],
+        { groupBy: (row) => row.brand },
+      ),
+    ],
+  })
+}

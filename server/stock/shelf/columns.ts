@@ -1,0 +1,72 @@
+import { toPaisa } from '../../../contract/money.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { daysInStock, type StockColumnKey } from '../../../contract/stock/lists.ts'
+import { takesImei } from '../../../contract/stock/values.ts'
+import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { type Column, column } from '../../core/documents/content.ts'
+import type { Paper } from '../../core/documents/paper.ts'
+import { deviceColumns } from '../devices.ts'
+import {
+  checkWords,
+  conditionWords,
+  gradeText,
+  memoryText,
+  modelText,
+  ptaText,
+  simLockWords,
+  simTypeText,
+  statusWords,
+} from '../unit-words.ts'
+
+/** Newest first, as on the stock page. They come with their cost: paper decides who sees it. */
+export const listForPaper = (tx: Transaction, which: Sql) =>
+  listLong<Device>(
+    tx,
+    sql`select ${deviceColumns} from (select * from device where ${which} order by last_event_at desc, id) device`,
+  )
+
+export const costOf = ({ cost_price }: Device) => toPaisa(cost_price ?? 0)
+export const askingOf = ({ asking_price }: Device) => (asking_price === null ? null : toPaisa(asking_price))
+
+export type ColumnKey = StockColumnKey | 'name'
+
+/** The columns of the stock page, for paper. */
+export const unitColumnsOn = (paper: Paper): Record<ColumnKey, Column<Device>> => ({
+  name: column('text', 'Device', 'ڈیوائس', modelText),
+  storage: column('text', 'Memory', 'میموری', memoryText),
+  colour: column('text', 'Colour', 'رنگ', (unit) => unit.colour_name),
+  condition: column('text', 'Condition', 'حالت', (unit) => conditionWords[unit.condition]),
+  pta: column('text', 'PTA', 'پی ٹی اے', (unit) =>
+    takesImei(unit) ? ptaText(paper, unit.pta_status) : null,
+  ),
+  sim_time: column('count', 'SIM time', 'سم ٹائم', (unit) => unit.sim_time_months),
+  battery: column('code', 'Battery', 'بیٹری', (unit) =>
+    unit.battery_health ? `${unit.battery_health}%` : null,
+  ),
+  cycles: column('count', 'Cycles', 'سائیکل', (unit) => unit.battery_cycles),
+  region: column('code', 'Region', 'ریجن', (unit) => unit.region_code),
+  sim: column('text', 'SIM', 'سم', (unit) => simTypeText(unit.sim_type)),
+  simlock: column(
+    'text',
+    'SIM lock',
+    'سم لاک',
+    ({ sim_lock, sim_lock_carrier }) =>
+      sim_lock && [paper.say(simLockWords[sim_lock]), sim_lock_carrier].filter(Boolean).join(' · '),
+  ),
+  grade: column('text', 'Grade', 'گریڈ', (unit) => gradeText(unit.grade)),
+  ram: column('code', 'RAM', 'ریم', (unit) => (unit.ram_gb ? `${unit.ram_gb} GB` : null)),
+  imei: column('code', 'IMEI', 'IMEI', (unit) => unit.imei1),
+  imei2: column('code', 'IMEI 2', 'IMEI 2', (unit) => unit.imei2),
+  serial: column('code', 'Serial', 'سیریل', (unit) => unit.serial),
+  barcode: column('code', 'Barcode', 'بارکوڈ', (unit) => unit.barcode),
+  days: column('count', 'Days', 'دن', (unit) => daysInStock(unit.last_event_at, paper.printed.at.getTime())),
+  source: column('text', 'Bought from', 'جس سے خریدا', (unit) => unit.source_party_name),
+  shelf: column('text', 'Shelf', 'شیلف', (unit) => unit.location),
+  reserved: column('text', 'Reserved', 'ریزرو', (unit) => unit.reserved_party_name),
+  cost: column('money', 'Cost', 'قیمتِ خرید', costOf, { total: 'sum', secret: true }),
+  asking: column('money', 'Asking', 'مانگی قیمت', askingOf, { total: 'sum' }),
+  status: column('text', 'Status', 'کہاں ہے', (unit) => statusWords[unit.status]),
+  verification: column('text', 'ID check', 'شناختی چیک', ({ verification_status: check }) =>
+    check === 'not_required' ? null : checkWords[check],
+  ),
+})

@@ -1,0 +1,116 @@
+import type { Device } from '../../../contract/stock/devices.ts'
+import { defaultStockFields, sortRowsBy, stockColumnKeys } from '../../../contract/stock/lists.ts'
+import { noSql, sql, type Transaction } from '../../core/database/database.ts'
+import { type Column, column, isEmpty, table } from '../../core/documents/content.ts'
+import { numberText } from '../../core/documents/format.ts'
+import { type Paper, takePaper } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { lockOn, unitsWhere } from '../unit-sql.ts'
+import { modelText } from '../unit-words.ts'
+import { askingOf, type ColumnKey, listForPaper, unitColumnsOn } from './columns.ts'
+
+/** The stock page's list on paper, and the two price lists that are made from it. */
+export const stockExports = subject((on) => {
+  on.get('/exports/stock', { who: shopStaff }, exportStock)
+})
+
+type Request = RequestTo<'GET /exports/stock'>
+
+/** What a customer who walks in can buy. An ID check that is still open is no bar: the sale asks for it. */
+const forSale = sql`and device.status = 'in_stock' and device.reserved_party_id is null
+  and device.verification_status <> 'flagged' and not ${lockOn}`
+
+async function exportStock(tx: Transaction, asker: Asker, request: Request) {
+  const { copy, statuses, status = statuses.length ? 'all' : 'in_stock' } = request
+  const own = await takePaper(tx, asker, request)
+  // A price list is handed on, whoever prints it.
+  const paper = copy ? { ...own, showsSecrets: false } : own
+  const which = sql`${unitsWhere(asker, { ...request, status })} ${copy === 'customer' ? forSale : noSql}`
+  const units = inOrder(paper, await listForPaper(tx, which), request)
+  const report = { list: wholeList, staff: staffCopy, customer: customerCopy }[copy ?? 'list']
+  const count = numberText(units.length)
+  return exportReport(paper, {
+    period: { as_of: asker.day },
+    about: [request.q && { en: `Search: ${request.q}`, ur: `تلاش: ${request.q}` }],
+    result: { en: `Devices on this list: ${count}.`, ur: `اس فہرست میں ${count} ڈیوائس ہیں۔` },
+    ...report(paper, units, request),
+  })
+}
+
+function inOrder(paper: Paper, units: Device[], { sort, desc }: Pick<Request, 'sort' | 'desc'>): Device[] {
+  if (sort === 'oldest') return sortRowsBy(units, (unit) => Date.parse(unit.last_event_at), true)
+  const by = sort && unitColumnsOn(paper)[sort]
+  // The order alone would tell which of two phones cost more.
+  if (!by || (by.secret && !paper.showsSecrets)) return units
+  const valueIn = (unit: Device) => {
+    const cell = by.cell(unit)
+    return typeof cell === 'object' && cell && 'en' in cell
+      ? paper.say(cell)
+      : (cell as string | number | null)
+  }
+  return sortRowsBy(units, valueIn, !desc)
+}
+
+/** Paper has no room for a column that says nothing. A workbook keeps it, for whoever has formulas on it. */
+function columnsOf(paper: Paper, units: Device[], keys: ColumnKey[]): Column<Device>[] {
+  const all = unitColumnsOn(paper)
+  return keys
+    .map((key) => all[key])
+    .filter(({ cell }) => paper.format !== 'pdf' || units.some((unit) => !isEmpty(cell(unit))))
+}
+
+function wholeList(paper: Paper, units: Device[], { cols }: Request) {
+  const chosen = cols.length ? stockColumnKeys.filter((key) => cols.includes(key)) : defaultStockFields
+  return {
+    file: 'stock',
+    title: { en: 'Stock', ur: 'اسٹاک' },
+    content: [table(units, columnsOf(paper, units, ['name', ...chosen]))],
+  }
+}
+
+function staffCopy(paper: Paper, units: Device[]) {
+  const keys: ColumnKey[] = [
+    'imei',
+    'imei2',
+    'serial',
+    'barcode',
+    'storage',
+    'ram',
+    'colour',
+    'condition',
+    'grade',
+    'pta',
+    'battery',
+    'cycles',
+    'days',
+  ]
+  const isAllInStock = units.every(({ status }) => status === 'in_stock')
+  return {
+    file: 'stock-prices',
+    title: { en: 'Price list for the staff', ur: 'عملے کے لیے قیمتوں کی فہرست' },
+    content: [
+      table(
+        sortRowsBy(units, modelText, true),
+        [
+          ...columnsOf(paper, units, isAllInStock ? keys : [...keys, 'status']),
+          column('count', 'Qty', 'تعداد', () => 1, { total: 'sum' }),
+          unitColumnsOn(paper).asking,
+        ],
+        { groupBy: modelText },
+      ),
+    ],
+  }
+}
+
+/** It has no totals: what the shop's stock is worth is none of a customer's business. */
+function customerCopy(paper: Paper, units: Device[], { sort }: Request) {
+  const columns = columnsOf(paper, units, ['name', 'storage', 'ram', 'colour', 'condition', 'pta', 'battery'])
+  const rows = sort ? units : sortRowsBy(units, modelText, true)
+  return {
+    file: 'phones-for-sale',
+    title: { en: 'Phones for sale', ur: 'موبائل برائے فروخت' },
+    about: [],
+    content: [table(rows, [...columns, column('money', 'Price', 'قیمت', askingOf)], { totals: [] })],
+  }
+}

@@ -1,0 +1,91 @@
+import type { RetypeTarget } from '../../../contract/stock/lists.ts'
+import type { ReclassifyPreviewRow } from '../../../contract/stock/shelf.ts'
+import type { DeviceCategory } from '../../../contract/stock/values.ts'
+import { refileModels } from '../../catalogue/catalogue.ts'
+import { logActivity } from '../../core/activity.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { isImei } from '../details.ts'
+import { recordUnitEvents } from '../moves.ts'
+import { isKnown } from '../unit-sql.ts'
+import { nameOf, readUnits, type Unit } from '../units.ts'
+
+/** Units that were entered as the wrong kind: a tablet as a phone. Their numbers, history and money stay. */
+export const reclassifying = subject((on) => {
+  on.post('/devices/reclassify/preview', { who: ownerOrManager, quiet: true }, async (tx, asker, request) =>
+    (await checkUnits(tx, asker, request)).map(({ unit: { id, imei1 }, problems }) => ({
+      id,
+      imei1,
+      problems,
+    })),
+  )
+  on.post('/devices/reclassify/apply', { who: ownerOrManager }, reclassify)
+})
+
+type Request = RequestTo<'POST /devices/reclassify/apply'>
+
+async function reclassify(tx: Transaction, asker: Asker, request: Request) {
+  const { to_category: to } = request
+  const checked = await checkUnits(tx, asker, request)
+  const unfit = checked.find(({ problems }) => problems.length)
+  if (unfit) throw new Refusal('type_does_not_fit', { unit: nameOf(unfit.unit) })
+
+  const units = checked.map(({ unit }) => unit).filter(({ category }) => category !== to)
+  await refileModels(
+    tx,
+    asker.shop,
+    units.map((unit) => unit.model_id),
+    to,
+  )
+  await recordUnitEvents(
+    tx,
+    asker,
+    units.map((unit) => ({
+      unit,
+      type: 'reclassified',
+      // A phone that becomes a tablet or watch goes on being known by its IMEI.
+      changes: { category: to, cellular: to === 'phone' ? null : unit.category === 'phone' || unit.cellular },
+      data: { from: unit.category, to },
+    })),
+  )
+  const ref = checked.length === 1 ? nameOf(checked[0]!.unit) : `${checked.length} → ${to}`
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref })
+}
+
+interface Model {
+  id: string
+  category: DeviceCategory | null
+  /** The shop's own, and no other unit needs it as it is. */
+  goes_along: boolean
+}
+
+async function checkUnits(tx: Transaction, { shop }: Asker, { device_ids, to_category: to }: Request) {
+  const units = await readUnits(tx, shop, [...new Set(device_ids)])
+  const models = await tx.list<Model>(sql`
+    select id, category, shop_id is not null and not exists (
+      select from device where device.shop_id = ${shop} and model_id = model.id and ${isKnown}
+        and device.category <> ${to} and device.id <> all(${device_ids}::uuid[])
+    ) as goes_along
+    from model where id = any(${units.map((unit) => unit.model_id)}::uuid[])`)
+  return units.map((unit) => ({
+    unit,
+    problems: listProblems(
+      unit,
+      models.find(({ id }) => id === unit.model_id),
+      to,
+    ),
+  }))
+}
+
+function listProblems(unit: Unit, model: Model | undefined, to: RetypeTarget) {
+  const problems: ReclassifyPreviewRow['problems'] = []
+  if (unit.category === to) return problems
+  if (unit.category === 'laptop') problems.push('model_is_laptop')
+  else if (!model) problems.push('model_not_found')
+  else if (model.category && model.category !== to && !model.goes_along)
+    problems.push(`model_is_${model.category}`)
+  if (to === 'phone' && !isImei(unit.imei1)) problems.push('phone_needs_imei')
+  if (to !== 'phone' && unit.condition === 'patched') problems.push('patched_is_phone_only')
+  return problems
+}

@@ -1,0 +1,120 @@
+import { shopDay } from '../../../contract/days.ts'
+import { type Paisa, toRupees } from '../../../contract/money.ts'
+import { codePrice } from '../../../contract/settings/price-code.ts'
+import { takesImei } from '../../../contract/stock/values.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { dayText } from '../../core/documents/format.ts'
+import { bothNames, type Paper, takePaper } from '../../core/documents/paper.ts'
+import { printStickers, type StickerField } from '../../core/documents/stickers.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { isImei } from '../details.ts'
+import { isKnown } from '../unit-sql.ts'
+import { conditionWords, lockWords, memoryText, modelText, ptaText } from '../unit-words.ts'
+import { askingOf, costOf, listForPaper } from './columns.ts'
+
+/** Printing leaves nothing in a unit's history: opening stock could no longer be removed after it. */
+export const stickers = subject((on) => {
+  on.get('/labels/devices', { who: shopStaff }, printUnitStickers)
+  on.get('/labels/items', { who: shopStaff }, printItemStickers)
+})
+
+async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo<'GET /labels/devices'>) {
+  const paper = await takePaper(tx, asker, query)
+  const units = await listForPaper(
+    tx,
+    sql`shop_id = ${asker.shop} and id = any(${query.ids}::uuid[]) and ${isKnown}`,
+  )
+  refuseMissing(query.ids, units)
+  const showsImei = query.fields?.includes('imei') ?? true
+  return printStickers(paper, query, units, {
+    shop: shopLine(paper),
+    name: { look: 'title', text: modelText, essential: true },
+    locked: { look: 'title', text: ({ lock_type }) => lock_type && lockWords[lock_type], always: true },
+    specs: { look: 'small', text: (unit) => [memoryText(unit), unit.colour_name].filter(Boolean).join('\n') },
+    ram: { look: 'small', text: ({ ram_gb }) => Boolean(ram_gb) && `${ram_gb}GB RAM` },
+    battery: {
+      look: 'small',
+      text: ({ battery_health: n }) => n !== null && { en: `Battery ${n}%`, ur: `بیٹری \u200e${n}%` },
+    },
+    cycles: {
+      look: 'small',
+      text: ({ battery_cycles: n }) => n !== null && { en: `${n} cycles`, ur: `${n} سائیکل` },
+    },
+    condition: { look: 'small', text: (unit) => conditionWords[unit.condition] },
+    pta: {
+      look: 'small',
+      text: (unit) => takesImei(unit) && unit.pta_status !== 'unknown' && ptaText(paper, unit.pta_status),
+    },
+    price: priceLine(paper, askingOf),
+    barcode: {
+      look: 'barcode',
+      text: (unit) => (query.bar === 'imei' && isImei(unit.imei1) ? unit.imei1 : unit.barcode),
+      essential: true,
+    },
+    imei: { look: 'line', text: (unit) => unit.imei1, essential: true },
+    // A unit without an IMEI has its serial number in that line already.
+    serial: {
+      look: 'small',
+      text: ({ serial, imei1 }) => serial && !(showsImei && serial === imei1) && `S/N ${serial}`,
+    },
+    last4: { look: 'small', text: (unit) => `#${unit.imei1.slice(-4)}` },
+    date: { look: 'small', text: (unit) => dayText(shopDay(new Date(unit.first_seen_at))) },
+    code: inCode(paper, costOf),
+    pcode: inCode(paper, askingOf),
+  })
+}
+
+interface Item {
+  id: string
+  name: string
+  name_ur: string | null
+  variant: string | null
+  barcode: string
+  price_paisa: Paisa
+  avg_cost_paisa: Paisa
+}
+
+async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo<'GET /labels/items'>) {
+  const paper = await takePaper(tx, asker, query)
+  const items = await tx.list<Item>(sql`
+    select id, name, name_ur, variant, barcode, price_paisa, avg_cost_paisa
+    from item where shop_id = ${asker.shop} and id = any(${query.ids}::uuid[])`)
+  refuseMissing(query.ids, items)
+  const nameOf = ({ name, name_ur, variant }: Item) =>
+    [paper.say(bothNames(name, name_ur)), variant].filter(Boolean).join('\n')
+  return printStickers(paper, query, items, {
+    shop: shopLine(paper),
+    name: { look: 'title', text: nameOf, essential: true },
+    price: priceLine(paper, (item: Item) => item.price_paisa),
+    barcode: { look: 'barcode', text: (item) => item.barcode, essential: true },
+    // The number under its bars.
+    imei: { look: 'line', text: (item) => item.barcode, essential: true },
+    date: { look: 'small', text: () => dayText(asker.day) },
+    code: inCode(paper, (item: Item) => item.avg_cost_paisa),
+    pcode: inCode(paper, (item: Item) => item.price_paisa),
+  })
+}
+
+/** One sticker too few would shift all the others onto the wrong boxes. */
+function refuseMissing(ids: string[], found: unknown[]) {
+  if (found.length < new Set(ids).size) throw new Refusal('not_found')
+}
+
+const shopLine = ({ settings }: Paper): StickerField<unknown> => ({
+  look: 'line',
+  text: () => bothNames(settings.name, settings.name_ur),
+})
+
+const priceLine = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
+  look: 'large',
+  essential: true,
+  text: (row) => Boolean(priceOf(row)) && paper.money(priceOf(row)!),
+})
+
+/** The asking price in code is a secret too: beside the open one it would give the signs away. */
+const inCode = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): StickerField<Row> => ({
+  look: 'small',
+  secret: true,
+  text: (row) => Boolean(priceOf(row)) && codePrice(toRupees(priceOf(row)!), paper.settings),
+})

@@ -1,0 +1,62 @@
+import type { TallyAccess } from '../../../contract/stock/shelf.ts'
+import { logActivity } from '../../core/activity.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, mayManage, owner, shopStaff, subject } from '../../core/http/requests.ts'
+
+/** Salesmen and technicians ask the owner for the counting sheet. Each has one request, which he can make anew. */
+export const tallyAccess = subject((on) => {
+  on.get('/staff-access/stock_tally', { who: shopStaff }, readTallyAccess)
+  on.post('/staff-access/stock_tally/request', { who: shopStaff }, askForSheet)
+  on.post('/staff-access/requests/:id/approve', { who: owner }, decide('pending', 'approved', 'approve'))
+  on.post('/staff-access/requests/:id/reject', { who: owner }, decide('pending', 'rejected', 'reject'))
+  on.post('/staff-access/requests/:id/revoke', { who: owner }, decide('approved', 'revoked', 'revoke'))
+})
+
+type Status = NonNullable<TallyAccess['status']>
+
+export async function readTallyAccess(tx: Transaction, asker: Asker): Promise<TallyAccess> {
+  if (mayManage(asker))
+    return {
+      allowed: true,
+      status: null,
+      requests: asker.user.role === 'owner' ? await listRequests(tx, asker.shop) : [],
+    }
+  const own = await tx.find<{ status: Status }>(sql`
+    select status from staff_access where shop_id = ${asker.shop} and user_id = ${asker.user.id} and feature = 'stock_tally'`)
+  return { allowed: own?.status === 'approved', status: own?.status ?? null, requests: [] }
+}
+
+// Who has left the shop, or become its manager, waits for nothing.
+const listRequests = (tx: Transaction, shop: string) =>
+  tx.list<TallyAccess['requests'][number]>(sql`
+    select access.id, app_user.name, access.status, moment(requested_at) as requested_at, moment(decided_at) as decided_at
+    from staff_access access
+    join app_user on app_user.id = access.user_id
+    join shop_member on shop_member.shop_id = access.shop_id and shop_member.user_id = access.user_id
+    where access.shop_id = ${shop} and feature = 'stock_tally' and access.status in ('pending', 'approved')
+      and is_active and role not in ('owner', 'manager')
+    order by access.status = 'approved', access.requested_at`)
+
+/** Asking twice changes nothing, and takes away nothing that was allowed meanwhile. */
+async function askForSheet(tx: Transaction, asker: Asker) {
+  if (!mayManage(asker))
+    await tx.run(sql`
+      insert into staff_access (shop_id, user_id, feature, status) values (${asker.shop}, ${asker.user.id}, 'stock_tally', 'pending')
+      on conflict (shop_id, user_id, feature) do update set status = 'pending', requested_at = now(), decided_at = null
+      where staff_access.status in ('rejected', 'revoked')`)
+  await logActivity(tx, asker, { action: 'request', entity: 'stock_tally' })
+}
+
+function decide(from: Status, to: Status, action: string) {
+  return async (tx: Transaction, asker: Asker, { id }: { id: string }) => {
+    const request = await tx.find<{ status: Status; name: string }>(sql`
+      select status, (select name from app_user where id = user_id) as name from staff_access where shop_id = ${asker.shop} and id = ${id}`)
+    if (!request) throw new Refusal('not_found')
+    if (request.status !== from && request.status !== to)
+      throw new Refusal('request_answered', { name: request.name })
+    await tx.run(sql`
+      update staff_access set status = ${to}, decided_at = now() where shop_id = ${asker.shop} and id = ${id} and status = ${from}`)
+    await logActivity(tx, asker, { action, entity: 'stock_tally', ref: request.name })
+  }
+}

@@ -1,0 +1,82 @@
+import type { Device } from '../../contract/stock/devices.ts'
+import type { Paper, Text, Words } from '../core/documents/paper.ts'
+
+/* What paper calls the particulars of a unit. */
+
+type WordsFor<Name extends keyof Device> = Record<Extract<Device[Name], string>, Words>
+
+export const conditionWords: WordsFor<'condition'> = {
+  box_pack: { en: 'Box pack', ur: 'باکس پیک' },
+  open_box: { en: 'Open box', ur: 'کھلا باکس' },
+  used: { en: 'Used', ur: 'استعمال شدہ' },
+  patched: { en: 'Patched', ur: 'پیچ شدہ' },
+}
+
+export const statusWords: WordsFor<'status'> = {
+  in_stock: { en: 'In stock', ur: 'اسٹاک میں' },
+  on_loan: { en: 'On loan (amanat)', ur: 'امانت پر' },
+  with_customer_for_approval: { en: 'With customer', ur: 'گاہک کے پاس' },
+  sold: { en: 'Sold', ur: 'فروخت شدہ' },
+  in_repair: { en: 'In repair', ur: 'مرمت میں' },
+  faulty: { en: 'Faulty', ur: 'خراب' },
+  returned_to_supplier: { en: 'Returned to supplier', ur: 'سپلائر کو واپس' },
+  transferred: { en: 'Sent to a branch', ur: 'برانچ کو بھیجا' },
+  used_for_parts: { en: 'Used for parts', ur: 'پرزوں کے لیے استعمال' },
+}
+
+export const checkWords: WordsFor<'verification_status'> = {
+  not_required: { en: 'No check needed', ur: 'چیک کی ضرورت نہیں' },
+  pending: { en: 'ID check pending', ur: 'شناختی کارڈ چیک باقی' },
+  clear: { en: 'ID checked', ur: 'چیک ہو گیا' },
+  flagged: { en: 'Stolen? Do not sell', ur: 'چوری کا شک، نہ بیچیں' },
+}
+
+export const lockWords: WordsFor<'lock_type'> = {
+  icloud: { en: 'iCloud locked', ur: 'آئی کلاؤڈ لاک' },
+  google: { en: 'Google (FRP) locked', ur: 'گوگل (FRP) لاک' },
+  other: { en: 'Locked', ur: 'لاک' },
+}
+
+export const simLockWords: WordsFor<'sim_lock'> = {
+  unlocked: { en: 'Unlocked', ur: 'سم لاک نہیں' },
+  locked: { en: 'SIM locked', ur: 'سم لاک ہے' },
+}
+
+const ptaWords: WordsFor<'pta_status'> = {
+  pta_approved: { en: 'PTA approved', ur: 'پی ٹی اے منظور' },
+  non_pta: { en: 'Non-PTA', ur: 'نان پی ٹی اے' },
+  jv: { en: 'JV', ur: 'جے وی' },
+  unknown: { en: 'Unknown', ur: 'معلوم نہیں' },
+  cpid: { en: 'CP ID', ur: 'CP ID' },
+}
+
+/** A shop may have a word of its own for CP ID. */
+export const ptaText = ({ settings }: Paper, status: Device['pta_status']): Text =>
+  (status === 'cpid' && settings.device_prefs.cpid_label) || ptaWords[status]
+
+/** A word of the shop stands as it was typed. */
+const builtInOrOwn =
+  (words: Record<string, Words>) =>
+  (word: string | null): Text | null =>
+    word && Object.hasOwn(words, word) ? words[word]! : word
+
+export const gradeText = builtInOrOwn({
+  a: { en: 'Used A', ur: 'استعمال شدہ A' },
+  b: { en: 'Used B', ur: 'استعمال شدہ B' },
+  refurbished: { en: 'Refurbished', ur: 'ری فربشڈ' },
+  copy: { en: 'Copy / China', ur: 'کاپی / چائنا' },
+})
+
+export const simTypeText = builtInOrOwn({
+  physical_esim: { en: 'Physical + eSIM', ur: 'فزیکل + ای سم' },
+  dual_esim: { en: 'Dual eSIM', ur: 'ڈبل ای سم' },
+  dual_physical: { en: 'Dual physical SIM', ur: 'ڈبل فزیکل سم' },
+  physical: { en: 'Physical SIM only', ur: 'صرف فزیکل سم' },
+})
+
+export const modelText = (unit: Pick<Device, 'brand_name' | 'model_name'>) =>
+  `${unit.brand_name} ${unit.model_name}`
+
+/** A watch is known by its size. */
+export const memoryText = (unit: Pick<Device, 'category' | 'size_mm' | 'storage_name'>) =>
+  unit.category !== 'watch' ? unit.storage_name : unit.size_mm ? `${unit.size_mm}mm` : null
