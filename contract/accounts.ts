@@ -5,7 +5,8 @@ import { id, LongListQuery, optionalText, rupees, rupeesAboveZero, text } from '
 
 /** Where the shop's money is. `cheque` and `remittance` hold what is on its way; only the server opens those. */
 const openedKinds = ['cash', 'bank', 'easypaisa', 'jazzcash'] as const
-const CashAccountKind = z.enum([...openedKinds, 'cheque', 'remittance'])
+export const cashAccountKinds = [...openedKinds, 'cheque', 'remittance'] as const
+export const CashAccountKind = z.enum(cashAccountKinds)
 export type CashAccountKind = z.output<typeof CashAccountKind>
 
 export const CashAccount = record({

@@ -11,9 +11,11 @@ import { expensesApi } from './expenses.ts'
 import { partiesApi } from './parties.ts'
 import { paymentsApi } from './payments.ts'
 import { barcodesApi } from './reports/barcodes.ts'
+import { booksChecksApi } from './reports/checks.ts'
 import { dashboardApi } from './reports/dashboard.ts'
 import { invoicesApi } from './reports/invoices.ts'
 import { itemReportsApi } from './reports/items.ts'
+import { periodsApi } from './reports/periods.ts'
 import { settingsApi } from './settings/changes.ts'
 import { messagesApi } from './settings/messages.ts'
 import { siteApi } from './site.ts'
@@ -75,6 +77,8 @@ export const api = {
   ...returnsApi,
   ...barcodesApi,
   ...dashboardApi,
+  ...periodsApi,
+  ...booksChecksApi,
   ...controlApi,
   ...siteApi,
 } satisfies Record<string, Address>

@@ -5,6 +5,7 @@ import { controlRefusals } from './refusals/control.ts'
 import { goodsRefusals } from './refusals/goods.ts'
 import { itemRefusals } from './refusals/items.ts'
 import { moneyRefusals } from './refusals/money.ts'
+import { reportRefusals } from './refusals/reports.ts'
 import { requestRefusals } from './refusals/requests.ts'
 import { unitChangeRefusals } from './refusals/unit-changes.ts'
 import { userRefusals } from './refusals/users.ts'
@@ -20,6 +21,7 @@ export const refusals = {
   ...requestRefusals,
   ...userRefusals,
   ...moneyRefusals,
+  ...reportRefusals,
   ...billRefusals,
   ...catalogueRefusals,
   ...controlRefusals,

@@ -1,0 +1,103 @@
+import { cashAccountKinds } from '../../../contract/accounts.ts'
+import { toRupees } from '../../../contract/money.ts'
+import type { BooksCheck, BooksChecks } from '../../../contract/reports/checks.ts'
+import { type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { onShelf } from '../../stock/unit-sql.ts'
+import { type Period, within } from './periods.ts'
+import { shelfMove } from './stock.ts'
+
+/**
+ * The six checks of the books. Each sets what is kept against what follows from the records. Kept totals are always held to
+ * the whole history; single entries, khatas, units and payments are looked at when the period touched them, so "all time"
+ * looks at every one.
+ */
+export async function checkTheBooks(tx: Transaction, shop: string, period: Period): Promise<BooksChecks> {
+  const checks: BooksCheck[] = []
+  for (const [key, pairs] of Object.entries(comparisons(shop, period))) {
+    const found = await tx.one<{ left: number; right: number; diff: number; name: string | null }>(sql`
+      select coalesce(sum(kept) filter (where is_summed), 0)::bigint as left, coalesce(sum(counted) filter (where is_summed), 0)::bigint as right,
+        greatest(sum(abs(kept - counted)) filter (where is_summed), sum(abs(kept - counted)) filter (where not is_summed), 0)::bigint as diff,
+        (array_agg(name order by abs(kept - counted) desc) filter (where kept <> counted and name is not null))[1] as name
+      from (${pairs}) pair (name, kept, counted, is_summed)`)
+    const shown = ['cash', 'groups_balanced', 'party_balances'].includes(key) ? toRupees : Number
+    checks.push({
+      key: key as BooksCheck['key'],
+      ok: found.diff === 0,
+      left: shown(found.left),
+      right: shown(found.right),
+      ...(found.diff !== 0 && { diff: shown(found.diff), ...(found.name && { name: found.name }) }),
+    })
+  }
+  return { ok: checks.every((check) => check.ok), checks }
+}
+
+/** Rows of a name, two figures that must be the same, and whether they go into the sums that the report prints. */
+const comparisons = (shop: string, period: Period): Record<BooksCheck['key'], Sql> => ({
+  // The period's own lines, between the daily sums before and after it, must lead to what the account holds.
+  cash: sql`
+    select name, balance_paisa, coalesce(paisa, 0), true from cash_account left join (
+      select cash_account_id as id, sum(paisa) as paisa from (
+        select cash_account_id, debit_paisa - credit_paisa as paisa from journal_line
+        where shop_id = ${shop} and ${within(period)} and account = 'cash'
+        union all
+        select cash_account_id, debit_paisa - credit_paisa from ledger_day
+        where shop_id = ${shop} and not ${within(period)} and account = 'cash'
+      ) part group by 1
+    ) moved using (id) where shop_id = ${shop}`,
+
+  // Each entry by itself, and the daily sums from which profit is read against those same lines.
+  groups_balanced: sql`
+    select case when sum(debit_paisa) <> sum(credit_paisa)
+        then (select document_no from journal_entry where shop_id = ${shop} and id = entry_id) end,
+      sum(debit_paisa), sum(credit_paisa), true
+    from journal_line where shop_id = ${shop} and ${within(period)} group by entry_id
+    union all
+    select day::text, sum(kept), sum(counted), false from (
+      select day, account, debit_paisa - credit_paisa as kept, 0 as counted from ledger_day where shop_id = ${shop} and ${within(period)}
+      union all
+      select day, account, 0, debit_paisa - credit_paisa from journal_line where shop_id = ${shop} and ${within(period)}
+    ) part group by day, account`,
+
+  party_balances: sql`
+    select null, (select coalesce(sum(balance_paisa), 0) from party where shop_id = ${shop}),
+      (select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and account = 'people'), true
+    union all
+    select name, balance_paisa, (
+      select coalesce(sum(debit_paisa - credit_paisa), 0) from journal_line where shop_id = party.shop_id and party_id = party.id
+    ), false
+    from party where shop_id = ${shop} and id = any(array(
+      select distinct party_id from journal_line where shop_id = ${shop} and ${within(period)} and account = 'people'
+    ))`,
+
+  // From the first day on: what came less what left is what lies on the shelf.
+  stock_units: sql`
+    select null, (select count(*) from device where shop_id = ${shop} and ${onShelf}),
+      (select coalesce(sum(${shelfMove}), 0) from device_event where shop_id = ${shop} and from_status <> to_status), true
+    union all
+    select imei1, (${onShelf})::int,
+      (select sum(${shelfMove}) from device_event where shop_id = device.shop_id and device_id = device.id), false
+    from device where shop_id = ${shop} and id = any(array(
+      select distinct device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
+    ))`,
+
+  // No payment pays more than it brought, a deleted one nothing; no bill counts as paid what no payment gave it.
+  allocations: sql`
+    select no, 1, (given = allocated_paisa and given <= case when voided_at is null then amount_paisa else 0 end)::int, true
+    from payment cross join lateral (
+      select coalesce(sum(amount_paisa), 0) as given from allocation where shop_id = payment.shop_id and payment_id = payment.id
+    ) parts where shop_id = ${shop} and ${within(period)}
+    union all
+    select document_no, 1, (settled_paisa = (
+      select coalesce(sum(amount_paisa), 0) from allocation where shop_id = debt.shop_id and document_id = debt.document_id
+    ))::int, true
+    from debt where shop_id = ${shop} and ${within(period)}`,
+
+  account_kinds: sql`
+    select name, 1, (kind = any(${cashAccountKinds}))::int, true from cash_account where shop_id = ${shop}
+    union all
+    select account, 1, exists (
+      select from expense_category where (shop_id = ${shop} or shop_id is null) and 'expense:' || key = account
+    )::int, true
+    from ledger_day where shop_id = ${shop} and ${within(period)} and account like 'expense:%'
+    group by account having sum(live_paisa) <> 0`,
+})

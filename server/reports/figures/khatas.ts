@@ -1,0 +1,91 @@
+import type { KhataMovement } from '../../../contract/books.ts'
+import type { Day } from '../../../contract/days.ts'
+import { type Paisa, sumOf } from '../../../contract/money.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { forEachDay, type Period, within } from './periods.ts'
+
+/* A khata on a past day is today's, less what moved it since: last month costs the same in a shop's first year and its tenth. */
+
+/** The two sides are never netted against each other. */
+export interface KhataSums {
+  receivable_paisa: Paisa
+  payable_paisa: Paisa
+  receivable_parties: number
+  payable_parties: number
+}
+
+/** All khatas at the end of the named days: `{ opening: dayBefore(period), closing: period.date_to }`. */
+export async function sumKhatasOn<Name extends string>(
+  tx: Transaction,
+  shop: string,
+  days: Record<Name, Day>,
+): Promise<Record<Name, KhataSums>> {
+  const ends = [...new Set(Object.values<Day>(days))].sort()
+  // One row for how they stand now, and one for what changed after each of the days, up to the next.
+  const parts = await tx.list<KhataSums & { after: Day | null }>(sql`
+    with moved as (
+      select party_id, width_bucket(day - 1, ${ends}::date[]) as step, sum(debit_paisa - credit_paisa)::bigint as paisa
+      from journal_line where shop_id = ${shop} and day > ${ends[0]} and account = 'people' group by 1, 2
+    ),
+    stood as (
+      select step, paisa, (select balance_paisa from party where shop_id = ${shop} and id = party_id)
+        - (sum(paisa) over (partition by party_id order by step desc))::bigint as before
+      from moved
+    )
+    select (${ends}::date[])[step] as after,
+      sum(greatest(before, 0) - greatest(before + paisa, 0))::bigint as receivable_paisa,
+      sum(greatest(-before, 0) - greatest(-before - paisa, 0))::bigint as payable_paisa,
+      sum((before > 0)::int - (before + paisa > 0)::int) as receivable_parties,
+      sum((before < 0)::int - (before + paisa < 0)::int) as payable_parties
+    from stood group by step
+    union all
+    select null, coalesce(sum(greatest(balance_paisa, 0)), 0)::bigint, coalesce(sum(greatest(-balance_paisa, 0)), 0)::bigint,
+      count(*) filter (where balance_paisa > 0), count(*) filter (where balance_paisa < 0)
+    from party where shop_id = ${shop} and balance_paisa <> 0`)
+  return forEachDay(days, (day) => {
+    const total = (name: keyof KhataSums) =>
+      sumOf(parts, (part) => (!part.after || part.after >= day ? part[name] : 0))
+    return {
+      receivable_paisa: total('receivable_paisa'),
+      payable_paisa: total('payable_paisa'),
+      receivable_parties: total('receivable_parties'),
+      payable_parties: total('payable_parties'),
+    }
+  })
+}
+
+/** `from ${khatasOn(shop, day)} khata`: `party_id` and `balance_paisa` of everybody whose khata was open at the end of a day. */
+export const khatasOn = (shop: string, day: Day) => sql`(
+  select party_id, sum(paisa)::bigint as balance_paisa from (
+    select id as party_id, balance_paisa as paisa from party where shop_id = ${shop} and balance_paisa <> 0
+    union all
+    select party_id, credit_paisa - debit_paisa from journal_line where shop_id = ${shop} and day > ${day} and account = 'people'
+  ) part group by party_id having sum(paisa) <> 0
+)`
+
+/** Whether a movement raises what people owe the shop. Opening + each movement times its sign = closing. */
+export const movementSigns: Record<KhataMovement, 1 | -1> = {
+  udhaar_given: 1,
+  received: -1,
+  sale_returns: -1,
+  udhaar_taken: -1,
+  paid: 1,
+  purchase_returns: 1,
+  lent: 1,
+  borrowed: -1,
+  repairs: 1,
+  other: 1,
+}
+
+/** What moved all khatas together, each movement net of what was undone in the period. */
+export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
+  const sums = await tx.list<{ why: KhataMovement; paisa: Paisa }>(sql`
+    select why, sum(debit_paisa - credit_paisa)::bigint as paisa from ledger_day
+    where shop_id = ${shop} and ${within(period)} and account = 'people' group by why`)
+  return Object.fromEntries(
+    Object.entries(movementSigns).map(([movement, sign]) => [
+      movement,
+      sumOf(sums, ({ why, paisa }) => (why === movement ? sign * paisa : 0)),
+    ]),
+  ) as Record<KhataMovement, Paisa>
+}

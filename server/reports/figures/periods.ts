@@ -1,0 +1,145 @@
+import { addDays, type Day, daysBetween } from '../../../contract/days.ts'
+import type { AuditQuery, Granularity, PeriodQuery } from '../../../contract/reports/periods.ts'
+import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import type { Asker } from '../../core/http/requests.ts'
+
+/** Days of the shop, the first and the last included. */
+export interface Period {
+  date_from: Day
+  date_to: Day
+}
+
+export const oneDay = (day: Day): Period => ({ date_from: day, date_to: day })
+export const monthUpTo = (day: Day): Period => ({ date_from: firstOfMonth(day), date_to: day })
+export const lastDays = (days: number, day: Day): Period => ({
+  date_from: addDays(day, 1 - days),
+  date_to: day,
+})
+export const daysOf = ({ date_from, date_to }: Period) => daysBetween(date_from, date_to) + 1
+
+/** An opening balance is the one at the end of this day. */
+export const dayBefore = (period: Period) => addDays(period.date_from, -1)
+
+/** `within(period, 'sale.day')`. The column is the caller's own text, never a request's. */
+export const within = ({ date_from, date_to }: Period, column = 'day') =>
+  sql`${rawSql(column)} between ${date_from} and ${date_to}`
+
+/** Without a last day up to today, without a first one from the 1st of the last day's month. */
+export function readPeriod({ day: today }: Pick<Asker, 'day'>, query: PeriodQuery): Period {
+  const date_to = query.date_to ?? today
+  const period = { date_from: query.date_from ?? firstOfMonth(date_to), date_to }
+  if (period.date_from > date_to) throw new Refusal('invalid_period')
+  // A slip in the year would ask for a chart of ten thousand months.
+  if (daysOf(period) > 36_600) throw new Refusal('period_too_long')
+  return period
+}
+
+/** The day of a balance: never after today. */
+export const readAsOf = ({ day: today }: Pick<Asker, 'day'>, asked: Day = today) =>
+  asked < today ? asked : today
+
+export interface AuditPeriod extends Period {
+  days: number
+  /** The asked day, else the period's last. */
+  as_of: Day
+  /** As many days just before it. Before all time nothing has happened, so its figures are zeros. */
+  previous: Period
+}
+
+export async function readAuditPeriod(
+  tx: Transaction,
+  asker: Pick<Asker, 'shop' | 'day'>,
+  { preset = 'custom', as_of, ...asked }: AuditQuery,
+): Promise<AuditPeriod> {
+  const today = asker.day
+  const period =
+    preset === 'custom'
+      ? readPeriod(asker, asked)
+      : preset === 'all_time'
+        ? { date_from: (await findFirstDay(tx, asker.shop)) ?? today, date_to: today }
+        : presets[preset](today)
+  const days = daysOf(period)
+  return {
+    ...period,
+    days,
+    as_of: readAsOf(asker, as_of ?? period.date_to),
+    previous: lastDays(days, dayBefore(period)),
+  }
+}
+
+const presets = {
+  today: oneDay,
+  yesterday: (today) => oneDay(addDays(today, -1)),
+  this_week: (today) => ({ date_from: mondayOf(today), date_to: today }),
+  last_week: (today) => lastDays(7, addDays(mondayOf(today), -1)),
+  this_month: monthUpTo,
+  last_month: (today) => monthUpTo(addDays(firstOfMonth(today), -1)),
+  this_year: (today) => ({ date_from: `${today.slice(0, 4)}-01-01`, date_to: today }),
+} satisfies Record<string, (today: Day) => Period>
+
+/** The first day with any record. A repair without an advance and a unit without a cost leave none in the books. */
+export async function findFirstDay(tx: Transaction, shop: string): Promise<Day | null> {
+  const { first } = await tx.one<{ first: Day | null }>(sql`
+    select least(
+      (select min(day) from ledger_day where shop_id = ${shop}),
+      (select min(day) from repair_job where shop_id = ${shop}),
+      (select min(day) from device_event where shop_id = ${shop} and from_status <> to_status)
+    ) as first`)
+  return first
+}
+
+const firstOfMonth = (day: Day): Day => `${day.slice(0, 8)}01`
+const mondayOf = (day: Day): Day => addDays(day, -((new Date(day).getUTCDay() + 6) % 7))
+
+export const granularityOf = (period: Period): Granularity =>
+  daysOf(period) <= 31 ? 'day' : daysOf(period) <= 180 ? 'week' : 'month'
+
+/** The first day of each bar of a chart: of every day, week (from Monday) or month, but never before the period. */
+export function listBuckets(period: Period): Day[] {
+  const startsOne = {
+    day: () => true,
+    week: (day: Day) => day === mondayOf(day),
+    month: (day: Day) => day.endsWith('-01'),
+  }[granularityOf(period)]
+  const days = Array.from({ length: daysOf(period) }, (_, index) => addDays(period.date_from, index))
+  return days.filter((day, index) => index === 0 || startsOne(day))
+}
+
+/** The bucket of a day's column: `select ${bucketOf(period, 'sale.day')} as bucket, … group by 1`. */
+export const bucketOf = (period: Period, column = 'day'): Sql =>
+  granularityOf(period) === 'day'
+    ? rawSql(column)
+    : sql`greatest(date_trunc(${granularityOf(period)}, ${rawSql(column)}::timestamp)::date, ${period.date_from}::date)`
+
+/** A row for every bucket, oldest first: `blank` where nothing happened. */
+export function fillBuckets<Row extends { bucket: Day }>(
+  period: Period,
+  rows: Row[],
+  blank: NoInfer<Omit<Row, 'bucket'>>,
+): Row[] {
+  const found = new Map(rows.map((row) => [row.bucket, row]))
+  return listBuckets(period).map((bucket) => found.get(bucket) ?? ({ bucket, ...blank } as Row))
+}
+
+/** In whole percent. Against nothing there is no change to tell. */
+export const changePct = (now: number, before: number) =>
+  before ? Math.round(((now - before) / Math.abs(before)) * 100) || 0 : null
+
+/** Days by name, `{ opening, closing }`, become their figures by the same names. */
+export const forEachDay = <Name extends string, Figure>(
+  days: Record<Name, Day>,
+  figureOf: (day: Day) => Figure,
+) =>
+  Object.fromEntries(Object.entries<Day>(days).map(([name, day]) => [name, figureOf(day)])) as Record<
+    Name,
+    Figure
+  >
+
+/** The four days on which the audit tells a balance. */
+export const balanceDays = (period: AuditPeriod, today: Day) => ({
+  opening: dayBefore(period),
+  closing: period.date_to,
+  as_of: period.as_of,
+  current: today,
+})

@@ -1,0 +1,14 @@
+import { shopStaff, subject } from '../../core/http/requests.ts'
+import { checkTheBooks } from './checks.ts'
+import { readAuditPeriod } from './periods.ts'
+
+/** What the shop audit's frame asks whichever section is open. */
+export const auditFrame = subject((on) => {
+  on.get('/shop-audit/period', { who: shopStaff }, async (tx, asker, query) => {
+    const { previous: _, ...period } = await readAuditPeriod(tx, asker, query)
+    return period
+  })
+  on.get('/shop-audit/reconcile', { who: shopStaff }, async (tx, asker, query) =>
+    checkTheBooks(tx, asker.shop, await readAuditPeriod(tx, asker, query)),
+  )
+})

@@ -1,0 +1,101 @@
+import type { Day } from '../../../contract/days.ts'
+import { type Paisa, toPaisa } from '../../../contract/money.ts'
+import type { ShopSettings } from '../../../contract/settings/settings.ts'
+import { shelfStatuses } from '../../../contract/stock/values.ts'
+import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import type { Asker } from '../../core/http/requests.ts'
+import { cameInOn, onShelf } from '../../stock/unit-sql.ts'
+import { forEachDay } from './periods.ts'
+
+/* "In stock" is what lies on the shelf. On a past day it is today's, with the moves since taken back. */
+
+type At = Pick<Asker, 'shop' | 'day'>
+
+const shelf = `('${shelfStatuses.join("', '")}')`
+/** Of a row of `device_event`: 1 onto the shelf, -1 off it, else 0. */
+export const shelfMove = rawSql(`((to_status in ${shelf})::int - (from_status in ${shelf})::int)`)
+
+/**
+ * `from ${shelfOn(asker, day)} stood join device …`: the units in stock at the end of a day, as `id`, and with the
+ * `cost_paisa`, `asking_paisa` and `came_in_on` that they had then.
+ */
+export function shelfOn({ shop, day: today }: At, day: Day): Sql {
+  if (day >= today)
+    return sql`(
+      select id, cost_paisa, asking_paisa, ${cameInOn} as came_in_on from device where shop_id = ${shop} and ${onShelf}
+    )`
+  // An event keeps what it changed: the first one after the day knows how a column stood.
+  const stood = (column: 'asking_paisa' | 'came_in_at', type: string) => sql`(coalesce((
+    select before -> '${rawSql(column)}' from device_event
+    where shop_id = ${shop} and device_id = there.id and day > ${day} and before ? '${rawSql(column)}' order by seq limit 1
+  ), (select to_jsonb(${rawSql(column)}) from device where shop_id = ${shop} and id = there.id)) #>> '{}')::${rawSql(type)}`
+  return sql`(
+    select id, cost_paisa, asking_paisa, ${cameInOn} as came_in_on from (
+      select id, (
+        select coalesce(sum(debit_paisa - credit_paisa) filter (where day <= ${day}), 0)::bigint from journal_line
+        where shop_id = ${shop} and device_id = there.id
+      ) as cost_paisa, ${stood('asking_paisa', 'bigint')} as asking_paisa, ${stood('came_in_at', 'timestamptz')} as came_in_at
+      from (
+        select id from (
+          select id, 1 as move from device where shop_id = ${shop} and ${onShelf}
+          union all
+          select device_id, -${shelfMove} from device_event where shop_id = ${shop} and day > ${day} and from_status <> to_status
+        ) moves group by id having sum(move) > 0
+      ) there
+    ) device
+  )`
+}
+
+export interface StockSums {
+  count: number
+  cost_value_paisa: Paisa
+  asking_value_paisa: Paisa
+}
+
+/** The units in stock at the end of the named days. */
+export async function sumStockOn<Name extends string>(tx: Transaction, asker: At, days: Record<Name, Day>) {
+  const sums = new Map<Day, StockSums>()
+  for (const day of new Set(Object.values<Day>(days)))
+    sums.set(
+      day,
+      await tx.one<StockSums>(sql`
+        select count(*) as count, coalesce(sum(cost_paisa), 0)::bigint as cost_value_paisa,
+          coalesce(sum(asking_paisa), 0)::bigint as asking_value_paisa
+        from ${shelfOn(asker, day)} stood`),
+    )
+  return forEachDay(days, (day) => sums.get(day)!)
+}
+
+/**
+ * What asks for a look, most serious first: tests of a row named `device` that is `onShelf`. One unit may meet several.
+ * Those that tell of its cost are only for who may see it.
+ */
+export function stockAlerts(
+  prefs: ShopSettings['audit_prefs'],
+  today: Day,
+  showCost: boolean,
+): Record<string, Sql> {
+  const [, normal, , dead] = prefs.age_bands
+  const age = sql`(${today}::date - ${cameInOn})`
+  const ofCost = (alert: Record<string, Sql>) => (showCost ? alert : {})
+  return {
+    verification_flagged: sql`device.verification_status = 'flagged'`,
+    dead_stock: sql`${age} > ${dead}`,
+    high_value_slow: sql`(device.cost_paisa >= ${toPaisa(prefs.high_value)} and ${age} > ${normal} and ${age} <= ${dead})`,
+    verification_pending: sql`device.verification_status = 'pending'`,
+    ...ofCost({ missing_cost: sql`device.cost_paisa = 0` }),
+    missing_asking: sql`device.asking_paisa is null`,
+    ...ofCost({
+      low_margin: sql`(device.cost_paisa > 0
+        and (device.asking_paisa - device.cost_paisa) * 100 < ${prefs.low_margin_pct}::numeric * device.cost_paisa)`,
+    }),
+    // Two returns take five events, and few units have as many.
+    repeat_returns: sql`(device.last_seq > 4 and ${timesReturned} >= 2)`,
+  }
+}
+
+/** How often customers have brought the unit back. */
+export const timesReturned = sql`(
+  select count(*) from device_event event
+  where event.shop_id = device.shop_id and event.device_id = device.id and event.type = 'sale_returned' and not event.reversed
+)`

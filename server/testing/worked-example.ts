@@ -1,0 +1,117 @@
+import { onTestFinished, vi } from 'vitest'
+import type { CashAccount } from '../../contract/accounts.ts'
+import type { ExpenseCategory } from '../../contract/expenses.ts'
+import { sql } from '../core/database/database.ts'
+import { addParty, buy, enterItem, enterPhone, phoneLine, piecesOf, saved, sell, unitAt } from './goods.ts'
+import { startShop, testApp } from './shop.ts'
+
+/** The four days of the worked example. */
+export const days = ['2025-03-03', '2025-03-04', '2025-03-05', '2025-03-06'] as const
+
+/** Sets the clock to a time in the shop, until the test ends. Who is signed in stays so. */
+export async function goTo(day: string, clock = '10:00') {
+  const { database } = await testApp()
+  await database.transaction((tx) => tx.run(sql`update sign_in_token set expires_at = 'infinity'`))
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${day}T${clock}:00+05:00`), shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+}
+
+/**
+ * A small shop whose every figure was worked out by hand, through the real routes. This lives its first day; call
+ * `secondDay`, `thirdDay` and `fourthDay` in turn, and ask the reports in between.
+ *
+ *                        day 1     day 2     day 3
+ *   net sales                0   144,100   -48,000
+ *   cost of goods            0   120,450   -40,000
+ *   expenses               500    10,000       150
+ *   repairs, other income    0         0     3,150
+ *   net profit            -500    13,650    -5,000
+ *   money in           100,000   158,590     2,200
+ *   money out           51,500    63,500    36,100
+ *   money at its end    48,500   143,590   109,690
+ *   to get               5,000    18,600     8,200
+ *   to give             40,500    20,000    20,400
+ *   stock              121,500     1,050    40,750
+ */
+export async function startWorkedExample() {
+  await goTo(days[0])
+  const shop = await startShop()
+  const { owner } = shop
+  const [galla, bank] = await saved<[CashAccount, CashAccount]>(owner.get('/ledger/accounts'))
+  const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+  const spend = (key: string, amount: number) =>
+    saved<{ id: string }>(
+      owner.post('/expenses', { category_id: categories.find((one) => one.key === key)?.id, amount }),
+    )
+  const pay = (party: { id: string }, direction: 'in' | 'out', amount: number, more = {}) =>
+    saved(owner.post('/payments', { party_id: party.id, direction, amount, ...more }))
+  const [bilal, hamza, ali, sana] = [
+    await addParty(owner, 'Bilal'),
+    await addParty(owner, 'Hamza'),
+    await addParty(owner, 'Ali'),
+    await addParty(owner, 'Sana'),
+  ]
+
+  await saved(owner.patch('/shops/current', { tax_enabled: true, tax_rate: 18, phones_tax_at_import: true }))
+  await saved(owner.patch(`/ledger/accounts/${galla.id}`, { opening_balance: 100_000 }))
+  const a = await enterPhone(owner, { cost_price: 30_000, asking_price: 36_000 })
+  await saved(owner.post(`/ledger/parties/${bilal.id}/opening-balance`, { party_owes: true, amount: 5_000 }))
+  const purchase = await buy(owner, {
+    party_id: hamza.id,
+    devices: [
+      await phoneLine(40_000, {}, { asking_price: 48_000 }),
+      await phoneLine(50_000, {}, { asking_price: 60_000 }),
+    ],
+    misc: [{ description: 'Shopping bags', qty: 1, unit_cost: 500 }],
+    paid: 50_000,
+  })
+  const [b, c] = purchase.lines.map((line) => ({ id: line.device_id! })) as [{ id: string }, { id: string }]
+  const cable = await enterItem(owner, { opening_qty: 0 })
+  await buy(owner, { party_id: hamza.id, misc: [piecesOf(cable, 10, 150)], paid: 1_500 })
+
+  const bills = { ali: '', walkIn: '', sana: '' }
+  async function secondDay() {
+    await goTo(days[1])
+    const toAli = await sell(owner, {
+      party_id: ali.id,
+      devices: [unitAt(b, 48_000)],
+      misc: [piecesOf(cable, 2, 300)],
+      paid: 30_000,
+      payment: { method: 'online', bank: 'Easypaisa' },
+    })
+    const toWalkIn = await sell(owner, {
+      devices: [unitAt(a, 36_000)],
+      misc: [piecesOf(cable, 1, 500)],
+      tax_rate: 18,
+      paid: 36_590,
+    })
+    const toSana = await sell(owner, { party_id: sana.id, devices: [unitAt(c, 60_000)], discount: 1_000 })
+    Object.assign(bills, { ali: toAli.id, walkIn: toWalkIn.id, sana: toSana.id })
+    await pay(ali, 'in', 8_000)
+    await saved(
+      owner.post('/ledger/transfers', { from_account_id: galla.id, to_account_id: bank.id, amount: 25_000 }),
+    )
+    await pay(hamza, 'out', 20_500, { payment: { method: 'online', bank: 'Meezan' } })
+    await spend('rent', 10_000)
+    await spend('owner_drawing', 5_000)
+    await pay(bilal, 'out', 3_000, { purpose: 'lending' })
+  }
+
+  async function fourthDay() {
+    await goTo(days[3])
+    await saved(owner.post(`/sales/${bills.sana}/void`, { reason: 'Entered twice' }))
+  }
+
+  return {
+    shop,
+    owner,
+    galla,
+    bank,
+    people: { bilal, hamza, ali, sana },
+    units: { a, b, c },
+    cable,
+    bills,
+    secondDay,
+    fourthDay,
+  }
+}
