@@ -1,7 +1,7 @@
 import { barcodes } from './barcodes.ts'
 import { dashboard } from './dashboard.ts'
-import { itemReports } from './items.ts'
 import { auditFrame } from './figures/routes.ts'
+import { itemReports } from './items.ts'
 import { priceHint } from './price-hint.ts'
 import { stockCount } from './stock/count.ts'
 import { stockTally } from './stock/tally.ts'
