@@ -30,6 +30,7 @@ import { unitPageApi } from './stock/unit-page.ts'
 import { billsApi } from './trade/bills.ts'
 import { heldSalesApi } from './trade/held-sales.ts'
 import { installmentsApi } from './trade/installments.ts'
+import { purchaseCorrectionsApi } from './trade/purchase-corrections.ts'
 import { purchasesApi } from './trade/purchases.ts'
 import { returnsApi } from './trade/returns.ts'
 import { salesApi } from './trade/sales.ts'
@@ -68,6 +69,7 @@ export const api = {
   ...shelfApi,
   ...idCheckApi,
   ...purchasesApi,
+  ...purchaseCorrectionsApi,
   ...salesApi,
   ...heldSalesApi,
   ...billsApi,

@@ -1,7 +1,8 @@
 import { z } from 'zod'
 import { packUnits } from '../accessories/values.ts'
-import { date, moment, money, openTo, record, secret } from '../answers.ts'
+import { date, file, moment, money, openTo, record, secret } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
+import { PeriodExportQuery } from '../documents.ts'
 import { day, id, LongListQuery, optionalText, pieces, rupees, text } from '../fields.ts'
 import { PaymentDetails } from '../payments.ts'
 import { DeviceLine } from '../stock/devices.ts'
@@ -110,5 +111,6 @@ export const purchasesApi = {
   'GET /purchases/:id': { answer: Purchase },
   'POST /purchases': { body: PurchaseRequest, answer: Purchase },
   'POST /purchases/:id/void': { body: VoidRequest },
+  'GET /exports/purchases': { query: PeriodExportQuery, answer: file },
   'GET /delete-check/purchase/:id': { answer: DeleteCheck },
 } as const

@@ -1,3 +1,5 @@
+import { purchaseCorrections } from './purchases/corrections.ts'
+import { purchasesExport } from './purchases/export.ts'
 import { purchases } from './purchases/purchases.ts'
 import { heldSales } from './sales/held.ts'
 import { sales } from './sales/sales.ts'
@@ -5,6 +7,8 @@ import { sales } from './sales/sales.ts'
 export const tradeRoutes = [
   // One line a story.
   purchases,
+  purchaseCorrections,
+  purchasesExport,
   sales,
   heldSales,
 ].flat()

@@ -56,7 +56,7 @@ export async function bookPurchase(
   if (!prices.length) throw new Refusal('empty_bill')
   const setOff = options.exchange?.set_off_paisa ?? 0
   const paid = checkPaid(totals.total, setOff, toPaisa(request.paid))
-  const others = (await countPieces(tx, shop, misc)).map((line, index) => ({
+  const others = (await countPieces(tx, shop, misc, options.replaces?.id)).map((line, index) => ({
     ...line,
     ...totals.lines[devices.length + index]!,
   }))
@@ -200,12 +200,15 @@ async function dayOfMoney(
   return day === asker.day ? day : bookingDay(tx, asker.shop, day)
 }
 
-/** Two dozen are 24 pieces. A typed line counts as it was typed. */
-async function countPieces(tx: Transaction, shop: string, misc: NewPurchase['misc']) {
+/** Two dozen are 24 pieces. A typed line counts as it was typed, and an edited bill's box holds what it held then. */
+async function countPieces(tx: Transaction, shop: string, misc: NewPurchase['misc'], replaces?: string) {
   const packed = misc.flatMap((line) => (line.accessory_id && line.unit !== 'piece' ? line.accessory_id : []))
   const items = packed.length
     ? await tx.list<{ id: string; sizes: Record<PackUnit, number> }>(sql`
-        select id, ${packSizes((await readShopSettings(tx, shop)).item_prefs.units)} as sizes
+        select id, ${packSizes((await readShopSettings(tx, shop)).item_prefs.units)}::jsonb || (
+          select coalesce(jsonb_object_agg(pack_unit, pieces / qty), '{}') from purchase_line line
+          where line.shop_id = item.shop_id and purchase_id = ${replaces ?? null} and item_id = item.id
+        ) as sizes
         from item where shop_id = ${shop} and id = any(${packed}::uuid[])`)
     : []
   return misc.map((line) => {

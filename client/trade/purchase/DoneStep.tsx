@@ -1,0 +1,103 @@
+import { useMutation } from '@tanstack/react-query'
+import { Check, IdCard, Printer, ShieldAlert, Tag } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
+import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import { Button, ChipButton, DonePanel, ErrorNote, Notice, Text } from '../../foundation/kit/index.ts'
+import { currentTranslator } from '../../foundation/text/translator.ts'
+import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
+import { usePrintDeclaration } from '../id-check/declaration.ts'
+import type { DraftProps } from './draft.ts'
+
+/** The saved purchase, and what is best done while its seller still stands at the counter. */
+export function DoneStep({ purchase, ...form }: DraftProps & { purchase: Purchase }) {
+  const navigate = useNavigate()
+  const [printing, setPrinting] = useState<'devices' | 'items'>()
+  const units = purchase.lines.filter((line) => line.device_id)
+  const ids = {
+    devices: units.map((line) => line.device_id!),
+    items: [...new Set(purchase.lines.flatMap((line) => line.accessory_id ?? []))],
+  }
+  const button = { full: true, variant: 'secondary', size: 'md' } as const
+  return (
+    <DonePanel
+      title="purchase.created"
+      figure={formatMoney(purchase.total)}
+      note={<span className="number">{purchase.no}</span>}
+    >
+      {purchase.kind !== 'supplier' && units.length > 0 && (
+        <Notice title="purchase.verifyTitle" help="idcheck" icon={<ShieldAlert size={20} />}>
+          <Text text="purchase.verifyHint" size="sm" tone="inherit" />
+        </Notice>
+      )}
+      {units.map((line) => (
+        <div key={line.id} data-testid="bought-unit" className="card space-y-3 p-4">
+          <div>
+            <bdi className="font-semibold">{line.device_label}</bdi>
+            <p className="text-sm text-muted">
+              <span className="number">{line.imei1}</span>
+            </p>
+          </div>
+          {line.verification_status !== 'not_required' && <UnitCheck line={line} {...form} />}
+        </div>
+      ))}
+      {units.length > 0 && (
+        <Button {...button} icon={<Tag size={20} />} text="label.forThese" onClick={() => setPrinting('devices')} />
+      )}
+      {ids.items.length > 0 && (
+        <Button {...button} icon={<Tag size={20} />} text="purchase.itemLabels" onClick={() => setPrinting('items')} />
+      )}
+      <Button {...button} text="nav.stock" onClick={() => navigate('/stock')} />
+      {printing && <StickerDialog open kind={printing} ids={ids[printing]} onClose={() => setPrinting(undefined)} />}
+    </DonePanel>
+  )
+}
+
+function UnitCheck({ line, draft, set }: DraftProps & { line: PurchaseLine }) {
+  const id = line.device_id!
+  const navigate = useNavigate()
+  const skip = useSkipChecks(set)
+  const declaration = usePrintDeclaration(id)
+  if (draft.skipped[id]) return <Notice tone="ok" icon={<Check size={18} />} title="purchase.skipped" />
+  // A unit of an edited bill has kept its check.
+  if (line.verification_status === 'clear')
+    return <Notice tone="ok" icon={<Check size={18} />} title="stock.verification.clear" />
+  return (
+    <>
+      <Button
+        full
+        size="md"
+        icon={<IdCard size={20} />}
+        text="purchase.verifyNow"
+        onClick={() => navigate(`/stock/${id}/verify`)}
+      />
+      <div className="grid grid-cols-[1fr_auto] gap-2">
+        <ChipButton
+          text="purchase.skipKnown"
+          disabled={skip.isPending || line.verification_status === 'flagged'}
+          onClick={() => skip.mutate([line])}
+        />
+        <ChipButton icon={<Printer size={18} />} text="common.print" onClick={declaration.print} />
+      </div>
+      <ErrorNote error={skip.error ?? declaration.error} />
+    </>
+  )
+}
+
+/** Lets the units of a known seller pass unchecked, one after the other, up to the first that fails. */
+export function useSkipChecks(set: DraftProps['set']) {
+  const refresh = useInvalidateShop()
+  return useMutation({
+    async mutationFn(lines: PurchaseLine[]) {
+      const reason = currentTranslator()('purchase.skipReason')
+      for (const { device_id } of lines) {
+        await apiPost(`/api/v1/devices/${device_id}/verification/override`, { reason })
+        set({ skipped: (skipped) => ({ ...skipped, [device_id!]: true }) })
+      }
+    },
+    onSettled: () => void refresh(),
+  })
+}

@@ -1,0 +1,167 @@
+import { Cable, Trash2 } from 'lucide-react'
+import { type ComponentProps, useId, useState } from 'react'
+import { packUnits } from '../../../contract/accessories/values.ts'
+import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { ItemPicker } from '../../accessories/ItemPicker.tsx'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useTradeLines } from '../../foundation/connection/session.ts'
+import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  Button,
+  ChipButton,
+  ChoiceChips,
+  Facts,
+  IconButton,
+  NumberField,
+  Text,
+  TextField,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { DraftProps, MiscLine } from './draft.ts'
+import { packSize, qtyOf } from './request.ts'
+
+/** What a purchase counts instead of naming one by one: the shop's items, and a dealer's lines that are only typed. */
+export function ItemLines({ draft, set }: DraftProps) {
+  const trades = useTradeLines()
+  const [isPicking, setPicking] = useState(false)
+  const add = (line: Omit<MiscLine, 'key'>) => {
+    const keyed = { key: newUuid(), ...line }
+    set({ misc: (lines) => [...lines, keyed] })
+  }
+  const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, bought) => {
+    add({
+      description: [item.name, item.variant].filter(Boolean).join(' · '),
+      qty: bought?.qty || '1',
+      unit_cost: bought?.cost || (item.avg_cost ? String(item.avg_cost) : ''),
+      accessory_id: item.id,
+      unit: 'piece',
+      sizes: item.units,
+    })
+    setPicking(false)
+  }
+  return (
+    <>
+      {trades.accessories && (
+        <WithHelp help="purchase.items">
+          <Button
+            full
+            variant={trades.devices ? 'secondary' : 'primary'}
+            size={trades.devices ? 'md' : 'lg'}
+            icon={<Cable size={20} />}
+            text="items.buyButton"
+            onClick={() => setPicking(true)}
+          />
+        </WithHelp>
+      )}
+      {draft.misc.map((line) => (
+        <Line
+          key={line.key}
+          line={line}
+          change={(changes) => set({ misc: draft.misc.map((other) => (other === line ? { ...line, ...changes } : other)) })}
+          onRemove={() => set({ misc: draft.misc.filter((other) => other !== line) })}
+        />
+      ))}
+      {draft.kind === 'supplier' && (
+        <div className="space-y-1.5">
+          <ChipButton text="counter.otherItem" onClick={() => add({ description: '', qty: '1', unit_cost: '' })} />
+          <Text text="buy.typedHint" size="sm" tone="muted" />
+        </div>
+      )}
+      <BottomSheet open={isPicking} onClose={() => setPicking(false)} title="items.buyTitle">
+        <ItemPicker mode="buy" onPick={addItem} />
+      </BottomSheet>
+    </>
+  )
+}
+
+interface LineProps {
+  line: MiscLine
+  change: (changes: Partial<MiscLine>) => void
+}
+
+function Line({ line, change, onRemove }: LineProps & { onRemove: () => void }) {
+  const { cls } = useUiLanguage()
+  // Every line has fields of the same names.
+  const id = useId()
+  return (
+    <div data-testid="misc-line" className="card space-y-3 p-4">
+      <div className={`flex gap-2 ${line.accessory_id ? 'items-center' : 'items-end'}`}>
+        <div className="min-w-0 flex-1">
+          {line.accessory_id ? (
+            <bdi className={`font-semibold ${cls('lg')}`}>{line.description}</bdi>
+          ) : (
+            <TextField
+              id={`${id}name`}
+              label="purchase.miscDesc"
+              help="purchase.miscItem"
+              maxLength={300}
+              value={line.description}
+              onChange={(description) => change({ description })}
+            />
+          )}
+        </div>
+        <IconButton icon={<Trash2 size={18} />} label="purchase.remove" onClick={onRemove} />
+      </div>
+      {line.accessory_id && <Packs line={line} change={change} />}
+      <div className="grid grid-cols-[2fr_3fr] gap-2">
+        <NumberField
+          id={`${id}qty`}
+          label="purchase.qty"
+          help="common.qty"
+          decimals={0}
+          placeholder="1"
+          error={qtyOf(line) < 1 ? { en: 'At least 1', roman: 'Kam az kam 1', ur: 'کم از کم 1' } : undefined}
+          value={line.qty}
+          onChange={(qty) => change({ qty })}
+        />
+        <AmountField
+          compact
+          id={`${id}cost`}
+          label="purchase.unitCost"
+          help="purchase.unitCost"
+          value={line.unit_cost}
+          onChange={(unit_cost) => change({ unit_cost })}
+        />
+      </div>
+    </div>
+  )
+}
+
+/** By the piece or by the pack, and what that makes in pieces: stock is kept in those. */
+function Packs({ line, change }: LineProps) {
+  const { pick, cls } = useUiLanguage()
+  const size = packSize(line)
+  const cost = Number(line.unit_cost)
+  const options = packUnits
+    .filter((unit) => unit === 'piece' || line.sizes?.[unit])
+    .map((unit) => ({
+      value: unit,
+      text: { en: pick(`acc.units.${unit}`) + (unit === 'piece' ? '' : ` ×${line.sizes![unit]}`) },
+    }))
+  return (
+    <>
+      <ChoiceChips
+        help="purchase.packUnit"
+        options={options}
+        value={line.unit ?? 'piece'}
+        onChange={(unit) => change({ unit })}
+      />
+      {size > 1 && (
+        <p className={`font-semibold text-emerald-deep ${cls('sm')}`}>
+          <Facts>
+            {`= ${formatNumber(qtyOf(line) * size)} ${pick('purchase.pieces')}`}
+            {cost > 0 && (
+              <>
+                <bdi className="number">{formatMoney(toRupees(Math.round(toPaisa(cost) / size)))}</bdi>{' '}
+                {pick('purchase.perPiece')}
+              </>
+            )}
+          </Facts>
+        </p>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,125 @@
+import { SlidersHorizontal } from 'lucide-react'
+import { formatMoney } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  ChipButton,
+  DateField,
+  FieldLabel,
+  Figure,
+  Figures,
+  SegmentedChoice,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { PartPaymentPicker } from '../../parties/payments/PartPaymentPicker.tsx'
+import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
+import { type DraftProps, nowLocalDateTime } from './draft.ts'
+import { isInFuture, sumsOf } from './request.ts'
+
+/** How the seller is paid, when it was, and what it all comes to. */
+export function PaymentFields({ draft, set }: DraftProps) {
+  const { total, paid, stillToGive } = sumsOf(draft)
+  const isUdhaar = draft.payment.method === 'udhaar'
+  return (
+    <>
+      <div>
+        <FieldLabel label="counter.paidHowBuy" help="purchase.paidHow" />
+        <PaymentMethodPicker value={draft.payment} onChange={(payment) => set({ payment })} />
+      </div>
+      {draft.kind !== 'supplier' && (
+        <div>
+          <FieldLabel label="counter.idCheck" help="purchase.idCheck" />
+          <SegmentedChoice
+            options={[
+              { value: false, text: 'counter.checkLater' },
+              { value: true, text: 'counter.skipCheck' },
+            ]}
+            value={draft.skipCheck}
+            onChange={(skipCheck) => set({ skipCheck })}
+          />
+        </div>
+      )}
+      {isUdhaar && (
+        <>
+          <AmountField
+            label="counter.paidNowBuy"
+            help="purchase.paidNow"
+            value={draft.paidNow}
+            onChange={(paidNow) => set({ paidNow })}
+          />
+          <PartPaymentPicker amount={paid} value={draft.partPay} onChange={(partPay) => set({ partPay })} />
+          <DateField
+            label="counter.promiseDateBuy"
+            help="purchase.dueDate"
+            hint="counter.promiseHint"
+            value={draft.dueDate}
+            onChange={(dueDate) => set({ dueDate })}
+          />
+        </>
+      )}
+      <When draft={draft} set={set} />
+      {draft.more ? (
+        <MoreFields draft={draft} set={set} />
+      ) : (
+        <ChipButton icon={<SlidersHorizontal size={18} />} text="counter.moreBuyOptions" onClick={() => set({ more: true })} />
+      )}
+      <Figures columns={2}>
+        <Figure main testid="purchase-total" label="common.total" help="purchase.total" value={formatMoney(total)} />
+        {isUdhaar && (
+          <div className="col-span-full">
+            <Figure label="counter.stillToGive" help="purchase.stillToGive" tone="payable" value={formatMoney(stillToGive)} />
+          </div>
+        )}
+      </Figures>
+    </>
+  )
+}
+
+const When = ({ draft, set }: DraftProps) => (
+  <div className="space-y-2">
+    <div>
+      <FieldLabel label="purchase.when" help="purchase.when" />
+      <SegmentedChoice
+        options={[
+          { value: false, text: 'purchase.whenNow' },
+          { value: true, text: 'purchase.whenEarlier' },
+        ]}
+        value={draft.earlier}
+        onChange={(earlier) => earlier !== draft.earlier && set({ earlier, when: nowLocalDateTime() })}
+      />
+    </div>
+    {draft.earlier && (
+      <DateField
+        type="datetime-local"
+        label="common.date"
+        max={nowLocalDateTime()}
+        error={isInFuture(draft) ? notYet : undefined}
+        value={draft.when}
+        onChange={(when) => set({ when })}
+      />
+    )}
+  </div>
+)
+
+const notYet = { en: 'This time has not come yet.', roman: 'Yeh waqt abhi nahi aaya.', ur: 'یہ وقت ابھی نہیں آیا۔' }
+
+function MoreFields({ draft, set }: DraftProps) {
+  const isDealer = draft.kind === 'supplier'
+  const field = (name: 'discount' | 'reference' | 'supplierBill' | 'extraCosts' | 'extraNote') => ({
+    help: `purchase.${name}`,
+    value: draft[name],
+    onChange: (typed: string) => set({ [name]: typed }),
+  })
+  // What was typed while the seller was still a dealer stays in sight: nothing hidden goes into the total.
+  const asks = (name: 'reference' | 'extraCosts' | 'extraNote') => isDealer || draft[name] !== ''
+  return (
+    <div className="card space-y-4 p-4">
+      <AmountField compact label="common.discount" {...field('discount')} />
+      {asks('reference') && <TextField label="purchase.reference" maxLength={120} {...field('reference')} />}
+      {isDealer && <TextField dir="ltr" label="purchase.supplierInvoice" maxLength={40} {...field('supplierBill')} />}
+      {asks('extraCosts') && (
+        <AmountField compact label="purchase.extraCosts" hint="purchase.extraHint" {...field('extraCosts')} />
+      )}
+      {asks('extraNote') && <TextField label="purchase.extraNote" maxLength={120} {...field('extraNote')} />}
+    </div>
+  )
+}

@@ -1,0 +1,210 @@
+import { useMutation } from '@tanstack/react-query'
+import { Pencil } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useLocation, useNavigate, useNavigationType, useSearchParams } from 'react-router'
+import type { Purchase } from '../../../contract/trade/purchases.ts'
+import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
+import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { DeleteBlockers } from '../../foundation/corrections/index.ts'
+import { clearDrafts } from '../../foundation/drafts.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import {
+  BottomBar,
+  Button,
+  Column,
+  Columns,
+  ErrorNote,
+  LoadState,
+  Notice,
+  PageHeader,
+  StepsBar,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { currentTranslator, fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useWizardStep } from '../../foundation/wizardStep.ts'
+import { blankDeviceLine, isImei } from '../../stock/form/line.ts'
+import { DeviceLines } from './DeviceLines.tsx'
+import { DoneStep, useSkipChecks } from './DoneStep.tsx'
+import { type DraftProps, usePurchaseDraft } from './draft.ts'
+import { ItemLines } from './ItemLines.tsx'
+import { PaymentFields } from './PaymentFields.tsx'
+import { ReviewSheet } from './ReviewSheet.tsx'
+import { billedLines, isReadyToSave, purchaseRequest, replacementRequest } from './request.ts'
+import { SellerStep } from './SellerStep.tsx'
+import { loadPurchase } from './savedPurchase.ts'
+
+const done = 2
+
+/** Puts bought goods into stock: from whom, what and how it was paid. With `?replace=` it edits a saved purchase. */
+export function PurchaseWizard() {
+  const [purchases, setPurchases] = useState(0)
+  return <Wizard key={purchases} onNext={() => setPurchases(purchases + 1)} />
+}
+
+function Wizard({ onNext }: { onNext: () => void }) {
+  const trades = useTradeLines()
+  const { imei, code, replace } = useAddress()
+  const form = usePurchaseDraft(Boolean(imei))
+  const { draft, set } = form
+  const { go, back } = useWizardStep(draft.step, (step) => set({ step }), done)
+  const loading = useSavedBill(replace, form, () => go(1))
+  const [saved, setSaved] = useState<Purchase>()
+
+  // The menu and the scanner lead to this same screen: once a purchase is saved, they mean the next one.
+  const visit = useLocation().key
+  const isNewVisit = useNavigationType() === 'PUSH'
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each visit
+  useEffect(() => {
+    if (saved && isNewVisit) onNext()
+  }, [visit])
+
+  function leaveSeller() {
+    if (!draft.devices.length && (imei || code))
+      set({ editing: { ...blankDeviceLine(imei, draft.kind), ...(!imei && { manufacturer_code: code }) } })
+    go(1)
+  }
+  function finish(purchase: Purchase) {
+    setSaved(purchase)
+    go(done)
+    window.scrollTo(0, 0)
+  }
+
+  return (
+    <div className={`mx-auto w-full space-y-4 ${draft.step === 1 ? 'max-w-5xl' : 'max-w-2xl'}`}>
+      <PageHeader title="counter.addStock" help="purchase.page" onBack={back} />
+      <StepsBar
+        steps={['counter.fromWhom', trades.mobiles ? 'counter.phoneAndCost' : 'goods.stepItems', 'counter.doneTitle']}
+        current={draft.step}
+        onStep={saved ? undefined : go}
+      />
+      {saved ? (
+        <DoneStep purchase={saved} {...form} />
+      ) : loading ? (
+        <LoadState {...loading} />
+      ) : (
+        <>
+          {draft.replaces && <EditBanner {...form} bill={draft.replaces} />}
+          {draft.step === 0 ? <SellerStep {...form} onNext={leaveSeller} /> : <GoodsStep {...form} onSaved={finish} />}
+        </>
+      )}
+    </div>
+  )
+}
+
+/** What the screen was opened with. */
+function useAddress() {
+  const [params] = useSearchParams()
+  const mayEdit = useIsOwnerOrManager()
+  const [replace] = useState(mayEdit ? params.get('replace') : null)
+  const code = params.get('code') ?? ''
+  return { imei: params.get('imei') || (isImei(code) ? code : ''), code, replace }
+}
+
+/** Fills the draft from the bill to edit, unless a reload has brought it back. Until then it says how the loading stands. */
+function useSavedBill(id: string | null, { draft, set }: DraftProps, onLoaded: () => void) {
+  const navigate = useNavigate()
+  const load = useMutation({ mutationFn: loadPurchase })
+  const isMissing = id !== null && draft.replaces?.id !== id
+  const start = () =>
+    load.mutate(id!, {
+      onSuccess(loaded) {
+        if (!loaded) return navigate(`/purchases/${id}`, { replace: true })
+        set(loaded)
+        onLoaded()
+      },
+    })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
+  useEffect(() => {
+    if (isMissing) start()
+  }, [])
+  return isMissing && !load.isSuccess ? { error: load.error, retry: start } : undefined
+}
+
+function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no: string } }) {
+  const { pick } = useUiLanguage()
+  return (
+    <>
+      {/* What holds a bill against deleting holds it against an edit: said before the work, not after it. */}
+      <DeleteBlockers kind="purchase" id={bill.id} open />
+      <Notice icon={<Pencil size={18} />} title={{ en: fill(pick('sedit.editing'), { no: bill.no }) }}>
+        <TextField
+          label="common.reason"
+          minLength={3}
+          maxLength={300}
+          value={draft.reason}
+          onChange={(reason) => set({ reason })}
+        />
+      </Notice>
+    </>
+  )
+}
+
+function GoodsStep({ onSaved, ...form }: DraftProps & { onSaved: (purchase: Purchase) => void }) {
+  const { draft } = form
+  const [isReviewing, setReviewing] = useState(false)
+  const save = useSave(form, onSaved)
+  const hasGoods = draft.devices.length + billedLines(draft).length > 0
+  return (
+    <Columns>
+      <Column>
+        <DeviceLines {...form} />
+        <ItemLines {...form} />
+      </Column>
+      {hasGoods && (
+        <Column>
+          <PaymentFields {...form} />
+          <BottomBar>
+            <div className="w-full space-y-2">
+              <Button
+                full
+                text="counter.putInStock"
+                disabled={!isReadyToSave(draft)}
+                onClick={() => {
+                  save.reset()
+                  setReviewing(true)
+                }}
+              />
+              {!isReviewing && <ErrorNote error={save.error} />}
+            </div>
+          </BottomBar>
+        </Column>
+      )}
+      {isReviewing && (
+        <ReviewSheet
+          {...form}
+          write={save}
+          onSave={() => save.mutate()}
+          onClose={() => save.isPending || setReviewing(false)}
+        />
+      )}
+    </Columns>
+  )
+}
+
+/** Runs to its end before the next step shows: the bill, then the skips that were chosen with it. */
+function useSave({ draft, set }: DraftProps, onSaved: (purchase: Purchase) => void) {
+  const navigate = useNavigate()
+  const skip = useSkipChecks(set)
+  const create = useShopMutation('POST', () => '/api/v1/purchases', {
+    queue: {
+      kind: 'purchase',
+      label: ({ paid }) => `${currentTranslator()('counter.addStock')} · ${formatMoney(paid)}`,
+    },
+  })
+  const replace = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`)
+  return useMutation({
+    async mutationFn() {
+      const answer = await (draft.replaces
+        ? replace.mutateAsync(replacementRequest(draft))
+        : create.mutateAsync(purchaseRequest(draft)))
+      // At once: a reload during the skips must not offer the same goods again.
+      clearDrafts('purchase.')
+      if (isQueued(answer)) return navigate('/')
+      if (draft.skipCheck && draft.kind !== 'supplier')
+        // The purchase stands. A unit that was not skipped keeps its buttons.
+        await skip.mutateAsync(answer.lines.filter((line) => line.verification_status === 'pending')).catch(() => {})
+      onSaved(answer)
+    },
+  })
+}

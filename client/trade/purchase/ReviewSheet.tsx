@@ -1,0 +1,152 @@
+import { Pencil } from 'lucide-react'
+import { useState } from 'react'
+import { toRupees } from '../../../contract/money.ts'
+import { takesImei } from '../../../contract/stock/values.ts'
+import { useColoursQuery, useStoragesQuery } from '../../foundation/connection/reads.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import {
+  BottomBar,
+  BottomSheet,
+  CardList,
+  Checkbox,
+  ChipButton,
+  Facts,
+  KeyValueRow,
+  ListRow,
+  MoneyAmount,
+  SaveButton,
+  Text,
+  WithHelp,
+  type Write,
+} from '../../foundation/kit/index.ts'
+import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
+import { deviceTitle, faultList, simLockLabel } from '../../stock/units/labels.ts'
+import type { DraftProps, PurchaseDraft } from './draft.ts'
+import { billedLines, linePaisa, packSize, qtyOf, sumsOf } from './request.ts'
+import { sellerLabel } from './SellerStep.tsx'
+
+interface Props extends DraftProps {
+  write: Write
+  onSave: () => void
+  onClose: () => void
+}
+
+/** The last look before saving: a wrong digit of an IMEI is found here, or when the phone is sold. */
+export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
+  const { pick, cls } = useUiLanguage()
+  const [isChecked, setChecked] = useState(false)
+  const others = billedLines(draft)
+  return (
+    <BottomSheet open onClose={onClose} title="purchase.review.title">
+      <div className="space-y-3">
+        <WithHelp help="purchase.review">
+          <Text text="purchase.review.hint" size="sm" tone="muted" />
+        </WithHelp>
+        <div className="card px-4 py-3">
+          <Text text={sellerLabel(draft)} size="sm" tone="muted" />
+          <p className={`font-semibold ${cls('lg')}`}>
+            <Facts>
+              {draft.party?.name}
+              {draft.party?.phone && <span className="number">{draft.party.phone}</span>}
+            </Facts>
+          </p>
+        </div>
+        {draft.devices.map((line, index) => (
+          <div key={line.key} className="card px-4 py-3">
+            <div className="flex items-center justify-between gap-3">
+              <bdi className="min-w-0 font-bold">{`${index + 1}. ${deviceTitle(line)}`}</bdi>
+              <ChipButton
+                icon={<Pencil size={16} />}
+                text="common.edit"
+                disabled={write.isPending}
+                onClick={() => {
+                  onClose()
+                  set({ editing: line })
+                }}
+              />
+            </div>
+            <DeviceFacts line={line} />
+          </div>
+        ))}
+        {others.length > 0 && (
+          <CardList>
+            {others.map((line) => (
+              <ListRow
+                key={line.key}
+                whole
+                title={line.description}
+                sub={`× ${qtyOf(line)} ${packSize(line) > 1 ? pick(`acc.units.${line.unit!}`) : ''}`}
+                right={<MoneyAmount value={toRupees(linePaisa(line))} tone="ink" />}
+              />
+            ))}
+          </CardList>
+        )}
+        <Sums draft={draft} />
+        <BottomBar>
+          <div className="w-full space-y-2">
+            <Checkbox text="purchase.review.ok" value={isChecked} onChange={setChecked} />
+            <SaveButton write={write} text="counter.putInStock" disabled={!isChecked} onClick={onSave} />
+          </div>
+        </BottomBar>
+      </div>
+    </BottomSheet>
+  )
+}
+
+type Row = [TextValue, string | number | false | null | undefined]
+
+const Rows = ({ rows }: { rows: Row[] }) =>
+  rows.map(([label, value], index) => (value || value === 0) && <KeyValueRow key={index} k={label} v={value} />)
+
+/** Of what is sent, not of what was typed: a field that the form has hidden since stays behind. */
+function DeviceFacts({ line }: { line: DeviceFormLine }) {
+  const { pick } = useUiLanguage()
+  const { device, cost, asking_price } = deviceLinePayload(line)
+  const storage = useStoragesQuery().data?.find(({ id }) => id === device.storage_id)
+  const colour = useColoursQuery().data?.find(({ id }) => id === device.colour_id)
+  const rows: Row[] = [
+    ['stock.imei', device.imei1],
+    ['stock.imei2', device.imei2],
+    ['devcat.serial', device.serial],
+    ['stock.storageShort', storage?.name],
+    ['devx.ram', device.ram_gb !== null && `${device.ram_gb} GB`],
+    ['stock.col.colour', colour && pick(nameOf(colour))],
+    ['stock.conditionShort', pick(`stock.condition.${device.condition}`)],
+    ['stock.ptaShort', takesImei(device) && pick(`stock.pta.${device.pta_status}`)],
+    ['stock.simTime', device.sim_time_months],
+    ['stock.col.battery', device.battery_health !== null && `${device.battery_health}%`],
+    ['stock.col.cycles', device.battery_cycles],
+    ['devx.region', device.region_code],
+    ['faulty.chip', faultList(device.faults)],
+    ['simlock.label', simLockLabel(device)],
+    ['purchase.cost', formatMoney(cost)],
+    ['stock.asking', asking_price !== null && formatMoney(asking_price)],
+  ]
+  return <Rows rows={rows} />
+}
+
+function Sums({ draft }: { draft: PurchaseDraft }) {
+  const { pick } = useUiLanguage()
+  const { discount, freight, total, paid, stillToGive } = sumsOf(draft)
+  const { payment, partPay } = draft
+  const partWay = partPay.method === 'cash' ? [] : [partPay.bank, partPay.reference]
+  const partBy = [pick(`purchase.review.method.${partPay.method}`), ...partWay].filter(Boolean).join(' · ')
+  return (
+    <div className="card px-4 py-2">
+      {discount > 0 && <KeyValueRow k="common.discount" v={<MoneyAmount value={-discount} tone="ink" size="sm" />} />}
+      {freight > 0 && <KeyValueRow k="purchase.extraCosts" v={formatMoney(freight)} />}
+      <KeyValueRow k="common.total" v={<MoneyAmount value={total} tone="ink" size="lg" />} />
+      <Rows
+        rows={[
+          ['counter.paidHowBuy', pick(`purchase.review.method.${payment.method}`)],
+          ['purchase.review.paidNow', formatMoney(paid)],
+          ['paym.partBy', payment.method === 'udhaar' && paid > 0 && partBy],
+          ['counter.stillToGive', stillToGive > 0 && formatMoney(stillToGive)],
+          ['purchase.when', draft.earlier ? draft.when.replace('T', ' ') : pick('purchase.whenNow')],
+        ]}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,62 @@
+import { Truck, UserRound } from 'lucide-react'
+import { useTradeLines } from '../../foundation/connection/session.ts'
+import { BottomBar, Button, ChoiceCards } from '../../foundation/kit/index.ts'
+import { PartyPicker } from '../../parties/PartyPicker.tsx'
+import type { DraftProps, PurchaseDraft } from './draft.ts'
+
+const partyKinds = { supplier: 'supplier', shop: 'shop', walk_in: 'customer' } as const
+
+export const sellerLabel = ({ kind }: PurchaseDraft) =>
+  kind === 'supplier' ? 'purchase.selectDealer' : 'purchase.selectSeller'
+
+/** Where the goods come from, and from whom. */
+export function SellerStep({ draft, set, onNext }: DraftProps & { onNext: () => void }) {
+  return (
+    <>
+      <PurchaseSourceCards draft={draft} set={set} />
+      {draft.chosen && (
+        <>
+          <PartyPicker
+            key={draft.kind}
+            kind={partyKinds[draft.kind]}
+            label={sellerLabel(draft)}
+            help={draft.kind === 'supplier' ? 'purchase.dealer' : 'purchase.seller'}
+            value={draft.party}
+            onChange={(party) => set({ party })}
+          />
+          <BottomBar>
+            <Button full text="common.next" disabled={!draft.party} onClick={onNext} />
+          </BottomBar>
+        </>
+      )}
+    </>
+  )
+}
+
+function PurchaseSourceCards({ draft, set }: DraftProps) {
+  const { mobiles, devices } = useTradeLines()
+  const dealer = {
+    value: 'supplier',
+    icon: <Truck size={26} className="shrink-0" />,
+    text: 'purchase.fromDealer',
+    hint: mobiles ? 'purchase.fromDealerHint' : 'goods.fromDealerHint',
+    help: 'purchase.fromDealer',
+  } as const
+  return (
+    <ChoiceCards<PurchaseDraft['kind']>
+      label={mobiles ? 'purchase.chooseTitle' : 'goods.chooseTitle'}
+      help="purchase.source"
+      options={devices ? [dealer, customer] : [dealer]}
+      value={draft.chosen ? draft.kind : undefined}
+      onChange={(kind) => set({ kind, chosen: true, ...(kind !== draft.kind && { party: null }) })}
+    />
+  )
+}
+
+const customer = {
+  value: 'walk_in',
+  icon: <UserRound size={26} className="shrink-0" />,
+  text: 'purchase.fromCustomer',
+  hint: 'purchase.fromCustomerHint',
+  help: 'purchase.fromCustomer',
+} as const

@@ -1,0 +1,128 @@
+import { useState } from 'react'
+import { toPaisa, toRupees } from '../../../../contract/money.ts'
+import type { PaidCorrection, PurchasePaidInfo } from '../../../../contract/trade/purchase-corrections.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
+import { formatMoney } from '../../../foundation/format/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  ChoiceChips,
+  DateField,
+  FieldLabel,
+  Form,
+  KeyValueRow,
+  LoadState,
+  Notice,
+  SaveButton,
+  Text,
+  WithHelp,
+  type Write,
+} from '../../../foundation/kit/index.ts'
+import { fill } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
+import { newPaymentDraft, paymentDetailsOf, paymentDraftComplete } from '../../../parties/payments/paymentDraft.ts'
+import { FixReason, type SheetProps } from './BillSheets.tsx'
+
+/** Corrects what is recorded as paid with a purchase. Only money moves: its goods may be long sold. */
+export function PaidFixSheet({ purchase, onClose }: SheetProps) {
+  const { id, paid } = purchase
+  const figures = useShopQuery(['purchase-paid', id, paid], `/api/v1/purchases/${id}/paid`)
+  // Here, above the form: saving changes the bill's figures, and the form waits for the new ones.
+  const write = useShopMutation('POST', () => `/api/v1/purchases/${id}/paid`)
+  return (
+    <BottomSheet open onClose={onClose} title="purchase.paidFix.title">
+      {figures.data ? (
+        <PaidForm
+          purchase={purchase}
+          figures={figures.data}
+          write={write}
+          onSave={(correction) => write.mutate(correction, { onSuccess: onClose })}
+        />
+      ) : (
+        <LoadState error={figures.error} retry={figures.refetch} />
+      )}
+    </BottomSheet>
+  )
+}
+
+interface Props extends Pick<SheetProps, 'purchase'> {
+  figures: PurchasePaidInfo
+  write: Write
+  onSave: (correction: PaidCorrection) => void
+}
+
+function PaidForm({ purchase, figures, write, onSave }: Props) {
+  const { pick } = useUiLanguage()
+  const [typed, setTyped] = useState('')
+  const [payment, setPayment] = useState(() => newPaymentDraft())
+  const [dueDate, setDueDate] = useState('')
+  const [reason, setReason] = useState('')
+
+  const { paid_at_purchase, max_at_purchase: most, paid_later } = figures
+  const amount = typed === '' ? undefined : Number(typed) || 0
+  const isTooMuch = amount !== undefined && amount > most
+  const more = amount === undefined || isTooMuch ? 0 : toRupees(toPaisa(amount) - toPaisa(paid_at_purchase))
+  const leavesUdhaar = amount !== undefined && amount < most
+  const isReady = more !== 0 && reason.trim().length >= 2 && (more < 0 || paymentDraftComplete(payment))
+  const save = () =>
+    onSave({
+      paid_now: amount!,
+      ...(more > 0 && { payment: paymentDetailsOf(payment) }),
+      ...(leavesUdhaar && dueDate && { due_date: dueDate }),
+      reason: reason.trim(),
+    })
+
+  const limit = formatMoney(most)
+  return (
+    <Form onSubmit={save}>
+      <WithHelp help="purchase.paidFix">
+        <Text text="purchase.paidFix.hint" size="sm" tone="muted" />
+      </WithHelp>
+      <div className="card px-4 py-2">
+        <KeyValueRow k="common.total" v={formatMoney(purchase.total)} />
+        <KeyValueRow k="purchase.paidFix.atPurchase" v={formatMoney(paid_at_purchase)} />
+        {paid_later > 0 && <KeyValueRow k="purchase.paidFix.later" v={formatMoney(paid_later)} />}
+      </div>
+      <ChoiceChips
+        options={[
+          { value: 0, text: 'purchase.paidFix.allUdhaar' as const },
+          ...(most > 0 ? [{ value: most, text: 'purchase.paidFix.full' as const }] : []),
+        ]}
+        value={amount}
+        onChange={(chosen) => setTyped(String(chosen))}
+      />
+      <AmountField
+        label="purchase.paidFix.new"
+        help="purchase.paidFix"
+        error={
+          isTooMuch
+            ? { en: `At most ${limit}`, roman: `Zyada se zyada ${limit}`, ur: `زیادہ سے زیادہ ${limit}` }
+            : undefined
+        }
+        value={typed}
+        onChange={setTyped}
+      />
+      {more !== 0 && (
+        <Notice tone={more < 0 ? 'payable' : 'ok'}>
+          {fill(pick(more < 0 ? 'purchase.paidFix.effectLess' : 'purchase.paidFix.effectMore'), {
+            n: formatMoney(Math.abs(more)),
+            who: purchase.party_name,
+          })}
+        </Notice>
+      )}
+      {more > 0 && (
+        <div>
+          <FieldLabel label="purchase.paidFix.how" />
+          <PaymentMethodPicker udhaar={false} value={payment} onChange={setPayment} />
+        </div>
+      )}
+      {leavesUdhaar && (
+        <DateField label="counter.promiseDateBuy" help="purchase.dueDate" value={dueDate} onChange={setDueDate} />
+      )}
+      <FixReason value={reason} onChange={setReason} />
+      <SaveButton write={write} disabled={!isReady} />
+    </Form>
+  )
+}

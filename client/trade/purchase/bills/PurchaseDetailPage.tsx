@@ -1,0 +1,148 @@
+import { useState } from 'react'
+import { Link, useNavigate, useParams, useSearchParams } from 'react-router'
+import type { Purchase, PurchaseLine } from '../../../../contract/trade/purchases.ts'
+import { usePurchaseQuery } from '../../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { BillActions } from '../../../foundation/corrections/index.ts'
+import { formatDate, formatDateTime } from '../../../foundation/format/index.ts'
+import {
+  Badge,
+  Button,
+  CardList,
+  Column,
+  Columns,
+  KeyValueRow,
+  ListRow,
+  LoadState,
+  MoneyAmount,
+  PageHeader,
+  WithHelp,
+} from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { ChangeSellerSheet, DeleteSheet } from './BillSheets.tsx'
+import { PaidFixSheet } from './PaidFixSheet.tsx'
+
+/** One purchase bill, and all that can still be done to it. */
+export function PurchaseDetailPage() {
+  const { data: purchase, error, refetch } = usePurchaseQuery(useParams().id)
+  return (
+    <div className="mx-auto max-w-5xl">
+      <PageHeader
+        title={purchase ? { en: purchase.no } : 'more.purchases'}
+        right={purchase?.status === 'voided' && <Badge text="sale.status.void" tone="bad" />}
+      />
+      {!purchase ? (
+        <LoadState error={error} retry={refetch} />
+      ) : (
+        <Columns split="wide-narrow">
+          <Column>
+            <Heading purchase={purchase} />
+            <CardList>
+              {purchase.lines.map((line) => (
+                <Line key={line.id} line={line} />
+              ))}
+            </CardList>
+          </Column>
+          <Column stays>
+            <Sums purchase={purchase} />
+            {purchase.status === 'posted' && <Corrections key={purchase.id} purchase={purchase} />}
+          </Column>
+        </Columns>
+      )}
+    </div>
+  )
+}
+
+interface Props {
+  purchase: Purchase
+}
+
+const Heading = ({ purchase }: Props) => (
+  <div className="card px-4 py-2">
+    <KeyValueRow
+      k="purchase.steps.from"
+      v={
+        <Link to={`/parties/${purchase.party_id}`} className="inline-block py-2 text-emerald-deep underline underline-offset-4">
+          {purchase.party_name}
+        </Link>
+      }
+    />
+    <KeyValueRow k="common.date" help="common.date" v={formatDateTime(purchase.purchased_at)} />
+    <KeyValueRow k="counter.addedBy" v={purchase.created_by_name} />
+    {purchase.supplier_invoice_no && <KeyValueRow k="purchase.supplierInvoice" v={purchase.supplier_invoice_no} />}
+    {purchase.reference && <KeyValueRow k="purchase.reference" v={purchase.reference} />}
+  </div>
+)
+
+/** A salesman gets its value only where he entered the bill himself. */
+function Line({ line }: { line: PurchaseLine }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const count = `× ${line.qty} ${line.unit === 'piece' ? '' : pick(`acc.units.${line.unit}`)}`
+  return (
+    <ListRow
+      whole
+      voided={line.returned_at !== null}
+      title={line.device_label ?? line.description}
+      sub={line.imei1 ? <span className="number">{line.imei1}</span> : count}
+      right={line.net_cost !== undefined && <MoneyAmount value={line.net_cost} tone="ink" />}
+      onClick={line.device_id ? () => navigate(`/stock/${line.device_id}`) : undefined}
+    />
+  )
+}
+
+function Sums({ purchase }: Props) {
+  const { extra_costs = 0, total, paid, returned_total, balance_due, due_date } = purchase
+  return (
+    <div data-testid="purchase-sums" className="card px-4 py-2">
+      {/* The lines hold the discount, but not this. */}
+      {extra_costs > 0 && <KeyValueRow k="purchase.extraCosts" v={<MoneyAmount value={extra_costs} tone="ink" />} />}
+      <KeyValueRow k="common.total" v={<MoneyAmount value={total} tone="ink" size="lg" />} />
+      <KeyValueRow k="common.paid" v={<MoneyAmount value={paid} tone="ink" />} />
+      {returned_total > 0 && <KeyValueRow k="sale.return" v={<MoneyAmount value={-returned_total} tone="ink" />} />}
+      <KeyValueRow k="common.due" v={<MoneyAmount value={-balance_due} />} />
+      {balance_due > 0 && due_date && (
+        <KeyValueRow k={{ en: 'We pay by', roman: 'Kab tak dene hain', ur: 'کب تک دینے ہیں' }} v={formatDate(due_date)} />
+      )}
+    </div>
+  )
+}
+
+const sheets = ['delete', 'change', 'paid'] as const
+
+/** A phone's own page leads here with one of the sheets named in the address. */
+function Corrections({ purchase }: Props) {
+  const navigate = useNavigate()
+  const [params] = useSearchParams()
+  const [sheet, setSheet] = useState(() => sheets.find((name) => params.get(name) === '1'))
+  if (!useIsOwnerOrManager()) return null
+
+  const { id, no, exchange_id } = purchase
+  const button = { full: true, size: 'md', variant: 'secondary' } as const
+  const opened = { purchase, onClose: () => setSheet(undefined) }
+  return (
+    <div className="space-y-2">
+      {exchange_id ? (
+        <BillActions kind="exchange" id={exchange_id} no={no} label="del.deleteExchange" />
+      ) : (
+        <>
+          <WithHelp help="sedit.button">
+            <Button {...button} text="sedit.purchaseButton" onClick={() => navigate(`/purchase/new?replace=${id}`)} />
+          </WithHelp>
+          <WithHelp help="void">
+            <Button {...button} variant="danger" text="common.void" onClick={() => setSheet('delete')} />
+          </WithHelp>
+        </>
+      )}
+      <WithHelp help="purchase.paidFix">
+        <Button {...button} text="purchase.paidFix.button" onClick={() => setSheet('paid')} />
+      </WithHelp>
+      <WithHelp help="purchase.fixParty">
+        <Button {...button} text="purchase.fix.partyButton" onClick={() => setSheet('change')} />
+      </WithHelp>
+      {sheet === 'delete' && <DeleteSheet {...opened} />}
+      {sheet === 'change' && <ChangeSellerSheet {...opened} />}
+      {sheet === 'paid' && <PaidFixSheet {...opened} />}
+    </div>
+  )
+}

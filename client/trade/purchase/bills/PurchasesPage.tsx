@@ -1,0 +1,59 @@
+import { memo } from 'react'
+import { useNavigate } from 'react-router'
+import type { PurchaseRow } from '../../../../contract/trade/purchases.ts'
+import { usePurchasesQuery } from '../../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { BillActions } from '../../../foundation/corrections/index.ts'
+import { ExportButtons } from '../../../foundation/documents/index.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import { Badge, Facts, ListRow, MoneyAmount, PageHeader, VirtualRows } from '../../../foundation/kit/index.ts'
+import { keyOf } from '../../../foundation/text/translator.ts'
+
+/** Every purchase bill of the shop, the deleted ones too. */
+export function PurchasesPage() {
+  const purchases = usePurchasesQuery()
+  return (
+    <div className="mx-auto max-w-4xl">
+      <PageHeader
+        title="more.purchases"
+        help="more.tile.purchases"
+        right={<ExportButtons path="/api/v1/exports/purchases" name="purchases" />}
+      />
+      <VirtualRows {...purchases} empty="common.nothingFound" keyOf={({ id }) => id}>
+        {(purchase) => <Row purchase={purchase} />}
+      </VirtualRows>
+    </div>
+  )
+}
+
+const kindNames: Record<string, string> = { walk_in: 'walkIn', trade_in: 'tradeIn' }
+
+const Row = memo(({ purchase }: { purchase: PurchaseRow }) => {
+  const navigate = useNavigate()
+  const mayCorrect = useIsOwnerOrManager()
+  const { id, no, kind, balance_due } = purchase
+  const isDeleted = purchase.status === 'voided'
+  return (
+    <ListRow
+      whole
+      voided={isDeleted}
+      title={purchase.party_name}
+      sub={
+        <Facts>
+          <span className="number whitespace-nowrap">{no}</span>
+          <span className="number whitespace-nowrap">{formatDate(purchase.date)}</span>
+          <Badge text={keyOf('purchase.', kindNames[kind] ?? kind)} tone={kind === 'supplier' ? 'ok' : 'gold'} />
+          {isDeleted && <Badge text="sale.status.void" />}
+        </Facts>
+      }
+      right={
+        <span className="flex flex-col items-end">
+          <MoneyAmount value={purchase.total} tone="ink" />
+          {balance_due > 0 && <MoneyAmount value={-balance_due} size="sm" />}
+        </span>
+      }
+      onClick={() => navigate(`/purchases/${id}`)}
+      actions={!isDeleted && <BillActions kind="purchase" id={id} no={no} canDelete={mayCorrect} />}
+    />
+  )
+})

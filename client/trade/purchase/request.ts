@@ -1,0 +1,91 @@
+import { toPaisa, toRupees } from '../../../contract/money.ts'
+import type { PurchaseReplacement } from '../../../contract/trade/purchase-corrections.ts'
+import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
+import type { PurchaseMiscLine, PurchaseRequest } from '../../../contract/trade/purchases.ts'
+import { billPaymentComplete, billPaymentDetails } from '../../parties/payments/paymentDraft.ts'
+import { deviceLinePayload } from '../../stock/form/line.ts'
+import { localDateTime, type MiscLine, nowLocalDateTime, type PurchaseDraft } from './draft.ts'
+
+const paisaOf = (typed: string) => toPaisa(Number(typed) || 0)
+
+/** An empty quantity is one, in the sums as on the bill. */
+export const qtyOf = ({ qty }: MiscLine) => (qty === '' ? 1 : Number(qty))
+export const packSize = ({ unit = 'piece', sizes }: MiscLine) => sizes?.[unit] ?? 1
+export const linePaisa = (line: MiscLine) => qtyOf(line) * paisaOf(line.unit_cost)
+
+/** A typed line without words is no line. */
+export const billedLines = ({ misc }: PurchaseDraft) => misc.filter((line) => line.description.trim())
+
+/** In rupees, as the server will reckon them. */
+export function sumsOf(draft: PurchaseDraft) {
+  const values = [...draft.devices.map((line) => paisaOf(line.cost)), ...billedLines(draft).map(linePaisa)]
+  const { total, discount } = purchaseTotals(values, paisaOf(draft.discount), paisaOf(draft.extraCosts))
+  const paid = draft.payment.method === 'udhaar' ? Math.min(paisaOf(draft.paidNow), total) : total
+  return {
+    discount: toRupees(discount),
+    freight: toRupees(paisaOf(draft.extraCosts)),
+    total: toRupees(total),
+    paid: toRupees(paid),
+    stillToGive: toRupees(total - paid),
+  }
+}
+
+export const isInFuture = ({ earlier, when }: PurchaseDraft) => earlier && when > nowLocalDateTime()
+
+export function isReadyToSave(draft: PurchaseDraft): boolean {
+  const { total, paid } = sumsOf(draft)
+  return (
+    draft.party !== null &&
+    total > 0 &&
+    billedLines(draft).every((line) => qtyOf(line) >= 1) &&
+    billPaymentComplete(draft.payment, draft.partPay, paid) &&
+    !(draft.earlier && !draft.when) &&
+    !isInFuture(draft) &&
+    (!draft.replaces || draft.reason.trim().length >= 3)
+  )
+}
+
+export function purchaseRequest(draft: PurchaseDraft): PurchaseRequest {
+  const { paid, freight } = sumsOf(draft)
+  const filled = {
+    supplier_invoice_no: draft.kind === 'supplier' && draft.supplierBill.trim(),
+    extra_costs_note: draft.extraNote.trim(),
+    reference: draft.reference.trim(),
+    payment: billPaymentDetails(draft.payment, draft.partPay, paid),
+    due_date: draft.payment.method === 'udhaar' && draft.dueDate,
+    purchased_at: draft.earlier && new Date(draft.when).toISOString(),
+  }
+  return {
+    kind: draft.kind,
+    party_id: draft.party!.id,
+    devices: draft.devices.map(deviceLinePayload),
+    misc: billedLines(draft).map(miscLinePayload),
+    discount: toRupees(paisaOf(draft.discount)),
+    extra_costs: freight,
+    paid,
+    ...Object.fromEntries(Object.entries(filled).filter(([, value]) => value)),
+  }
+}
+
+const miscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
+  description: line.description.trim(),
+  qty: qtyOf(line),
+  unit_cost: toRupees(paisaOf(line.unit_cost)),
+  ...(line.accessory_id && { accessory_id: line.accessory_id }),
+  unit: line.unit ?? 'piece',
+})
+
+/** The server keeps what an edit leaves out: so what was emptied is named, and a time that was not touched is not. */
+export function replacementRequest(draft: PurchaseDraft): PurchaseReplacement {
+  const { purchased_at = new Date().toISOString(), ...request } = purchaseRequest(draft)
+  const isSameTime = draft.earlier && draft.when === localDateTime(new Date(draft.replaces!.purchased_at))
+  return {
+    reference: null,
+    supplier_invoice_no: null,
+    extra_costs_note: null,
+    due_date: null,
+    ...request,
+    ...(!isSameTime && { purchased_at }),
+    reason: draft.reason.trim(),
+  }
+}

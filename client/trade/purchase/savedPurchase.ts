@@ -1,0 +1,75 @@
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
+import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { deviceLineOf } from '../../stock/form/line.ts'
+import { localDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } from './draft.ts'
+
+/**
+ * A saved bill as the wizard holds it: whole or not at all, since an edit deletes what it doesn't bring back. Nothing for
+ * one that can't be edited: deleted, or the half of an exchange.
+ */
+export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
+  const bill = await apiGet(`/api/v1/purchases/${id}`)
+  if (bill.status === 'voided' || bill.kind === 'trade_in') return null
+  const lines = bill.lines.filter((line) => !line.returned_at)
+  const [party, ...devices] = await Promise.all([
+    apiGet(`/api/v1/parties/${bill.party_id}`),
+    ...lines
+      .filter((line) => line.device_id)
+      .map(async (line) => lineFromDevice(await apiGet(`/api/v1/devices/${line.device_id}`), line)),
+  ])
+  const isUdhaar = bill.paid < bill.total
+  const extras = {
+    discount: typed(bill.discount),
+    reference: typed(bill.reference),
+    supplierBill: typed(bill.supplier_invoice_no),
+    extraCosts: typed(bill.extra_costs),
+    extraNote: typed(bill.extra_costs_note),
+  }
+  return {
+    ...newPurchaseDraft(),
+    replaces: { id: bill.id, no: bill.no, purchased_at: bill.purchased_at },
+    kind: bill.kind,
+    chosen: true,
+    party,
+    devices,
+    misc: lines.filter((line) => !line.device_id).map(miscLineOf),
+    payment: isUdhaar ? newPaymentDraft('udhaar') : paymentDraftOf(bill),
+    partPay: paymentDraftOf(bill),
+    paidNow: typed(bill.paid),
+    dueDate: typed(bill.due_date),
+    earlier: true,
+    when: localDateTime(new Date(bill.purchased_at)),
+    ...extras,
+    more: Object.values(extras).some(Boolean),
+  }
+}
+
+const typed = (value: string | number | null | undefined) => (value ? String(value) : '')
+
+/** At its price on the bill: its cost in the books holds discount and freight already. */
+const lineFromDevice = (unit: Device, line: PurchaseLine) => deviceLineOf(unit, line.unit_cost)
+
+const miscLineOf = (line: PurchaseLine): MiscLine => ({
+  key: line.id,
+  description: typed(line.description),
+  qty: String(line.qty),
+  unit_cost: typed(line.unit_cost),
+  ...(line.accessory_id && {
+    accessory_id: line.accessory_id,
+    unit: line.unit,
+    sizes: { piece: 1, [line.unit]: line.pieces / line.qty },
+  }),
+})
+
+function paymentDraftOf({ payment }: Purchase): PaymentDraft {
+  // No screen pays a seller with money from abroad.
+  if (!payment || payment.method === 'remittance') return newPaymentDraft()
+  return {
+    ...newPaymentDraft(payment.method),
+    bank: payment.bank,
+    reference: typed(payment.reference),
+    ...(payment.method === 'cheque' && { chequeDate: typed(payment.cheque_date) }),
+  }
+}

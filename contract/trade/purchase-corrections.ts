@@ -1,0 +1,45 @@
+import { z } from 'zod'
+import { money, record } from '../answers.ts'
+import { day, id, reason, rupees, text } from '../fields.ts'
+import { PaymentDetails } from '../payments.ts'
+import { Purchase, PurchaseRequest } from './purchases.ts'
+
+const why = text(200, 2)
+const keptText = (most: number) => text(most, 0).nullish()
+
+/** The bill as it should have been. Of its notes and days, what is left out stays as it was; null takes it away. */
+export const PurchaseReplacement = PurchaseRequest.extend({
+  reason,
+  reference: keptText(120),
+  supplier_invoice_no: keptText(40),
+  extra_costs_note: keptText(120),
+})
+export type PurchaseReplacement = z.input<typeof PurchaseReplacement>
+
+export const PurchasePaidInfo = record({
+  paid_at_purchase: money,
+  /** With this much nothing is left to pay. */
+  max_at_purchase: money,
+  paid_later: money,
+})
+export type PurchasePaidInfo = z.output<typeof PurchasePaidInfo>
+
+export const PaidCorrection = z.object({
+      paid_now: rupees,
+      /** How more was paid than is recorded. Absent: cash. */
+      payment: PaymentDetails.nullish(),
+      due_date: day.nullish(),
+      reason: why,
+    })
+export type PaidCorrection = z.input<typeof PaidCorrection>
+
+export const purchaseCorrectionsApi = {
+  'POST /purchases/:id/replace': { body: PurchaseReplacement, answer: Purchase },
+  'POST /purchases/:id/party': { body: z.object({ party_id: id, reason: why }) },
+  'GET /purchases/:id/paid': { answer: PurchasePaidInfo },
+  'POST /purchases/:id/paid': { body: PaidCorrection },
+  /** One unit's price on its bill. The difference was `paid` with the bill, or is owed on the `khata`. */
+  'POST /purchases/cost': {
+    body: z.object({ device_id: id, cost: rupees, mode: z.enum(['paid', 'khata']), reason: why }),
+  },
+} as const

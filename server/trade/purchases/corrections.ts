@@ -1,0 +1,243 @@
+import type { Day } from '../../../contract/days.ts'
+import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
+import type { PaymentDetails } from '../../../contract/payments.ts'
+import { isOnHand } from '../../../contract/stock/values.ts'
+import { correctItemSeller } from '../../accessories/sellers.ts'
+import { accountFor } from '../../books/cash-accounts.ts'
+import { bookingDay } from '../../books/days.ts'
+import { readKhata } from '../../books/khata.ts'
+import { credit, debit, type Line, post } from '../../books/ledger.ts'
+import { logActivity } from '../../core/activity.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { changeDebt, moveDebt } from '../../money/debts.ts'
+import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
+import { listUnits, nameOf, readUnit, wordsFor } from '../../stock/units.ts'
+import { withDebt } from '../bill-sql.ts'
+import { type LiveBill, listBillBlockers, readLiveBill, refuseTooLarge } from '../bills.ts'
+import { bookPurchase, nextPurchaseNumber } from './book.ts'
+import { readPurchase } from './purchases.ts'
+import { takeBackPurchase } from './void.ts'
+
+/**
+ * A purchase that was entered wrongly. An edit makes the whole bill anew. The other three book only the difference, under
+ * the bill's own id, so that deleting the bill takes them back too.
+ */
+export const purchaseCorrections = subject((on) => {
+  const correcting = { who: ownerOrManager, once: true } as const
+  on.post('/purchases/:id/replace', correcting, replacePurchase)
+  on.post('/purchases/:id/party', correcting, correctSeller)
+  on.post('/purchases/:id/paid', correcting, correctPaid)
+  on.post('/purchases/cost', correcting, correctPrice)
+  on.get('/purchases/:id/paid', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
+    const bill = await readBill(tx, shop, id)
+    return {
+      paid_at_purchase: toRupees(bill.paid_paisa),
+      max_at_purchase: toRupees(bill.most_paisa),
+      paid_later: toRupees(bill.later_paisa),
+    }
+  })
+})
+
+async function replacePurchase(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason, ...sent }: RequestTo<'POST /purchases/:id/replace'>,
+) {
+  const old = await readPurchase(tx, asker.shop, id)
+  const kept = (field: 'reference' | 'supplier_invoice_no' | 'extra_costs_note' | 'due_date') =>
+    sent[field] === undefined ? old[field] : sent[field] || null
+  const request = {
+    ...sent,
+    reference: kept('reference'),
+    supplier_invoice_no: kept('supplier_invoice_no'),
+    extra_costs_note: kept('extra_costs_note'),
+    due_date: kept('due_date'),
+  }
+  const no = await nextPurchaseNumber(tx, asker.shop)
+  const replaces = await takeBackPurchase(tx, asker, id, { cause: 'correction', reason, replaced_by: no })
+  return readPurchase(tx, asker.shop, (await bookPurchase(tx, asker, request, { no, replaces })).id)
+}
+
+async function correctSeller(
+  tx: Transaction,
+  asker: Asker,
+  { id, party_id, reason }: RequestTo<'POST /purchases/:id/party'>,
+) {
+  const { shop } = asker
+  const bill = await readBill(tx, shop, id)
+  const wrong = await readKhata(tx, shop, bill.party_id)
+  const right = await readKhata(tx, shop, party_id)
+  if (right.id === wrong.id) throw new Refusal('nothing_to_correct', { no: bill.no })
+  const blockers = await listBillBlockers(tx, shop, 'purchase', bill)
+  if (blockers.length) throw new Refusal('blocked', { no: bill.no }, { blockers })
+
+  await tx.run(sql`update purchase set party_id = ${right.id} where shop_id = ${shop} and id = ${id}`)
+  await moveDebt(tx, asker, id, right.id)
+  await correctItemSeller(tx, shop, id, right.id)
+  const units = await listBoughtUnits(tx, shop, id)
+  await book(tx, asker, { ...bill, party_id: right.id }, {
+    data: { field: 'seller', from: wrong.name, to: right.name, reason },
+    // One that was bought again since has another seller now.
+    units: units.map((unit) => ({ unit, changes: unit.source_id === id ? { source_party_id: right.id } : {} })),
+    lines: [
+      debit(khataOf(wrong.id), bill.total_paisa),
+      credit(khataOf(wrong.id), bill.paid_paisa),
+      credit(khataOf(right.id), bill.total_paisa),
+      debit(khataOf(right.id), bill.paid_paisa),
+    ],
+  })
+}
+
+/** Only money moves, so it can be done after the goods are sold. */
+async function correctPaid(
+  tx: Transaction,
+  asker: Asker,
+  { id, paid_now, payment, due_date, reason }: RequestTo<'POST /purchases/:id/paid'>,
+) {
+  const bill = await readBill(tx, asker.shop, id)
+  const more = toPaisa(paid_now) - bill.paid_paisa
+  if (!more) throw new Refusal('nothing_to_correct', { no: bill.no })
+  if (toPaisa(paid_now) > bill.most_paisa) throw new Refusal('paid_above_total', { total: inFigures(bill.most_paisa) })
+
+  const lines = await changePaid(tx, asker, bill, more, { payment })
+  await changeDebt(tx, asker, id, { by_paisa: -more, ...(due_date && { due_date }) })
+  await book(tx, asker, bill, {
+    data: { field: 'paid', from: toRupees(bill.paid_paisa), to: paid_now, reason },
+    units: (await listBoughtUnits(tx, asker.shop, id)).map((unit) => ({ unit })),
+    lines,
+  })
+}
+
+/** The line keeps its shares of discount and freight: no other line's cost moves. */
+async function correctPrice(
+  tx: Transaction,
+  asker: Asker,
+  { device_id, cost, mode, reason }: RequestTo<'POST /purchases/cost'>,
+) {
+  const { shop } = asker
+  const unit = await readUnit(tx, shop, device_id)
+  const line = await tx.find<{ id: string; bill: string; price: Paisa; net: Paisa; was_sold: boolean }>(sql`
+    select id, purchase_id as bill, unit_cost_paisa as price, net_cost_paisa as net, exists (
+      select from sale_line sold
+      where (sold.shop_id, sold.device_id, sold.round) = (line.shop_id, line.device_id, line.round) and not sold.is_void
+    ) as was_sold
+    from purchase_line line where shop_id = ${shop} and device_id = ${unit.id} and round = ${unit.round}`)
+  if (!line) throw new Refusal('no_purchase_bill', { unit: nameOf(unit) })
+  if (line.was_sold) throw new Refusal('sold_since_purchase', { unit: nameOf(unit) })
+  if (!isOnHand(unit.status)) throw new Refusal('unit_not_free', wordsFor(unit))
+
+  const bill = await readBill(tx, shop, line.bill)
+  const more = toPaisa(cost) - line.price
+  if (!more) throw new Refusal('nothing_to_correct', { no: bill.no })
+  if (line.net + more < 0) throw new Refusal('price_below_discount', { share: inFigures(line.price - line.net) })
+  if (mode === 'paid' && bill.paid_paisa + more < 0)
+    throw new Refusal('more_back_than_paid', { paid: inFigures(bill.paid_paisa) })
+  refuseTooLarge(toRupees(bill.total_paisa + more))
+
+  await tx.run(sql`
+    with line as (
+      update purchase_line set unit_cost_paisa = unit_cost_paisa + ${more}, net_cost_paisa = net_cost_paisa + ${more},
+        landed_cost_paisa = landed_cost_paisa + ${more}
+      where shop_id = ${shop} and id = ${line.id}
+    )
+    update purchase set subtotal_paisa = subtotal_paisa + ${more}, total_paisa = total_paisa + ${more}
+    where shop_id = ${shop} and id = ${bill.id}`)
+  const lines = [debit({ unit: unit.id }, more), credit(khataOf(bill.party_id), more)]
+  if (mode === 'paid') lines.push(...(await changePaid(tx, asker, bill, more, { account: bill.cash_account_id })))
+  else await changeDebt(tx, asker, bill.id, { by_paisa: more })
+  await book(tx, asker, bill, {
+    data: { field: 'cost', from: toRupees(line.price), to: cost, reason },
+    units: [{ unit, changes: { cost_paisa: unit.cost_paisa + more } }],
+    lines,
+  })
+}
+
+/** More leaves the account that is named, else that of the `payment`. Less goes back where it came from. */
+async function changePaid(
+  tx: Transaction,
+  asker: Asker,
+  bill: Bill,
+  more: Paisa,
+  { account, payment }: { account?: string | null; payment?: PaymentDetails | null | undefined },
+): Promise<Line[]> {
+  const moves =
+    more > 0
+      ? [{ cash: account ?? (await accountFor(tx, asker.shop, asker.day, payment)), paisa: more }]
+      : await listWaysBack(tx, asker.shop, bill.id, -more)
+  const paid = bill.paid_paisa + more
+  // A bill names the way in which its first money went.
+  const way =
+    bill.paid_paisa && paid
+      ? sql`(cash_account_id, payment)`
+      : sql`(${paid ? moves[0]!.cash : null}::uuid, ${paid && payment ? JSON.stringify(payment) : null}::jsonb)`
+  await tx.run(sql`
+    update purchase set paid_paisa = ${paid}, (cash_account_id, payment) = ${way}
+    where shop_id = ${asker.shop} and id = ${bill.id}`)
+  const reason = bill.exchange_id ? 'refunds' : 'stock_now'
+  return [debit(khataOf(bill.party_id), more), ...moves.map(({ cash, paisa }) => credit({ cash, reason }, paisa))]
+}
+
+/** After a correction a bill may be paid from several accounts: the last one gets its money back first. */
+const listWaysBack = (tx: Transaction, shop: string, purchase: string, back: Paisa) =>
+  tx.list<{ cash: string; paisa: Paisa }>(sql`
+    with paid as (
+      select cash_account_id as cash, sum(credit_paisa - debit_paisa) as paisa, min(line.id) as first
+      from journal_entry entry join journal_line line on line.shop_id = entry.shop_id and entry_id = entry.id
+      where entry.shop_id = ${shop} and document_id = ${purchase} and account = 'cash'
+      group by cash_account_id
+    )
+    select cash, -least(paisa, greatest(0, ${back}::bigint + paisa - sum(paisa) over (order by first desc)))::bigint as paisa
+    from paid`)
+
+interface Correction {
+  data: { field: keyof typeof memos; from: string | number; to: string | number; reason: string }
+  units: Pick<UnitEvent, 'unit' | 'changes'>[]
+  lines: Line[]
+}
+
+// Khatas show them to every role: they name no price.
+const memos = { seller: 'Seller corrected', paid: 'Paid amount corrected', cost: 'Purchase price corrected' }
+
+/** Into the books, each unit's history and the activity log: on the bill's day, or today once that is closed. */
+async function book(tx: Transaction, asker: Asker, bill: Bill, { data, units, lines }: Correction) {
+  const day = await bookingDay(tx, asker.shop, bill.day)
+  const document = { type: 'purchase', id: bill.id, no: bill.no } as const
+  await post(tx, asker, { type: 'purchase', document, day, party: bill.party_id, memo: memos[data.field] }, lines)
+  await recordUnitEvents(
+    tx,
+    asker,
+    units.map((event) => ({ ...event, type: 'corrected', document, data, day })),
+  )
+  await logActivity(tx, asker, { action: 'update', entity: 'purchase', ref: bill.no })
+}
+
+interface Bill extends LiveBill {
+  party_id: string
+  day: Day
+  cash_account_id: string | null
+  paid_paisa: Paisa
+  later_paisa: Paisa
+  /** What is recorded as paid with it, and what is still due. */
+  most_paisa: Paisa
+}
+
+async function readBill(tx: Transaction, shop: string, id: string): Promise<Bill> {
+  const bill = await readLiveBill(tx, shop, 'purchase', id)
+  const money = await tx.one<Omit<Bill, keyof LiveBill> & { party_id: string }>(sql`
+    select purchase.party_id, purchase.day, cash_account_id, paid_paisa, debt.settled_paisa as later_paisa,
+      paid_paisa + debt.due_paisa as most_paisa
+    from purchase ${withDebt('purchase')} where purchase.shop_id = ${shop} and purchase.id = ${id}`)
+  return { ...bill, ...money }
+}
+
+const listBoughtUnits = (tx: Transaction, shop: string, purchase: string) =>
+  listUnits(
+    tx,
+    shop,
+    sql`id = any(array(select device_id from purchase_line where shop_id = ${shop} and purchase_id = ${purchase}))`,
+  )
+
+const khataOf = (party: string) => ({ party, movement: 'udhaar_taken' }) as const
+const inFigures = (paisa: Paisa) => toRupees(paisa).toLocaleString('en')

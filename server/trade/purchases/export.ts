@@ -1,0 +1,94 @@
+import type { Day } from '../../../contract/days.ts'
+import { type Paisa, sumOf } from '../../../contract/money.ts'
+import type { PurchaseKind } from '../../../contract/trade/values.ts'
+import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { column, table } from '../../core/documents/content.ts'
+import { takePaper, type Words } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
+
+/** The purchases list on paper. It has no line's price, only what moved a khata, and so is for every role. */
+export const purchasesExport = subject((on) => {
+  on.get('/exports/purchases', { who: shopStaff }, exportPurchases)
+})
+
+interface Row {
+  no: string
+  day: Day
+  seller: string
+  kind: PurchaseKind
+  supplier_invoice_no: string | null
+  goods: string
+  total_paisa: Paisa
+  paid_paisa: Paisa
+  returned_paisa: Paisa
+  due_paisa: Paisa
+  is_void: boolean
+  added_by: string
+}
+
+async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
+  const { date_from = '-infinity', date_to = 'infinity' } = query
+  const paper = await takePaper(tx, asker, query)
+  const bills = await listLong<Row>(
+    tx,
+    sql`
+    select no, purchase.day, kind, supplier_invoice_no, total_paisa, ${paidPaisa('purchase')} as paid_paisa, returned_paisa,
+      ${duePaisa} as due_paisa, voided_at is not null as is_void,
+      (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as seller,
+      (select name from app_user where app_user.id = user_id) as added_by, (
+        select string_agg(label || case when pieces > 1 then ' ×' || pieces else '' end, ', ' order by position)
+        from (
+          select label, sum(pieces) as pieces, min(position) as position from purchase_line line
+          where line.shop_id = purchase.shop_id and purchase_id = purchase.id group by label
+        ) alike
+      ) as goods
+    from purchase ${withDebt('purchase')}
+    where purchase.shop_id = ${asker.shop} and purchase.day between ${date_from} and ${date_to}
+    order by purchase.day desc, purchase.created_at desc`,
+  )
+  const live = bills.filter((bill) => !bill.is_void)
+  const bought = paper.money(sumOf(live, (bill) => bill.total_paisa - bill.returned_paisa))
+  const owed = paper.money(sumOf(live, (bill) => bill.due_paisa))
+  // A deleted bill keeps its row, so that no number is missing, but no figure that a sheet could add up.
+  const money = (en: string, ur: string, field: keyof Row & `${string}_paisa`) =>
+    column('money', en, ur, (bill: Row) => (bill.is_void ? null : bill[field]), { total: 'sum' })
+  return exportReport(paper, {
+    file: 'purchases',
+    title: { en: 'Purchases', ur: 'خریداری' },
+    period: query,
+    content: [
+      table(bills, [
+        column('code', 'No.', 'نمبر', (bill) => bill.no),
+        column('day', 'Date', 'تاریخ', (bill) => bill.day),
+        column('text', 'Seller', 'بیچنے والا', (bill) => bill.seller),
+        column('text', 'Kind', 'قسم', (bill) => kinds[bill.kind]),
+        column('text', 'Dealer’s bill', 'ڈیلر کا بل', (bill) => bill.supplier_invoice_no),
+        column('text', 'Items', 'مال', (bill) => bill.goods),
+        money('Total', 'کل', 'total_paisa'),
+        money('Paid', 'ادا', 'paid_paisa'),
+        money('Returned', 'واپسی', 'returned_paisa'),
+        money('Left', 'باقی', 'due_paisa'),
+        column('text', 'Status', 'حالت', statusOf),
+        column('text', 'Added by', 'کس نے لکھا', (bill) => bill.added_by),
+      ]),
+    ],
+    result: {
+      en: `After returns the shop bought for ${bought}. It still has ${owed} to give on these bills.`,
+      ur: `واپسی نکال کر ${bought} کی خریداری ہوئی۔ ان بلوں پر ${owed} دینے باقی ہیں۔`,
+    },
+  })
+}
+
+const kinds: Record<PurchaseKind, Words> = {
+  supplier: { en: 'From dealer', ur: 'ڈیلر سے' },
+  walk_in: { en: 'Customer’s phone', ur: 'گاہک کا موبائل' },
+  shop: { en: 'Other shop', ur: 'دوسری دکان' },
+  trade_in: { en: 'Trade-in', ur: 'ایکسچینج' },
+}
+
+function statusOf({ is_void, due_paisa }: Row): Words {
+  if (is_void) return { en: 'Deleted', ur: 'ڈیلیٹ شدہ' }
+  return due_paisa ? { en: 'Udhaar', ur: 'ادھار' } : { en: 'Paid', ur: 'ادا شدہ' }
+}
