@@ -26,6 +26,8 @@ interface Props {
   /** Lists only these, and makes a new person one of them. */
   kind?: PartyKind
   label: TextValue
+  /** A help term, where the screen has more to say than how to search. */
+  help?: string
   /** Offers a customer without a khata. */
   allowNone?: boolean
 }
@@ -60,14 +62,14 @@ interface SearchProps extends Omit<Props, 'value'> {
   onSearch: (text: string) => void
 }
 
-function PartySearch({ search, onSearch, onChange, kind, label, allowNone = false }: SearchProps) {
+function PartySearch({ search, onSearch, onChange, kind, label, help, allowNone = false }: SearchProps) {
   const [adding, setAdding] = useState(false)
   const q = useSettledText(search)
   const { data: parties, isLoading } = usePartiesQuery({ q, ...(kind && { kind }) })
   return (
     <div className="space-y-3">
       <div>
-        <FieldLabel label={label} help="picker.party" />
+        <FieldLabel label={label} help={help ?? 'picker.party'} />
         <div className="flex items-center gap-2">
           <div className="min-w-0 flex-1">
             <SearchBox value={search} onChange={onSearch} placeholder="party.searchPlaceholder" />

@@ -1,6 +1,6 @@
 export { VerifyPage } from './id-check/VerifyPage.tsx'
 export { OpeningStockPage } from './opening/OpeningStockPage.tsx'
-export { SaleWizard } from './sale/SaleWizard.tsx'
 export { PurchaseDetailPage } from './purchase/bills/PurchaseDetailPage.tsx'
 export { PurchasesPage } from './purchase/bills/PurchasesPage.tsx'
 export { PurchaseWizard } from './purchase/PurchaseWizard.tsx'
+export { SaleWizard } from './sale/SaleWizard.tsx'

@@ -25,12 +25,12 @@ export const PurchasePaidInfo = record({
 export type PurchasePaidInfo = z.output<typeof PurchasePaidInfo>
 
 export const PaidCorrection = z.object({
-      paid_now: rupees,
-      /** How more was paid than is recorded. Absent: cash. */
-      payment: PaymentDetails.nullish(),
-      due_date: day.nullish(),
-      reason: why,
-    })
+  paid_now: rupees,
+  /** How more was paid than is recorded. Absent: cash. */
+  payment: PaymentDetails.nullish(),
+  due_date: day.nullish(),
+  reason: why,
+})
 export type PaidCorrection = z.input<typeof PaidCorrection>
 
 export const purchaseCorrectionsApi = {

@@ -22,7 +22,14 @@ export function DeviceLines({ draft, set }: DraftProps) {
   const trades = useTradeLines()
   const { devices, kind } = draft
   const addLocked = () =>
-    set({ editing: { ...blankDeviceLine('', kind), lock_type: 'icloud', condition: 'used', pta_status: 'unknown' } })
+    set({
+      editing: {
+        ...blankDeviceLine('', kind),
+        lock_type: 'icloud',
+        condition: 'used',
+        pta_status: 'unknown',
+      },
+    })
   return (
     <>
       {devices.length > 0 && (
@@ -38,7 +45,11 @@ export function DeviceLines({ draft, set }: DraftProps) {
         </CardList>
       )}
       {!devices.length && !draft.misc.length && (
-        <EmptyNote {...(trades.devices ? { text: 'purchase.noDevices', icon: <Smartphone /> } : { text: 'goods.none' })} />
+        <EmptyNote
+          {...(trades.devices
+            ? { text: 'purchase.noDevices', icon: <Smartphone /> }
+            : { text: 'goods.none' })}
+        />
       )}
       {trades.devices && (
         <WithHelp help="purchase.lines">
@@ -61,7 +72,15 @@ export function DeviceLines({ draft, set }: DraftProps) {
   )
 }
 
-function Line({ line, onEdit, onRemove }: { line: DeviceFormLine; onEdit: () => void; onRemove: () => void }) {
+function Line({
+  line,
+  onEdit,
+  onRemove,
+}: {
+  line: DeviceFormLine
+  onEdit: () => void
+  onRemove: () => void
+}) {
   return (
     <ListRow
       whole
@@ -74,7 +93,9 @@ function Line({ line, onEdit, onRemove }: { line: DeviceFormLine; onEdit: () => 
           ) : (
             <Badge text={`stock.condition.${line.condition}`} />
           )}
-          {line.imei1 && line.pta_status !== 'pta_approved' && <Badge text={`stock.pta.${line.pta_status}`} tone="gold" />}
+          {line.imei1 && line.pta_status !== 'pta_approved' && (
+            <Badge text={`stock.pta.${line.pta_status}`} tone="gold" />
+          )}
         </span>
       }
       right={<MoneyAmount value={line.cost} tone="ink" />}
@@ -99,7 +120,11 @@ function LineSheet({ line, draft, set }: DraftProps & { line: DeviceFormLine }) 
   const title = again ? 'purchase.editDevice' : line.lock_type ? 'locked.add' : 'purchase.addDevice'
   return (
     <BottomSheet open onClose={() => set({ editing: null })} title={title}>
-      {line.lock_type ? <LockedPhoneForm {...form} /> : <DeviceForm {...form} draftKey="purchase-line" many />}
+      {line.lock_type ? (
+        <LockedPhoneForm {...form} />
+      ) : (
+        <DeviceForm {...form} draftKey="purchase-line" many />
+      )}
     </BottomSheet>
   )
 }

@@ -45,13 +45,25 @@ export function DoneStep({ purchase, ...form }: DraftProps & { purchase: Purchas
         </div>
       ))}
       {units.length > 0 && (
-        <Button {...button} icon={<Tag size={20} />} text="label.forThese" onClick={() => setPrinting('devices')} />
+        <Button
+          {...button}
+          icon={<Tag size={20} />}
+          text="label.forThese"
+          onClick={() => setPrinting('devices')}
+        />
       )}
       {ids.items.length > 0 && (
-        <Button {...button} icon={<Tag size={20} />} text="purchase.itemLabels" onClick={() => setPrinting('items')} />
+        <Button
+          {...button}
+          icon={<Tag size={20} />}
+          text="purchase.itemLabels"
+          onClick={() => setPrinting('items')}
+        />
       )}
       <Button {...button} text="nav.stock" onClick={() => navigate('/stock')} />
-      {printing && <StickerDialog open kind={printing} ids={ids[printing]} onClose={() => setPrinting(undefined)} />}
+      {printing && (
+        <StickerDialog open kind={printing} ids={ids[printing]} onClose={() => setPrinting(undefined)} />
+      )}
     </DonePanel>
   )
 }
@@ -95,7 +107,7 @@ export function useSkipChecks(set: DraftProps['set']) {
       const reason = currentTranslator()('purchase.skipReason')
       for (const { device_id } of lines) {
         await apiPost(`/api/v1/devices/${device_id}/verification/override`, { reason })
-        set({ skipped: (skipped) => ({ ...skipped, [device_id!]: true }) })
+        set(({ skipped }) => ({ skipped: { ...skipped, [device_id!]: true } }))
       }
     },
     onSettled: () => void refresh(),

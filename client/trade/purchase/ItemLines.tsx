@@ -29,7 +29,7 @@ export function ItemLines({ draft, set }: DraftProps) {
   const [isPicking, setPicking] = useState(false)
   const add = (line: Omit<MiscLine, 'key'>) => {
     const keyed = { key: newUuid(), ...line }
-    set({ misc: (lines) => [...lines, keyed] })
+    set(({ misc }) => ({ misc: [...misc, keyed] }))
   }
   const addItem: ComponentProps<typeof ItemPicker>['onPick'] = (item, bought) => {
     add({
@@ -60,13 +60,18 @@ export function ItemLines({ draft, set }: DraftProps) {
         <Line
           key={line.key}
           line={line}
-          change={(changes) => set({ misc: draft.misc.map((other) => (other === line ? { ...line, ...changes } : other)) })}
+          change={(changes) =>
+            set({ misc: draft.misc.map((other) => (other === line ? { ...line, ...changes } : other)) })
+          }
           onRemove={() => set({ misc: draft.misc.filter((other) => other !== line) })}
         />
       ))}
       {draft.kind === 'supplier' && (
         <div className="space-y-1.5">
-          <ChipButton text="counter.otherItem" onClick={() => add({ description: '', qty: '1', unit_cost: '' })} />
+          <ChipButton
+            text="counter.otherItem"
+            onClick={() => add({ description: '', qty: '1', unit_cost: '' })}
+          />
           <Text text="buy.typedHint" size="sm" tone="muted" />
         </div>
       )}

@@ -60,13 +60,28 @@ export function PaymentFields({ draft, set }: DraftProps) {
       {draft.more ? (
         <MoreFields draft={draft} set={set} />
       ) : (
-        <ChipButton icon={<SlidersHorizontal size={18} />} text="counter.moreBuyOptions" onClick={() => set({ more: true })} />
+        <ChipButton
+          icon={<SlidersHorizontal size={18} />}
+          text="counter.moreBuyOptions"
+          onClick={() => set({ more: true })}
+        />
       )}
       <Figures columns={2}>
-        <Figure main testid="purchase-total" label="common.total" help="purchase.total" value={formatMoney(total)} />
+        <Figure
+          main
+          testid="purchase-total"
+          label="common.total"
+          help="purchase.total"
+          value={formatMoney(total)}
+        />
         {isUdhaar && (
           <div className="col-span-full">
-            <Figure label="counter.stillToGive" help="purchase.stillToGive" tone="payable" value={formatMoney(stillToGive)} />
+            <Figure
+              label="counter.stillToGive"
+              help="purchase.stillToGive"
+              tone="payable"
+              value={formatMoney(stillToGive)}
+            />
           </div>
         )}
       </Figures>
@@ -100,7 +115,11 @@ const When = ({ draft, set }: DraftProps) => (
   </div>
 )
 
-const notYet = { en: 'This time has not come yet.', roman: 'Yeh waqt abhi nahi aaya.', ur: 'یہ وقت ابھی نہیں آیا۔' }
+const notYet = {
+  en: 'This time has not come yet.',
+  roman: 'Yeh waqt abhi nahi aaya.',
+  ur: 'یہ وقت ابھی نہیں آیا۔',
+}
 
 function MoreFields({ draft, set }: DraftProps) {
   const isDealer = draft.kind === 'supplier'
@@ -115,7 +134,9 @@ function MoreFields({ draft, set }: DraftProps) {
     <div className="card space-y-4 p-4">
       <AmountField compact label="common.discount" {...field('discount')} />
       {asks('reference') && <TextField label="purchase.reference" maxLength={120} {...field('reference')} />}
-      {isDealer && <TextField dir="ltr" label="purchase.supplierInvoice" maxLength={40} {...field('supplierBill')} />}
+      {isDealer && (
+        <TextField dir="ltr" label="purchase.supplierInvoice" maxLength={40} {...field('supplierBill')} />
+      )}
       {asks('extraCosts') && (
         <AmountField compact label="purchase.extraCosts" hint="purchase.extraHint" {...field('extraCosts')} />
       )}

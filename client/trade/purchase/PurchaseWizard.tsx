@@ -74,7 +74,11 @@ function Wizard({ onNext }: { onNext: () => void }) {
     <div className={`mx-auto w-full space-y-4 ${draft.step === 1 ? 'max-w-5xl' : 'max-w-2xl'}`}>
       <PageHeader title="counter.addStock" help="purchase.page" onBack={back} />
       <StepsBar
-        steps={['counter.fromWhom', trades.mobiles ? 'counter.phoneAndCost' : 'goods.stepItems', 'counter.doneTitle']}
+        steps={[
+          'counter.fromWhom',
+          trades.mobiles ? 'counter.phoneAndCost' : 'goods.stepItems',
+          'counter.doneTitle',
+        ]}
         current={draft.step}
         onStep={saved ? undefined : go}
       />
@@ -85,7 +89,11 @@ function Wizard({ onNext }: { onNext: () => void }) {
       ) : (
         <>
           {draft.replaces && <EditBanner {...form} bill={draft.replaces} />}
-          {draft.step === 0 ? <SellerStep {...form} onNext={leaveSeller} /> : <GoodsStep {...form} onSaved={finish} />}
+          {draft.step === 0 ? (
+            <SellerStep {...form} onNext={leaveSeller} />
+          ) : (
+            <GoodsStep {...form} onSaved={finish} />
+          )}
         </>
       )}
     </div>
@@ -203,7 +211,9 @@ function useSave({ draft, set }: DraftProps, onSaved: (purchase: Purchase) => vo
       if (isQueued(answer)) return navigate('/')
       if (draft.skipCheck && draft.kind !== 'supplier')
         // The purchase stands. A unit that was not skipped keeps its buttons.
-        await skip.mutateAsync(answer.lines.filter((line) => line.verification_status === 'pending')).catch(() => {})
+        await skip
+          .mutateAsync(answer.lines.filter((line) => line.verification_status === 'pending'))
+          .catch(() => {})
       onSaved(answer)
     },
   })

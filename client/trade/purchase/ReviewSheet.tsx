@@ -98,7 +98,9 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
 type Row = [TextValue, string | number | false | null | undefined]
 
 const Rows = ({ rows }: { rows: Row[] }) =>
-  rows.map(([label, value], index) => (value || value === 0) && <KeyValueRow key={index} k={label} v={value} />)
+  rows.map(
+    ([label, value], index) => (value || value === 0) && <KeyValueRow key={index} k={label} v={value} />,
+  )
 
 /** Of what is sent, not of what was typed: a field that the form has hidden since stays behind. */
 function DeviceFacts({ line }: { line: DeviceFormLine }) {
@@ -135,7 +137,9 @@ function Sums({ draft }: { draft: PurchaseDraft }) {
   const partBy = [pick(`purchase.review.method.${partPay.method}`), ...partWay].filter(Boolean).join(' · ')
   return (
     <div className="card px-4 py-2">
-      {discount > 0 && <KeyValueRow k="common.discount" v={<MoneyAmount value={-discount} tone="ink" size="sm" />} />}
+      {discount > 0 && (
+        <KeyValueRow k="common.discount" v={<MoneyAmount value={-discount} tone="ink" size="sm" />} />
+      )}
       {freight > 0 && <KeyValueRow k="purchase.extraCosts" v={formatMoney(freight)} />}
       <KeyValueRow k="common.total" v={<MoneyAmount value={total} tone="ink" size="lg" />} />
       <Rows

@@ -1,8 +1,7 @@
-import type { SetStateAction } from 'react'
 import type { PackUnit } from '../../../contract/accessories/values.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Purchase, PurchaseRequest } from '../../../contract/trade/purchases.ts'
-import { useDraftState } from '../../foundation/drafts.ts'
+import { useDraftFields } from '../../foundation/drafts.ts'
 import { localDate } from '../../foundation/format/index.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
@@ -54,7 +53,7 @@ export interface PurchaseDraft {
 
 export interface DraftProps {
   draft: PurchaseDraft
-  set: (changes: { [Name in keyof PurchaseDraft]?: SetStateAction<PurchaseDraft[Name]> }) => void
+  set: (changes: Partial<PurchaseDraft> | ((before: PurchaseDraft) => Partial<PurchaseDraft>)) => void
 }
 
 /** As a date-and-time field has it: 2026-03-07T15:05. */
@@ -89,14 +88,10 @@ export const newPurchaseDraft = (hasImei = false): PurchaseDraft => ({
 })
 
 export function usePurchaseDraft(hasImei: boolean): DraftProps {
-  const fields = Object.entries(newPurchaseDraft(hasImei)).map(
-    // biome-ignore lint/correctness/useHookAtTopLevel: always the same fields, in the same order
-    ([name, initial]) => [name as keyof PurchaseDraft, ...useDraftState(`purchase.${name}`, initial)] as const,
-  )
+  const [draft, setDraft] = useDraftFields('purchase.', () => newPurchaseDraft(hasImei))
   return {
-    draft: Object.fromEntries(fields.map(([name, value]) => [name, value])) as unknown as PurchaseDraft,
-    set(changes) {
-      for (const [name, , setValue] of fields) if (name in changes) setValue(changes[name])
-    },
+    draft,
+    set: (changes) =>
+      setDraft((before) => ({ ...before, ...(typeof changes === 'function' ? changes(before) : changes) })),
   }
 }

@@ -35,13 +35,34 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
   const misc = [{ ...piecesOf(cable, 2, 1000), unit: 'box' as const }]
   const notes = { reference: 'Lot 7', supplier_invoice_no: 'H-12', due_date: addDays(today, 9) }
   const purchased_at = `${addDays(today, -3)}T06:30:15.000Z`
-  const old = await buy(owner, { devices: [kept, dropped], misc, ...notes, extra_costs_note: 'Rickshaw', purchased_at })
+  const old = await buy(owner, {
+    devices: [kept, dropped],
+    misc,
+    ...notes,
+    extra_costs_note: 'Rickshaw',
+    purchased_at,
+  })
   const unit = old.lines[0]!.device_id
   await saved(owner.put(`/devices/${unit}/verification`, { egadget_result: 'flagged' }))
-  await saved(owner.patch(`/accessories/${cable.id}`, { pack_units: { box: 50 } }))
+  await saved(
+    owner.patch(`/accessories/${cable.id}`, {
+      name: 'Cable',
+      category: 'cable',
+      price: 300,
+      pack_units: { box: 50 },
+    }),
+  )
 
   const devices = [{ ...kept, cost: 41_000 }]
-  const body = { kind: old.kind, party_id: old.party_id, devices, misc, paid: 3000, reason, extra_costs_note: null }
+  const body = {
+    kind: old.kind,
+    party_id: old.party_id,
+    devices,
+    misc,
+    paid: 3000,
+    reason,
+    extra_costs_note: null,
+  }
   const send = (key: string) => owner.post(`/purchases/${old.id}/replace`, body, { 'idempotency-key': key })
   const key = crypto.randomUUID()
   const edited = await saved<Purchase>(send(key))
@@ -70,14 +91,20 @@ test('an edit that fails halfway leaves the old bill whole, and a later payment 
   expect((await owner.get(path)).body).toEqual(old)
   await payLater(owner, old, 1000)
   expect((await owner.post(`${path}/replace`, edit)).code).toBe('blocked')
-  expect((await owner.post(`${path}/party`, { party_id: (await addParty(owner)).id, reason })).code).toBe('blocked')
+  expect((await owner.post(`${path}/party`, { party_id: (await addParty(owner)).id, reason })).code).toBe(
+    'blocked',
+  )
   await checkBooks(id)
 })
 
 test('the bill moves to the right seller with what was paid, and deleting it clears both khatas', async () => {
   const { id, owner } = await startShop()
   const cable = await enterItem(owner, { opening_qty: 0 })
-  const bill = await buy(owner, { devices: [await phoneLine(40_000)], misc: [piecesOf(cable, 5, 100)], paid: 10_500 })
+  const bill = await buy(owner, {
+    devices: [await phoneLine(40_000)],
+    misc: [piecesOf(cable, 5, 100)],
+    paid: 10_500,
+  })
   const ali = await addParty(owner, 'Ali')
   const unit = `/devices/${bill.lines[0]!.device_id}`
   const move = () => owner.post(`/purchases/${bill.id}/party`, { party_id: ali.id, reason })
@@ -86,10 +113,19 @@ test('the bill moves to the right seller with what was paid, and deleting it cle
   expect((await move()).code).toBe('nothing_to_correct')
   expect([await khata(owner, bill.party_id), await khata(owner, ali.id)]).toEqual([0, -30_000])
   expect((await owner.get(unit)).body.source_party_name).toBe('Ali')
-  expect((await owner.get(`${unit}/history`)).body.at(-1).data).toEqual({ field: 'seller', from: 'Hamza', to: 'Ali', reason })
+  expect((await owner.get(`${unit}/history`)).body.at(-1).data).toEqual({
+    field: 'seller',
+    from: 'Hamza',
+    to: 'Ali',
+    reason,
+  })
   await checkBooks(id)
   await saved(owner.post(`/purchases/${bill.id}/void`, { reason }))
-  expect([await khata(owner, bill.party_id), await khata(owner, ali.id), await readLedger(id)]).toEqual([0, 0, {}])
+  expect([await khata(owner, bill.party_id), await khata(owner, ali.id), await readLedger(id)]).toEqual([
+    0,
+    0,
+    {},
+  ])
 })
 
 test('what was paid is corrected after the sale, beside later payments, and goes back where it came from', async () => {
@@ -98,7 +134,11 @@ test('what was paid is corrected after the sale, beside later payments, and goes
   const path = `/purchases/${bill.id}/paid`
   await sell(owner, { devices: [unitAt({ id: bill.lines[0]!.device_id! }, 110_000)] })
   await payLater(owner, bill, 10_000)
-  expect((await owner.get(path)).body).toEqual({ paid_at_purchase: 50_000, max_at_purchase: 90_000, paid_later: 10_000 })
+  expect((await owner.get(path)).body).toEqual({
+    paid_at_purchase: 50_000,
+    max_at_purchase: 90_000,
+    paid_later: 10_000,
+  })
   expect((await owner.post(path, { paid_now: 90_001, reason })).code).toBe('paid_above_total')
   expect((await owner.post(path, { paid_now: 50_000, reason })).code).toBe('nothing_to_correct')
 
@@ -106,7 +146,11 @@ test('what was paid is corrected after the sale, beside later payments, and goes
   expect(await accounts(owner)).toEqual({ cash: 50_000, easypaisa: -40_000 })
   await saved(owner.post(path, { paid_now: 45_000, due_date: today, reason }))
   expect(await accounts(owner)).toEqual({ cash: 55_000 })
-  expect((await owner.get(`/purchases/${bill.id}`)).body).toMatchObject({ paid: 55_000, balance_due: 45_000, due_date: today })
+  expect((await owner.get(`/purchases/${bill.id}`)).body).toMatchObject({
+    paid: 55_000,
+    balance_due: 45_000,
+    due_date: today,
+  })
   await checkBooks(id)
 })
 
@@ -115,7 +159,9 @@ test('a correction leaves a closed day as it was counted', async () => {
   const day = addDays(today, -2)
   const bill = await buy(owner, { devices: [await phoneLine(9000)], purchased_at: `${day}T06:00:00.000Z` })
   const days = async () =>
-    (await owner.get(`/ledger/parties/${bill.party_id}/statement`)).body.rows.map(({ at }: { at: string }) => shopDay(new Date(at)))
+    (await owner.get(`/ledger/parties/${bill.party_id}/statement`)).body.rows.map(({ at }: { at: string }) =>
+      shopDay(new Date(at)),
+    )
   await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 1000, reason }))
   await saved(owner.post('/expenses/day-close', { counted: 0 }))
   await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 2000, reason }))
@@ -124,16 +170,31 @@ test('a correction leaves a closed day as it was counted', async () => {
 
 test.each([
   { rule: 'higher is owed', mode: 'khata', cost: 43_000, paid: 20_000, owed: 22_000 },
-  { rule: 'below what was paid is owed by the seller', mode: 'khata', cost: 15_000, paid: 20_000, owed: -6000 },
+  {
+    rule: 'below what was paid is owed by the seller',
+    mode: 'khata',
+    cost: 15_000,
+    paid: 20_000,
+    owed: -6000,
+  },
   { rule: 'higher was paid', mode: 'paid', cost: 43_000, paid: 23_000, owed: 19_000 },
   { rule: 'lower was not paid', mode: 'paid', cost: 38_000, paid: 18_000, owed: 19_000 },
 ])('a price put $rule', async ({ mode, cost, paid, owed }) => {
   const { id, owner, hire } = await startShop()
-  const bill = await buy(owner, { devices: [await phoneLine(40_000)], discount: 1000, paid: 20_000, payment: easypaisa })
+  const bill = await buy(owner, {
+    devices: [await phoneLine(40_000)],
+    discount: 1000,
+    paid: 20_000,
+    payment: easypaisa,
+  })
   const { device_id } = bill.lines[0]!
   await saved(owner.post('/purchases/cost', { device_id, cost, mode, reason }))
 
-  expect((await owner.get(`/purchases/${bill.id}`)).body).toMatchObject({ total: cost - 1000, paid, lines: [{ unit_cost: cost }] })
+  expect((await owner.get(`/purchases/${bill.id}`)).body).toMatchObject({
+    total: cost - 1000,
+    paid,
+    lines: [{ unit_cost: cost }],
+  })
   expect((await owner.get(`/devices/${device_id}`)).body.cost_price).toBe(cost - 1000)
   expect([await khata(owner, bill.party_id), await accounts(owner)]).toEqual([-owed, { easypaisa: -paid }])
   const history = (await (await hire('salesman')).get(`/devices/${device_id}/history`)).body
@@ -146,7 +207,9 @@ test.each([
 test('a price is not corrected where the books could not follow', async () => {
   const { owner } = await startShop()
   const devices = [await phoneLine(40_000), await phoneLine(40_000)]
-  const [unit, sold] = (await buy(owner, { devices, discount: 2000, paid: 500 })).lines.map((line) => line.device_id!)
+  const [unit, sold] = (await buy(owner, { devices, discount: 2000, paid: 500 })).lines.map(
+    (line) => line.device_id!,
+  )
   await sell(owner, { devices: [unitAt({ id: sold! }, 45_000)] })
   for (const [device_id, cost, code] of [
     [unit, 40_000, 'nothing_to_correct'],

@@ -77,17 +77,25 @@ async function correctSeller(
   await moveDebt(tx, asker, id, right.id)
   await correctItemSeller(tx, shop, id, right.id)
   const units = await listBoughtUnits(tx, shop, id)
-  await book(tx, asker, { ...bill, party_id: right.id }, {
-    data: { field: 'seller', from: wrong.name, to: right.name, reason },
-    // One that was bought again since has another seller now.
-    units: units.map((unit) => ({ unit, changes: unit.source_id === id ? { source_party_id: right.id } : {} })),
-    lines: [
-      debit(khataOf(wrong.id), bill.total_paisa),
-      credit(khataOf(wrong.id), bill.paid_paisa),
-      credit(khataOf(right.id), bill.total_paisa),
-      debit(khataOf(right.id), bill.paid_paisa),
-    ],
-  })
+  await book(
+    tx,
+    asker,
+    { ...bill, party_id: right.id },
+    {
+      data: { field: 'seller', from: wrong.name, to: right.name, reason },
+      // One that was bought again since has another seller now.
+      units: units.map((unit) => ({
+        unit,
+        changes: unit.source_id === id ? { source_party_id: right.id } : {},
+      })),
+      lines: [
+        debit(khataOf(wrong.id), bill.total_paisa),
+        credit(khataOf(wrong.id), bill.paid_paisa),
+        credit(khataOf(right.id), bill.total_paisa),
+        debit(khataOf(right.id), bill.paid_paisa),
+      ],
+    },
+  )
 }
 
 /** Only money moves, so it can be done after the goods are sold. */
@@ -99,7 +107,8 @@ async function correctPaid(
   const bill = await readBill(tx, asker.shop, id)
   const more = toPaisa(paid_now) - bill.paid_paisa
   if (!more) throw new Refusal('nothing_to_correct', { no: bill.no })
-  if (toPaisa(paid_now) > bill.most_paisa) throw new Refusal('paid_above_total', { total: inFigures(bill.most_paisa) })
+  if (toPaisa(paid_now) > bill.most_paisa)
+    throw new Refusal('paid_above_total', { total: inFigures(bill.most_paisa) })
 
   const lines = await changePaid(tx, asker, bill, more, { payment })
   await changeDebt(tx, asker, id, { by_paisa: -more, ...(due_date && { due_date }) })
@@ -131,7 +140,8 @@ async function correctPrice(
   const bill = await readBill(tx, shop, line.bill)
   const more = toPaisa(cost) - line.price
   if (!more) throw new Refusal('nothing_to_correct', { no: bill.no })
-  if (line.net + more < 0) throw new Refusal('price_below_discount', { share: inFigures(line.price - line.net) })
+  if (line.net + more < 0)
+    throw new Refusal('price_below_discount', { share: inFigures(line.price - line.net) })
   if (mode === 'paid' && bill.paid_paisa + more < 0)
     throw new Refusal('more_back_than_paid', { paid: inFigures(bill.paid_paisa) })
   refuseTooLarge(toRupees(bill.total_paisa + more))
@@ -145,7 +155,8 @@ async function correctPrice(
     update purchase set subtotal_paisa = subtotal_paisa + ${more}, total_paisa = total_paisa + ${more}
     where shop_id = ${shop} and id = ${bill.id}`)
   const lines = [debit({ unit: unit.id }, more), credit(khataOf(bill.party_id), more)]
-  if (mode === 'paid') lines.push(...(await changePaid(tx, asker, bill, more, { account: bill.cash_account_id })))
+  if (mode === 'paid')
+    lines.push(...(await changePaid(tx, asker, bill, more, { account: bill.cash_account_id })))
   else await changeDebt(tx, asker, bill.id, { by_paisa: more })
   await book(tx, asker, bill, {
     data: { field: 'cost', from: toRupees(line.price), to: cost, reason },
@@ -176,7 +187,10 @@ async function changePaid(
     update purchase set paid_paisa = ${paid}, (cash_account_id, payment) = ${way}
     where shop_id = ${asker.shop} and id = ${bill.id}`)
   const reason = bill.exchange_id ? 'refunds' : 'stock_now'
-  return [debit(khataOf(bill.party_id), more), ...moves.map(({ cash, paisa }) => credit({ cash, reason }, paisa))]
+  return [
+    debit(khataOf(bill.party_id), more),
+    ...moves.map(({ cash, paisa }) => credit({ cash, reason }, paisa)),
+  ]
 }
 
 /** After a correction a bill may be paid from several accounts: the last one gets its money back first. */
@@ -204,7 +218,12 @@ const memos = { seller: 'Seller corrected', paid: 'Paid amount corrected', cost:
 async function book(tx: Transaction, asker: Asker, bill: Bill, { data, units, lines }: Correction) {
   const day = await bookingDay(tx, asker.shop, bill.day)
   const document = { type: 'purchase', id: bill.id, no: bill.no } as const
-  await post(tx, asker, { type: 'purchase', document, day, party: bill.party_id, memo: memos[data.field] }, lines)
+  await post(
+    tx,
+    asker,
+    { type: 'purchase', document, day, party: bill.party_id, memo: memos[data.field] },
+    lines,
+  )
   await recordUnitEvents(
     tx,
     asker,

@@ -19,8 +19,20 @@ export function DeleteSheet({ purchase: { id }, onClose }: SheetProps) {
       <Form onSubmit={() => remove.mutate({ reason }, { onSuccess: onClose })}>
         <DeleteBlockers kind="purchase" id={id} open onGo={onClose} />
         <DeleteWarning kind="purchase" />
-        <TextField label="common.reason" help="void" minLength={3} maxLength={300} value={reason} onChange={setReason} />
-        <SaveButton write={remove} variant="danger" text="common.confirm" disabled={reason.trim().length < 3} />
+        <TextField
+          label="common.reason"
+          help="void"
+          minLength={3}
+          maxLength={300}
+          value={reason}
+          onChange={setReason}
+        />
+        <SaveButton
+          write={remove}
+          variant="danger"
+          text="common.confirm"
+          disabled={reason.trim().length < 3}
+        />
       </Form>
     </BottomSheet>
   )
@@ -34,7 +46,9 @@ export function ChangeSellerSheet({ purchase, onClose }: SheetProps) {
   const isReady = party && party.id !== purchase.party_id && reason.trim().length >= 2
   return (
     <BottomSheet open onClose={onClose} title="purchase.fix.partyTitle">
-      <Form onSubmit={() => move.mutate({ party_id: party!.id, reason: reason.trim() }, { onSuccess: onClose })}>
+      <Form
+        onSubmit={() => move.mutate({ party_id: party!.id, reason: reason.trim() }, { onSuccess: onClose })}
+      >
         <Text text="purchase.fix.partyHint" tone="muted" />
         <PartyPicker label="purchase.fix.partyNew" value={party} onChange={setParty} />
         <FixReason value={reason} onChange={setReason} />

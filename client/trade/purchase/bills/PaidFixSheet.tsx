@@ -22,7 +22,11 @@ import {
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PaymentMethodPicker } from '../../../parties/payments/PaymentMethodPicker.tsx'
-import { newPaymentDraft, paymentDetailsOf, paymentDraftComplete } from '../../../parties/payments/paymentDraft.ts'
+import {
+  newPaymentDraft,
+  paymentDetailsOf,
+  paymentDraftComplete,
+} from '../../../parties/payments/paymentDraft.ts'
 import { FixReason, type SheetProps } from './BillSheets.tsx'
 
 /** Corrects what is recorded as paid with a purchase. Only money moves: its goods may be long sold. */
@@ -119,7 +123,12 @@ function PaidForm({ purchase, figures, write, onSave }: Props) {
         </div>
       )}
       {leavesUdhaar && (
-        <DateField label="counter.promiseDateBuy" help="purchase.dueDate" value={dueDate} onChange={setDueDate} />
+        <DateField
+          label="counter.promiseDateBuy"
+          help="purchase.dueDate"
+          value={dueDate}
+          onChange={setDueDate}
+        />
       )}
       <FixReason value={reason} onChange={setReason} />
       <SaveButton write={write} disabled={!isReady} />

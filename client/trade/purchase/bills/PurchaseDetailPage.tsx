@@ -62,14 +62,19 @@ const Heading = ({ purchase }: Props) => (
     <KeyValueRow
       k="purchase.steps.from"
       v={
-        <Link to={`/parties/${purchase.party_id}`} className="inline-block py-2 text-emerald-deep underline underline-offset-4">
+        <Link
+          to={`/parties/${purchase.party_id}`}
+          className="inline-block py-2 text-emerald-deep underline underline-offset-4"
+        >
           {purchase.party_name}
         </Link>
       }
     />
     <KeyValueRow k="common.date" help="common.date" v={formatDateTime(purchase.purchased_at)} />
     <KeyValueRow k="counter.addedBy" v={purchase.created_by_name} />
-    {purchase.supplier_invoice_no && <KeyValueRow k="purchase.supplierInvoice" v={purchase.supplier_invoice_no} />}
+    {purchase.supplier_invoice_no && (
+      <KeyValueRow k="purchase.supplierInvoice" v={purchase.supplier_invoice_no} />
+    )}
     {purchase.reference && <KeyValueRow k="purchase.reference" v={purchase.reference} />}
   </div>
 )
@@ -96,13 +101,20 @@ function Sums({ purchase }: Props) {
   return (
     <div data-testid="purchase-sums" className="card px-4 py-2">
       {/* The lines hold the discount, but not this. */}
-      {extra_costs > 0 && <KeyValueRow k="purchase.extraCosts" v={<MoneyAmount value={extra_costs} tone="ink" />} />}
+      {extra_costs > 0 && (
+        <KeyValueRow k="purchase.extraCosts" v={<MoneyAmount value={extra_costs} tone="ink" />} />
+      )}
       <KeyValueRow k="common.total" v={<MoneyAmount value={total} tone="ink" size="lg" />} />
       <KeyValueRow k="common.paid" v={<MoneyAmount value={paid} tone="ink" />} />
-      {returned_total > 0 && <KeyValueRow k="sale.return" v={<MoneyAmount value={-returned_total} tone="ink" />} />}
+      {returned_total > 0 && (
+        <KeyValueRow k="sale.return" v={<MoneyAmount value={-returned_total} tone="ink" />} />
+      )}
       <KeyValueRow k="common.due" v={<MoneyAmount value={-balance_due} />} />
       {balance_due > 0 && due_date && (
-        <KeyValueRow k={{ en: 'We pay by', roman: 'Kab tak dene hain', ur: 'کب تک دینے ہیں' }} v={formatDate(due_date)} />
+        <KeyValueRow
+          k={{ en: 'We pay by', roman: 'Kab tak dene hain', ur: 'کب تک دینے ہیں' }}
+          v={formatDate(due_date)}
+        />
       )}
     </div>
   )
@@ -127,7 +139,11 @@ function Corrections({ purchase }: Props) {
       ) : (
         <>
           <WithHelp help="sedit.button">
-            <Button {...button} text="sedit.purchaseButton" onClick={() => navigate(`/purchase/new?replace=${id}`)} />
+            <Button
+              {...button}
+              text="sedit.purchaseButton"
+              onClick={() => navigate(`/purchase/new?replace=${id}`)}
+            />
           </WithHelp>
           <WithHelp help="void">
             <Button {...button} variant="danger" text="common.void" onClick={() => setSheet('delete')} />

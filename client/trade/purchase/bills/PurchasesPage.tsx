@@ -42,7 +42,10 @@ const Row = memo(({ purchase }: { purchase: PurchaseRow }) => {
         <Facts>
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(purchase.date)}</span>
-          <Badge text={keyOf('purchase.', kindNames[kind] ?? kind)} tone={kind === 'supplier' ? 'ok' : 'gold'} />
+          <Badge
+            text={keyOf('purchase.', kindNames[kind] ?? kind)}
+            tone={kind === 'supplier' ? 'ok' : 'gold'}
+          />
           {isDeleted && <Badge text="sale.status.void" />}
         </Facts>
       }
