@@ -24,8 +24,10 @@ import { checksApi } from './stock/checks.ts'
 import { devicesApi } from './stock/devices.ts'
 import { fromItemsApi } from './stock/from-items.ts'
 import { idCheckApi } from './stock/id-check.ts'
+import { loansApi } from './stock/loans.ts'
 import { reservationsApi } from './stock/reservations.ts'
 import { shelfApi } from './stock/shelf.ts'
+import { transfersApi } from './stock/transfers.ts'
 import { unitPageApi } from './stock/unit-page.ts'
 import { billsApi } from './trade/bills.ts'
 import { heldSalesApi } from './trade/held-sales.ts'
@@ -81,6 +83,8 @@ export const api = {
   ...dashboardApi,
   ...periodsApi,
   ...booksChecksApi,
+  ...loansApi,
+  ...transfersApi,
   ...controlApi,
   ...siteApi,
 } satisfies Record<string, Address>

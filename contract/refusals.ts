@@ -1,3 +1,4 @@
+import { awayRefusals } from './refusals/away.ts'
 import { billRefusals } from './refusals/bills.ts'
 import { buyingRefusals } from './refusals/buying.ts'
 import { catalogueRefusals } from './refusals/catalogue.ts'
@@ -24,6 +25,7 @@ export const refusals = {
   ...reportRefusals,
   ...billRefusals,
   ...catalogueRefusals,
+  ...awayRefusals,
   ...controlRefusals,
   ...unitChangeRefusals,
   ...goodsRefusals,

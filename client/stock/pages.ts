@@ -1,3 +1,6 @@
 export { StockCountPage } from './count/StockCountPage.tsx'
 export { StockPage } from './list/StockPage.tsx'
+export { LoansPage } from './loans/LoansPage.tsx'
+export { TransferNewPage } from './transfers/TransferNewPage.tsx'
+export { TransferDetailPage, TransfersPage } from './transfers/TransfersPage.tsx'
 export { StockSummaryPage } from './worth/StockSummaryPage.tsx'

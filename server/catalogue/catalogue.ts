@@ -175,3 +175,27 @@ export const refileModels = (tx: Transaction, shop: string, ids: string[], categ
   tx.run(
     sql`update model set category = ${category} where shop_id = ${shop} and id = any(${ids}::uuid[]) and category is not null`,
   )
+
+/** The rows that a unit is called by. */
+interface Names {
+  brand_id: string
+  model_id: string
+  storage_id: string | null
+  colour_id: string | null
+}
+
+/** The same names for the shop of the asker. What another branch had added for itself is added here too. */
+export async function carryNames(tx: Transaction, asker: Asker, names: Names): Promise<Names> {
+  const carry = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {
+    const own = await tx.find<{ name: string }>(sql`
+      select ${columns} from ${rawSql(table)} where id = ${id} and shop_id is not null`)
+    return own ? (await add(tx, asker, table, { ...own, ...brand })).id : id
+  }
+  const brand_id = await carry('brand', names.brand_id, sql`name`)
+  return {
+    brand_id,
+    model_id: await carry('model', names.model_id, sql`name, category`, { brand_id }),
+    storage_id: names.storage_id && (await carry('storage', names.storage_id, sql`name, gigabytes`)),
+    colour_id: names.colour_id && (await carry('colour', names.colour_id, sql`name`)),
+  }
+}

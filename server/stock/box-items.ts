@@ -69,3 +69,10 @@ export async function takeBackBoxItems(tx: Transaction, shop: string, units: str
     sql`update device_accessory box set given_at_sale = false, owed_to_buyer = false, promised_at = null where ${ofTheirRound}`,
   )
 }
+
+/** What lies with these units now, and goes wherever they go. */
+export const listThingsInBox = (tx: Transaction, shop: string, units: string[]) =>
+  tx.list<{ device_id: string } & Pick<z.output<typeof NewDeviceAccessory>, 'kind' | 'label'>>(sql`
+    select device_id, kind, label from device_accessory thing
+    join device on device.shop_id = thing.shop_id and device.id = device_id and device.round = thing.round
+    where thing.shop_id = ${shop} and device_id = any(${units}::uuid[]) and came_with and not given_at_sale`)

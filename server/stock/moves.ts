@@ -158,7 +158,7 @@ export async function undoUnitMoves(tx: Transaction, asker: Asker, document: str
       document: { ...document, type: typeWhenReversed(document.type) },
       day: dayOfReversal(asker, why, day),
       data: {
-        note: `${document.no ?? 'Entry'} ${why.replaced_by ? `edited, replaced by ${why.replaced_by}` : 'deleted'}`,
+        note: `${document.no ?? (document.type === 'loan' ? 'Amanat' : 'Entry')} ${why.replaced_by ? `edited, replaced by ${why.replaced_by}` : 'deleted'}`,
         reason: why.reason,
       },
     })),

@@ -14,6 +14,9 @@ import { stockExports } from './shelf/exports.ts'
 import { reclassifying } from './shelf/reclassify.ts'
 import { stickers } from './shelf/stickers.ts'
 import { tallyAccess } from './shelf/tally-access.ts'
+import { loans } from './loans.ts'
+import { openingStock } from './opening-stock.ts'
+import { transfers } from './transfers/transfers.ts'
 
 export const stockRoutes = [
   // One line a story.
@@ -33,4 +36,6 @@ export const stockRoutes = [
   fromItem,
   idChecks,
   declarations,
+  loans,
+  transfers,
 ].flat()

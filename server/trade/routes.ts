@@ -2,6 +2,7 @@ import { purchaseCorrections } from './purchases/corrections.ts'
 import { purchasesExport } from './purchases/export.ts'
 import { purchases } from './purchases/purchases.ts'
 import { heldSales } from './sales/held.ts'
+import { amanatSales } from './sales/amanat.ts'
 import { sales } from './sales/sales.ts'
 
 export const tradeRoutes = [
@@ -11,4 +12,5 @@ export const tradeRoutes = [
   purchasesExport,
   sales,
   heldSales,
+  amanatSales,
 ].flat()

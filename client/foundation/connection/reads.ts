@@ -4,6 +4,8 @@ import type { PartyChanges, PartyFilter } from '../../../contract/parties.ts'
 import type { BodyAt } from '../../../contract/paths.ts'
 import type { DeviceFilter } from '../../../contract/stock/devices.ts'
 import type { SavedVerification } from '../../../contract/stock/id-check.ts'
+
+import type { LoanFilter } from '../../../contract/stock/loans.ts'
 import { serialKey } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { digitsOnly } from '../format/numbers.ts'
@@ -83,6 +85,9 @@ export const useAddDeviceEvent = () =>
       body: ({ id, ...event }) => event,
     },
   )
+
+export const useLoansQuery = (filters: LoanFilter = {}) =>
+  useShopQuery(['loans', filters], `/api/v1/loans${queryString(filters)}`)
 export const useDeviceOptionsQuery = () => useShopQuery(['device-options'], '/api/v1/devices/options')
 export const useDeviceHistoryQuery = (id?: string | null) =>
   useShopQuery(['history', id], id ? `/api/v1/devices/${id}/history` : null)

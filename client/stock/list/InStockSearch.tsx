@@ -1,0 +1,34 @@
+import { useState } from 'react'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { useDevicesQuery } from '../../foundation/connection/reads.ts'
+import { CardList, EmptyNote, LoadState, SearchBox } from '../../foundation/kit/index.ts'
+import { DeviceRow } from './DeviceRow.tsx'
+
+interface Props {
+  /** How many are offered at once. */
+  most: number
+  /** Units that are chosen already. */
+  without?: string[]
+  onPick: (unit: Device) => void
+}
+
+/** Finds a unit in stock by typing or scanning. */
+export function InStockSearch({ most, without = [], onPick }: Props) {
+  const [q, setQ] = useState('')
+  const { data, error, refetch } = useDevicesQuery({ status: 'in_stock', limit: 50, ...(q && { q }) })
+  const offered = data?.filter(({ id }) => !without.includes(id)).slice(0, most)
+  return (
+    <div className="space-y-3">
+      <SearchBox scan value={q} onChange={setQ} placeholder="stock.searchPlaceholder" />
+      {!offered && <LoadState error={error} retry={refetch} />}
+      {offered?.length === 0 && <EmptyNote text="common.nothingFound" />}
+      {!!offered?.length && (
+        <CardList>
+          {offered.map((unit) => (
+            <DeviceRow key={unit.id} d={unit} onClick={() => onPick(unit)} />
+          ))}
+        </CardList>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,97 @@
+import { Smartphone } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { Loan } from '../../../contract/stock/loans.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { RowActions } from '../../foundation/corrections/index.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import { Badge, ChipButton, Facts, ListRow, tints } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+/** A loan that the user is about to end. */
+export interface LoanEnding {
+  loan: Loan
+  how: 'back' | 'sell'
+}
+
+export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEnding) => void }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const mayCancel = useIsOwnerOrManager()
+  const cancelling = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/cancel`)
+  const isOut = loan.status === 'out'
+  const day = (value: string) => <span className="number">{formatDate(value)}</span>
+  return (
+    <div>
+      <ListRow
+        icon={<Smartphone />}
+        iconTone={tints[loan.overdue ? 'payable' : 'stock']}
+        title={loan.device_label}
+        sub={<span className="number">{loan.imei1}</span>}
+        right={<LoanBadge loan={loan} />}
+        onClick={() => navigate(`/stock/${loan.device_id}`)}
+      />
+      <div className="space-y-2 px-4 pb-3">
+        <div className="flex items-center gap-2">
+          <div className="min-w-0 flex-1">
+            <p className="font-semibold">
+              <bdi>{loan.party_name}</bdi>
+            </p>
+            <p className="text-xs text-muted">
+              <Facts>
+                {day(loan.out_at)}
+                {isOut && loan.expected_back_at && (
+                  <>
+                    {pick('loan.backBy')} {day(loan.expected_back_at)}
+                  </>
+                )}
+                {loan.settled_at && day(loan.settled_at)}
+              </Facts>
+            </p>
+          </div>
+          <ChipButton text="loan.shopPage" onClick={() => navigate(`/parties/${loan.party_id}`)} />
+        </div>
+        {isOut && (
+          <div className="flex items-center gap-2">
+            <div className="grid flex-1 grid-cols-2 gap-2">
+              <ChipButton text="loan.markReturned" onClick={() => onEnd({ loan, how: 'back' })} />
+              <ChipButton
+                text="loan.sellToShop"
+                tone={`border-transparent ${tints.sell}`}
+                onClick={() => onEnd({ loan, how: 'sell' })}
+              />
+            </div>
+            {mayCancel && (
+              <RowActions
+                canDelete
+                reason
+                title="del.cancelLoan"
+                warn="loan"
+                name={loan.device_label || loan.party_name}
+                onDelete={(reason) => cancelling.mutateAsync({ reason })}
+              />
+            )}
+          </div>
+        )}
+        {loan.invoice_id && (
+          <ChipButton text="exchange.viewBill" onClick={() => navigate(`/sales/${loan.invoice_id}`)} />
+        )}
+      </div>
+    </div>
+  )
+}
+
+const daysSince = (moment: string) => Math.max(0, Math.floor((Date.now() - Date.parse(moment)) / 86_400_000))
+
+function LoanBadge({ loan: { status, overdue, out_at } }: { loan: Loan }) {
+  const { pick } = useUiLanguage()
+  if (status === 'sold') return <Badge tone="ink" text="loan.sold" />
+  if (status === 'cancelled') return <Badge text="del.deleted" />
+  if (status === 'returned') return <Badge tone="ok" text="loan.returned" />
+  return overdue ? (
+    <Badge tone="bad" text="loan.overdue" />
+  ) : (
+    <Badge text={{ en: fill(pick('loan.since'), { n: daysSince(out_at) }) }} />
+  )
+}

@@ -1,0 +1,78 @@
+import { useState } from 'react'
+import type { Loan } from '../../../contract/stock/loans.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatWhole, toNumber } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  CardList,
+  Facts,
+  Figure,
+  Form,
+  ListRow,
+  SaveButton,
+  Text,
+} from '../../foundation/kit/index.ts'
+
+interface Props {
+  loan: Loan
+  onClose: () => void
+  onDone: () => void
+}
+
+const LentUnit = ({ loan }: { loan: Loan }) => (
+  <CardList>
+    <ListRow
+      whole
+      title={loan.device_label}
+      sub={
+        <Facts>
+          <span className="number">{loan.imei1}</span>
+          {loan.party_name}
+        </Facts>
+      }
+    />
+  </CardList>
+)
+
+export function LoanBackSheet({ loan, onClose, onDone }: Props) {
+  const back = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/return`)
+  return (
+    <BottomSheet open onClose={onClose} title="loan.markReturned">
+      <Form onSubmit={() => back.mutate({}, { onSuccess: onDone })}>
+        <LentUnit loan={loan} />
+        <Text text="loan.confirmBack" />
+        <SaveButton write={back} text="loan.yesBack" />
+      </Form>
+    </BottomSheet>
+  )
+}
+
+export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
+  const [price, setPrice] = useState('')
+  const [paid, setPaid] = useState('')
+  const selling = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/sell`)
+  const sale = { price: toNumber(price), paid: toNumber(paid) }
+  return (
+    <BottomSheet open onClose={onClose} title="loan.sellToShop">
+      <Form onSubmit={() => selling.mutate(sale, { onSuccess: onDone })}>
+        <LentUnit loan={loan} />
+        <AmountField label="loan.price" help="loan.price" autoFocus value={price} onChange={setPrice} />
+        <AmountField
+          label="sale.paidNow"
+          help="loan.paidNow"
+          hint="loan.restOnKhata"
+          value={paid}
+          onChange={setPaid}
+        />
+        <Figure
+          label="loan.onTheirKhata"
+          help="loan.onKhata"
+          tone="receivable"
+          value={formatWhole(Math.max(0, sale.price - sale.paid))}
+        />
+        <SaveButton write={selling} text="common.confirm" disabled={!price || sale.paid > sale.price} />
+      </Form>
+    </BottomSheet>
+  )
+}

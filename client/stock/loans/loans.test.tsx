@@ -1,0 +1,55 @@
+import { screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { Device } from '../../../contract/stock/devices.ts'
+import { Loan } from '../../../contract/stock/loans.ts'
+import { localDate } from '../../foundation/format/index.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { aParty } from '../../testing/records.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { serve } from '../../testing/server.ts'
+import { LoansPage } from './LoansPage.tsx'
+
+const loan = aRecord(Loan, {
+  id: 'loan',
+  status: 'out',
+  out_at: new Date(Date.now() - 36 * 3_600_000).toISOString(),
+})
+const button = (name: string | RegExp) => screen.getByRole('button', { name })
+
+test('the holder keeps the phone: no more is paid than it costs, and the rest is on his khata', async () => {
+  const requests = serve({ 'GET /loans': [loan], 'POST /loans/:id/sell': loan })
+  await openScreen(<LoansPage />, 'salesman', '/loans?view=overdue')
+  screen.getByText('1 days out')
+  expect(screen.queryByTestId('row-delete')).toBeNull()
+
+  await tap(button(/They kept it/))
+  type(screen.getByLabelText('Agreed price'), '20000')
+  type(screen.getByLabelText('Paid now'), '25000')
+  expect(button('Confirm')).toHaveProperty('disabled', true)
+  type(screen.getByLabelText('Paid now'), '')
+  await tap(button('Confirm'))
+  expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({ price: 20_000, paid: 0 })
+  screen.getByText(/^Sold to them; the bill/)
+})
+
+test.each([
+  { chip: '7 days', back: { expected_back_at: localDate(7) } },
+  { chip: 'No date', back: {} },
+])('a phone given for $chip', async ({ chip, back }) => {
+  const requests = serve({
+    'GET /devices': [aRecord(Device, { id: 'phone', model_name: 'Galaxy A15' })],
+    'GET /parties': [aParty()],
+    'POST /loans': loan,
+  })
+  await openScreen(<LoansPage />)
+  await tap(button('Give a phone on amanat'))
+  await tap(button(/Galaxy A15/))
+  await tap(button(/^Ali/))
+  await tap(button(chip))
+  await tap(button(/Give on loan/))
+  expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({
+    device_id: 'phone',
+    party_id: 'ali',
+    ...back,
+  })
+})

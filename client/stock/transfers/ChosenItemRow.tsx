@@ -1,0 +1,56 @@
+import { Minus, Plus, X } from 'lucide-react'
+import type { ItemRow } from '../../../contract/accessories/items.ts'
+import { ItemName } from '../../accessories/ItemLines.tsx'
+import { digitsOnly } from '../../foundation/format/index.ts'
+import { IconButton, Text } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+export interface ChosenItem {
+  item: ItemRow
+  qty: number
+}
+
+interface Props extends ChosenItem {
+  onChange: (qty: number) => void
+  onRemove: () => void
+}
+
+/** So many pieces of an item: at least one, and no more than there are. */
+export function ChosenItemRow({ item, qty, onChange, onRemove }: Props) {
+  const { pick } = useUiLanguage()
+  const set = (wanted: number) => onChange(Math.min(Math.max(1, wanted), item.qty))
+  return (
+    <div className="flex items-center gap-1 py-2 ps-4 pe-1">
+      <div className="min-w-0 flex-1">
+        <p className="font-semibold">
+          <ItemName item={item} />
+        </p>
+        <Text text={{ en: fill(pick('transfer.inStock'), { n: item.qty }) }} size="sm" tone="muted" />
+      </div>
+      <div dir="ltr" className="flex items-center">
+        <IconButton
+          icon={<Minus size={18} />}
+          label={{ en: '−' }}
+          disabled={qty <= 1}
+          onClick={() => set(qty - 1)}
+        />
+        <input
+          aria-label={pick('transfer.qty')}
+          inputMode="numeric"
+          value={qty}
+          onFocus={({ target }) => target.select()}
+          onChange={({ target }) => set(Number(digitsOnly(target.value)))}
+          className="number h-11 w-14 rounded-control border border-muted bg-surface text-center font-bold"
+        />
+        <IconButton
+          icon={<Plus size={18} />}
+          label={{ en: '+' }}
+          disabled={qty >= item.qty}
+          onClick={() => set(qty + 1)}
+        />
+      </div>
+      <IconButton icon={<X size={18} />} label="transfer.remove" onClick={onRemove} />
+    </div>
+  )
+}

@@ -1,0 +1,199 @@
+import { Plus, Send, X } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
+import type { ItemRow } from '../../../contract/accessories/items.ts'
+import { sumOf } from '../../../contract/money.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { Branch } from '../../../contract/stock/transfers.ts'
+import { ItemPicker } from '../../accessories/ItemPicker.tsx'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useDeviceQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
+import {
+  BottomSheet,
+  CardList,
+  ChipButton,
+  ChoiceCards,
+  Column,
+  Columns,
+  EmptyNote,
+  Figure,
+  IconButton,
+  LoadState,
+  PageHeader,
+  SaveButton,
+  Section,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { DeviceRow } from '../list/DeviceRow.tsx'
+import { InStockSearch } from '../list/InStockSearch.tsx'
+import { type ChosenItem, ChosenItemRow } from './ChosenItemRow.tsx'
+
+/** Opened from a unit's or an item's page, it begins with that one chosen. */
+export function TransferNewPage() {
+  const [address] = useSearchParams()
+  const [unitId, itemId] = [address.get('device'), address.get('item')]
+  const branches = useShopQuery(['transfer-branches'], '/api/v1/transfers/branches')
+  const unit = useDeviceQuery(unitId)
+  const item = useShopQuery(['transfer-item', itemId], itemId ? `/api/v1/accessories/${itemId}` : null)
+  const missing = [branches, ...(unitId ? [unit] : []), ...(itemId ? [item] : [])].find(({ data }) => !data)
+  return (
+    <div className="space-y-4">
+      <PageHeader title="transfer.new" help="transfer.page" />
+      {missing && <LoadState error={missing.error} retry={missing.refetch} />}
+      {!missing && !branches.data?.length && <EmptyNote text="transfer.noBranch" />}
+      {!missing && !!branches.data?.length && (
+        <TransferForm branches={branches.data} firstUnit={unit.data} firstItem={item.data} />
+      )}
+    </div>
+  )
+}
+
+interface Props {
+  branches: Branch[]
+  firstUnit: Device | undefined
+  firstItem: ItemRow | undefined
+}
+
+const withItem = (chosen: ChosenItem[], item: ItemRow | undefined) =>
+  item && item.qty > 0 && !chosen.some((other) => other.item.id === item.id)
+    ? [...chosen, { item, qty: 1 }]
+    : chosen
+
+function TransferForm({ branches, firstUnit, firstItem }: Props) {
+  const navigate = useNavigate()
+  const [branch, setBranch] = useState<string>()
+  const [units, setUnits] = useState(firstUnit ? [firstUnit] : [])
+  const [items, setItems] = useState(() => withItem([], firstItem))
+  const [note, setNote] = useState('')
+  const [picker, setPicker] = useState<'units' | 'items' | null>(null)
+  const [key] = useState(newUuid)
+  const sending = useShopMutation('POST', () => '/api/v1/transfers', { key: () => key })
+  const maySeeCost = useIsOwnerOrManager()
+
+  const cost =
+    sumOf(units, (unit) => unit.cost_price ?? 0) + sumOf(items, ({ item, qty }) => (item.avg_cost ?? 0) * qty)
+  const send = () =>
+    sending.mutate(
+      {
+        to_shop_id: branch!,
+        devices: units.map(({ id }) => id),
+        items: items.map(({ item, qty }) => ({ id: item.id, qty })),
+        note: note.trim() || null,
+      },
+      { onSuccess: ({ id }) => navigate(`/transfers/${id}`, { replace: true }) },
+    )
+  return (
+    <Columns>
+      <Column>
+        <ChoiceCards
+          label="transfer.to"
+          help="transfer.to"
+          options={branches.map(({ id, name, city }) => ({
+            value: id,
+            text: { en: name },
+            ...(city && { hint: { en: city } }),
+          }))}
+          value={branch}
+          onChange={setBranch}
+        />
+        <Section
+          title="transfer.phones"
+          help="transfer.phones"
+          right={
+            <ChipButton
+              icon={<Plus size={18} />}
+              text="transfer.addPhone"
+              onClick={() => setPicker('units')}
+            />
+          }
+        >
+          {!units.length && <Text text="transfer.noPhones" tone="muted" />}
+          {units.length > 0 && (
+            <CardList>
+              {units.map((unit) => (
+                <div key={unit.id} className="grid grid-cols-[minmax(0,1fr)_auto] items-center pe-1">
+                  <DeviceRow d={unit} />
+                  <IconButton
+                    icon={<X size={18} />}
+                    label="transfer.remove"
+                    onClick={() => setUnits(units.filter((other) => other !== unit))}
+                  />
+                </div>
+              ))}
+            </CardList>
+          )}
+        </Section>
+        <Section
+          title="transfer.items"
+          help="transfer.items"
+          right={
+            <ChipButton
+              icon={<Plus size={18} />}
+              text="transfer.addItem"
+              onClick={() => setPicker('items')}
+            />
+          }
+        >
+          {!items.length && <Text text="transfer.noItems" tone="muted" />}
+          {items.length > 0 && (
+            <CardList>
+              {items.map((line) => (
+                <ChosenItemRow
+                  key={line.item.id}
+                  {...line}
+                  onChange={(qty) =>
+                    setItems(items.map((other) => (other === line ? { ...line, qty } : other)))
+                  }
+                  onRemove={() => setItems(items.filter((other) => other !== line))}
+                />
+              ))}
+            </CardList>
+          )}
+        </Section>
+      </Column>
+      <Column stays>
+        <TextField label="transfer.note" maxLength={500} value={note} onChange={setNote} />
+        {maySeeCost && (
+          <Figure
+            main
+            tone="stock"
+            label="transfer.cost"
+            help="transfer.cost"
+            value={withCurrency(formatWhole(cost))}
+          />
+        )}
+        <SaveButton
+          write={sending}
+          icon={<Send size={20} />}
+          text="transfer.send"
+          disabled={!branch || units.length + items.length === 0}
+          onClick={send}
+        />
+        <BottomSheet open={picker === 'units'} onClose={() => setPicker(null)} title="transfer.addPhone">
+          <InStockSearch
+            most={30}
+            without={units.map(({ id }) => id)}
+            onPick={(unit) => {
+              setUnits([...units, unit])
+              setPicker(null)
+            }}
+          />
+        </BottomSheet>
+        <BottomSheet open={picker === 'items'} onClose={() => setPicker(null)} title="transfer.addItem">
+          <ItemPicker
+            mode="sell"
+            onPick={(item) => {
+              setItems((chosen) => withItem(chosen, item))
+              setPicker(null)
+            }}
+          />
+        </BottomSheet>
+      </Column>
+    </Columns>
+  )
+}

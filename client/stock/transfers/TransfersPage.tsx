@@ -1,0 +1,136 @@
+import { ArrowDownLeft, ArrowUpRight, Send } from 'lucide-react'
+import { useNavigate, useParams } from 'react-router'
+import type { BranchTransfer } from '../../../contract/stock/transfers.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { RowActions } from '../../foundation/corrections/index.ts'
+import { formatDate, formatMoney } from '../../foundation/format/index.ts'
+import {
+  Facts,
+  Figure,
+  ListRow,
+  LoadState,
+  MoneyAmount,
+  PageHeader,
+  SquareButton,
+  tints,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+/** What went to other branches, and what came from them. */
+export function TransfersPage() {
+  const navigate = useNavigate()
+  const { data, error, refetch } = useShopQuery(['transfers'], '/api/v1/transfers')
+  return (
+    <div className="space-y-4">
+      <PageHeader
+        title="transfer.title"
+        help="transfer.page"
+        right={
+          <SquareButton
+            icon={<Send />}
+            text="transfer.new"
+            tone="bg-emerald text-white"
+            onClick={() => navigate('/transfers/new')}
+          />
+        }
+      />
+      <VirtualRows rows={data} error={error} retry={refetch} empty="transfer.none" keyOf={({ id }) => id}>
+        {(transfer) => <TransferRow transfer={transfer} />}
+      </VirtualRows>
+    </div>
+  )
+}
+
+function useWay() {
+  const { pick } = useUiLanguage()
+  return ({ direction, other_shop }: BranchTransfer) =>
+    fill(pick(direction === 'out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop: other_shop || '—' })
+}
+
+function TransferRow({ transfer }: { transfer: BranchTransfer }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const sayWay = useWay()
+  const sendingBack = useShopMutation('POST', () => `/api/v1/transfers/${transfer.id}/undo`)
+  const isSent = transfer.direction === 'out'
+  const maySendBack = useIsOwnerOrManager() && isSent && !transfer.undone_by
+  return (
+    <ListRow
+      icon={isSent ? <ArrowUpRight /> : <ArrowDownLeft />}
+      iconTone={tints[isSent ? 'stock' : 'ok']}
+      title={sayWay(transfer)}
+      sub={
+        <Facts>
+          <span className="number">{transfer.no}</span>
+          <span className="number">{formatDate(transfer.at)}</span>
+          {fill(pick('transfer.lines'), { n: transfer.lines.length })}
+        </Facts>
+      }
+      right={transfer.total_cost !== undefined && <MoneyAmount value={transfer.total_cost} tone="ink" />}
+      onClick={() => navigate(`/transfers/${transfer.id}`)}
+      actions={
+        maySendBack && (
+          <RowActions
+            canDelete
+            reason
+            title="del.undoBranch"
+            warn="branchTransfer"
+            name={`${transfer.no} · ${transfer.other_shop}`}
+            onDelete={(reason) => sendingBack.mutateAsync({ reason })}
+          />
+        )
+      }
+    />
+  )
+}
+
+export function TransferDetailPage() {
+  const { pick } = useUiLanguage()
+  const { id = '' } = useParams()
+  const navigate = useNavigate()
+  const sayWay = useWay()
+  const { data: transfer, error, refetch } = useShopQuery(['transfer', id], `/api/v1/transfers/${id}`)
+  return (
+    <div className="space-y-4">
+      <PageHeader title={transfer ? { en: transfer.no } : 'transfer.title'} help="transfer.page" />
+      {!transfer && <LoadState error={error} retry={refetch} />}
+      {transfer && (
+        <>
+          <Figure
+            main
+            tone={transfer.direction === 'out' ? 'stock' : 'ok'}
+            label={{ en: sayWay(transfer) }}
+            value={
+              transfer.total_cost === undefined
+                ? fill(pick('transfer.lines'), { n: transfer.lines.length })
+                : formatMoney(transfer.total_cost)
+            }
+            note={<span className="number">{formatDate(transfer.at)}</span>}
+          />
+          {transfer.note && (
+            <p className="card px-4 py-3 break-words">
+              <bdi>{transfer.note}</bdi>
+            </p>
+          )}
+          <VirtualRows rows={transfer.lines} keyOf={(_, at) => at}>
+            {({ kind, label, qty, cost, device_id, item_id }) => (
+              <ListRow
+                whole
+                title={label}
+                sub={kind === 'item' && fill(pick('transfer.pieces'), { n: qty })}
+                right={cost !== undefined && <MoneyAmount value={cost} tone="ink" />}
+                onClick={() =>
+                  navigate(kind === 'device' ? `/stock/${device_id}` : `/accessories/${item_id}`)
+                }
+              />
+            )}
+          </VirtualRows>
+        </>
+      )}
+    </div>
+  )
+}

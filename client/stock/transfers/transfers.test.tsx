@@ -1,0 +1,50 @@
+import { screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { AccessoryItem } from '../../../contract/accessories/items.ts'
+import { Device } from '../../../contract/stock/devices.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { noAnswer, serve } from '../../testing/server.ts'
+import { TransferNewPage } from './TransferNewPage.tsx'
+
+test('a transfer takes no more than there is, and goes once although its answer is lost', async () => {
+  let tries = 0
+  const requests = serve({
+    'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
+    'GET /devices/:id': aRecord(Device, { id: 'phone', cost_price: 40_000 }),
+    'GET /accessories/:id': aRecord(AccessoryItem, { id: 'cable', name: 'Cable', qty: 12, avg_cost: 150 }),
+    'POST /transfers': () => (++tries === 1 ? noAnswer() : { id: 'made' }),
+  })
+  await openScreen(
+    <>
+      <TransferNewPage />
+      <Address />
+    </>,
+    'owner',
+    '/transfers/new?device=phone&item=cable',
+  )
+  const send = screen.getByRole('button', { name: 'Send now' })
+  expect(send).toHaveProperty('disabled', true)
+  const qty = screen.getByLabelText('How many')
+  for (const [typed, kept] of [
+    ['0', '1'],
+    ['25', '12'],
+  ] as const) {
+    type(qty, typed)
+    expect(qty).toHaveProperty('value', kept)
+  }
+  screen.getByText(/41,800/)
+
+  await tap(screen.getByRole('button', { name: 'Township' }))
+  await tap(send)
+  await tap(send)
+  const [first, second] = requests.filter(({ method }) => method === 'POST')
+  expect(second?.body).toEqual({
+    to_shop_id: 'township',
+    devices: ['phone'],
+    items: [{ id: 'cable', qty: 12 }],
+    note: null,
+  })
+  expect(second?.headers['Idempotency-Key']).toBe(first?.headers['Idempotency-Key'])
+  screen.getByText('/transfers/made')
+})

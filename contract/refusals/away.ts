@@ -1,0 +1,28 @@
+/** Of goods that leave the shop without a sale: on amanat, or to a branch. */
+export const awayRefusals = {
+  loan_over: {
+    status: 409,
+    en: '{{unit}} is no longer out on amanat.',
+    ur: '{{unit}} اب امانت پر نہیں ہے۔',
+  },
+  no_such_branch: {
+    status: 404,
+    en: 'Choose another branch in which you work.',
+    ur: 'کوئی دوسری برانچ چنیں جس میں آپ کام کرتے ہوں۔',
+  },
+  nothing_to_send: {
+    status: 422,
+    en: 'Add at least one phone or item.',
+    ur: 'کم از کم ایک موبائل یا آئٹم شامل کریں۔',
+  },
+  transfer_undone: {
+    status: 409,
+    en: '{{no}} was already sent back.',
+    ur: '{{no}} پہلے ہی واپس ہو چکا ہے۔',
+  },
+  moved_on_in_branch: {
+    status: 409,
+    en: '{{what}} was sold or moved on since, so the transfer cannot be sent back.',
+    ur: '{{what}} اس کے بعد بک چکا ہے یا آگے جا چکا ہے، اس لیے ٹرانسفر واپس نہیں ہو سکتا۔',
+  },
+} as const

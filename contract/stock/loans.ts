@@ -1,0 +1,42 @@
+import { z } from 'zod'
+import { date, moment, record } from '../answers.ts'
+import { VoidRequest } from '../corrections.ts'
+import { day, id, optionalText, rupees, rupeesAboveZero } from '../fields.ts'
+
+/** A unit on amanat: it stays the shop's own until it comes back or its holder keeps it. */
+export const Loan = record({
+  id: z.string(),
+  device_id: z.string(),
+  device_label: z.string(),
+  imei1: z.string(),
+  party_id: z.string(),
+  party_name: z.string(),
+  status: z.enum(['out', 'returned', 'sold', 'cancelled']),
+  overdue: z.boolean(),
+  out_at: moment,
+  expected_back_at: date.nullable(),
+  settled_at: moment.nullable(),
+  /** The sale to its holder. */
+  invoice_id: z.string().nullable(),
+})
+export type Loan = z.output<typeof Loan>
+
+/** Cancelled ones stand among those that came back. */
+const LoanFilter = z.object({ status: z.enum(['out', 'returned', 'sold']).optional() })
+export type LoanFilter = z.input<typeof LoanFilter>
+
+export const loansApi = {
+  'GET /loans': { query: LoanFilter, answer: z.array(Loan) },
+  'POST /loans': {
+    body: z.object({
+      device_id: id,
+      party_id: id,
+      expected_back_at: day.nullish(),
+      notes: optionalText(1000),
+    }),
+    answer: Loan,
+  },
+  'POST /loans/:id/return': { answer: Loan },
+  'POST /loans/:id/sell': { body: z.object({ price: rupeesAboveZero, paid: rupees }), answer: Loan },
+  'POST /loans/:id/cancel': { body: VoidRequest, answer: Loan },
+} as const

@@ -1,0 +1,52 @@
+import { z } from 'zod'
+import { moment, money, record, secret } from '../answers.ts'
+import { VoidRequest } from '../corrections.ts'
+import { id, optionalText, pieces } from '../fields.ts'
+
+/** Goods that went from one shop of a business to another, at cost. Ids are those of the shop that reads it. */
+export const BranchTransfer = record({
+  id: z.string(),
+  no: z.string(),
+  direction: z.enum(['out', 'in']),
+  other_shop: z.string(),
+  at: moment,
+  note: z.string().nullable(),
+  lines: z.array(
+    record({
+      kind: z.enum(['device', 'item']),
+      device_id: z.string().nullable(),
+      item_id: z.string().nullable(),
+      label: z.string(),
+      qty: z.number(),
+      cost: secret(money),
+    }),
+  ),
+  total_cost: secret(money),
+  /** The transfer that brought it all back. */
+  undone_by: z.string().nullable(),
+})
+export type BranchTransfer = z.output<typeof BranchTransfer>
+
+const Branch = record({ id: z.string(), name: z.string(), city: z.string().nullable() })
+export type Branch = z.output<typeof Branch>
+
+const Made = record({ id: z.string() })
+
+export const transfersApi = {
+  'GET /transfers': { answer: z.array(BranchTransfer) },
+  'GET /transfers/branches': { answer: z.array(Branch) },
+  'GET /transfers/:id': { answer: BranchTransfer },
+  'POST /transfers': {
+    body: z.object({
+      to_shop_id: id,
+      devices: z.array(id).max(500).default([]),
+      items: z
+        .array(z.object({ id, qty: pieces }))
+        .max(500)
+        .default([]),
+      note: optionalText(500),
+    }),
+    answer: Made,
+  },
+  'POST /transfers/:id/undo': { body: VoidRequest, answer: Made },
+} as const

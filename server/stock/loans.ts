@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto'
+import type { Loan } from '../../contract/stock/loans.ts'
+import { readKhata } from '../books/khata.ts'
+import { logActivity } from '../core/activity.ts'
+import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { recordUnitEvents, undoUnitMoves } from './moves.ts'
+import { unitLabel } from './unit-sql.ts'
+import { nameOf, readUnit } from './units.ts'
+
+/** Amanat: a unit given on trust. No money moves, and it stays in the books. Selling it to its holder is trade. */
+export const loans = subject((on) => {
+  on.get('/loans', { who: shopStaff }, (tx, asker, { status }) =>
+    listLoans(tx, asker, sql`loan.status = any(${status ? views[status] : Object.values(views).flat()})`),
+  )
+  on.post('/loans', { who: shopStaff, once: true }, giveOnLoan)
+  on.post('/loans/:id/return', { who: shopStaff, once: true }, takeBack)
+  on.post('/loans/:id/cancel', { who: ownerOrManager, once: true }, cancelLoan)
+})
+
+const views = { out: ['out'], returned: ['returned', 'cancelled'], sold: ['sold'] }
+
+const listLoans = (tx: Transaction, { shop, day }: Asker, which: Sql) =>
+  listLong<Loan>(
+    tx,
+    sql`
+    select loan.id, device_id, ${unitLabel} as device_label, imei1, party_id, party.name as party_name, loan.status,
+      loan.status = 'out' and coalesce(expected_back_at < ${day}, false) as overdue, moment(out_at) as out_at, expected_back_at,
+      moment(settled_at) as settled_at, invoice_id
+    from loan
+    join device on device.shop_id = loan.shop_id and device.id = device_id
+    join party on party.shop_id = loan.shop_id and party.id = party_id
+    where loan.shop_id = ${shop} and ${which}
+    order by loan.out_at desc, loan.id`,
+  )
+
+async function readLoan(tx: Transaction, asker: Asker, id: string): Promise<Loan> {
+  const [loan] = await listLoans(tx, asker, sql`loan.id = ${id}`)
+  if (!loan) throw new Refusal('not_found')
+  return loan
+}
+
+export async function readOpenLoan(tx: Transaction, asker: Asker, id: string): Promise<Loan> {
+  const loan = await readLoan(tx, asker, id)
+  if (loan.status !== 'out') throw new Refusal('loan_over', { unit: unitOf(loan) })
+  return loan
+}
+
+const unitOf = ({ device_label, imei1 }: Loan) => nameOf({ label: device_label, imei1 })
+
+async function giveOnLoan(tx: Transaction, asker: Asker, request: RequestTo<'POST /loans'>) {
+  const unit = await readUnit(tx, asker.shop, request.device_id)
+  const party = await readKhata(tx, asker.shop, request.party_id)
+  const id = randomUUID()
+  await recordUnitEvents(tx, asker, [
+    {
+      unit,
+      type: 'loaned_out',
+      party: party.id,
+      document: asDocument(id),
+      data: { note: request.notes ?? undefined },
+    },
+  ])
+  await tx.run(sql`
+    insert into loan (shop_id, id, device_id, party_id, out_at, expected_back_at, notes, user_id)
+    values (${asker.shop}, ${id}, ${unit.id}, ${party.id}, ${asker.at}, ${request.expected_back_at ?? null}, ${request.notes},
+      ${asker.user.id})`)
+  await logActivity(tx, asker, { action: 'create', entity: 'loan', ref: nameOf(unit) })
+  return readLoan(tx, asker, id)
+}
+
+const asDocument = (id: string) => ({ type: 'loan', id }) as const
+
+async function takeBack(tx: Transaction, asker: Asker, { id }: { id: string }) {
+  const loan = await readOpenLoan(tx, asker, id)
+  const unit = await readUnit(tx, asker.shop, loan.device_id)
+  await recordUnitEvents(tx, asker, [
+    { unit, type: 'loan_returned', party: loan.party_id, document: asDocument(id) },
+  ])
+  return endLoan(tx, asker, loan, { status: 'returned' })
+}
+
+/** Given by mistake: the unit stands as if it had never left. */
+async function cancelLoan(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: RequestTo<'POST /loans/:id/cancel'>,
+) {
+  const loan = await readOpenLoan(tx, asker, id)
+  await undoUnitMoves(tx, asker, id, { cause: 'void', reason })
+  return endLoan(tx, asker, loan, { status: 'cancelled', reason })
+}
+
+const actions = { returned: 'return', sold: 'sell', cancelled: 'cancel' }
+
+export async function endLoan(
+  tx: Transaction,
+  asker: Asker,
+  loan: Loan,
+  { status, invoice, reason }: { status: keyof typeof actions; invoice?: string; reason?: string },
+): Promise<Loan> {
+  await tx.run(sql`
+    update loan set status = ${status}, settled_at = ${asker.at}, invoice_id = ${invoice ?? null}, cancel_reason = ${reason ?? null}
+    where shop_id = ${asker.shop} and id = ${loan.id}`)
+  await logActivity(tx, asker, { action: actions[status], entity: 'loan', ref: unitOf(loan) })
+  return readLoan(tx, asker, loan.id)
+}

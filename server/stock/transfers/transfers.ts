@@ -1,0 +1,63 @@
+import type { Branch, BranchTransfer } from '../../../contract/stock/transfers.ts'
+import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, ownerOrManager, shopStaff, subject } from '../../core/http/requests.ts'
+import { sendBack, sendGoods } from './send.ts'
+
+/** Goods between the shops of one business. Both shops see the same transfer, one as sent and one as received. */
+export const transfers = subject((on) => {
+  on.get('/transfers', { who: shopStaff }, (tx, asker) => listTransfers(tx, asker.shop, sql`true`))
+  on.get('/transfers/branches', { who: shopStaff }, listBranches)
+  on.get('/transfers/:id', { who: shopStaff }, (tx, asker, { id }) => readTransfer(tx, asker.shop, id))
+
+  on.post('/transfers', { who: ownerOrManager, once: true }, async (tx, asker, request) =>
+    sendGoods(tx, asker, await enterBranch(tx, asker, request.to_shop_id), request),
+  )
+  on.post('/transfers/:id/undo', { who: ownerOrManager, once: true }, async (tx, asker, { id, reason }) => {
+    const sent = await tx.find<{ no: string; to_shop_id: string; undone_by_id: string | null }>(sql`
+      select no, to_shop_id, undone_by_id from branch_transfer where shop_id = ${asker.shop} and id = ${id}`)
+    if (!sent) throw new Refusal('not_found')
+    if (sent.undone_by_id) throw new Refusal('transfer_undone', { no: sent.no })
+    return sendBack(tx, asker, await enterBranch(tx, asker, sent.to_shop_id), { id, no: sent.no }, reason)
+  })
+})
+
+function listBranches(tx: Transaction, { shop, business, user }: Asker) {
+  return tx.list<Branch>(sql`
+    select id, name, city from shop join shop_member on shop_id = shop.id
+    where business_id = ${business} and user_id = ${user.id} and id <> ${shop} order by created_at, id`)
+}
+
+/** The same user at work in another of his shops. The gate's lock holds for all of them. */
+async function enterBranch(tx: Transaction, asker: Asker, shop: string): Promise<Asker> {
+  if (!(await listBranches(tx, asker)).some(({ id }) => id === shop)) throw new Refusal('no_such_branch')
+  return { ...asker, shop }
+}
+
+async function readTransfer(tx: Transaction, shop: string, id: string): Promise<BranchTransfer> {
+  const [transfer] = await listTransfers(tx, shop, sql`transfer.id = ${id}`)
+  if (!transfer) throw new Refusal('not_found')
+  return transfer
+}
+
+const listTransfers = (tx: Transaction, shop: string, which: Sql) =>
+  listLong<BranchTransfer>(
+    tx,
+    sql`
+    select transfer.id, no, case when is_sent then 'out' else 'in' end as direction, other.name as other_shop, moment(at) as at,
+      note, lines, total_cost, undone_by_id as undone_by
+    from branch_transfer transfer
+    cross join lateral (select transfer.shop_id = ${shop} as is_sent) side
+    join shop other on other.id = case when is_sent then to_shop_id else shop_id end
+    cross join lateral (
+      select rupees(sum(cost_paisa)) as total_cost, json_agg(json_build_object(
+        'kind', case when device_id is null then 'item' else 'device' end,
+        'device_id', case when is_sent then device_id else to_device_id end,
+        'item_id', case when is_sent then item_id else to_item_id end,
+        'label', label, 'qty', qty, 'cost', rupees(cost_paisa)
+      ) order by position) as lines
+      from branch_transfer_line where shop_id = transfer.shop_id and transfer_id = transfer.id
+    ) moved
+    where (shop_id = ${shop} or to_shop_id = ${shop}) and ${which}
+    order by transfer.at desc, transfer.id`,
+  )

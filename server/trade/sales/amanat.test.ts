@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import type { Loan } from '../../../contract/stock/loans.ts'
+import { checkBooks } from '../../testing/books.ts'
+import { addParty, aSale, enterPhone, readLedger, saved, unitAt } from '../../testing/goods.ts'
+import { startShop } from '../../testing/shop.ts'
+
+async function lend() {
+  const shop = await startShop()
+  const salesman = await shop.hire('salesman')
+  const [phone, ali] = [await enterPhone(shop.owner), await addParty(shop.owner)]
+  const give = () =>
+    salesman.post('/loans', { device_id: phone.id, party_id: ali.id, expected_back_at: '2020-01-01' })
+  const loan = await saved<Loan>(give())
+  const status = async () => (await salesman.get(`/devices/${phone.id}`)).body.status
+  const view = async (name: string) =>
+    (await salesman.get(`/loans?status=${name}`)).body.map((row: Loan) => row.status)
+  return { shop, salesman, phone, ali, loan, give, status, view, at: `/loans/${loan.id}` }
+}
+
+test('a phone on amanat stays in the books, goes to nobody else, and comes back once', async () => {
+  const { shop, salesman, phone, loan, give, status, view, at } = await lend()
+  expect(loan).toMatchObject({ status: 'out', overdue: true, party_name: 'Ali' })
+  expect((await readLedger(shop.id)).inventory).toBe(40_000)
+  expect((await give()).code).toBe('unit_not_free')
+  expect((await salesman.post('/sales', aSale({ devices: [unitAt(phone, 45_000)] }))).code).toBe(
+    'not_sellable',
+  )
+
+  const answers = await Promise.all([salesman.post(`${at}/return`, {}), salesman.post(`${at}/return`, {})])
+  expect(answers.map(({ code }) => code).sort()).toEqual(['loan_over', undefined])
+  expect([await status(), await view('out'), await view('returned')]).toEqual(['in_stock', [], ['returned']])
+  await checkBooks(shop.id)
+})
+
+test('its holder keeps it: a real bill under the price rules, and deleting that bill puts it on amanat again', async () => {
+  const { shop, salesman, ali, status, view, at } = await lend()
+  expect((await salesman.post(`${at}/sell`, { price: 42_000, paid: 0 })).code).toBe('approval_required')
+  expect((await salesman.post(`${at}/sell`, { price: 45_000, paid: 50_000 })).status).toBe(422)
+  const { invoice_id } = await saved<Loan>(salesman.post(`${at}/sell`, { price: 45_000, paid: 20_000 }))
+  expect(await readLedger(shop.id)).toEqual({
+    cash: 20_000,
+    people: 25_000,
+    sales: -45_000,
+    cogs: 40_000,
+    equity: -40_000,
+  })
+  expect((await salesman.get(`/sales/${invoice_id}`)).body).toMatchObject({
+    party_id: ali.id,
+    balance_due: 25_000,
+  })
+
+  await saved(shop.owner.post(`/sales/${invoice_id}/void`, { reason: 'He gave it back' }))
+  expect([await status(), await view('out'), await view('sold')]).toEqual(['on_loan', ['out'], []])
+  expect((await salesman.post(`${at}/cancel`, { reason: 'A mistake' })).status).toBe(403)
+  await saved(shop.owner.post(`${at}/cancel`, { reason: 'A mistake' }))
+  expect([await status(), await view('returned')]).toEqual(['in_stock', ['cancelled']])
+  await checkBooks(shop.id)
+})
