@@ -53,7 +53,9 @@ export function GiveLoanDialog({ onClose, onDone }: { onClose: () => void; onDon
             <InStockSearch most={20} onPick={setUnit} />
           )}
         </Section>
-        {unit && <PartyPicker label="loan.whichShop" value={holder} onChange={setHolder} />}
+        {unit && (
+          <PartyPicker label="loan.whichShop" help="loan.toShop" value={holder} onChange={setHolder} />
+        )}
         {unit && (
           <Form focus={false} onSubmit={give}>
             <ChoiceChips
