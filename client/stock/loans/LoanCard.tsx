@@ -25,6 +25,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
   return (
     <div>
       <ListRow
+        whole
         icon={<Smartphone />}
         iconTone={tints[loan.overdue ? 'payable' : 'stock']}
         title={loan.device_label}

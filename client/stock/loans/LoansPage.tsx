@@ -1,4 +1,4 @@
-import { Handshake, Plus } from 'lucide-react'
+import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { useLoansQuery } from '../../foundation/connection/reads.ts'
@@ -7,7 +7,6 @@ import {
   Alert,
   Badge,
   Button,
-  Card,
   Column,
   Columns,
   HelpButton,
@@ -79,17 +78,19 @@ function LoansOut() {
   const { data: out = [] } = useLoansQuery({ status: 'out' })
   const overdue = out.filter((loan) => loan.overdue).length
   return (
-    <Card title="loan.outCount" help="loan.outCount" icon={<Handshake />} tone="stock">
-      <div className="flex flex-wrap items-center gap-2">
+    <div className="card space-y-2 p-4">
+      <div className="flex flex-wrap items-center gap-x-2">
         <span className="number text-4xl font-bold">{formatNumber(out.length)}</span>
-        {overdue > 0 && (
-          <>
-            <Badge tone="bad" text={{ en: `${overdue} ${pick('loan.overdue')}` }} />
-            <HelpButton term="loan.overdue" />
-          </>
-        )}
+        <Text text="loan.outCount" bold />
+        <HelpButton term="loan.outCount" />
       </div>
+      {overdue > 0 && (
+        <div className="flex items-center gap-1">
+          <Badge tone="bad" text={{ en: `${overdue} ${pick('loan.overdue')}` }} />
+          <HelpButton term="loan.overdue" />
+        </div>
+      )}
       <Text text="counter.loanHint" size="sm" tone="muted" />
-    </Card>
+    </div>
   )
 }
