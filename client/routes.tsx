@@ -37,6 +37,7 @@ const routeTable: RouteObject[] = [
           { path: '/transfers/new', element: lazyPage('TransferNewPage') },
           { path: '/transfers/:id', element: lazyPage('TransferDetailPage') },
           { path: '/stock/count', element: lazyPage('StockCountPage') },
+          { path: '/stock/:id', element: lazyPage('DeviceDetailPage') },
           { path: '/khata', element: lazyPage('KhataPage') },
           { path: '/khata/reminders', element: lazyPage('RemindersPage') },
           { path: '/payments', element: lazyPage('PaymentsPage') },

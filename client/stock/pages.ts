@@ -1,4 +1,5 @@
 export { StockCountPage } from './count/StockCountPage.tsx'
+export { DeviceDetailPage } from './device/DeviceDetailPage.tsx'
 export { StockPage } from './list/StockPage.tsx'
 export { LoansPage } from './loans/LoansPage.tsx'
 export { TransferNewPage } from './transfers/TransferNewPage.tsx'

@@ -6,11 +6,15 @@ import { priceHint } from './price-hint.ts'
 import { stockCount } from './stock/count.ts'
 import { stockTally } from './stock/tally.ts'
 import { stockWorth } from './stock/worth.ts'
+import { unitHistory } from './units/history.ts'
 import { unitMoney } from './units/money.ts'
+import { unitSheet } from './units/sheet.ts'
 
 export const reportRoutes = [
   // One line a story.
   unitMoney,
+  unitSheet,
+  unitHistory,
   barcodes,
   stockCount,
   stockTally,

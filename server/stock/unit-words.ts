@@ -1,4 +1,5 @@
 import type { Device } from '../../contract/stock/devices.ts'
+import type { AccessoryKind } from '../../contract/stock/values.ts'
 import type { Paper, Text, Words } from '../core/documents/paper.ts'
 
 /* What paper calls the particulars of a unit. */
@@ -57,7 +58,7 @@ export const ptaText = ({ settings }: Paper, status: Device['pta_status']): Text
 /** A word of the shop stands as it was typed. */
 const builtInOrOwn =
   (words: Record<string, Words>) =>
-  (word: string | null): Text | null =>
+  <Word extends string | null>(word: Word): Words | Word =>
     word && Object.hasOwn(words, word) ? words[word]! : word
 
 export const gradeText = builtInOrOwn({
@@ -73,6 +74,45 @@ export const simTypeText = builtInOrOwn({
   dual_physical: { en: 'Dual physical SIM', ur: 'ڈبل فزیکل سم' },
   physical: { en: 'Physical SIM only', ur: 'صرف فزیکل سم' },
 })
+
+export const faultText = builtInOrOwn({
+  camera: { en: 'Camera', ur: 'کیمرہ' },
+  lcd: { en: 'LCD', ur: 'LCD' },
+  display: { en: 'Display', ur: 'ڈسپلے' },
+  dots: { en: 'Dots on display', ur: 'ڈسپلے پر ڈاٹس' },
+  lines: { en: 'Lines on display', ur: 'ڈسپلے پر لائنیں' },
+  touch: { en: 'Touch', ur: 'ٹچ' },
+  board: { en: 'Board', ur: 'بورڈ' },
+  ram: { en: 'RAM', ur: 'RAM' },
+  storage: { en: 'Storage', ur: 'اسٹوریج' },
+  battery: { en: 'Battery', ur: 'بیٹری' },
+  charging: { en: 'Charging', ur: 'چارجنگ' },
+  speaker: { en: 'Speaker', ur: 'اسپیکر' },
+  mic: { en: 'Mic', ur: 'مائیک' },
+  earpiece: { en: 'Earpiece', ur: 'ایئر پیس' },
+  network: { en: 'Network / signal', ur: 'نیٹ ورک / سگنل' },
+  wifi: { en: 'Wi-Fi', ur: 'Wi-Fi' },
+  fingerprint: { en: 'Fingerprint', ur: 'فنگر پرنٹ' },
+  face_id: { en: 'Face ID', ur: 'فیس آئی ڈی' },
+  buttons: { en: 'Buttons', ur: 'بٹن' },
+  back_glass: { en: 'Back glass', ur: 'بیک گلاس' },
+  body: { en: 'Body / frame', ur: 'باڈی / فریم' },
+  water: { en: 'Water damage', ur: 'پانی لگا' },
+  software: { en: 'Software', ur: 'سافٹ ویئر' },
+  dead: { en: 'Dead', ur: 'ڈیڈ' },
+})
+
+export const boxItemWords: Record<AccessoryKind, Words> = {
+  box: { en: 'Box', ur: 'ڈبہ' },
+  charger: { en: 'Charger', ur: 'چارجر' },
+  cable: { en: 'Cable', ur: 'تار' },
+  earphones: { en: 'Earphones', ur: 'ہینڈ فری' },
+  airpods: { en: 'AirPods', ur: 'ایئر پوڈز' },
+  other: { en: 'Other', ur: 'دیگر' },
+  stylus: { en: 'Pen / stylus', ur: 'پین / اسٹائلس' },
+  keyboard: { en: 'Keyboard cover', ur: 'کی بورڈ کور' },
+  strap: { en: 'Extra strap', ur: 'اضافی پٹا' },
+}
 
 export const modelText = (unit: Pick<Device, 'brand_name' | 'model_name'>) =>
   `${unit.brand_name} ${unit.model_name}`

@@ -9,6 +9,7 @@ export {
 } from './files.ts'
 export { type DocumentLanguage, useDocumentLanguage, withDocumentLanguage, withQuery } from './language.ts'
 export { makeDocumentPdf } from './pdf.ts'
+export { usePagePreview } from './preview.ts'
 export { downloadBackup, downloadFile, printDocument } from './print.ts'
 export { usePrinting } from './printing.ts'
 export { SharePdfPanel } from './SharePdfPanel.tsx'

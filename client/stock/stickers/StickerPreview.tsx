@@ -1,22 +1,27 @@
 import { Printer, Tag } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
-import { useDocumentLanguage, usePrinting } from '../../foundation/documents/index.ts'
-import { readPage, showPage } from '../../foundation/documents/page.ts'
+import { usePagePreview, usePrinting } from '../../foundation/documents/index.ts'
 import { Button, Card, ErrorNote, Text } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { canPrint, keepLabelPrefs, labelPath, useLabelPrefs } from './labelPrefs.ts'
 import { StickerFields } from './StickerFields.tsx'
 
-/** The sticker of one unit, as it will be printed. `onMore` opens the `StickerDialog`. */
-export function StickerPreview({ deviceId, onMore }: { deviceId: string; onMore: () => void }) {
+/** The sticker of one unit, as it will be printed. It is drawn anew when `version` changes. `onMore` opens the `StickerDialog`. */
+export function StickerPreview({
+  deviceId,
+  version,
+  onMore,
+}: {
+  deviceId: string
+  version?: string
+  onMore: () => void
+}) {
   const { prefs } = useLabelPrefs()
-  const { lang } = useDocumentLanguage()
   const print = usePrinting()
   const one = labelPath('devices', [deviceId], { ...prefs, copies: 1 })
   return (
     <Card title="dview.sticker" help="label.sheet" icon={<Tag size={22} />} tone="stock">
-      <Picture path={`${one}&preview=1&lang=${lang}` as FilePath} />
+      <Picture path={`${one}&preview=1` as FilePath} version={version} />
       <Text text="dview.stickerFields" size="sm" tone="muted" />
       <StickerFields kind="devices" prefs={prefs} onChange={keepLabelPrefs} />
       <ErrorNote error={print.error} />
@@ -36,28 +41,13 @@ export function StickerPreview({ deviceId, onMore }: { deviceId: string; onMore:
   )
 }
 
-function Picture({ path }: { path: FilePath }) {
+function Picture({ path, version }: { path: FilePath; version: string | undefined }) {
   const { pick } = useUiLanguage()
-  const frame = useRef<HTMLIFrameElement>(null)
-  const [isShown, setShown] = useState(false)
-  useEffect(() => {
-    let isWanted = true
-    const show = (page: Document) => {
-      if (!isWanted) return
-      showPage(frame.current!.contentWindow!, page)
-      setShown(true)
-    }
-    // Without an answer the last picture stays.
-    const wait = setTimeout(() => readPage(path).then(show, () => {}), 250)
-    return () => {
-      isWanted = false
-      clearTimeout(wait)
-    }
-  }, [path])
+  const { frame, state } = usePagePreview(path, version)
   return (
     <div className="relative h-[170px] overflow-hidden rounded-control border border-line bg-white">
       <iframe ref={frame} title={pick('dview.sticker')} sandbox="allow-same-origin" className="size-full" />
-      {!isShown && <span className="absolute inset-0 grid place-items-center text-black">…</span>}
+      {state === 'empty' && <span className="absolute inset-0 grid place-items-center text-black">…</span>}
     </div>
   )
 }

@@ -33,8 +33,9 @@ export function purchasePrice(history: History): number | null {
 export const isSoldSincePurchase = (history: History) =>
   sincePurchase(history).some(({ type }) => type === 'sold')
 
+/** The latest: old stock that was removed may have been entered again. */
 export const openingStockEntry = (history: History) =>
-  history.find((entry) => entry.document_type === 'opening_stock')
+  history.findLast((entry) => entry.type === 'purchased' && entry.document_type === 'opening_stock')
 
 /** It came as opening stock, and nothing but ID checks has happened to it: it can still be taken out. */
 export function isUntouchedOpeningStock(history: History) {

@@ -18,6 +18,8 @@ export interface Page {
   forCustomer?: boolean
   /** What the QR code at its foot says. */
   qr?: string
+  /** Where the user chooses its lines: whose paper it is, and when it was printed, may be left off. */
+  without?: { shop: boolean; date: boolean }
 }
 
 /** Answers a page under the shop's own heading: a roll of 80 mm when the paper's format is `thermal`, else A4. */
@@ -107,7 +109,7 @@ export const printedWord = { en: 'Printed', ur: 'پرنٹ' }
 
 const joined = (parts: unknown[], by = ' · ') => parts.filter(Boolean).join(by)
 
-function writeHeading(paper: Paper, { title, subtitle }: Page) {
+function writeHeading(paper: Paper, { title, subtitle, without }: Page) {
   const { settings: shop, printed, say } = paper
   const show = shop.print_prefs
   const taxNumbers = [
@@ -122,13 +124,15 @@ function writeHeading(paper: Paper, { title, subtitle }: Page) {
     show.owner && shop.owner_name,
     show.ntn && ltr(joined(taxNumbers)),
   ]
-  return html`<header>
-${show.logo && storedPicture(shop.logo_path, 16)}
+  const whose = html`${show.logo && storedPicture(shop.logo_path, 16)}
 <div class="shop"><h1><bdi>${shopName(paper)}</bdi></h1>
-${lines.map((line) => line && html`<p><bdi>${line}</bdi></p>`)}</div>
+${lines.map((line) => line && html`<p><bdi>${line}</bdi></p>`)}</div>`
+  const when = html`<p class="printed">${say(printedWord)} ${ltr(momentText(printed.at))} · <bdi>${printed.by}</bdi></p>`
+  return html`<header>
+${!without?.shop && whose}
 <div class="what"><h2>${say(title)}</h2>
 ${subtitle && html`<p class="subtitle"><bdi>${subtitle}</bdi></p>`}
-<p class="printed">${say(printedWord)} ${ltr(momentText(printed.at))} · <bdi>${printed.by}</bdi></p></div>
+${!without?.date && when}</div>
 </header>`
 }
 

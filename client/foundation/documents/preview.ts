@@ -1,0 +1,33 @@
+import { useEffect, useRef, useState } from 'react'
+import type { FilePath } from '../../../contract/paths.ts'
+import { useDocumentLanguage, withDocumentLanguage } from './language.ts'
+import { readPage, showPage } from './page.ts'
+
+/**
+ * Shows a document in an `<iframe ref={frame} sandbox="allow-same-origin">`. Several changes in a row are one request, and
+ * the last picture stays until the next has come. It is read again when `version` changes.
+ */
+export function usePagePreview(path: FilePath | null, version?: string) {
+  const { lang } = useDocumentLanguage()
+  const frame = useRef<HTMLIFrameElement>(null)
+  const [state, setState] = useState<'empty' | 'shown' | 'failed'>('empty')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with another language or version, another page stands under the same path
+  useEffect(() => {
+    if (!path) return setState('empty')
+    let isWanted = true
+    const show = (page: Document) => {
+      const target = frame.current?.contentWindow
+      if (!isWanted || !target) return
+      showPage(target, page)
+      setState('shown')
+    }
+    // After a failure the frame holds its last picture, if it had one.
+    const fail = () => isWanted && setState((before) => (before === 'empty' ? before : 'failed'))
+    const wait = setTimeout(() => readPage(withDocumentLanguage(path)).then(show, fail), 250)
+    return () => {
+      isWanted = false
+      clearTimeout(wait)
+    }
+  }, [path, lang, version])
+  return { frame, state }
+}

@@ -1,0 +1,125 @@
+import { useEffect, useRef, useState } from 'react'
+import { useNavigate, useParams, useSearchParams } from 'react-router'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { takesImei } from '../../../contract/stock/values.ts'
+import {
+  useAddDeviceEvent,
+  useDeviceHistoryQuery,
+  useDeviceQuery,
+} from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
+import { Alert, ErrorNote, LoadState, PageHeader } from '../../foundation/kit/index.ts'
+import { DeviceReservationPanel } from '../reservations/ReservationPanels.tsx'
+import { StickerPreview } from '../stickers/StickerPreview.tsx'
+import { purchasePrice } from '../units/history.ts'
+import { deviceTitle } from '../units/labels.ts'
+import { ActionGrid } from './ActionButtons.tsx'
+import { type DeviceAction, type DeviceSheetName, isDeleting, listDeviceActions } from './actions.ts'
+import { DeviceSheet } from './DeviceSheet.tsx'
+import { DeviceSpecs } from './DeviceSpecs.tsx'
+import { DeviceStyleSwitch, readDeviceStyle } from './DeviceStyleSwitch.tsx'
+import { DeviceTableView } from './DeviceTableView.tsx'
+import { LockedPhonePanel } from './LockedPhonePanel.tsx'
+import { UnitMoneyPanel } from './money/UnitMoneyPanel.tsx'
+import { OpenSheet } from './OpenSheet.tsx'
+
+/** One unit: all that the shop knows of it, and all that can be done with it. */
+export function DeviceDetailPage() {
+  const { id } = useParams()
+  const { data: d, error, refetch } = useDeviceQuery(id)
+  // Asked for beside the unit, not after it.
+  useDeviceHistoryQuery(id)
+  if (!d) return <LoadState error={error} retry={refetch} />
+  // A scanned sticker leads from one unit straight to the next: nothing of the last one stays open.
+  return <DevicePage key={d.id} d={d} />
+}
+
+const besideTheSheet: DeviceAction['key'][] = ['sell', 'return', 'edit', 'price', 'sticker', 'loan', 'repair']
+
+function DevicePage({ d }: { d: Device }) {
+  const navigate = useNavigate()
+  const mayManage = useIsOwnerOrManager()
+  const hasBranches = useSession((session) => (session.me?.shops.length ?? 0) > 1)
+  const history = useDeviceHistoryQuery(d.id)
+  const [query] = useSearchParams()
+  const [style, setStyle] = useState(readDeviceStyle)
+  const [sheet, setSheet] = useState<DeviceSheetName | null>(query.get('edit') === '1' ? 'edit' : null)
+  const event = useAddDeviceEvent()
+
+  const actionsThat = (go: (address: string) => void) =>
+    listDeviceActions(d, {
+      history: history.data ?? [],
+      mayManage,
+      hasBranches,
+      go,
+      open: setSheet,
+      post: (type) => event.isPending || event.mutate({ id: d.id, type }),
+    })
+  const acts = actionsThat(navigate)
+
+  // The stock list's "delete" leads here, and on to whatever deletes this unit. "Back" must not lead through it again.
+  const wantsDelete = useRef(query.get('delete') === '1')
+  const [cannotDelete, setCannotDelete] = useState(false)
+  useEffect(() => {
+    if (!wantsDelete.current || !history.data || history.isFetching) return
+    wantsDelete.current = false
+    const deleting = actionsThat((address) => navigate(address, { replace: true })).find(isDeleting)
+    if (deleting) deleting.run()
+    else setCannotDelete(true)
+  })
+
+  // A new price or colour must show on the previews at once.
+  const version = JSON.stringify(d)
+  const failures = (
+    <>
+      <ErrorNote error={event.error} />
+      {!history.data && history.error && <LoadState error={history.error} retry={history.refetch} />}
+    </>
+  )
+  return (
+    <div className="space-y-4">
+      <PageHeader title={{ en: deviceTitle(d) }} help="stock.detail" />
+      {cannotDelete && <Alert text="del.phoneNoDelete" />}
+      <DeviceStyleSwitch value={style} onChange={setStyle} />
+      {style === 'classic' ? (
+        <>
+          <DeviceTableView
+            d={d}
+            acts={acts}
+            canSeeCost={mayManage}
+            onPta={takesImei(d) ? () => setSheet('pta') : undefined}
+            aside={<StickerPreview deviceId={d.id} version={version} onMore={() => setSheet('sticker')} />}
+            extra={
+              <>
+                <DeviceReservationPanel deviceId={d.id} d={d} inStock={d.status === 'in_stock'} />
+                <LockedPhonePanel d={d} canManage={mayManage} />
+                {failures}
+              </>
+            }
+          />
+          <DeviceSpecs d={d} />
+          <UnitMoneyPanel deviceId={d.id} />
+        </>
+      ) : (
+        <DeviceSheet
+          key={style}
+          deviceId={d.id}
+          format={style}
+          name={`${d.brand_name}-${d.model_name}-${d.imei1.slice(-4)}`.replace(/\s+/g, '-')}
+          version={version}
+        >
+          <ActionGrid acts={acts.filter(({ key }) => besideTheSheet.includes(key))} />
+          {failures}
+        </DeviceSheet>
+      )}
+      {sheet && (
+        <OpenSheet
+          name={sheet}
+          d={d}
+          purchasePrice={purchasePrice(history.data ?? [])}
+          onClose={() => setSheet(null)}
+        />
+      )}
+    </div>
+  )
+}

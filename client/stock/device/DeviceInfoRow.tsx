@@ -1,0 +1,62 @@
+// biome-ignore-all lint/a11y/useFocusableInteractive: a table to read, not a grid to steer: only its buttons take the focus
+import type { LucideIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { ChipButton, HelpButton, Text } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { DeviceAction } from './actions.ts'
+
+interface Props {
+  icon: LucideIcon
+  label: TextValue
+  value: ReactNode
+  /** The one action that changes it. */
+  action?: Pick<DeviceAction, 'label' | 'run'> | undefined
+  /** A help term. */
+  help?: string
+  strong?: boolean
+}
+
+/** One thing that is known of a unit. On a phone its value stands under its name, at a desk beside it. */
+export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong = false }: Props) {
+  const { cls } = useUiLanguage()
+  const isEmpty = value == null || value === '' || value === false
+  return (
+    <div
+      role="row"
+      className="grid min-h-13 grid-cols-[auto_minmax(0,1fr)_auto] content-center items-center gap-x-3 py-1 ps-4 pe-2 @lg/table:grid-cols-[auto_12rem_minmax(0,1fr)_auto]"
+    >
+      <Icon size={18} className="row-span-2 text-muted @lg/table:row-span-1" />
+      <div role="rowheader" className="self-end @lg/table:self-center">
+        <Text text={label} size="sm" tone="muted" />
+      </div>
+      <div
+        role="cell"
+        className={`col-start-2 self-start break-words @lg/table:col-start-3 @lg/table:self-center ${isEmpty ? 'text-muted' : 'font-semibold text-ink'} ${strong ? 'text-xl font-extrabold!' : cls('md')}`}
+      >
+        <bdi>{isEmpty ? '—' : value}</bdi>
+      </div>
+      <div
+        role="cell"
+        className="col-start-3 row-span-2 row-start-1 flex items-center gap-1.5 @lg/table:col-start-4 @lg/table:row-span-1"
+      >
+        {action && (
+          <ChipButton
+            text={action.label}
+            tone="min-h-10! max-w-32 border-transparent bg-surface px-2.5! text-emerald-deep"
+            onClick={action.run}
+          />
+        )}
+        {help ? <HelpButton term={help} size="sm" /> : <span className="size-6" />}
+      </div>
+    </div>
+  )
+}
+
+export const DeviceRowGroup = ({ text }: { text: TextValue }) => (
+  <div role="row" className="bg-ground px-4 py-2">
+    <div role="columnheader" aria-colspan={3}>
+      <Text text={text} size="sm" bold />
+    </div>
+  </div>
+)

@@ -1,0 +1,148 @@
+import { Printer } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import type { FilePath } from '../../../contract/paths.ts'
+import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { SharePdfPanel, usePagePreview, usePrinting } from '../../foundation/documents/index.ts'
+import {
+  Card,
+  ChoiceChips,
+  Column,
+  Columns,
+  LoadState,
+  SaveButton,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { keyOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+type Format = 'thermal' | 'a4'
+
+interface Props {
+  deviceId: string
+  /** Each format has its own choice of lines: `key={format}`. */
+  format: Format
+  /** Of the PDF. */
+  name: string
+  /** The preview is read again when this changes. */
+  version?: string
+  /** Stands under the sheet's own buttons. */
+  children?: ReactNode
+}
+
+const placeOf = (format: Format) => `veltora.deviceSheet.${format}`
+
+function readDeviceSheetFields(format: Format): string[] | null {
+  const stored = readRecord<unknown>(placeOf(format))
+  return Array.isArray(stored) ? stored.filter((field) => typeof field === 'string') : null
+}
+
+/** A unit's details on paper, for a customer or to lie with the phone: which lines go on it, and how it will look. */
+export function DeviceSheet({ deviceId, format, name, version, children }: Props) {
+  const { pick } = useUiLanguage()
+  const {
+    data: options,
+    error,
+    refetch,
+  } = useShopQuery(['device-sheet-options'], '/api/v1/devices/sheet-options')
+  const [chosen, setChosen] = useState(() => readDeviceSheetFields(format))
+  const print = usePrinting()
+
+  const offered = options?.fields ?? []
+  const lines = (chosen ?? options?.default_fields ?? []).filter((field) => offered.includes(field))
+  const path = lines.length
+    ? (`/api/v1/devices/${deviceId}/sheet?format=${format}&fields=${lines.join(',')}` as const)
+    : null
+  function toggle(tapped: string) {
+    const next = lines.includes(tapped)
+      ? lines.filter((field) => field !== tapped)
+      : offered.filter((field) => field === tapped || lines.includes(field))
+    setChosen(next)
+    keepRecord(placeOf(format), next)
+  }
+
+  const title = `dsheet.${format}` as const
+  return (
+    <Columns split={format === 'a4' ? 'wide-narrow' : 'even'}>
+      <Column>
+        <Card title={title} help="dsheet.page" hint="dsheet.hint">
+          {!options && error ? (
+            <LoadState error={error} retry={refetch} />
+          ) : (
+            <Preview path={path} format={format} version={version} />
+          )}
+        </Card>
+      </Column>
+      <Column>
+        <div className="card space-y-3 p-4">
+          <ChoiceChips
+            label="dsheet.fields"
+            help="dsheet.fields"
+            options={offered.map((field) => ({ value: field, text: keyOf('dsheet.f.', field) }))}
+            value={lines}
+            onChange={toggle}
+          />
+          <SaveButton
+            write={print}
+            text="label.print"
+            icon={<Printer size={20} />}
+            disabled={!path}
+            onClick={() => path && print.start(path)}
+          />
+          {path && <SharePdfPanel path={path} name={name} title={pick(title)} picker={false} />}
+        </div>
+        {children}
+      </Column>
+    </Columns>
+  )
+}
+
+const frames = { thermal: { width: 304, height: 520 }, a4: { width: 760, height: 760 } }
+
+function Preview({
+  path,
+  format,
+  version,
+}: {
+  path: FilePath | null
+  format: Format
+  version: string | undefined
+}) {
+  const { pick } = useUiLanguage()
+  const { frame, state } = usePagePreview(path, version)
+  const isShown = state === 'shown'
+
+  // On a narrow screen the frame shrinks as a whole, so that its lines break where the paper's do.
+  const { width, height } = frames[format]
+  const [scale, setScale] = useState(1)
+  useEffect(() => {
+    const box = frame.current!.parentElement!
+    const watch = new ResizeObserver(() => setScale(box.clientWidth / width))
+    watch.observe(box)
+    return () => watch.disconnect()
+  }, [frame, width])
+
+  return (
+    <div
+      dir="ltr"
+      className="relative mx-auto box-content overflow-hidden rounded-control border border-line"
+      style={{ maxWidth: width, height: height * scale }}
+    >
+      <iframe
+        ref={frame}
+        title={pick(`dsheet.${format}`)}
+        sandbox="allow-same-origin"
+        style={{ width, height, scale }}
+        className={`absolute origin-top-left bg-white ${isShown ? '' : 'invisible'}`}
+      />
+      {!isShown && (
+        <Text
+          text={path ? { en: '…' } : 'dsheet.pickOne'}
+          align="center"
+          tone="muted"
+          className="absolute inset-x-4 top-1/2"
+        />
+      )}
+    </div>
+  )
+}

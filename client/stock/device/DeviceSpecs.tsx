@@ -1,0 +1,34 @@
+import type { Device } from '../../../contract/stock/devices.ts'
+import { KeyValueRow, Section } from '../../foundation/kit/index.ts'
+import { keyOf, translator } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { specRows } from '../units/specs.ts'
+
+/** The small print of a unit, as far as there is any. */
+export function DeviceSpecs({ d }: { d: Device }) {
+  const { pick } = useUiLanguage()
+  const specs = specRows(d.category, d.specs, translator.lookup)
+  const checks = Object.entries(d.lock_checks ?? {})
+  if (!specs.length && !checks.length && !d.patch_details && !d.notes) return null
+  return (
+    <Section title="stock.device" help="stock.deviceInfo">
+      <div className="card gap-x-10 px-4 py-2 *:break-inside-avoid wide:columns-2">
+        {specs.map(({ label, value, help }) => (
+          <KeyValueRow key={label} k={label} v={value} help={help} />
+        ))}
+        {checks.length > 0 && (
+          <KeyValueRow
+            k="devx.lock.title"
+            v={checks.map(([item, state]) => (
+              <span key={item} className={`block ${state === 'not_cleared' ? 'text-payable' : ''}`}>
+                <bdi>{pick(keyOf('devx.lock.', item))}</bdi>: <bdi>{pick(`devx.lock.${state}`)}</bdi>
+              </span>
+            ))}
+          />
+        )}
+        {d.patch_details && <KeyValueRow k="stock.patchDetails" v={d.patch_details} />}
+        {d.notes && <KeyValueRow k="common.notes" v={d.notes} />}
+      </div>
+    </Section>
+  )
+}

@@ -1,0 +1,100 @@
+import { Lock, Wrench } from 'lucide-react'
+import { useState } from 'react'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { isOnShelf } from '../../../contract/stock/values.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import {
+  BottomSheet,
+  ChipButton,
+  ChoiceChips,
+  Form,
+  Notice,
+  SaveButton,
+  Text,
+  TextField,
+  toggled,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { SheetProps } from './actions.ts'
+
+const lockedParts = [
+  'camera',
+  'screen',
+  'battery',
+  'backGlass',
+  'board',
+  'speaker',
+  'chargingPort',
+  'housing',
+  'faceId',
+  'other',
+] as const
+
+/** A phone that was bought locked is sold as it is, taken apart, or freed. */
+export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boolean }) {
+  const [sheet, setSheet] = useState<'parts' | 'opened' | null>(null)
+  const close = () => setSheet(null)
+  const isApart = d.status === 'used_for_parts'
+  const title = isApart ? 'locked.usedForParts' : d.lock_type && (`locked.type.${d.lock_type}` as const)
+  // The sheets stand outside the notice: it is gone with the lock, before they have closed.
+  return (
+    <>
+      {title && (
+        <Notice
+          tone="payable"
+          title={title}
+          help="locked.lock"
+          icon={isApart ? <Wrench size={20} /> : <Lock size={20} />}
+        >
+          <Text text={isApart ? 'locked.usedHint' : 'locked.pageHint'} size="sm" />
+          {canManage && isOnShelf(d.status) && (
+            <div className="flex flex-wrap gap-2">
+              <ChipButton text="locked.parts" onClick={() => setSheet('parts')} />
+              <ChipButton text="locked.opened" onClick={() => setSheet('opened')} />
+            </div>
+          )}
+        </Notice>
+      )}
+      {sheet === 'parts' && <PartsSheet d={d} onClose={close} />}
+      {sheet === 'opened' && <LockRemovedSheet d={d} onClose={close} />}
+    </>
+  )
+}
+
+function PartsSheet({ d, onClose }: SheetProps) {
+  const { pick } = useUiLanguage()
+  const [parts, setParts] = useState<(typeof lockedParts)[number][]>([])
+  const [note, setNote] = useState('')
+  const takeApart = useShopMutation('POST', () => `/api/v1/devices/${d.id}/use-for-parts`)
+  const save = () =>
+    takeApart.mutate(
+      { parts: parts.map((part) => pick(`locked.part.${part}`)), note: note.trim() || null },
+      { onSuccess: onClose },
+    )
+  return (
+    <BottomSheet open onClose={onClose} title="locked.parts">
+      <Form onSubmit={save} focus={false}>
+        <Text text="locked.partsHint" tone="muted" />
+        <ChoiceChips
+          options={lockedParts.map((part) => ({ value: part, text: `locked.part.${part}` as const }))}
+          value={parts}
+          onChange={(part) => setParts(toggled(parts, part))}
+        />
+        <TextField label="locked.partsNote" maxLength={300} value={note} onChange={setNote} />
+        <SaveButton write={takeApart} variant="danger" text="locked.partsConfirm" />
+      </Form>
+    </BottomSheet>
+  )
+}
+
+function LockRemovedSheet({ d, onClose }: SheetProps) {
+  const free = useShopMutation('PATCH', () => `/api/v1/devices/${d.id}`)
+  return (
+    <BottomSheet open onClose={onClose} title="locked.opened">
+      <Form onSubmit={() => free.mutate({ lock_type: null }, { onSuccess: onClose })}>
+        <Text text="locked.openedHint" tone="muted" />
+        <SaveButton write={free} text="common.confirm" />
+      </Form>
+    </BottomSheet>
+  )
+}

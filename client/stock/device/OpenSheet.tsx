@@ -1,0 +1,113 @@
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { Party } from '../../../contract/parties.ts'
+import { useAddDeviceEvent } from '../../foundation/connection/reads.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { ConfirmDelete } from '../../foundation/corrections/index.ts'
+import { localDate } from '../../foundation/format/index.ts'
+import { BottomSheet, DateField, Form, SaveButton, TextField } from '../../foundation/kit/index.ts'
+import { PartyPicker } from '../../parties/PartyPicker.tsx'
+import { StickerDialog } from '../stickers/StickerDialog.tsx'
+import { FaultSheet } from '../units/Faults.tsx'
+import { PtaCheckSheet } from '../units/PtaCheck.tsx'
+import type { DeviceSheetName, SheetProps } from './actions.ts'
+import { AskingPriceSheet } from './corrections/AskingPriceSheet.tsx'
+import { EditSheet } from './corrections/EditSheet.tsx'
+import { ImeiSheet } from './corrections/ImeiSheet.tsx'
+import { LockCheckSheet } from './corrections/LockCheckSheet.tsx'
+import { PurchasePriceSheet } from './corrections/PurchasePriceSheet.tsx'
+import { RetypeSheet } from './corrections/RetypeSheet.tsx'
+
+/** The one sheet that is open over the page. It begins afresh each time, from the unit as last read. */
+export function OpenSheet({
+  name,
+  purchasePrice,
+  ...sheet
+}: SheetProps & { name: DeviceSheetName; purchasePrice: number | null }) {
+  const { d, onClose } = sheet
+  const sheets = {
+    loan: <LoanSheet {...sheet} />,
+    note: <NoteSheet {...sheet} />,
+    faulty: <FaultSheet open onClose={onClose} deviceId={d.id} current={d.faults} />,
+    pta: <PtaCheckSheet open onClose={onClose} deviceId={d.id} imei={d.imei1} />,
+    sticker: <StickerDialog open onClose={onClose} kind="devices" ids={[d.id]} />,
+    edit: <EditSheet {...sheet} />,
+    price: <AskingPriceSheet {...sheet} />,
+    fixCost: <PurchasePriceSheet {...sheet} now={purchasePrice ?? 0} />,
+    fixImei: <ImeiSheet {...sheet} />,
+    lock: <LockCheckSheet {...sheet} />,
+    retype: <RetypeSheet {...sheet} />,
+    removeOld: <RemoveOldStock {...sheet} />,
+  }
+  return sheets[name]
+}
+
+function NoteSheet({ d, onClose }: SheetProps) {
+  const [note, setNote] = useState('')
+  const add = useAddDeviceEvent()
+  return (
+    <BottomSheet open onClose={onClose} title="stock.addNote">
+      <Form onSubmit={() => add.mutate({ id: d.id, type: 'note', note }, { onSuccess: onClose })}>
+        <TextField label="common.notes" autoFocus maxLength={2000} value={note} onChange={setNote} />
+        <SaveButton write={add} />
+      </Form>
+    </BottomSheet>
+  )
+}
+
+function LoanSheet({ d, onClose }: SheetProps) {
+  const [party, setParty] = useState<Party | null>(null)
+  const [back, setBack] = useState('')
+  const [notes, setNotes] = useState('')
+  const lend = useShopMutation('POST', () => '/api/v1/loans')
+  const save = () =>
+    party &&
+    lend.mutate(
+      {
+        device_id: d.id,
+        party_id: party.id,
+        ...(back && { expected_back_at: back }),
+        ...(notes && { notes }),
+      },
+      { onSuccess: onClose },
+    )
+  return (
+    <BottomSheet open onClose={onClose} title="stock.loanOut">
+      <div className="space-y-4">
+        <PartyPicker label="loan.toShop" value={party} onChange={setParty} />
+        <Form onSubmit={save} focus={false}>
+          <DateField
+            label="loan.expectedBack"
+            help="loan.expectedBack"
+            min={localDate()}
+            value={back}
+            onChange={setBack}
+          />
+          <TextField label="common.notes" value={notes} onChange={setNotes} />
+          <SaveButton write={lend} text="loan.new" disabled={!party} />
+        </Form>
+      </div>
+    </BottomSheet>
+  )
+}
+
+function RemoveOldStock({ d, onClose }: SheetProps) {
+  const navigate = useNavigate()
+  const remove = useShopMutation('POST', () => `/api/v1/devices/${d.id}/cancel-opening`)
+  const confirm = async (reason: string) => {
+    await remove.mutateAsync({ reason })
+    // The unit has no page any more.
+    navigate('/stock', { replace: true })
+  }
+  return (
+    <ConfirmDelete
+      open
+      reason
+      onClose={onClose}
+      title="crud.removeOldStock"
+      warn="oldStock"
+      name={<span dir="ltr">{d.imei1}</span>}
+      onConfirm={confirm}
+    />
+  )
+}

@@ -1,0 +1,46 @@
+import { useState } from 'react'
+import type { DeviceChanges } from '../../../../contract/stock/changes.ts'
+import type { Device } from '../../../../contract/stock/devices.ts'
+import { takesImei } from '../../../../contract/stock/values.ts'
+import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
+import { BottomSheet } from '../../../foundation/kit/index.ts'
+import { DeviceForm } from '../../form/DeviceForm.tsx'
+import { type DeviceFormLine, deviceLineOf, deviceLinePayload } from '../../form/line.ts'
+import type { SheetProps } from '../actions.ts'
+
+export function EditSheet({ d, onClose }: SheetProps) {
+  const [line] = useState(() => deviceToFormLine(d))
+  const change = useShopMutation('PATCH', () => `/api/v1/devices/${d.id}`)
+  const saveDeviceEdit = (edited: DeviceFormLine) => change.mutate(editBody(edited), { onSuccess: onClose })
+  return (
+    <BottomSheet open onClose={onClose} title="crud.editDetails">
+      <DeviceForm edit initial={line} write={change} onSave={saveDeviceEdit} />
+    </BottomSheet>
+  )
+}
+
+/** A locked phone shows the label that it goes by where its IMEI would stand. */
+const deviceToFormLine = (d: Device): DeviceFormLine => ({
+  ...deviceLineOf(d),
+  imei1: takesImei(d) ? d.imei1 : '',
+})
+
+/** Kind, first IMEI, faults, lock checks and prices are changed in sheets of their own, and stay behind. */
+function editBody(line: DeviceFormLine): DeviceChanges {
+  const {
+    category,
+    cellular,
+    imei1,
+    manufacturer_code,
+    barcode,
+    model_number,
+    faults,
+    lock_type,
+    lock_checks,
+    lock_checked,
+    serial,
+    size_mm,
+    ...details
+  } = deviceLinePayload(line).device
+  return { ...details, ...(takesImei(line) && { serial }), ...(category === 'watch' && { size_mm }) }
+}

@@ -1,0 +1,67 @@
+import { useState } from 'react'
+import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
+import {
+  BottomSheet,
+  Checkbox,
+  Form,
+  ImeiField,
+  SaveButton,
+  Text,
+  TextField,
+} from '../../../foundation/kit/index.ts'
+import { isImei } from '../../form/line.ts'
+import type { SheetProps } from '../actions.ts'
+
+export function ImeiSheet({ d, onClose }: SheetProps) {
+  // The label of a phone that came locked is no number to start from.
+  const [imei1, setImei1] = useState(isImei(d.imei1) ? d.imei1 : '')
+  const [imei2, setImei2] = useState(d.imei2 ?? '')
+  const [clear2, setClear2] = useState(false)
+  const [reason, setReason] = useState('')
+  const correct = useShopMutation('POST', () => `/api/v1/devices/${d.id}/correct-imei`)
+
+  const second = clear2 ? '' : imei2
+  const isComplete = isImei(imei1) && (!second || isImei(second)) && reason.trim().length >= 2
+  const save = () =>
+    correct.mutate(
+      {
+        ...(imei1 !== d.imei1 && { imei1 }),
+        ...(second && second !== d.imei2 && { imei2: second }),
+        clear_imei2: clear2,
+        reason: reason.trim(),
+      },
+      { onSuccess: onClose },
+    )
+  return (
+    <BottomSheet open onClose={onClose} title="stock.fixImei.title">
+      <Form onSubmit={save}>
+        <Text text="stock.fixImei.hint" tone="muted" />
+        <ImeiField
+          label="stock.imei"
+          help="stock.fixImei"
+          exclude={second}
+          value={imei1}
+          onChange={setImei1}
+        />
+        {!clear2 && (d.category === 'phone' || d.imei2) && (
+          <ImeiField
+            label="stock.imei2"
+            help="device.imei2"
+            exclude={imei1}
+            value={imei2}
+            onChange={setImei2}
+          />
+        )}
+        {d.imei2 && <Checkbox text="stock.fixImei.clear2" value={clear2} onChange={setClear2} />}
+        <TextField
+          label="common.reason"
+          help="stock.fixImeiReason"
+          maxLength={200}
+          value={reason}
+          onChange={setReason}
+        />
+        <SaveButton write={correct} disabled={!isComplete} />
+      </Form>
+    </BottomSheet>
+  )
+}

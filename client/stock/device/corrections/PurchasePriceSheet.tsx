@@ -1,0 +1,86 @@
+import { useState } from 'react'
+import { toPaisa, toRupees } from '../../../../contract/money.ts'
+import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
+import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  ChoiceCards,
+  Form,
+  KeyValueRow,
+  MoneyAmount,
+  Notice,
+  SaveButton,
+  Text,
+  TextField,
+} from '../../../foundation/kit/index.ts'
+import { fill } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { SheetProps } from '../actions.ts'
+
+/** `paid`: the money was right and the figure wrong, so the cash follows. `khata`: the difference is owed. */
+const modes = ['paid', 'khata'] as const
+type Mode = (typeof modes)[number]
+
+/** `now` is the price on its bill's line, which is not its cost where the bill had a discount or freight. */
+export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { now: number }) {
+  // Stays while the saved price comes in behind the closing sheet.
+  const [now] = useState(current)
+  const [price, setPrice] = useState(String(now))
+  const [mode, setMode] = useState<Mode>()
+  const [reason, setReason] = useState('')
+  const correct = useShopMutation('POST', () => '/api/v1/purchases/cost')
+
+  const difference = price === '' ? 0 : toRupees(toPaisa(Number(price)) - toPaisa(now))
+  const save = () =>
+    mode &&
+    correct.mutate(
+      { device_id: d.id, cost: Number(price), reason: reason.trim(), mode },
+      { onSuccess: onClose },
+    )
+  return (
+    <BottomSheet open onClose={onClose} title="purchase.costFix.title">
+      <Form onSubmit={save}>
+        <Text text="purchase.costFix.hint" tone="muted" />
+        <KeyValueRow k="purchase.costFix.now" v={<MoneyAmount value={now} tone="ink" />} />
+        <AmountField
+          label="purchase.costFix.new"
+          help="purchase.costFix"
+          autoFocus
+          value={price}
+          onChange={setPrice}
+        />
+        {difference !== 0 && (
+          <ChoiceCards
+            label="purchase.costFix.why"
+            help="purchase.costFixWhy"
+            options={modes.map((mode) => ({
+              value: mode,
+              text: `purchase.costFix.mode.${mode}` as const,
+              hint: `purchase.costFix.mode.${mode}Hint` as const,
+            }))}
+            value={mode}
+            onChange={setMode}
+          />
+        )}
+        {difference !== 0 && mode && (
+          <Effect mode={mode} difference={difference} who={d.source_party_name ?? ''} />
+        )}
+        <TextField label="common.reason" maxLength={200} value={reason} onChange={setReason} />
+        <SaveButton write={correct} disabled={!difference || !mode || reason.trim().length < 2} />
+      </Form>
+    </BottomSheet>
+  )
+}
+
+function Effect({ mode, difference, who }: { mode: Mode; difference: number; who: string }) {
+  const { pick } = useUiLanguage()
+  const [ifMore, ifLess] = mode === 'khata' ? (['more', 'less'] as const) : (['cashOut', 'cashBack'] as const)
+  // The sentences about cash name the rupees themselves.
+  const n = (mode === 'khata' ? formatMoney : formatNumber)(Math.abs(difference))
+  return (
+    <Notice tone={difference > 0 ? 'payable' : 'ok'}>
+      {fill(pick(`purchase.costFix.${difference > 0 ? ifMore : ifLess}`), { n, who })}
+    </Notice>
+  )
+}

@@ -1,0 +1,345 @@
+import { screen, waitFor, within } from '@testing-library/react'
+import { Route, Routes } from 'react-router'
+import { expect, test, vi } from 'vitest'
+import { Device, DeviceHistoryEntry } from '../../../contract/stock/devices.ts'
+import { UnitDealSide, UnitMoney, UnitTimelineEntry } from '../../../contract/stock/unit-page.ts'
+import type { Role } from '../../../contract/users/users.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { aParty } from '../../testing/records.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Answers, refusal, serve } from '../../testing/server.ts'
+import { listDeviceActions } from './actions.ts'
+import { DeviceDetailPage } from './DeviceDetailPage.tsx'
+
+const [imei1, imei2] = ['356938035643809', '490154203237518']
+const aUnit = (more: Partial<Device> = {}) =>
+  aRecord(Device, {
+    id: 'u',
+    brand_id: 'b',
+    brand_name: 'Samsung',
+    model_id: 'm',
+    model_name: 'A15',
+    imei1,
+    status: 'in_stock',
+    condition: 'used',
+    verification_status: 'clear',
+    asking_price: 45_000,
+    cost_price: 40_000,
+    source_party_name: 'Hamza',
+    ...more,
+  })
+
+const entries = {
+  bought: { type: 'purchased', document_type: 'purchase', document_id: 'p', amount: 40_000 },
+  old: { type: 'purchased', document_type: 'opening_stock' },
+  removed: { type: 'note', document_type: 'opening_stock' },
+  sold: { type: 'sold', document_type: 'invoice', document_id: 's' },
+} as const
+type Past = (keyof typeof entries)[]
+const historyOf = (past: Past) =>
+  past.map((name, seq) => aRecord(DeviceHistoryEntry, { seq, ...entries[name] }))
+
+interface Page {
+  unit?: Partial<Device>
+  past?: Past
+  money?: Partial<UnitMoney>
+  role?: Role
+  query?: string
+  answers?: Answers
+}
+
+/** Answers the writes that the page has sent. */
+async function openPage({ unit, past = ['bought'], money, role = 'owner', query = '', answers }: Page = {}) {
+  const requests = serve({
+    'GET /devices/:id': aUnit(unit),
+    'GET /devices/:id/history': historyOf(past),
+    'GET /devices/:id/money': aRecord(UnitMoney, money),
+    ...answers,
+  })
+  await openScreen(
+    <Routes>
+      <Route path="/stock/:id" element={<DeviceDetailPage />} />
+      <Route path="*" element={<Address />} />
+    </Routes>,
+    role,
+    `/stock/u${query}`,
+  )
+  return () => requests.filter(({ address }) => !address.startsWith('GET')).map(({ body }) => body)
+}
+
+const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
+const inRow = (label: string, name: string) =>
+  within(screen.getByRole('rowheader', { name: label }).parentElement!).getByRole('button', { name })
+const field = (label: string) => within(screen.getByRole('dialog')).getByLabelText(label)
+
+const always = 'sticker price note edit'
+const ofPurchase = `${always} changeSeller changePaid`
+const corrections = 'balances fixImei lock retype'
+
+test.each<[string, Partial<Device>, Past, boolean, string]>([
+  ['a salesman', {}, ['bought'], false, `sell verify loan faulty repair ${always} lock`],
+  [
+    'a bought phone',
+    {},
+    ['bought'],
+    true,
+    `sell verify loan faulty repair ${ofPurchase} returnSeller fixCost ${corrections} deletePurchase`,
+  ],
+  [
+    'one that its buyer brought back',
+    {},
+    ['bought', 'sold'],
+    true,
+    `sell verify loan faulty repair ${ofPurchase} returnSeller ${corrections}`,
+  ],
+  [
+    'a faulty one',
+    { status: 'faulty' },
+    ['bought'],
+    true,
+    `sell verify faultEdit faultyCleared repair ${ofPurchase} returnSeller fixCost ${corrections}`,
+  ],
+  [
+    'one in repair',
+    { status: 'in_repair' },
+    ['bought'],
+    true,
+    `verify repairBack ${ofPurchase} fixCost ${corrections}`,
+  ],
+  [
+    'a sold one',
+    { status: 'sold' },
+    ['bought', 'sold'],
+    true,
+    `verify return ${ofPurchase} changeBuyer ${corrections} deleteSale`,
+  ],
+  [
+    'a flagged box pack',
+    { condition: 'box_pack', verification_status: 'flagged' },
+    [],
+    false,
+    `verify loan faulty repair ${always}`,
+  ],
+  [
+    'a laptop, old stock for the second time',
+    { category: 'laptop', condition: 'box_pack' },
+    ['old', 'removed', 'old'],
+    true,
+    `sell loan faulty repair ${always} balances removeOld`,
+  ],
+])('the actions of %s', (_, unit, past, mayManage, keys) => {
+  const page = { history: historyOf(past), mayManage, hasBranches: false, go() {}, open() {}, post() {} }
+  expect(
+    listDeviceActions(aUnit(unit), page)
+      .map(({ key }) => key)
+      .join(' '),
+  ).toBe(keys)
+})
+
+test.each<[Page, string]>([
+  [{}, '/purchases/p?delete=1'],
+  [{ unit: { status: 'sold' }, past: ['bought', 'sold'] }, '/sales/s?delete=1'],
+  [{ unit: { status: 'on_loan' } }, 'cannot be deleted from here'],
+  [{ role: 'salesman' }, 'cannot be deleted from here'],
+])('a link that deletes leads on: %j', async (page, shown) => {
+  await openPage({ ...page, query: '?delete=1' })
+  await waitFor(() => expect(document.body.textContent).toContain(shown))
+})
+
+test('old stock is removed with a reason, and the stock page follows', async () => {
+  const sent = await openPage({ past: ['old'], query: '?delete=1' })
+  type(await screen.findByRole('textbox'), 'Twice ')
+  await tap(button('Remove old-stock entry'))
+  expect([sent(), screen.getByRole('status').textContent]).toEqual([[{ reason: 'Twice' }], '/stock'])
+})
+
+test.each(['GET /devices/:id', 'GET /devices/:id/history', 'GET /devices/:id/money'])(
+  'a failed %s offers another try',
+  async (address) => {
+    await openPage({ answers: { [address]: refusal(404, 'not_found') } })
+    expect(within(await screen.findByTestId('load-error')).getByRole('button')).toBeTruthy()
+  },
+)
+
+test.each<[Partial<Device>, boolean]>([
+  [{ lock_type: 'icloud', imei1: 'VQ000007', pta_status: 'unknown' }, true],
+  [{ category: 'tablet', cellular: false, imei1: 'DMPX1234', serial: 'DMPX1234' }, false],
+])(
+  'details of a unit without IMEI can be saved, and nothing else goes with them: %j',
+  async (unit, sendsSerial) => {
+    const sent = await openPage({ unit, query: '?edit=1' })
+    type(field('Shelf / place'), 'Rack 2')
+    await tap(button('Save'))
+    const [body] = sent() as object[]
+    expect(body).toMatchObject({ location: 'Rack 2', model_id: 'm' })
+    expect(['serial', 'imei1', 'lock_type', 'faults'].filter((name) => name in body!)).toEqual(
+      sendsSerial ? ['serial'] : [],
+    )
+  },
+)
+
+test('an owner cannot ask less than the cost', async () => {
+  await openPage()
+  await tap(inRow('Asking price', 'Change'))
+  const isOff = ['39999', '40000', ''].map((price) => {
+    type(field('Asking price'), price)
+    return button('Save').disabled
+  })
+  expect(isOff).toEqual([true, false, false])
+})
+
+test('a salesman is asked for the owner’s PIN until it is right', async () => {
+  const sent = await openPage({
+    role: 'salesman',
+    answers: {
+      'PATCH /devices/:id': ({ body }) =>
+        body.approval_pin === '4821'
+          ? aUnit()
+          : refusal(403, body.approval_pin ? 'pin_wrong' : 'pin_required'),
+    },
+  })
+  await tap(inRow('Asking price', 'Change'))
+  type(field('Asking price'), '44000')
+  await tap(button('Save'))
+  type(field('Owner PIN'), '11x11')
+  await tap(button('Save'))
+  screen.getByText('Wrong PIN. Try again.')
+  type(field('Owner PIN'), '4821')
+  await tap(button('Save'))
+  expect(sent()).toEqual(
+    [undefined, '1111', '4821'].map((approval_pin) => ({ asking_price: 44_000, approval_pin })),
+  )
+  expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('a new purchase price says what it will do, with the rupees named once', async () => {
+  const sent = await openPage()
+  await tap(inRow('Cost', 'Correct'))
+  type(field('Correct purchase price'), '40500')
+  await tap(button(/The price really changed/))
+  screen.getByText("Hamza's khata: Rs. 500 more to give")
+  await tap(button(/Typing mistake/))
+  screen.getByText(/^Rs\. 500 more goes out of the galla/)
+  expect(button('Save').disabled).toBe(true)
+  type(field('Reason'), 'Typo')
+  await tap(button('Save'))
+  expect(sent()).toEqual([{ device_id: 'u', cost: 40_500, mode: 'paid', reason: 'Typo' }])
+})
+
+test('removing the second IMEI sends neither number, and a refusal stays in the sheet', async () => {
+  const sent = await openPage({
+    unit: { imei2 },
+    answers: { 'POST /devices/:id/correct-imei': refusal(403, 'forbidden') },
+  })
+  await tap(button('Correct IMEI'))
+  await tap(screen.getByRole('checkbox', { name: /no IMEI 2/ }))
+  type(field('Reason'), 'No')
+  await tap(button('Save'))
+  expect(sent()).toEqual([{ clear_imei2: true, reason: 'No' }])
+  within(screen.getByRole('dialog')).getByRole('alert')
+})
+
+test('a type is changed only after a check without problems', async () => {
+  await openPage({
+    answers: {
+      'POST /devices/reclassify/preview': ({ body }) => [
+        { id: 'u', imei1, problems: body.to_category === 'tablet' ? ['model_is_phone'] : [] },
+      ],
+    },
+  })
+  await tap(button(/More actions/))
+  await tap(button('Change type'))
+  const check = () => tap(within(screen.getByRole('dialog')).getByRole('button', { name: 'Check' }))
+  await check()
+  expect([screen.getByRole('alert').textContent, button('Apply').disabled]).toEqual([
+    'its model is a mobile model',
+    true,
+  ])
+  await tap(button(/watch/i))
+  await check()
+  expect(button('Apply').disabled).toBe(false)
+})
+
+test('parts are sent by name, in the order in which they were ticked', async () => {
+  const sent = await openPage({ unit: { lock_type: 'google' } })
+  await tap(button('Use for parts'))
+  for (const part of ['Screen / LCD', 'Camera', 'Battery', 'Camera', 'Take it apart']) await tap(button(part))
+  expect(sent()).toEqual([{ parts: ['Screen / LCD', 'Battery'], note: null }])
+})
+
+const aSide = (more: Partial<UnitDealSide>) =>
+  aRecord(UnitDealSide, {
+    doc_type: 'invoice',
+    doc_id: 's',
+    no: 'INV-1',
+    party_id: 'ali',
+    party_name: 'Ali',
+    remaining: 9_000,
+    ...more,
+  })
+
+test('money for this phone names the phone, under the party’s real balance', async () => {
+  const sent = await openPage({
+    money: { sale: aSide({}) },
+    answers: { 'GET /parties/:id': aParty({ id: 'ali', balance: 23_456 }) },
+  })
+  await tap(button('Receive for this phone'))
+  const sheet = screen.getByRole('dialog')
+  expect(sheet.textContent).toContain('23,456')
+  await tap(sheet.querySelector('form button[type=submit], form button:not([type])')!)
+  expect(sent()).toMatchObject([
+    { direction: 'in', allocations: [{ document_id: 's', device_id: 'u', amount: 9_000 }] },
+  ])
+})
+
+test('a returned sale takes no money, and a salesman is not told that a purchase is settled', async () => {
+  const timeline = [
+    aRecord(UnitTimelineEntry, {
+      kind: 'event',
+      event: 'price_changed',
+      data: { from: 45_000, to: 44_000, source: 'checkout', reason: 'Friend', approved_by: 'Bilal' },
+    }),
+  ]
+  await openPage({
+    role: 'salesman',
+    money: {
+      purchase: aSide({ doc_type: 'purchase', remaining: null }),
+      sale: aSide({ returned_at: '2026-01-02' }),
+      timeline,
+    },
+  })
+  const page = document.body.textContent
+  expect(page).toContain('45,000 → 44,000 · at the sale · Friend · approved by owner')
+  expect(page).toContain('Buying figures are for the owner and manager.')
+  expect(page).not.toMatch(/Settled|for this phone|Cost/)
+})
+
+test('each format of the sheet keeps its own lines, of those that the server offers', async () => {
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe() {}
+      disconnect() {}
+    },
+  )
+  localStorage.setItem('device.style', 'thermal')
+  localStorage.setItem('veltora.deviceSheet.thermal', '["cost","imei",7]')
+  await openPage({
+    answers: {
+      'GET /devices/sheet-options': { fields: ['shop', 'imei', 'colour'], default_fields: ['shop'] },
+    },
+  })
+  const ticked = () =>
+    within(screen.getByRole('group', { name: /What goes on it/ }))
+      .queryAllByRole('button', { pressed: true })
+      .map((chip) => chip.textContent)
+  await waitFor(() => expect(ticked()).toEqual(['IMEI']))
+  await tap(button('IMEI'))
+  screen.getByText('Tick at least one line.')
+  expect(button('Print').disabled).toBe(true)
+  for (const line of ['Colour', 'IMEI', 'A4 page']) await tap(button(line))
+  expect([ticked(), localStorage.getItem('veltora.deviceSheet.thermal')]).toEqual([
+    ['Shop name'],
+    '["imei","colour"]',
+  ])
+})

@@ -1,0 +1,204 @@
+import { Printer } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { Link } from 'react-router'
+import type { UnitDealSide } from '../../../../contract/stock/unit-page.ts'
+import { usePartyQuery } from '../../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { formatDate, formatNumber } from '../../../foundation/format/index.ts'
+import {
+  Badge,
+  BottomSheet,
+  Button,
+  Facts,
+  HelpButton,
+  IconButton,
+  LoadState,
+  Text,
+} from '../../../foundation/kit/index.ts'
+import { fill, type TextValue } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { PaymentForm } from '../../../parties/payments/PaymentForm.tsx'
+
+const roles = {
+  purchase: {
+    heading: 'unit.boughtFrom',
+    owing: 'unit.weOwe',
+    paid: 'unit.paidOut',
+    remaining: 'unit.stillToPay',
+    upfront: 'unit.upfrontPaid',
+    settle: 'unit.payForThis',
+    direction: 'out',
+    colour: 'text-payable',
+    help: 'stock.unit.bought',
+  },
+  invoice: {
+    heading: 'unit.soldTo',
+    owing: 'unit.theyOwe',
+    paid: 'unit.receivedIn',
+    remaining: 'unit.stillToGet',
+    upfront: 'unit.upfrontReceived',
+    settle: 'unit.receiveForThis',
+    direction: 'in',
+    colour: 'text-receivable',
+    help: 'stock.unit.sold',
+  },
+} as const
+
+interface Props {
+  side: UnitDealSide
+  deviceId: string
+  onPrint: (payment: string) => void
+}
+
+/** The purchase or the sale of a unit, and the way to settle what is left of it. */
+export function UnitDealCard({ side, deviceId, onPrint }: Props) {
+  const { pick, cls } = useUiLanguage()
+  const [isSettling, setSettling] = useState(false)
+  const role = roles[side.doc_type]
+  const showsFigures = useIsOwnerOrManager() || side.doc_type === 'invoice'
+  const isOwed = !side.returned_at && (side.remaining ?? 0) > 0
+  return (
+    <div className="card space-y-3 p-4">
+      <div className="flex items-start justify-between gap-3">
+        <div className="min-w-0">
+          <div className="flex items-center gap-1">
+            <h3>
+              <Text text={role.heading} size="sm" tone="muted" />
+            </h3>
+            <HelpButton term={role.help} size="sm" />
+          </div>
+          <p className={`font-bold text-ink ${cls('lg')}`}>
+            {side.party_id ? (
+              <Link
+                to={`/parties/${side.party_id}`}
+                className="underline decoration-current/30 underline-offset-4 hover:decoration-current"
+              >
+                <bdi>{side.party_name}</bdi>
+              </Link>
+            ) : (
+              pick('sale.cashCustomer')
+            )}
+          </p>
+        </div>
+        {side.returned_at ? (
+          <Badge text="unit.returned" tone="bad" />
+        ) : (
+          // Whoever is not told the figures is not told "Settled" either.
+          showsFigures && <Badge text={isOwed ? role.owing : 'unit.settled'} tone={isOwed ? 'gold' : 'ok'} />
+        )}
+      </div>
+      <p className={`text-muted ${cls('sm')}`}>
+        <Facts>
+          {side.no}
+          {formatDate(side.date)}
+          {side.shared_bill &&
+            side.doc_total !== null &&
+            fill(pick('unit.sharedBill'), { t: formatNumber(side.doc_total) })}
+          {side.asking_at_sale !== null && `${pick('confirm.asking')} ${formatNumber(side.asking_at_sale)}`}
+        </Facts>
+      </p>
+      {showsFigures ? (
+        <>
+          <dl className="grid grid-cols-3 gap-2 rounded-control bg-ground p-3">
+            <Sum label="unit.agreed" value={side.line_total} />
+            <Sum label={role.paid} value={side.paid} />
+            <Sum label={role.remaining} value={side.remaining} colour={isOwed ? role.colour : undefined} />
+          </dl>
+          <ul>
+            <Paid amount={side.upfront}>
+              {pick(role.upfront)}
+              {formatDate(side.date)}
+            </Paid>
+            {side.payments?.map(({ payment_id, no, date, method, amount }) => (
+              <Paid key={payment_id} amount={amount} onPrint={() => onPrint(payment_id)}>
+                {no}
+                {formatDate(date)}
+                {method !== 'cash' && pick(`pay.m.${method}`)}
+              </Paid>
+            ))}
+          </ul>
+          {isOwed && side.party_id && (
+            <Button
+              type="button"
+              full
+              size="md"
+              variant="ghost"
+              text={role.settle}
+              onClick={() => setSettling(true)}
+            />
+          )}
+        </>
+      ) : (
+        <Text text="unit.costHidden" size="sm" tone="muted" />
+      )}
+      {isSettling && <SettleSheet side={side} deviceId={deviceId} onClose={() => setSettling(false)} />}
+    </div>
+  )
+}
+
+const written = (rupees: number | null) => (rupees === null ? '—' : formatNumber(rupees))
+
+const Sum = ({
+  label,
+  value,
+  colour = 'text-ink',
+}: {
+  label: TextValue
+  value: number | null
+  colour?: string | undefined
+}) => (
+  <div className="flex flex-col justify-between gap-1">
+    <dt>
+      <Text text={label} size="sm" tone="muted" />
+    </dt>
+    <dd>
+      <span className={`number text-lg font-extrabold ${colour}`}>{written(value)}</span>
+    </dd>
+  </div>
+)
+
+function Paid({
+  amount,
+  onPrint,
+  children,
+}: {
+  amount: number | null
+  onPrint?: () => void
+  children: ReactNode
+}) {
+  const { cls } = useUiLanguage()
+  return (
+    <li className="flex min-h-10 items-center gap-2">
+      <span className={`min-w-0 flex-1 text-muted ${cls('sm')}`}>
+        <Facts>{children}</Facts>
+      </span>
+      <span className="number text-sm font-semibold text-ink">{written(amount)}</span>
+      {onPrint ? (
+        <IconButton icon={<Printer size={18} />} label="unit.printReceipt" onClick={onPrint} />
+      ) : (
+        <span className="w-10" />
+      )}
+    </li>
+  )
+}
+
+/** The money names this phone: on a shared bill it lowers this phone's part first. */
+function SettleSheet({ side, deviceId, onClose }: Omit<Props, 'onPrint'> & { onClose: () => void }) {
+  const { data: party, error, refetch } = usePartyQuery(side.party_id)
+  const { settle, direction } = roles[side.doc_type]
+  const bill = { document_type: side.doc_type, document_id: side.doc_id, document_no: side.no }
+  return (
+    <BottomSheet open onClose={onClose} title={settle}>
+      {party ? (
+        <PaymentForm
+          party={party}
+          direction={direction}
+          allocation={{ ...bill, device_id: deviceId, remaining: side.remaining ?? 0 }}
+          onDone={onClose}
+        />
+      ) : (
+        <LoadState error={error} retry={refetch} />
+      )}
+    </BottomSheet>
+  )
+}

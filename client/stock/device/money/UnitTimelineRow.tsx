@@ -1,0 +1,164 @@
+import { ArrowDownLeft, ArrowUpRight, History, PackagePlus, Printer, ShoppingBag, Undo2 } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Link } from 'react-router'
+import type { UnitTimelineEntry } from '../../../../contract/stock/unit-page.ts'
+import { formatDate, formatMoney, formatNumber } from '../../../foundation/format/index.ts'
+import { Facts, IconButton, tints } from '../../../foundation/kit/index.ts'
+import { fill, keyOf, type TextValue } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { faultList } from '../../units/labels.ts'
+
+const looks = {
+  purchase: [PackagePlus, tints.buy],
+  sale: [ShoppingBag, tints.sell],
+  payment_out: [ArrowUpRight, tints.payable],
+  payment_in: [ArrowDownLeft, tints.ok],
+  return_sale: [Undo2, tints.receivable],
+  return_purchase: [Undo2, tints.receivable],
+  event: [History, tints.plain],
+} as const
+
+/** One thing that happened to a unit. It leads to its bill, job or person. */
+export function UnitTimelineRow({
+  entry,
+  onPrint,
+}: {
+  entry: UnitTimelineEntry
+  onPrint: (payment: string) => void
+}) {
+  const { pick, cls } = useUiLanguage()
+  const { kind, event, party_id, payment_id, amount } = entry
+  const [Icon, tint] = looks[kind]
+  const to = destinationOf(entry)
+  const title = (
+    <Facts>
+      {pick(event ? `stock.events.${event}` : keyOf('unit.k.', kind))}
+      {entry.no}
+    </Facts>
+  )
+  return (
+    <li className={`relative flex gap-3 px-4 py-3 ${to ? 'transition-colors hover:bg-ground' : ''}`}>
+      <span className={`grid size-10 shrink-0 place-items-center rounded-control ${tint}`}>
+        <Icon size={18} />
+      </span>
+      <div className={`min-w-0 flex-1 space-y-0.5 self-center break-words text-muted ${cls('sm')}`}>
+        <div className="flex items-baseline justify-between gap-3">
+          <span className={`font-semibold text-ink ${cls('md')}`}>
+            {/* The link covers the row; the name and the printer lie above it. */}
+            {to ? (
+              <Link to={to} className="after:absolute after:inset-0">
+                {title}
+              </Link>
+            ) : (
+              title
+            )}
+          </span>
+          <span className="number shrink-0 text-xs">{formatDate(entry.date ?? entry.at)}</span>
+        </div>
+        {party_id && (
+          <Link
+            to={`/parties/${party_id}`}
+            className="relative inline-flex min-h-6 items-center font-semibold text-emerald-deep hover:underline"
+          >
+            <bdi>{entry.party_name}</bdi>
+          </Link>
+        )}
+        {amount !== undefined && (
+          <div className="flex items-center justify-between gap-2">
+            <p>
+              <Facts>
+                <span className="number text-sm font-bold text-ink">{formatMoney(amount)}</span>
+                {figuresOf(entry, pick)}
+              </Facts>
+            </p>
+            {payment_id && (
+              <IconButton
+                icon={<Printer size={18} />}
+                label="unit.printReceipt"
+                tone="relative -my-2 text-muted"
+                onClick={() => onPrint(payment_id)}
+              />
+            )}
+          </div>
+        )}
+        {detailsOf(entry, pick).map((facts, at) => (
+          <p key={at} className="empty:hidden">
+            <Facts>{facts}</Facts>
+          </p>
+        ))}
+      </div>
+    </li>
+  )
+}
+
+function destinationOf({ payment_id, party_id, doc_type, doc_id, event, device_id }: UnitTimelineEntry) {
+  if (payment_id) return party_id ? `/parties/${party_id}` : '/payments'
+  if (doc_type === 'loan') return '/loans'
+  const pages: Record<string, string> = {
+    invoice: 'sales',
+    purchase: 'purchases',
+    repair: 'repairs',
+    branch_transfer: 'transfers',
+  }
+  if (doc_type && doc_id && pages[doc_type]) return `/${pages[doc_type]}/${doc_id}`
+  return event === 'verified' ? `/stock/${device_id}/verify` : null
+}
+
+type Pick = (text: TextValue) => string
+
+function figuresOf({ kind, upfront = 0, payable_after, receivable_after }: UnitTimelineEntry, pick: Pick) {
+  const figure = (label: TextValue, rupees?: number) =>
+    rupees !== undefined && `${pick(label)} ${formatNumber(rupees)}`
+  return [
+    kind === 'purchase' && figure('unit.upfrontPaid', upfront),
+    kind === 'sale' && figure('unit.upfrontReceived', upfront),
+    figure('unit.leftToPay', payable_after),
+    figure('unit.leftToGet', receivable_after),
+  ]
+}
+
+/** The lines under it, each a list of facts. */
+function detailsOf(
+  { kind, event, amount, refund = 0, reason, data = {}, user_name }: UnitTimelineEntry,
+  pick: Pick,
+): ReactNode[][] {
+  const words = (value: unknown) => (typeof value === 'string' ? value : null)
+  const list = (value: unknown) => (Array.isArray(value) ? value.map(String) : [])
+  const lines: ReactNode[][] = []
+  if (event === 'price_changed')
+    lines.push([
+      <Change key="change" from={data.from ?? 0} to={data.to ?? 0} />,
+      data.source === 'checkout' && pick('unit.atCheckout'),
+      data.reason,
+      Boolean(data.approved_by) && pick('unit.approved'),
+    ])
+  if (event === 'corrected' && data.field)
+    lines.push([
+      <span key="change">
+        {pick(keyOf('stock.fixImei.field.', data.field))}: <Change from={data.from} to={data.to} />
+      </span>,
+    ])
+  // Without the amount the refund is kept from this user too, and is not 0.
+  if (kind.startsWith('return_'))
+    lines.push([amount !== undefined && `${pick('unit.refund')} ${formatNumber(refund)}`, reason])
+  if (event === 'transferred_out' || event === 'transferred_in') {
+    const shop = words(data.to_shop) ?? words(data.from_shop) ?? '—'
+    lines.push([fill(pick(event === 'transferred_out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop })])
+  }
+  if (event === 'marked_faulty') lines.push([faultList(list(data.faults))])
+  if (event === 'used_for_parts') lines.push(list(data.parts))
+  if (data.lock_removed) lines.push([pick('locked.opened')])
+  return [...lines, [data.note], [event !== 'price_changed' && data.reason], [user_name]]
+}
+
+type Side = string | number | null | undefined
+
+/** From left to right in Urdu too, as its arrow points. */
+function Change({ from, to }: { from: Side; to: Side }) {
+  const written = (side: Side) => <bdi>{typeof side === 'number' ? formatNumber(side) : (side ?? '—')}</bdi>
+  return (
+    <bdi dir="ltr" className="font-semibold text-ink">
+      {written(from)} → {written(to)}
+    </bdi>
+  )
+}

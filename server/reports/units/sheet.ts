@@ -1,0 +1,177 @@
+import { toPaisa } from '../../../contract/money.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { takesImei } from '../../../contract/stock/values.ts'
+import type { Transaction } from '../../core/database/database.ts'
+import { barcode } from '../../core/documents/codes.ts'
+import { type Figure, figure } from '../../core/documents/content.ts'
+import { html, ltr } from '../../core/documents/html.ts'
+import { printPage } from '../../core/documents/page.ts'
+import { type Paper, takePaper } from '../../core/documents/paper.ts'
+import { facts, largeAmount, person, stamp } from '../../core/documents/pieces.ts'
+import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { isImei } from '../../stock/details.ts'
+import { readDevice } from '../../stock/devices.ts'
+import {
+  boxItemWords,
+  conditionWords,
+  faultText,
+  gradeText,
+  lockWords,
+  memoryText,
+  modelText,
+  ptaText,
+  statusWords,
+} from '../../stock/unit-words.ts'
+
+/** One unit's details on paper, to hand to a customer or to keep with the phone. */
+export const unitSheet = subject((on) => {
+  on.get('/devices/sheet-options', { who: shopStaff }, async (_tx, asker) => ({
+    fields: offeredTo(asker),
+    default_fields: defaultFields,
+  }))
+  on.get('/devices/:id/sheet', { who: shopStaff }, printSheet)
+})
+
+const allFields = [
+  'shop',
+  'status',
+  'price',
+  'imei',
+  'imei2',
+  'serial',
+  'memory',
+  'colour',
+  'barcode',
+  'condition',
+  'pta',
+  'battery',
+  'warranty',
+  'accessories',
+  'seller',
+  'cost',
+  'notes',
+  'date',
+] as const
+type Field = (typeof allFields)[number]
+
+/** What a customer may read. */
+const defaultFields = allFields.filter((field) => !['status', 'seller', 'cost', 'notes'].includes(field))
+
+const offeredTo = (asker: Asker) =>
+  allFields.filter((field) => mayManage(asker) || (field !== 'seller' && field !== 'cost'))
+
+async function printSheet(
+  tx: Transaction,
+  asker: Asker,
+  { id, fields, ...query }: RequestTo<'GET /devices/:id/sheet'>,
+) {
+  const paper = await takePaper(tx, asker, query)
+  const unit = await readDevice(tx, asker.shop, id)
+  const asked: string[] = fields?.split(',') ?? defaultFields
+  const chosen = offeredTo(asker).filter((field) => asked.includes(field))
+  const has = (field: Field) => chosen.includes(field)
+  const lines = describe(paper, unit)
+
+  const pieces = [
+    person(paper, { name: modelText(unit) }),
+    has('condition') && unit.lock_type && stamp(paper, lockWords[unit.lock_type]),
+    has('price') && unit.asking_price !== null && largeAmount(paper, toPaisa(unit.asking_price)),
+    facts(
+      paper,
+      chosen.flatMap((field) => lines[field] ?? []),
+    ),
+    has('barcode') && html`${barcode(unit.barcode)}<p class="no-bars">${ltr(unit.barcode)}</p>`,
+  ]
+  return printPage(paper, {
+    title: { en: 'Device details', ur: 'ڈیوائس کی تفصیل' },
+    body: html`${pieces}`,
+    without: { shop: !has('shop'), date: !has('date') },
+  })
+}
+
+const givers = {
+  shop: { en: 'from the shop', ur: 'دکان کی طرف سے' },
+  supplier: { en: 'from the supplier', ur: 'سپلائر کی طرف سے' },
+  brand: { en: 'from the company', ur: 'کمپنی کی طرف سے' },
+}
+
+/** The lines of each field. What was never recorded has no value, and is left off the paper. */
+function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> {
+  const { say } = paper
+  const join = (parts: unknown[], between = ' · ') => parts.filter(Boolean).join(between)
+  const comma = say({ en: ', ', ur: '، ' })
+  const { warranty_months: months, warranty_by: giver } = unit
+  const inTheBox = unit.accessories.filter(({ came_with }) => came_with)
+  return {
+    status: [figure('text', 'Status', 'اسٹیٹس', statusWords[unit.status])],
+    // A phone that came locked may have only our own label in that place.
+    imei: [figure('code', 'IMEI', 'IMEI', takesImei(unit) && isImei(unit.imei1) ? unit.imei1 : null)],
+    imei2: [figure('code', 'IMEI 2', 'IMEI 2', unit.imei2)],
+    serial: [figure('code', 'Serial no.', 'سیریل نمبر', unit.serial)],
+    memory: [
+      figure('code', 'Memory', 'میموری', join([memoryText(unit), unit.ram_gb && `${unit.ram_gb} GB RAM`])),
+    ],
+    colour: [figure('text', 'Colour', 'رنگ', unit.colour_name)],
+    condition: [
+      figure(
+        'text',
+        'Condition',
+        'حالت',
+        join([
+          say(conditionWords[unit.condition]),
+          unit.grade && say(gradeText(unit.grade)),
+          unit.patch_details,
+        ]),
+      ),
+      figure(
+        'text',
+        'Faults',
+        'خرابیاں',
+        join(
+          unit.faults.map((fault) => say(faultText(fault))),
+          comma,
+        ),
+      ),
+    ],
+    pta: [
+      figure(
+        'text',
+        'PTA',
+        'پی ٹی اے',
+        unit.pta_status === 'unknown' ? null : ptaText(paper, unit.pta_status),
+      ),
+    ],
+    battery: [
+      figure('code', 'Battery health', 'بیٹری ہیلتھ', unit.battery_health ? `${unit.battery_health}%` : null),
+      figure('count', 'Battery cycles', 'بیٹری سائیکل', unit.battery_cycles),
+    ],
+    warranty: [
+      figure(
+        'text',
+        'Warranty',
+        'وارنٹی',
+        join(
+          [
+            months && say({ en: months === 1 ? '1 month' : `${months} months`, ur: `${months} ماہ` }),
+            months && giver && say(givers[giver]),
+          ],
+          comma,
+        ),
+      ),
+    ],
+    accessories: [
+      figure(
+        'text',
+        'Comes with',
+        'ساتھ میں',
+        join(
+          inTheBox.map(({ kind, label }) => label || say(boxItemWords[kind])),
+          comma,
+        ),
+      ),
+    ],
+    seller: [figure('text', 'Bought from', 'جس سے خریدا', unit.source_party_name, { secret: true })],
+    cost: [figure('money', 'Cost', 'قیمتِ خرید', toPaisa(unit.cost_price ?? 0), { secret: true })],
+    notes: [figure('text', 'Notes', 'نوٹ', unit.notes)],
+  }
+}

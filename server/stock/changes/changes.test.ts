@@ -1,0 +1,218 @@
+import { expect, test } from 'vitest'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { sql } from '../../core/database/database.ts'
+import { checkBooks } from '../../testing/books.ts'
+import {
+  buy,
+  enterPhone,
+  findModel,
+  newImei,
+  phoneLine,
+  readLedger,
+  saved,
+  sell,
+  unitAt,
+} from '../../testing/goods.ts'
+import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
+import { hashSecret } from '../../users/secrets.ts'
+
+const at = ({ id }: { id: string }, action = '') => `/devices/${id}${action && `/${action}`}`
+const historyOf = async (user: TestUser, unit: Device) => (await user.get(at(unit, 'history'))).body
+const codeOf = async (asked: ReturnType<TestUser['post']>) => (await asked).body?.error?.code
+const lockedPhone = { condition: 'used', imei1: null, lock_type: 'icloud', pta_status: 'unknown' } as const
+const laptop = { category: 'laptop', imei1: null, serial: 'C02-AB-1234' } as const
+
+test('an edit changes only what it names, cleans as the intake does, and leaves no line in the history', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const phone = await enterPhone(owner, {
+    condition: 'used',
+    battery_health: 88,
+    grade: 'a',
+    warranty_months: 6,
+    imei2: newImei(),
+    specs: { os: 'Android' },
+  })
+
+  await saved(
+    salesman.patch(at(phone), { location: 'Rack 2', cost_price: 1, imei1: newImei(), status: 'sold' }),
+  )
+  expect((await owner.get(at(phone))).body).toEqual({ ...phone, location: 'Rack 2' })
+  expect(await saved(salesman.patch(at(phone), { condition: 'box_pack', location: null }))).toMatchObject({
+    battery_health: null,
+    grade: null,
+    location: null,
+    warranty_months: 6,
+  })
+  expect(await historyOf(owner, phone)).toHaveLength(2)
+})
+
+test('units without IMEI can be edited, and keep the number they go by', async () => {
+  const { owner } = await startShop()
+  for (const kind of [
+    lockedPhone,
+    laptop,
+    { ...laptop, category: 'tablet', cellular: false, serial: 'DMPX1234' },
+  ] as const) {
+    const unit = await enterPhone(owner, kind)
+    expect(await saved(owner.patch(at(unit), { location: 'Drawer', imei2: null, serial: null }))).toEqual({
+      ...unit,
+      location: 'Drawer',
+    })
+  }
+})
+
+test('what cannot be changed is refused and changes nothing', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const phone = await enterPhone(owner)
+  const other = await enterPhone(owner, { imei2: newImei(), serial: 'R58-N1' })
+  const sold = await enterPhone(owner)
+  const computer = await enterPhone(owner, laptop)
+  const locked = await enterPhone(owner, lockedPhone)
+  await sell(owner, { devices: [unitAt(sold, 45_000)] })
+  const { model_id: anotherBrands } = await findModel('iPhone 13')
+  const reason = 'Typo'
+  const cases: [string, TestUser, Device, string, object][] = [
+    ['duplicate_imei', owner, phone, '', { imei2: other.imei1, location: 'Rack' }],
+    ['duplicate_imei', owner, phone, '', { serial: 'r58n-1' }],
+    ['bad_imei', owner, phone, '', { imei2: phone.imei1 }],
+    ['bad_serial', owner, phone, '', { serial: 'A/1' }],
+    ['not_found', owner, phone, '', { model_id: anotherBrands }],
+    ['validation', owner, phone, '', { battery_health: 101 }],
+    ['validation', owner, phone, '', { lock_type: 'google' }],
+    ['not_locked', owner, phone, '', { lock_type: null }],
+    ['forbidden', salesman, locked, '', { lock_type: null }],
+    ['duplicate_imei', owner, phone, 'correct-imei', { imei1: other.imei2, reason }],
+    ['duplicate_imei', owner, phone, 'correct-imei', { imei1: sold.imei1, reason }],
+    ['bad_imei', owner, phone, 'correct-imei', { imei1: '123', reason }],
+    ['same_imei', owner, phone, 'correct-imei', { imei1: phone.imei1, clear_imei2: true, reason }],
+    ['has_no_imei', owner, computer, 'correct-imei', { imei1: newImei(), reason }],
+    ['forbidden', salesman, phone, 'correct-imei', { imei1: newImei(), reason }],
+    ['event_not_allowed', owner, phone, 'events', { type: 'sold' }],
+    ['event_not_allowed', owner, sold, 'events', { type: 'sale_returned' }],
+    ['empty_note', owner, phone, 'events', { type: 'note', note: '  ' }],
+    ['no_fault_named', owner, phone, 'events', { type: 'marked_faulty', data: { faults: [] } }],
+    ['unit_not_free', owner, sold, 'events', { type: 'marked_faulty', data: { faults: ['lcd'] } }],
+    ['unit_not_free', owner, sold, 'events', { type: 'repair_returned' }],
+    ['unit_not_free', owner, phone, 'events', { type: 'approval_returned' }],
+    ['not_locked', owner, phone, 'use-for-parts', { parts: [] }],
+    ['forbidden', salesman, locked, 'use-for-parts', { parts: [] }],
+    ['not_untouched_opening', owner, sold, 'cancel-opening', { reason }],
+    ['forbidden', salesman, phone, 'cancel-opening', { reason }],
+  ]
+  const before = (await owner.get('/devices')).body
+  for (const [code, user, unit, action, body] of cases)
+    expect(
+      await codeOf(user[action ? 'post' : 'patch'](at(unit, action), body)),
+      `${action} ${JSON.stringify(body)}`,
+    ).toBe(code)
+  expect((await owner.get('/devices')).body).toEqual(before)
+})
+
+test('the asking price follows the shop’s rule, and the history names who allowed it', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const phone = await enterPhone(owner)
+  const { database } = await testApp()
+  const hash = await hashSecret('4821')
+  await database.transaction((tx) =>
+    tx.run(sql`update app_user set pin_hash = ${hash} where id = ${owner.id}`),
+  )
+  const rule = (asking_change: string) =>
+    saved(owner.patch('/shops/current', { sale_rules: { asking_change, below_asking: 'manager' } }))
+  const ask = (asking_price: number, more = {}) =>
+    codeOf(salesman.patch(at(phone), { asking_price, ...more }))
+
+  expect(await ask(44_000, { approval_pin: '4821' })).toBe('approval_required')
+  await rule('pin')
+  expect([await ask(44_000), await ask(44_000, { approval_pin: '1111' })]).toEqual([
+    'pin_required',
+    'pin_wrong',
+  ])
+  expect(await ask(44_000, { approval_pin: '4821', asking_reason: 'Slow' })).toBeUndefined()
+  await rule('allow')
+  // Under its cost too: a refusal would tell him the cost.
+  expect([await ask(100), await ask(100), await ask(0)]).toEqual([undefined, undefined, undefined])
+  expect((await historyOf(salesman, phone)).slice(2)).toMatchObject([
+    { type: 'price_changed', data: { from: 45_000, to: 44_000, reason: 'Slow', approved_by: 'Bilal' } },
+    { data: { from: 44_000, to: 100, approved_by: null } },
+    { data: { from: 100, to: null } },
+  ])
+})
+
+test('two IMEIs may change places, and the history keeps each old number', async () => {
+  const { owner } = await startShop()
+  const phone = await enterPhone(owner, { imei2: newImei() })
+  const { imei1, imei2, barcode } = phone
+  const correct = (body: object) => saved(owner.post(at(phone, 'correct-imei'), { reason: 'Typo', ...body }))
+  expect(await correct({ imei1: imei2, imei2: imei1 })).toMatchObject({ imei1: imei2, imei2: imei1, barcode })
+  expect(await correct({ clear_imei2: true })).toMatchObject({ imei1: imei2, imei2: null })
+  expect((await historyOf(owner, phone)).slice(2)).toMatchObject([
+    { type: 'corrected', data: { field: 'imei1', from: imei1, to: imei2, reason: 'Typo' } },
+    { data: { field: 'imei2', from: imei2, to: imei1 } },
+    { data: { field: 'imei2', from: imei1, to: null } },
+  ])
+})
+
+test('faults move a unit on the shelf, and the shop’s own word is offered again', async () => {
+  const { owner } = await startShop()
+  const phone = await enterPhone(owner)
+  const post = (body: object) => saved(owner.post(at(phone, 'events'), body))
+  expect(
+    await post({ type: 'marked_faulty', data: { faults: ['lcd', 'hinge loose', 'lcd'] } }),
+  ).toMatchObject({ status: 'faulty', faults: ['lcd', 'hinge loose'] })
+  expect((await owner.get('/devices/options')).body.faults).toContain('hinge loose')
+  expect(await post({ type: 'faulty_cleared' })).toMatchObject({ status: 'in_stock', faults: [] })
+})
+
+test('a unit does not come back from repair past its open job', async () => {
+  const { id, owner } = await startShop()
+  const phone = await enterPhone(owner, { faults: ['lcd'] })
+  const { database } = await testApp()
+  await database.transaction(async (tx) => {
+    await tx.run(sql`update device set status = 'in_repair' where id = ${phone.id}`)
+    await tx.run(sql`
+      insert into repair_job (shop_id, no, status, device_id, device_desc, day, user_id)
+      values (${id}, 'REP-000007', 'received', ${phone.id}, 'Galaxy', current_date, ${owner.id})`)
+  })
+  const back = () => owner.post(at(phone, 'events'), { type: 'repair_returned' })
+  expect((await back()).body.error).toMatchObject({
+    code: 'repair_still_open',
+    message_en: expect.stringContaining('REP-000007'),
+  })
+  await database.transaction((tx) => tx.run(sql`delete from repair_job where shop_id = ${id}`))
+  expect((await back()).body.status).toBe('faulty')
+})
+
+test('old stock entered by mistake leaves stock and books, also the second time; a bought or touched unit stays', async () => {
+  const { id, owner } = await startShop()
+  const remove = (unit: { id: string }) =>
+    codeOf(owner.post(at(unit, 'cancel-opening'), { reason: 'Mistake' }))
+  const imei1 = newImei()
+  for (const _ of [1, 2]) {
+    const phone = await enterPhone(owner, { imei1 })
+    expect(await remove(phone)).toBeUndefined()
+    expect([(await owner.get(at(phone))).status, await readLedger(id)]).toEqual([404, {}])
+  }
+  const noted = await enterPhone(owner)
+  await saved(owner.post(at(noted, 'events'), { type: 'note', note: 'Scratch' }))
+  await buy(owner, { devices: [await phoneLine()] })
+  for (const unit of (await owner.get('/devices')).body)
+    expect(await remove(unit)).toBe('not_untouched_opening')
+  await checkBooks(id)
+})
+
+test('a locked phone is taken apart once, at a loss of its cost; a freed one can be sold', async () => {
+  const { id, owner } = await startShop()
+  const apart = await enterPhone(owner, { ...lockedPhone, cost_price: 9_000 })
+  const takeApart = () => owner.post(at(apart, 'use-for-parts'), { parts: ['Camera'], note: null })
+  expect((await takeApart()).body.status).toBe('used_for_parts')
+  expect(await codeOf(takeApart())).toBe('unit_not_free')
+  expect(await readLedger(id)).toEqual({ 'expense:stock_loss': 9_000, equity: -9_000 })
+
+  const freed = await enterPhone(owner, { ...lockedPhone, lock_checks: { activation: 'not_cleared' } })
+  expect(await saved(owner.patch(at(freed), { lock_type: null }))).toMatchObject({ lock_type: null })
+  await sell(owner, { devices: [unitAt(freed, 45_000)] })
+  await checkBooks(id)
+})

@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest'
+import { splitBill } from './unit-deals.ts'
+
+const back = { id: 'r', no: 'RET-1', day: '2026-01-02', reason: null, amount_paisa: 500, refund_paisa: 0 }
+
+interface Case {
+  rule: string
+  upfront: number
+  due: number
+  /** Each with the phone that it named. */
+  payments?: [string, number, string | null][]
+  /** What the return of `b` took off the due. */
+  cleared?: number
+  /** Upfront, later payments, remaining. */
+  a: [number, number[], number]
+  b: [number, number[], number]
+}
+
+test.each<Case>([
+  { rule: 'an odd paisa is owed by one of them', upfront: 1, due: 999, a: [1, [], 499], b: [0, [], 500] },
+  {
+    rule: 'money beyond its phone goes to the other',
+    upfront: 0,
+    due: 300,
+    payments: [['p', 700, 'a']],
+    a: [0, [500], 0],
+    b: [0, [200], 300],
+  },
+  {
+    rule: 'one payment for two phones shows once on each',
+    upfront: 0,
+    due: 600,
+    payments: [
+      ['p', 100, 'a'],
+      ['p', 300, 'b'],
+    ],
+    a: [0, [100], 400],
+    b: [0, [300], 200],
+  },
+  {
+    rule: 'a returned phone owes nothing, and what was paid stays with the other',
+    upfront: 200,
+    due: 300,
+    cleared: 500,
+    a: [200, [], 300],
+    b: [0, [], 0],
+  },
+  {
+    rule: 'a phone that was paid before it came back says so',
+    upfront: 1000,
+    due: 0,
+    cleared: 0,
+    a: [500, [], 0],
+    b: [500, [], 0],
+  },
+])('two phones of 500 on one bill: $rule', ({ upfront, due, payments = [], cleared, a, b }) => {
+  const deals = splitBill({
+    ...{
+      type: 'invoice',
+      id: 'bill',
+      no: 'INV-1',
+      day: '2026-01-01',
+      party_id: null,
+      party_name: null,
+      party_phone: null,
+    },
+    total_paisa: 1000,
+    upfront_paisa: upfront,
+    due_paisa: due,
+    lines: ['a', 'b'].map((id) => ({
+      ...{ line_id: id, device_id: id, round: 2, label: id, agreed_paisa: 500 },
+      returned: id === 'b' && cleared !== undefined ? { ...back, cleared_paisa: cleared } : null,
+    })),
+    payments: payments.map(([no, amount_paisa, device_id]) => ({
+      payment_id: no,
+      no,
+      day: back.day,
+      at: '',
+      method: 'cash',
+      amount_paisa,
+      device_id,
+    })),
+  })
+  expect(
+    deals.map((deal) => [
+      deal.upfront_paisa,
+      deal.payments.map((part) => part.amount_paisa),
+      deal.remaining_paisa,
+    ]),
+  ).toEqual([a, b])
+})
