@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 
 /**
@@ -24,14 +24,27 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
       { replace },
     )
 
-  function go(to: number) {
+  function moveTo(to: number, forgets: boolean) {
     const isEnd = to === 0 || to === done
     const pushes = to > step && to !== done && inAddress !== to
     furthest.current = to === done ? 0 : Math.max(furthest.current, to)
     behind.current = isEnd ? 0 : behind.current + (pushes ? 1 : 0)
     setStep(to)
-    write(to, !pushes)
+    if (forgets) setParams({}, { replace: true })
+    else write(to, !pushes)
   }
+
+  // A move often follows an answer. It starts from where the wizard is by then, and fetches nobody back who has left it.
+  const latest = useRef<typeof moveTo>(moveTo)
+  useLayoutEffect(() => {
+    latest.current = moveTo
+    return () => {
+      latest.current = () => {}
+    }
+  })
+  const go = (to: number) => latest.current(to, false)
+  /** To the first or the done step, without what the address said of the last job: a reload must not bring that back. */
+  const finish = (to: number) => latest.current(to, true)
 
   // Only a changed address moves the wizard: the browser's back and forward, or an address that it was opened with. The
   // wizard's own moves change the step first and the address after it.
@@ -45,5 +58,5 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   }, [inAddress])
 
   const back = () => (behind.current > 0 ? void navigate(-1) : go(step - 1))
-  return { go, back: step > 0 && step !== done ? back : undefined }
+  return { go, finish, back: step > 0 && step !== done ? back : undefined }
 }

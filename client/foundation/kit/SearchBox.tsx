@@ -2,6 +2,7 @@ import { Search, X } from 'lucide-react'
 import { ScanButton } from '../scan/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { onEnter } from './enter.ts'
 import { HelpButton } from './HelpButton.tsx'
 
 interface Props {
@@ -12,12 +13,12 @@ interface Props {
   scan?: boolean
   /** A help term. */
   help?: string
-  /** Takes what was found. */
-  onEnter?: () => void
+  /** Enter takes what was found. */
+  onTake?: () => void
 }
 
 /** The search field above lists. */
-export function SearchBox({ value, onChange, placeholder, scan = false, help, onEnter }: Props) {
+export function SearchBox({ value, onChange, placeholder, scan = false, help, onTake }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   return (
     <div dir={dir} className="flex items-center gap-1.5">
@@ -35,7 +36,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help, on
           placeholder={pick(placeholder)}
           aria-label={pick(placeholder)}
           onChange={(event) => onChange(event.target.value)}
-          onKeyDown={({ key }) => key === 'Enter' && onEnter?.()}
+          onKeyDown={onTake && onEnter(onTake)}
           className={`min-h-12 w-full rounded-control border border-edge bg-surface ps-12 text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-3'} ${cls('lg')}`}
         />
         {value && (

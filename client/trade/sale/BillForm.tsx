@@ -43,14 +43,18 @@ export function BillForm({ unfinished, isBusy, error, onComplete, children, othe
           {isUnsellable && <Badge text="sale.notSellable" tone="bad" />}
           <ErrorNote error={error} />
           <div className="flex gap-2">
-            <Button
-              type="button"
-              className="flex-1"
-              text="sale.complete"
-              disabled={unfinished !== undefined}
-              loading={isBusy}
-              onClick={onComplete}
-            />
+            {/* While it is off, a tap leads to what the bill still wants: on a phone that is screens away. */}
+            {/* biome-ignore lint/a11y/useKeyWithClickEvents: Enter in a field does the same */}
+            <div role="group" className="flex flex-1" onClick={() => unfinished && focusPart(unfinished)}>
+              <Button
+                type="button"
+                className="flex-1 disabled:pointer-events-none"
+                text="sale.complete"
+                disabled={unfinished !== undefined}
+                loading={isBusy}
+                onClick={onComplete}
+              />
+            </div>
             {otherWay}
           </div>
         </div>
@@ -68,5 +72,7 @@ function focusPart(part: string) {
   const isWanting = (field: HTMLInputElement) =>
     !field.value || field.value === '0' || field.ariaInvalid === 'true'
   const wanted = part === 'customer' ? fields[0] : (fields.find(isWanting) ?? fields[0])
-  ;(wanted ?? all('button[aria-pressed]')[0])?.focus()
+  const place = wanted ?? all('button[aria-pressed]')[0]
+  place?.focus({ preventScroll: true })
+  place?.scrollIntoView({ block: 'center' })
 }

@@ -1,6 +1,6 @@
 import { Pencil } from 'lucide-react'
-import { useEffect, useEffectEvent, useState } from 'react'
-import { useLocation, useNavigate, useNavigationType } from 'react-router'
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
+import { useLocation, useNavigationType } from 'react-router'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
@@ -44,7 +44,6 @@ const [whichPhone, howMuch, done] = [0, 1, 2]
 /** The counter: scan, price, money, receipt. It also edits a saved sale, by making the bill that takes its place. */
 export function SaleWizard() {
   const { pick } = useUiLanguage()
-  const navigate = useNavigate()
   const isWide = useIsWideScreen()
   const trades = useTradeLines()
   const role = useSession(({ me }) => me?.user.role)
@@ -65,6 +64,8 @@ export function SaleWizard() {
   const search = useStockSearch()
   const cart = useCart(bill, change, sellsPastZero, () => {
     closeSheet()
+    // A search for this one unit would find no other.
+    if (search.units?.length === 1) search.setText('')
     wizard.go(howMuch)
   })
   const scans = useCartScans(cart, {
@@ -106,9 +107,7 @@ export function SaleWizard() {
     scans.forget()
     search.clear()
     sending.forgetError()
-    wizard.go(sale ? done : whichPhone)
-    // Or a reload would bring the unit, the customer or the edit of the last bill back.
-    navigate('/sale/new', { replace: true })
+    wizard.finish(sale ? done : whichPhone)
   }
 
   function held() {
@@ -124,6 +123,11 @@ export function SaleWizard() {
     sending.forgetError()
     wizard.go(howMuch)
   }
+
+  // At a desk the two steps are one page.
+  const page = isWide && !saved ? whichPhone : step
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top
+  useLayoutEffect(() => void window.scrollTo(0, 0), [page])
 
   // F2 or the menu, on the receipts of the last sale, mean the next one.
   useOpenedAgain(() => saved && startAnew())

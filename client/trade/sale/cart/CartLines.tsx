@@ -1,6 +1,6 @@
 import { useId, useState } from 'react'
 import { useTradeLines } from '../../../foundation/connection/session.ts'
-import { AmountField, Button, ChipButton, HelpButton } from '../../../foundation/kit/index.ts'
+import { AmountField, Button, ChipButton, HelpButton, onEnter } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { Bill, CartItemLine, CartLine, ChangeBill } from '../bill.ts'
@@ -104,12 +104,8 @@ function GroupPrice({
         label="sale.priceEach"
         value={typed}
         onChange={setTyped}
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter') return
-          // Here it sets the prices: it must not sell at the old ones.
-          event.preventDefault()
-          set()
-        }}
+        // Here it sets the prices: it must not sell at the old ones.
+        onKeyDown={onEnter(set)}
         right={
           <Button
             type="button"

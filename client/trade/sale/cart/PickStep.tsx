@@ -96,7 +96,7 @@ export function PickStep({ search, cart, onPickItem }: Props) {
             {trades.accessories && (
               <Button
                 type="button"
-                size="sm"
+                size="md"
                 className="flex-1 px-3!"
                 variant={trades.devices ? 'secondary' : 'primary'}
                 text="items.sellButton"

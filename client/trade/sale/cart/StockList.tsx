@@ -61,7 +61,7 @@ export const StockSearchBox = ({
     placeholder="stock.searchPlaceholder"
     value={search.text}
     onChange={search.setText}
-    onEnter={() => search.isSettled && search.units?.length === 1 && onPick(search.units[0]!)}
+    onTake={() => search.isSettled && search.units?.length === 1 && onPick(search.units[0]!)}
   />
 )
 

@@ -1,5 +1,5 @@
 import { ScanLine } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { isOnShelf } from '../../../../contract/stock/values.ts'
@@ -67,11 +67,15 @@ function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
     : { missed: { code, isOutOfStock: Boolean(item) } }
 }
 
-export function ScanNote({ missed: { code, unit, isOutOfStock } }: { missed: MissedScan }) {
+export function ScanNote({ missed }: { missed: MissedScan }) {
+  const { code, unit, isOutOfStock } = missed
+  const note = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however far down the bill is
+  useEffect(() => void note.current!.scrollIntoView({ block: 'center' }), [missed])
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
   return (
-    <div role="alert">
+    <div ref={note} role="alert">
       <Notice
         tone="payable"
         icon={<ScanLine size={20} />}

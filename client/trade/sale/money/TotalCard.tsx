@@ -8,10 +8,12 @@ export function TotalCard({ bill, figures: { total, tax, rate, rest } }: Omit<Mo
   const isByItem = bill.misc.some(({ tax_rate }) => tax_rate != null && tax_rate !== rate)
   return (
     <div className="card px-4 py-2">
-      <div className="flex items-center gap-1">
-        <Text text="common.total" bold />
-        <HelpButton term="sale.total" size="sm" />
-        <span data-testid="sale-total" className="number ms-auto text-3xl font-extrabold text-ink">
+      <div className="flex items-center justify-between gap-3">
+        <span className="flex items-center gap-1">
+          <Text text="common.total" bold />
+          <HelpButton term="sale.total" size="sm" />
+        </span>
+        <span data-testid="sale-total" className="number text-3xl font-extrabold text-ink">
           {formatMoney(total)}
         </span>
       </div>

@@ -1,0 +1,261 @@
+import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { beforeAll, expect, test } from 'vitest'
+import { AccessoryItem, ItemPrice } from '../../../contract/accessories/items.ts'
+import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
+import { HeldSale } from '../../../contract/trade/held-sales.ts'
+import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
+import type { Role } from '../../../contract/users/users.ts'
+import { presetDrafts } from '../../foundation/drafts.ts'
+import { installScanListener } from '../../foundation/scan/scanner.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { aParty } from '../../testing/records.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { type Bill, saleLineOf } from './bill.ts'
+import { SaleWizard } from './SaleWizard.tsx'
+import { aUnit } from './testing.ts'
+
+beforeAll(() => installScanListener())
+
+const open = (query = '', role: Role = 'owner') =>
+  openScreen(
+    <>
+      <SaleWizard />
+      <Address />
+    </>,
+    role,
+    `/sale/new${query}`,
+  )
+function openWith(fields: Partial<Bill>, role?: Role) {
+  presetDrafts('sale.', { ...fields, step: 1 })
+  return open('?step=2', role)
+}
+const button = (name: string | RegExp) => screen.getAllByRole<HTMLButtonElement>('button', { name }).at(-1)!
+const values = (label: string) =>
+  screen.queryAllByLabelText<HTMLInputElement>(label).map(({ value }) => value)
+const total = () => screen.getByTestId('sale-total').textContent
+const sent = (requests: Asked[], address: string) => requests.filter((asked) => asked.address === address)
+const scan = (code: string) =>
+  act(async () => {
+    for (const key of [...code, 'Enter']) fireEvent.keyDown(document.body, { key })
+  })
+
+const cable = { id: 'cable', name: 'Cable', name_ur: null, sku: 'C-1', qty: 2, price: 300 }
+const found = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
+
+test('a scanned item grows up to its stock, and its price follows the customer until one is typed', async () => {
+  serve({
+    'GET /parties': [aParty({ wholesale: true })],
+    'GET /barcodes/lookup': found({ item: cable, sellable: true }),
+    'GET /accessories/:id/price': ({ query }) =>
+      aRecord(ItemPrice, {
+        qty: 2,
+        ...(query.party_id ? { price: 250, tier: 'wholesale' } : { price: 300 }),
+      }),
+  })
+  await open()
+  for (let times = 3; times--; ) await scan('CABLE-01')
+  await waitFor(() => expect(total()).toBe('Rs. 600'))
+
+  await tap(button(/^Ali/))
+  await screen.findByText('Dealer price')
+  expect(total()).toBe('Rs. 500')
+  type(screen.getByLabelText('Unit price'), '280')
+  await tap(button('Change'))
+  expect(total()).toBe('Rs. 560')
+})
+
+test.each([
+  [
+    'a sold phone',
+    found({ device: { id: 'a15', brand_name: '', model_name: '', imei1: '' }, status: 'sold' }),
+    'This phone is not in stock',
+    'Return',
+    '/return/new?device=a15',
+  ],
+  [
+    'an item that is out',
+    found({ item: cable }),
+    'No stock left of this item',
+    'Add it',
+    '/purchase/new?code=A%2F1234',
+  ],
+  ['a failed look-up', refusal(500), 'Item not found', 'Add it', '/purchase/new?code=A%2F1234'],
+])('the scan of %s says so, and leads on', async (_, answer, note, way, address) => {
+  serve({ 'GET /barcodes/lookup': answer })
+  await open()
+  await scan('A/1234')
+  await screen.findByText(note)
+  expect(screen.queryByTestId('cart-line')).toBeNull()
+  await tap(button(way))
+  screen.getByText(address)
+})
+
+test('several phones are picked at once, and those of one model get one price', async () => {
+  const shelf = [
+    aUnit(),
+    aUnit({ id: 'b', imei1: '2' }),
+    aUnit({ id: 'c', imei1: '3', model_name: 'Galaxy S24' }),
+  ]
+  serve({
+    'GET /devices': shelf,
+    'GET /devices/:id': ({ params }) => shelf.find(({ id }) => id === params.id),
+  })
+  await open()
+  await tap(screen.getByLabelText('Pick several'))
+  for (const box of screen.getAllByLabelText(/^Samsung/).reverse()) await tap(box)
+  await tap(button('Add 3 to the bill'))
+  screen.getByText('Samsung Galaxy A15 × 2')
+  type(screen.getByLabelText('Price each'), '46000')
+  await tap(button('Set for all 2'))
+  expect(values('Sold for (Rs)')).toEqual(['46,000', '46,000', '45,000'])
+})
+
+test('skipping one phone’s ID check does not pass a flagged phone that comes later', async () => {
+  const stolen = aUnit({ id: 'x', model_name: 'Note 9', verification_status: 'flagged' })
+  serve({ 'GET /devices': [stolen], 'GET /devices/:id': stolen })
+  await openWith({ lines: [saleLineOf(aUnit({ verification_status: 'pending' }))], walkIn: true })
+  await tap(button(/^Skip and sell/))
+  expect(button('Complete sale').disabled).toBe(false)
+  await tap(button(/Note 9/))
+  expect(values('Selling without ID check? Write why')).toEqual([''])
+  expect(button('Complete sale').disabled).toBe(true)
+})
+
+test.each([
+  ['owner', true],
+  ['salesman', false],
+] as const)('before he sells, the %s sees what happens to the asking price', async (role, seesCost) => {
+  serve({ 'POST /sales': refusal(403, 'approval_required') })
+  const line = {
+    ...saleLineOf(aUnit()),
+    price: '42000',
+    revise: true,
+    new_asking: '43000',
+    asking_reason: 'Old stock',
+  }
+  await openWith({ lines: [line], walkIn: true }, role)
+  await tap(button('Complete sale'))
+  const sheet = within(screen.getByRole('dialog'))
+  sheet.getByText('Asking changed 45,000 → 43,000 · Old stock')
+  sheet.getByText('Rs. 1,000 under the asking price')
+  expect([sheet.queryByText('40,000'), sheet.queryByText('Profit 2,000')].map(Boolean)).toEqual([
+    seesCost,
+    seesCost,
+  ])
+
+  await tap(button('Confirm and make the bill'))
+  await sheet.findByText(/needs the owner or manager/)
+  expect(sheet.queryByRole('button', { name: /^Confirm/ })).toBeNull()
+})
+
+test('a held cart leaves the list only once it is in the wizard, and only a real answer drops a phone', async () => {
+  const lines = ['a15', 'sold', 'deleted'].map((id) => ({ ...saleLineOf(aUnit({ id })), price: '44000' }))
+  const answers: Answers = {
+    'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines, discount: '500', party: aParty() } })],
+    'GET /devices/:id': refusal(502),
+  }
+  const requests = serve(answers)
+  await open()
+  await tap(button(/^Held sales/))
+  await tap(button('Resume'))
+  await within(screen.getByRole('dialog')).findByRole('alert')
+  expect(sent(requests, 'DELETE /sales/held/:id')).toEqual([])
+
+  answers['GET /devices/:id'] = ({ params: { id } }) =>
+    id === 'deleted' ? refusal(404, 'not_found') : aUnit({ status: id === 'sold' ? 'sold' : 'faulty' })
+  await tap(button('Resume'))
+  await screen.findByText(/^2 phone\(s\) on this bill were sold/)
+  expect(total()).toBe('Rs. 43,500')
+  expect(sent(requests, 'DELETE /sales/held/:id')).toHaveLength(1)
+})
+
+test('a bill stays while it cannot be held, and is held under its customer’s name', async () => {
+  const answers: Answers = { 'POST /sales/held': refusal(500) }
+  const requests = serve(answers)
+  await openWith({ lines: [saleLineOf(aUnit())], party: aParty() })
+  await tap(button('Hold sale'))
+  type(screen.getByLabelText(/^Name to find it/), ' ')
+  await tap(button('Hold'))
+  expect(total()).toBe('Rs. 45,000')
+  delete answers['POST /sales/held']
+  await tap(button('Hold'))
+  await screen.findByText(/^Sale held/)
+  expect(sent(requests, 'POST /sales/held')[1]!.body).toMatchObject({ label: 'Ali', total: 45_000, items: 1 })
+  expect(screen.queryByTestId('cart-line')).toBeNull()
+})
+
+const savedSale = aRecord(Sale, {
+  no: 'INV-000007',
+  party_id: 'ali',
+  tax_rate: 10,
+  total: 50_550,
+  paid: 20_000,
+  due_date: '2027-01-10',
+  lines: [
+    aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, warranty_days: 30 }),
+    aRecord(SaleLine, { accessory_id: 'cable', description: 'Cable', qty: 2, unit_price: 500 }),
+    aRecord(SaleLine, {
+      description: 'Glass',
+      qty: 1,
+      unit_price: 200,
+      returned_at: '2026-01-01T00:00:00.000Z',
+    }),
+  ],
+})
+
+test('an edit is loaded whole or not at all, replaces its bill once, and the next sale is a new one', async () => {
+  const answers: Answers = {
+    'GET /sales/:id': savedSale,
+    'GET /sales/held': [aRecord(HeldSale, {})],
+    'GET /devices': [aUnit({ id: 'next', model_name: 'Note 9' })],
+    'GET /devices/:id': ({ params }) => aUnit({ id: params.id! }),
+    'GET /accessories/:id': aRecord(AccessoryItem, { tax_rate: 5 }),
+    'GET /parties/:id': refusal(500),
+    'POST /sales/:id/replace': noAnswer,
+  }
+  const requests = serve(answers)
+  await open('?replace=old')
+  await screen.findByTestId('load-error')
+  expect(screen.queryByRole('button', { name: 'Complete sale' })).toBeNull()
+  answers['GET /parties/:id'] = aParty()
+  await tap(button('Try again'))
+  await screen.findByText(/^Editing bill INV-000007/)
+  expect(total()).toBe('Rs. 50,550')
+  expect(screen.queryByRole('button', { name: /^(Hold sale|Held sales)/ })).toBeNull()
+  expect(button('Complete sale').disabled).toBe(true)
+
+  type(screen.getByLabelText('Reason'), ' Wrong price ')
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  delete answers['POST /sales/:id/replace']
+  await tap(button('Confirm and make the bill'))
+  await screen.findByText('Sale complete')
+  screen.getByText('/sale/new')
+  const [lost, answered] = sent(requests, 'POST /sales/:id/replace')
+  expect(answered!.headers['Idempotency-Key']).toBe(lost!.headers['Idempotency-Key'])
+  expect(answered!.body).toMatchObject({
+    reason: 'Wrong price',
+    paid: 20_000,
+    due_date: '2027-01-10',
+    devices: [{ device_id: 'a15', warranty_days: 30 }],
+    misc: [{ accessory_id: 'cable', qty: 2 }],
+  })
+
+  await tap(button('Another sale'))
+  await tap(button(/Note 9/))
+  await tap(screen.getByRole('checkbox', { name: /^Walk-in/ }))
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  expect(sent(requests, 'POST /sales')).toMatchObject([
+    { body: { party_id: null, paid: 45_000, tax_rate: 0 } },
+  ])
+})
+
+test('the address brings a phone and a customer, and no edit to a salesman', async () => {
+  const requests = serve({ 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty({ name: 'Usman' }) })
+  await open('?replace=old&device=a15&party=ali', 'salesman')
+  await screen.findByText('Usman')
+  expect(total()).toBe('Rs. 45,000')
+  expect(sent(requests, 'GET /sales/:id')).toEqual([])
+})

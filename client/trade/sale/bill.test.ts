@@ -1,0 +1,162 @@
+import { expect, test } from 'vitest'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { Role } from '../../../contract/users/users.ts'
+import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { aParty } from '../../testing/records.ts'
+import { type Bill, type CartItemLine, newBill, saleLineOf } from './bill.ts'
+import { billFigures } from './figures.ts'
+import { saleRequestOf } from './request.ts'
+import { findUnfinished } from './rules.ts'
+import { aUnit } from './testing.ts'
+
+const phone = (price = '45000', unit: Partial<Device> = {}) => ({ ...saleLineOf(aUnit(unit)), price })
+const cable = (line: Partial<CartItemLine> = {}) => ({
+  key: 'k',
+  description: 'Cable',
+  qty: '1',
+  unit_price: '1000',
+  ...line,
+})
+/** One phone at 45,000, in cash, to a walk-in customer. */
+const aBill = (bill: Partial<Bill>): Bill => ({ ...newBill(), lines: [phone()], walkIn: true, ...bill })
+const udhaar = newPaymentDraft('udhaar')
+const abroad = (foreign: string) => ({
+  ...newPaymentDraft('remittance'),
+  foreign,
+  rate: '100',
+  sender: 'Asif',
+})
+const plan = (form: Partial<Bill['inst']> = {}) => ({ ...newBill().inst, on: true, ...form })
+const party = aParty({ balance: 500 })
+
+test.each<[string, Partial<Bill>, object, object?]>([
+  ['takes 18 where the shop has no rate', { taxOn: true }, { rate: 18, total: 53_100 }, { tax_rate: 0 }],
+  ['takes the shop’s rate while none is typed', { taxOn: true }, { tax: 4_500 }, { tax_rate: 10 }],
+  [
+    'has no tax at a typed 0',
+    { taxOn: true, taxRate: '0', misc: [cable({ tax_rate: 18 })] },
+    { total: 46_000 },
+  ],
+  [
+    'leaves out a phone that was taxed at import',
+    { taxOn: true, lines: [phone('50000')], misc: [cable()], discount: '500' },
+    { tax: 178.24, total: 50_678.24 },
+    { phones_tax_at_import: true },
+  ],
+  [
+    'adds nothing to a price that holds its tax',
+    { taxOn: true, lines: [], misc: [cable({ unit_price: '11800', tax_rate: 18, tax_inclusive: true })] },
+    { tax: 1_800, total: 11_800 },
+  ],
+  ['is paid no more than its total', { payment: udhaar, paidNow: '50000' }, { paid: 45_000, rest: 0 }],
+  [
+    'leaves the rest of a remittance on udhaar',
+    { payment: abroad('430') },
+    { paid: 43_000, rest: 2_000, advance: 0 },
+  ],
+  ['keeps what a remittance holds above it', { payment: abroad('460') }, { paid: 45_000, advance: 1_000 }],
+  ['gives no change for too little cash', { cashGiven: '44000' }, { tendered: undefined, change: 0 }],
+  [
+    'keeps no more of the change than is owed',
+    { party, cashGiven: '45800', toKhata: true },
+    { change: 800, kept: 500 },
+  ],
+  [
+    'rounds a month up to the rupee',
+    { lines: [phone('60000')], inst: plan(), paidNow: '10000' },
+    { monthly: 8_334 },
+  ],
+])('a bill %s', (_, bill, figures, shop = {}) => {
+  expect(billFigures(aBill(bill), shop)).toMatchObject(figures)
+})
+
+const flagged = [phone('45000', { verification_status: 'flagged' })]
+const pending = [phone('45000', { verification_status: 'pending' })]
+const onPlan = (monthly: string) => ({
+  party,
+  lines: [phone('60000')],
+  paidNow: '10000',
+  inst: plan({ monthly }),
+})
+
+test.each<[string, Partial<Bill>, string | undefined, Role?]>([
+  ['in cash to a walk-in', {}, undefined],
+  ['without a buyer', { walkIn: false }, 'customer'],
+  ['on udhaar to a walk-in', { payment: udhaar }, 'customer'],
+  ['on udhaar to a customer', { payment: udhaar, party }, undefined],
+  ['with money from abroad left over and no khata for it', { payment: abroad('460') }, 'customer'],
+  ['with a negative amount paid', { payment: udhaar, party, paidNow: '-5' }, 'payment'],
+  ['by transfer without its bank', { payment: newPaymentDraft('online') }, 'payment'],
+  ['with a negative discount', { discount: '-5' }, 'discount'],
+  ['that the discount eats up', { discount: '45000' }, 'discount'],
+  ['with a tax of 180 %', { taxOn: true, taxRate: '180' }, 'tax'],
+  ['with a unit without a price', { lines: [phone('')], misc: [cable()] }, 'lines'],
+  ['with an emptied quantity', { misc: [cable({ qty: '' })] }, 'lines'],
+  ['with a line without a name', { misc: [cable({ description: ' ' })] }, 'lines'],
+  ['with more than is in stock', { misc: [cable({ qty: '3', stock: 2 })] }, 'lines'],
+  ['at a loss that nobody accepted', { lines: [phone('39000')] }, 'loss'],
+  ['at a loss that a manager accepted', { lines: [phone('39000')], lossOk: true }, undefined, 'manager'],
+  ['at a loss by a salesman', { lines: [phone('39000')], lossOk: true }, 'loss', 'salesman'],
+  ['before the ID check', { lines: pending }, 'check'],
+  ['that skips the ID check', { lines: pending, overrideReason: 'Known' }, undefined, 'salesman'],
+  ['of a flagged phone by a manager', { lines: flagged, overrideReason: 'Cleared' }, 'check', 'manager'],
+  ['of a flagged phone with two letters of a reason', { lines: flagged, overrideReason: ' ok ' }, 'check'],
+  ['of a flagged phone by the owner', { lines: flagged, overrideReason: 'Cleared' }, undefined],
+  ['whose plan leaves nothing for its last month', onPlan('10000'), 'plan'],
+  ['whose plan does', onPlan('9000'), undefined],
+])('what a sale %s still wants', (_, fields, part, role = 'owner') => {
+  const bill = aBill(fields)
+  expect(findUnfinished(bill, billFigures(bill), { role, sellsPastZero: false })).toBe(part)
+})
+
+// Typed under one way of paying, and still there when another is chosen.
+const typed = {
+  party,
+  cashGiven: '50000',
+  toKhata: true,
+  paidNow: '5000',
+  dueDate: '2027-01-10',
+  taxRate: '5',
+}
+const online = { ...newPaymentDraft('online'), bank: 'HBL' }
+
+test.each<[string, Partial<Bill>, object]>([
+  ['cash', {}, { paid: 45_000, cash_tendered: 50_000, khata_adjust: 500 }],
+  ['a transfer', { payment: online }, { paid: 45_000, payment: { method: 'online', bank: 'HBL' } }],
+  [
+    'udhaar',
+    { payment: udhaar, partPay: online },
+    { paid: 5_000, due_date: '2027-01-10', payment: { method: 'online', bank: 'HBL' } },
+  ],
+  [
+    'installments',
+    { inst: plan({ dueDay: '' }) },
+    {
+      paid: 5_000,
+      installments: expect.objectContaining({ months: 6, monthly: null, due_day: 10, first_due: null }),
+    },
+  ],
+])('a sale by %s sends only what belongs to it', (_, fields, money) => {
+  const bill = aBill({ ...typed, lossOk: true, ...fields })
+  const { devices, misc, ...sent } = saleRequestOf(bill, billFigures(bill))
+  expect(sent).toEqual({ party_id: 'ali', discount: 0, tax_rate: 0, below_cost_ok: false, ...money })
+})
+
+test('a unit is sent with its new asking price, and what of its box is given and owed', () => {
+  const acc = {
+    box: { state: 'now', date: '' },
+    charger: { state: 'later', date: '' },
+    cable: { state: 'no', date: '' },
+  } as const
+  const bill = aBill({ lines: [{ ...phone(), acc, warranty_days: '7', revise: true, new_asking: '44000' }] })
+  expect(saleRequestOf(bill, billFigures(bill)).devices).toEqual([
+    {
+      device_id: 'a15',
+      price: 45_000,
+      warranty_days: 7,
+      new_asking_price: 44_000,
+      accessories_given: ['box'],
+      accessories_pending: [{ kind: 'charger', promised_at: null }],
+    },
+  ])
+})
