@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ItemRow } from '../../contract/accessories/items.ts'
-import { Badge, Facts } from '../foundation/kit/index.ts'
+import { Badge, Facts, MoneyAmount } from '../foundation/kit/index.ts'
 import { nameOf } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { itemKindLabel } from './record.ts'
@@ -32,3 +32,18 @@ export function ItemFacts({ item, first, last }: { item: ItemRow; first?: ReactN
 
 export const LowStockBadge = ({ item }: { item: ItemRow }) =>
   item.low_stock && <Badge text={item.qty <= 0 ? 'acc.outOfStock' : 'acc.low'} tone="bad" />
+
+interface EndProps {
+  figure: ReactNode
+  alarming?: boolean
+  /** Null where this user may not see it. */
+  money: number | null | undefined
+}
+
+/** The end of a row: a count, and under it what one piece or all of them come to. */
+export const FigureOverMoney = ({ figure, alarming = false, money }: EndProps) => (
+  <span className="flex flex-col items-end">
+    <bdi className={`font-bold ${alarming ? 'text-payable' : 'text-ink'}`}>{figure}</bdi>
+    {money != null && <MoneyAmount value={money} tone="muted" size="sm" />}
+  </span>
+)

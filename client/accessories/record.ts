@@ -1,5 +1,6 @@
 import { defaultItemKinds, hiddenItemKinds } from '../../contract/accessories/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
+import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { keyOf, type TextValue, translator } from '../foundation/text/translator.ts'
 
 /* What every screen needs that shows an item. */
@@ -27,3 +28,6 @@ export function useItemKinds(): string[] {
   for (const kind of hiddenItemKinds) offered.delete(kind)
   return [...offered]
 }
+
+export const useDeleteItem = () =>
+  useShopMutation('DELETE', (id: string) => `/api/v1/accessories/${id}`, { body: () => undefined }).mutateAsync

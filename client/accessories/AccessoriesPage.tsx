@@ -1,0 +1,221 @@
+import { ChartColumn, Plus, SlidersHorizontal } from 'lucide-react'
+import { memo, useState } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
+import type { ItemRow } from '../../contract/accessories/items.ts'
+import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
+import { RowActions } from '../foundation/corrections/index.ts'
+import { formatNumber } from '../foundation/format/index.ts'
+import {
+  Badge,
+  BottomSheet,
+  ChipButton,
+  ChoiceChips,
+  Column,
+  Columns,
+  FilterChip,
+  HelpButton,
+  ListRow,
+  MoneyAmount,
+  PageHeader,
+  SearchBox,
+  SegmentedChoice,
+  SquareButton,
+  VirtualRows,
+  WithHelp,
+} from '../foundation/kit/index.ts'
+import { useBarcodeScan } from '../foundation/scan/index.ts'
+import { useSettledText } from '../foundation/settledText.ts'
+import { nameOf } from '../foundation/text/translator.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { StockKindChips } from '../stock/list/StockKindChips.tsx'
+import { ItemForm } from './form/ItemForm.tsx'
+import { ItemFacts, ItemName, LowStockBadge } from './ItemLines.tsx'
+import { PendingBoxItems } from './PendingBoxItems.tsx'
+import { gradeLabel, itemKindLabel, useDeleteItem, useItemOptions } from './record.ts'
+
+const itemListTabs = [
+  { value: 'stock', text: 'acc.qty' },
+  { value: 'low', text: 'acc.low' },
+  { value: 'pending', text: 'acc.pending' },
+] as const
+type Tab = (typeof itemListTabs)[number]['value']
+
+interface Filters {
+  brand: string
+  grade: string
+  out: boolean
+  category: string
+}
+
+/** Everything that the shop keeps by count. */
+export function AccessoriesPage() {
+  const [params] = useSearchParams()
+  // The kind chips and the search at the top lead from this page to itself, with another address.
+  return <ItemList key={params.toString()} params={params} />
+}
+
+function ItemList({ params }: { params: URLSearchParams }) {
+  const navigate = useNavigate()
+  const [tab, setTab] = useState<Tab>(params.get('tab') === 'low' ? 'low' : 'stock')
+  const [search, setSearch] = useState(params.get('q') ?? '')
+  const [filters, setFilters] = useState<Filters>({
+    brand: '',
+    grade: '',
+    out: params.get('out') === '1',
+    category: params.get('category') ?? '',
+  })
+  const [adding, setAdding] = useState(false)
+  const q = useSettledText(search.trim())
+  const { out, ...named } = filters
+  const query = queryString({ low_only: tab === 'low' || undefined, q, ...named, out_only: out || undefined })
+  const items = useShopQuery(['accessories', tab, query], tab === 'pending' ? null : `/api/v1/accessories${query}`, {
+    search: Boolean(q),
+  })
+  const mayChange = useIsOwnerOrManager()
+  const remove = useDeleteItem()
+  useBarcodeScan(tab === 'pending' ? undefined : setSearch)
+
+  return (
+    <>
+      <PageHeader
+        title="acc.title"
+        help="items.page"
+        right={<SquareButton icon={<Plus size={22} />} text="acc.new" tone="bg-emerald text-white" onClick={() => setAdding(true)} />}
+      />
+      <div className="mb-3">
+        <StockKindChips value="items" onChange={(category) => navigate(`/stock${queryString({ category })}`)} />
+      </div>
+      <Columns split="narrow-wide">
+        <Column>
+          <WithHelp help={`items.tabs.${tab}`}>
+            <SegmentedChoice options={itemListTabs} value={tab} onChange={setTab} />
+          </WithHelp>
+          {tab !== 'pending' && (
+            <>
+              <SearchBox value={search} onChange={setSearch} placeholder="items.search" scan help="common.search" />
+              <ItemFilters value={filters} onChange={(changes) => setFilters({ ...filters, ...changes })} />
+            </>
+          )}
+        </Column>
+        <Column>
+          {tab === 'pending' ? (
+            <PendingBoxItems />
+          ) : (
+            <VirtualRows rows={items.data} error={items.error} retry={items.refetch} empty="acc.none" keyOf={({ id }) => id}>
+              {(item) => <ItemListRow item={item} onDelete={mayChange ? remove : undefined} />}
+            </VirtualRows>
+          )}
+        </Column>
+      </Columns>
+      <BottomSheet open={adding} onClose={() => setAdding(false)} title="acc.new">
+        <ItemForm
+          onDone={(item, all = []) => {
+            setAdding(false)
+            if (all.length < 2) return navigate(`/accessories/${item.id}`)
+            setTab('stock')
+            setFilters({ brand: '', grade: '', out: false, category: '' })
+            setSearch(item.name)
+          }}
+        />
+      </BottomSheet>
+    </>
+  )
+}
+
+function ItemFilters({ value, onChange }: { value: Filters; onChange: (changes: Partial<Filters>) => void }) {
+  const { brand, grade, out, category } = value
+  const navigate = useNavigate()
+  const mayReport = useIsOwnerOrManager()
+  const { brands = [], grades = [] } = useItemOptions().data ?? {}
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <div className="flex flex-wrap items-center gap-1.5">
+        <ChoiceChips
+          help="items.filters"
+          options={[{ value: true, text: 'acc.filters', icon: <SlidersHorizontal size={16} /> }]}
+          value={open || Boolean(brand || grade || out)}
+          onChange={() => setOpen(!open)}
+        />
+        {mayReport && (
+          <>
+            <ChipButton icon={<ChartColumn size={16} />} text="acc.reports" onClick={() => navigate('/accessories/reports')} />
+            <HelpButton term="items.reportsLink" />
+          </>
+        )}
+        {brand && <FilterChip text={{ en: brand }} onRemove={() => onChange({ brand: '' })} />}
+        {grade && <FilterChip text={gradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
+        {out && <FilterChip text="acc.outOfStock" onRemove={() => onChange({ out: false })} />}
+        {category && <FilterChip text={itemKindLabel(category)} onRemove={() => onChange({ category: '' })} />}
+      </div>
+      {open && (
+        <div className="card space-y-4 p-4">
+          <ChoiceChips
+            label="acc.brand"
+            help="items.brand"
+            options={[{ value: '', text: 'acc.allBrands' }, ...brands.map((name) => ({ value: name, text: { en: name } }))]}
+            value={brand}
+            onChange={(tapped) => onChange({ brand: tapped === brand ? '' : tapped })}
+          />
+          <ChoiceChips
+            label="acc.grade"
+            help="items.grade"
+            options={[
+              { value: '', text: 'acc.allGrades' },
+              ...grades.filter((one) => one !== 'unspecified').map((one) => ({ value: one, text: gradeLabel(one) })),
+            ]}
+            value={grade}
+            onChange={(tapped) => onChange({ grade: tapped === grade ? '' : tapped })}
+          />
+          <ChoiceChips
+            help="items.outOfStock"
+            options={[{ value: true, text: 'acc.outOfStock' }]}
+            value={out}
+            onChange={() => onChange({ out: !out })}
+          />
+        </div>
+      )}
+    </>
+  )
+}
+
+// Remembered: scrolling through thousands draws each row once.
+const ItemListRow = memo(({ item, onDelete }: { item: ItemRow; onDelete: ((id: string) => Promise<unknown>) | undefined }) => {
+  const navigate = useNavigate()
+  const { pick } = useUiLanguage()
+  return (
+    <ListRow
+      whole
+      title={
+        <>
+          <ItemName item={item} /> {item.grade !== 'unspecified' && <Badge text={gradeLabel(item.grade)} />}
+        </>
+      }
+      sub={
+        <>
+          <ItemFacts item={item} first={<span className="number">{item.sku}</span>} />{' '}
+          {item.location && <Badge text={{ en: item.location }} />} <LowStockBadge item={item} />
+        </>
+      }
+      right={
+        <span className="flex flex-col items-end">
+          <b className={`number text-lg ${item.qty < 0 ? 'text-payable' : 'text-ink'}`}>{formatNumber(item.qty)}</b>
+          <MoneyAmount value={item.price} tone="muted" size="sm" />
+        </span>
+      }
+      onClick={() => navigate(`/accessories/${item.id}`)}
+      actions={
+        onDelete && (
+          <RowActions
+            editTo={`/accessories/${item.id}?edit=1`}
+            warn="accessory"
+            name={[pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')}
+            canDelete
+            onDelete={() => onDelete(item.id)}
+          />
+        )
+      }
+    />
+  )
+})

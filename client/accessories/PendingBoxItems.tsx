@@ -1,0 +1,49 @@
+import type { PendingBoxItem } from '../../contract/stock/from-items.ts'
+import { useShopQuery } from '../foundation/connection/queries.ts'
+import { useShopMutation } from '../foundation/connection/shopMutation.ts'
+import { formatDate } from '../foundation/format/index.ts'
+import { Badge, ChipButton, ErrorNote, Facts, ListRow, VirtualRows } from '../foundation/kit/index.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+
+/** Boxes and chargers of phones that the seller still owes, or that the shop has promised a buyer. */
+export function PendingBoxItems() {
+  const { data, error, refetch } = useShopQuery(['acc-pending'], '/api/v1/accessories/pending')
+  return (
+    <VirtualRows rows={data} error={error} retry={refetch} empty="acc.none" keyOf={(row) => row.item_id + row.pending_from}>
+      {(thing) => <PendingRow thing={thing} />}
+    </VirtualRows>
+  )
+}
+
+function PendingRow({ thing }: { thing: PendingBoxItem }) {
+  const { pick } = useUiLanguage()
+  const { item_id, pending_from, party_name, party_phone } = thing
+  const deliver = useShopMutation('POST', () => `/api/v1/accessories/pending/${item_id}/deliver`)
+  const day = thing.promised_to_customer_at ?? thing.expected_at
+  return (
+    <>
+      <ListRow
+        whole
+        title={
+          <Facts>
+            {pick(`stock.acc.${thing.kind}`)}
+            {thing.device_label}
+          </Facts>
+        }
+        sub={
+          <>
+            {pending_from === 'vendor' ? <Badge text="acc.fromVendor" tone="warn" /> : <Badge text="acc.toCustomer" tone="bad" />}{' '}
+            <Facts>
+              {party_name}
+              {party_name && party_phone && <span className="number">{party_phone}</span>}
+              {day && <span className="number">{formatDate(day)}</span>}
+            </Facts>{' '}
+            {thing.overdue && <Badge text="repair.overdue" tone="bad" />}
+          </>
+        }
+        actions={<ChipButton text="acc.markDelivered" disabled={deliver.isPending} onClick={() => deliver.mutate({ pending_from })} />}
+      />
+      <ErrorNote error={deliver.error} />
+    </>
+  )
+}

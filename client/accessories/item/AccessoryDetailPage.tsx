@@ -1,0 +1,111 @@
+import { ArrowLeftRight, Barcode, Pencil, SlidersHorizontal, Trash2, Watch } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useNavigate, useParams, useSearchParams } from 'react-router'
+import type { AccessoryItem } from '../../../contract/accessories/items.ts'
+import { isUnitKind } from '../../../contract/accessories/values.ts'
+import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
+import { ConfirmDelete } from '../../foundation/corrections/index.ts'
+import { BottomSheet, Button, Column, Columns, LoadState, PageHeader, SquareButton, WithHelp } from '../../foundation/kit/index.ts'
+import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { ItemReservationsPanel } from '../../stock/reservations/ReservationPanels.tsx'
+import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
+import { ItemForm } from '../form/ItemForm.tsx'
+import { useDeleteItem, useItemQuery } from '../record.ts'
+import { AdjustSheet, MakeUnitSheet } from './CountSheets.tsx'
+import { CountCard, DetailsCard } from './ItemCards.tsx'
+import { ItemBatches, ItemTimeline } from './ItemHistory.tsx'
+import { ItemVariantsPanel } from './ItemVariantsPanel.tsx'
+
+export function AccessoryDetailPage() {
+  const { data: item, error, refetch } = useItemQuery(useParams().id)
+  if (item) return <ItemPage key={item.id} item={item} />
+  return (
+    <>
+      <PageHeader title="acc.title" />
+      <LoadState error={error} retry={refetch} />
+    </>
+  )
+}
+
+function ItemPage({ item }: { item: AccessoryItem }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const [params] = useSearchParams()
+  const mayChange = useIsOwnerOrManager()
+  const mayAddVariants = useSession(({ me }) => me?.user.role !== 'technician')
+  const hasBranches = useSession(({ me }) => (me?.shops.length ?? 0) > 1)
+  const [sheet, setSheet] = useState<'edit' | 'delete' | 'adjust' | 'sticker' | 'unit' | undefined>(
+    mayChange && params.get('edit') === '1' ? 'edit' : undefined,
+  )
+  const close = () => setSheet(undefined)
+  const remove = useDeleteItem()
+  const mayTakeOut = mayChange && item.qty > 0
+  const name = [pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')
+  return (
+    <>
+      <PageHeader
+        title={{ en: name }}
+        help="items.detail"
+        right={
+          mayChange && (
+            <>
+              <SquareButton icon={<Trash2 size={20} />} text="crud.delete" tone="bg-surface text-payable" onClick={() => setSheet('delete')} />
+              <SquareButton icon={<Pencil size={20} />} text="common.edit" onClick={() => setSheet('edit')} />
+            </>
+          )
+        }
+      />
+      <Columns>
+        <Column>
+          <CountCard item={item} />
+          <div className="grid auto-cols-fr grid-flow-col gap-2">
+            {mayChange && <Action icon={<SlidersHorizontal size={20} />} text="acc.adjust" help="items.adjust" onClick={() => setSheet('adjust')} />}
+            <Action icon={<Barcode size={20} />} text="label.button" help="items.labels" onClick={() => setSheet('sticker')} />
+          </div>
+          <ItemReservationsPanel itemId={item.id} qty={item.qty} />
+          {mayTakeOut && hasBranches && (
+            <Action
+              icon={<ArrowLeftRight size={20} />}
+              text="transfer.sendBranch"
+              help="transfer.page"
+              onClick={() => navigate(`/transfers/new?item=${item.id}`)}
+            />
+          )}
+          {mayTakeOut && isUnitKind(item.category) && (
+            <Action icon={<Watch size={20} />} text="devx.makeUnit" help="items.makeUnit" onClick={() => setSheet('unit')} />
+          )}
+          <DetailsCard item={item} withCosts={mayChange} />
+          <ItemVariantsPanel item={item} canAdd={mayAddVariants} />
+        </Column>
+        <Column>
+          {mayChange && <ItemBatches itemId={item.id} />}
+          <ItemTimeline itemId={item.id} />
+        </Column>
+      </Columns>
+
+      <StickerDialog kind="items" ids={[item.id]} open={sheet === 'sticker'} onClose={close} />
+      {sheet === 'adjust' && <AdjustSheet item={item} onClose={close} />}
+      {sheet === 'unit' && isUnitKind(item.category) && <MakeUnitSheet item={item} category={item.category} onClose={close} />}
+      <BottomSheet open={sheet === 'edit'} onClose={close} title="crud.editItem">
+        <ItemForm item={item} onDone={close} />
+      </BottomSheet>
+      <ConfirmDelete
+        open={sheet === 'delete'}
+        onClose={close}
+        name={name}
+        warn="accessory"
+        onConfirm={async () => {
+          await remove(item.id)
+          navigate('/accessories', { replace: true })
+        }}
+      />
+    </>
+  )
+}
+
+const Action = ({ help, ...button }: { icon: ReactNode; text: TextValue; help: string; onClick: () => void }) => (
+  <WithHelp help={help}>
+    <Button type="button" full variant="secondary" size="md" className="px-2! *:[svg]:shrink-0" {...button} />
+  </WithHelp>
+)

@@ -1,0 +1,81 @@
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { AccessoryItem } from '../../../contract/accessories/items.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
+import { AmountField, BottomSheet, Form, NumberField, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
+import { blankDeviceLine, type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
+
+/* The two ways in which a count changes without a bill. */
+
+interface Props {
+  item: AccessoryItem
+  onClose: () => void
+}
+
+export function AdjustSheet({ item, onClose }: Props) {
+  const { pick } = useUiLanguage()
+  const [key] = useState(newUuid)
+  const [typed, setTyped] = useState('')
+  const [cost, setCost] = useState('')
+  const [note, setNote] = useState('')
+  const adjust = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/adjust`, { key: () => key })
+  const [before] = useState(item.qty)
+  const qty_delta = Number(typed) || 0
+  const save = () =>
+    adjust.mutate(
+      { qty_delta, ...(qty_delta > 0 && cost && { unit_cost: Number(cost) }), note: note.trim() },
+      { onSuccess: onClose },
+    )
+  return (
+    <BottomSheet open onClose={onClose} title="acc.adjust">
+      <Form onSubmit={save}>
+        <NumberField
+          signed
+          decimals={0}
+          label="acc.delta"
+          help="items.delta"
+          placeholder="-2"
+          // A forgotten minus is seen before it is booked.
+          suffix={`${formatNumber(before)} → ${formatNumber(before + qty_delta)}`}
+          autoFocus
+          value={typed}
+          onChange={setTyped}
+        />
+        {qty_delta > 0 && (
+          <AmountField compact label="acc.cost" help="items.adjustCost" placeholder={formatNumber(item.avg_cost)} value={cost} onChange={setCost} />
+        )}
+        <TextField label="acc.reason" help="items.reason" placeholder={pick('acc.reasonPh')} maxLength={200} value={note} onChange={setNote} />
+        <SaveButton write={adjust} disabled={!qty_delta || note.trim().length < 2} />
+      </Form>
+    </BottomSheet>
+  )
+}
+
+export function MakeUnitSheet({ item, category, onClose }: Props & { category: 'watch' | 'tablet' }) {
+  const navigate = useNavigate()
+  const [initial] = useState<DeviceFormLine>(() => ({
+    ...blankDeviceLine(),
+    category,
+    condition: 'box_pack',
+    cost: String(item.avg_cost || ''),
+    asking_price: String(item.price || ''),
+  }))
+  const make = useShopMutation('POST', () => `/api/v1/devices/from-item/${item.id}`, { key: () => initial.key })
+  function save(line: DeviceFormLine) {
+    const { device, cost, ...priced } = deviceLinePayload(line)
+    make.mutate(
+      { identity: { ...device, ...priced, cost_price: cost }, cost: cost || null },
+      { onSuccess: ({ id }) => navigate(`/stock/${id}`) },
+    )
+  }
+  return (
+    <BottomSheet open onClose={onClose} title="devx.makeUnit">
+      <Text text="devx.makeUnitHint" size="sm" tone="muted" className="mb-4" />
+      <DeviceForm initial={initial} write={make} onSave={save} />
+    </BottomSheet>
+  )
+}

@@ -1,0 +1,73 @@
+import type { ReactNode } from 'react'
+import type { AccessoryItem } from '../../../contract/accessories/items.ts'
+import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
+import { Facts, Figure, Figures, KeyValueRow, MoneyAmount } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { LowStockBadge } from '../ItemLines.tsx'
+import { gradeLabel, itemKindLabel, unitLabel } from '../record.ts'
+
+/** How many there are and what one costs the customer, coloured by how the stock stands. */
+export function CountCard({ item }: { item: AccessoryItem }) {
+  const { pick, cls } = useUiLanguage()
+  const tone = item.qty <= 0 ? 'payable' : item.low_stock ? 'gold' : 'ok'
+  return (
+    <div className="card space-y-2.5 p-2.5">
+      <Figures columns={2}>
+        <Figure label="acc.qty" help="items.qty" tone={tone} value={formatNumber(item.qty)} note={pick(unitLabel('piece'))} />
+        <Figure label="acc.price" help="items.price" tone={tone} value={formatMoney(item.price)} note={'\u00a0'} />
+      </Figures>
+      <p className={`px-1.5 text-muted ${cls('sm')}`}>
+        <Facts>
+          <span className="number">{item.sku}</span>
+          {item.barcode !== item.sku && <span className="number">{item.barcode}</span>}
+          {pick(itemKindLabel(item.category))}
+          {item.brand}
+          {item.grade !== 'unspecified' && pick(gradeLabel(item.grade))}
+        </Facts>{' '}
+        <LowStockBadge item={item} />
+      </p>
+    </div>
+  )
+}
+
+export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCosts: boolean }) {
+  const { pick } = useUiLanguage()
+  const money = (amount: number | null | undefined, after?: string | null) =>
+    amount != null && (
+      <span dir="ltr" className="number">
+        <MoneyAmount value={amount} tone="ink" size="sm" /> {after}
+      </span>
+    )
+  const build = [item.color, item.size, item.capacity, item.connector, item.wattage].filter(Boolean).join(' · ')
+  const giver = pick(item.warranty_by === 'supplier' ? 'acc.bySupplier' : 'acc.byShop')
+  const reorder = [item.reorder_level, item.max_stock].filter((level) => level !== null).join(' – ')
+  const codes = item.supplier_skus.map(({ sku, party_name }, position) => (
+    <span key={position} className="block">
+      <Facts>
+        <span className="number">{sku}</span>
+        {party_name}
+      </Facts>
+    </span>
+  ))
+  const rows: [label: TextValue, help: string, value: ReactNode][] = [
+    ['acc.compatible', 'items.compatible', item.compatible],
+    ['acc.size', 'items.size', build && <bdi dir="ltr">{build}</bdi>],
+    ['acc.warranty', 'warranty', item.warranty_days > 0 && `${item.warranty_days} · ${giver}`],
+    ['acc.location', 'items.location', item.location],
+    ['acc.wholesale', 'items.wholesale', money(item.wholesale_price)],
+    ['acc.minPrice', 'items.minPrice', withCosts && money(item.min_price)],
+    ['acc.promo', 'items.promo', money(item.promo_price, item.promo_to && `→ ${formatDate(item.promo_to)}`)],
+    ['acc.avgCost', 'items.avgCost', withCosts && money(item.avg_cost ?? 0)],
+    ['acc.profitEach', 'items.profitEach', withCosts && money(item.profit, item.margin_pct === null ? null : `· ${Math.round(item.margin_pct)}%`)],
+    ['acc.stockValue', 'items.stockValue', withCosts && money(item.stock_value ?? 0)],
+    ['acc.reorder', 'items.reorder', reorder],
+    ['acc.supplierSkus', 'items.supplierSkus', codes.length > 0 && codes],
+    ['acc.description', 'common.notes', item.description],
+  ]
+  return (
+    <div className="card divide-y divide-line px-4 py-1">
+      {rows.map(([label, help, value]) => value && <KeyValueRow key={help} k={label} help={help} v={value} />)}
+    </div>
+  )
+}

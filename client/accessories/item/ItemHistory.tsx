@@ -1,0 +1,170 @@
+import { ArrowDownToLine, ArrowUpFromLine, SlidersHorizontal, Tag } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { ItemBatch, ItemTimelineEntry } from '../../../contract/accessories/changes.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { RowActions } from '../../foundation/corrections/index.ts'
+import { formatDate, formatDateTime, formatMoney, formatNumber } from '../../foundation/format/index.ts'
+import { CardList, EmptyNote, Facts, ListRow, LoadState, Section, tints, VirtualRows } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { FigureOverMoney } from '../ItemLines.tsx'
+import { unitLabel } from '../record.ts'
+
+const sourceLabels: Record<string, TextKey> = { opening: 'acc.openingQty', purchase: 'acc.cost' }
+
+export function ItemBatches({ itemId }: { itemId: string }) {
+  const { data, error, refetch } = useShopQuery(['item-batches', itemId], `/api/v1/accessories/${itemId}/batches`)
+  return (
+    <Section title="acc.batches" help="items.batches">
+      {!data && <LoadState error={error} retry={refetch} />}
+      {data?.length === 0 && <EmptyNote text="acc.none" />}
+      {data && data.length > 0 && (
+        <CardList>
+          {data.map((batch) => (
+            <BatchRow key={batch.id} batch={batch} />
+          ))}
+        </CardList>
+      )}
+    </Section>
+  )
+}
+
+function BatchRow({ batch }: { batch: ItemBatch }) {
+  const { pick, cls } = useUiLanguage()
+  const { party_name, batch_ref, pack_unit, pack_qty } = batch
+  return (
+    <ListRow
+      whole
+      title={party_name ?? batch_ref ?? pick(sourceLabels[batch.source] ?? 'acc.adjust')}
+      sub={
+        <Facts>
+          <span className="number">{formatDate(batch.date)}</span>
+          {pack_unit && pack_unit !== 'piece' && `${pack_qty} ${pick(unitLabel(pack_unit))}`}
+          {party_name && batch_ref}
+        </Facts>
+      }
+      right={
+        <FigureOverMoney
+          figure={
+            <>
+              <span dir="ltr" className="number">{`${formatNumber(batch.qty_left)} / ${formatNumber(batch.qty_in)}`}</span>{' '}
+              <span className={`font-normal text-muted ${cls('sm')}`}>{pick('acc.left')}</span>
+            </>
+          }
+          money={batch.unit_cost}
+        />
+      }
+    />
+  )
+}
+
+type Entry<Kind> = Extract<ItemTimelineEntry, { kind: Kind }>
+
+export function ItemTimeline({ itemId }: { itemId: string }) {
+  const mayUndo = useIsOwnerOrManager()
+  const { data, error, refetch } = useShopQuery(['item-timeline', itemId], `/api/v1/accessories/${itemId}/timeline`)
+  const { mutateAsync: undo } = useShopMutation(
+    'POST',
+    ({ id }: { id: string; reason: string }) => `/api/v1/accessories/${itemId}/movements/${id}/undo`,
+    { body: ({ reason }) => ({ reason }) },
+  )
+  const undone = new Set(data?.map((entry) => entry.kind === 'move' && entry.document_type === 'adjust_undo' && entry.document_id))
+  const undoOf = ({ id, reason, document_type }: Entry<'move'>) =>
+    mayUndo && id && reason === 'adjust' && document_type !== 'adjust_undo' && !undone.has(id)
+      ? (why: string) => undo({ id, reason: why })
+      : undefined
+  return (
+    <Section title="acc.timeline" help="items.timeline">
+      {/* New lines come at the top: counted from the end, the others keep their keys. */}
+      <VirtualRows rows={data} error={error} retry={refetch} empty="acc.none" keyOf={(_, index) => data!.length - index}>
+        {(entry) => (entry.kind === 'price' ? <PriceRow change={entry} /> : <MoveRow move={entry} onUndo={undoOf(entry)} />)}
+      </VirtualRows>
+    </Section>
+  )
+}
+
+const priceLabels: Record<string, TextKey> = {
+  avg_cost: 'acc.avgCost',
+  wholesale_price: 'acc.wholesale',
+  min_price: 'acc.minPrice',
+  promo_price: 'acc.promo',
+}
+
+function PriceRow({ change }: { change: Entry<'price'> }) {
+  const { pick } = useUiLanguage()
+  return (
+    <ListRow
+      whole
+      icon={<Tag size={18} />}
+      iconTone={tints.gold}
+      title={`${pick('acc.priceChange')} · ${pick(priceLabels[change.field] ?? 'acc.price')}`}
+      sub={<span className="number">{formatDateTime(change.at)}</span>}
+      right={
+        <span dir="ltr" className="number text-sm font-semibold">
+          {[change.old, change.new].map((price) => (price === null ? '—' : formatNumber(price))).join(' → ')}
+        </span>
+      }
+    />
+  )
+}
+
+const billPages: Record<string, string> = { purchase: '/purchases', invoice: '/sales' }
+
+function MoveRow({ move, onUndo }: { move: Entry<'move'>; onUndo: ((reason: string) => Promise<unknown>) | undefined }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const { reason, doc_no, amount, remaining, unit_cost } = move
+  const isIn = move.qty_delta > 0
+  const Icon = reason === 'adjust' ? SlidersHorizontal : isIn ? ArrowDownToLine : ArrowUpFromLine
+  const change = `${isIn ? '+' : ''}${formatNumber(move.qty_delta)}`
+  const page = move.document_id && billPages[move.document_type ?? '']
+  return (
+    <ListRow
+      whole
+      icon={<Icon size={18} />}
+      iconTone={isIn ? tints.ok : tints.payable}
+      title={
+        <Facts>
+          {pick(`acc.move.${reason}`)}
+          {move.party_name}
+          {doc_no && doc_no !== 'Opening stock' && <span className="number whitespace-nowrap">{doc_no}</span>}
+        </Facts>
+      }
+      sub={
+        <Facts>
+          <span className="number">{formatDateTime(move.at)}</span>
+          {amount !== null && <span className="number">{formatMoney(amount)}</span>}
+          {remaining !== null && remaining > 0 && (
+            <>
+              {pick('common.due')} <span className="number">{formatMoney(remaining)}</span>
+            </>
+          )}
+          {move.note}
+        </Facts>
+      }
+      right={
+        <span className="flex flex-col items-end">
+          <b dir="ltr" className={`number ${isIn ? 'text-emerald-deep' : 'text-payable'}`}>{change}</b>
+          <span dir="ltr" className="number text-xs text-muted">
+            {`= ${formatNumber(move.qty_after)}${unit_cost === null ? '' : ` · ${formatMoney(unit_cost)}`}`}
+          </span>
+        </span>
+      }
+      {...(page && { onClick: () => navigate(`${page}/${move.document_id}`) })}
+      actions={
+        onUndo && (
+          <RowActions
+            title="del.undoAdjust"
+            name={<span className="number">{`${change} · ${formatDateTime(move.at)}`}</span>}
+            warn="stockAdjust"
+            reason
+            canDelete
+            onDelete={onUndo}
+          />
+        )
+      }
+    />
+  )
+}

@@ -1,0 +1,64 @@
+import { Check, Plus } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { AccessoryItem } from '../../../contract/accessories/items.ts'
+import type { VariantWay } from '../../../contract/accessories/values.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
+import { BottomSheet, CardList, ChipButton, Form, ListRow, LoadState, SaveButton, Section, Text } from '../../foundation/kit/index.ts'
+import { nameOf } from '../../foundation/text/translator.ts'
+import { type ChosenVariant, VariantsEditor, variantsPayload } from '../form/VariantsEditor.tsx'
+import { FigureOverMoney } from '../ItemLines.tsx'
+
+/** The other colours or sizes of an item. */
+export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAdd: boolean }) {
+  const navigate = useNavigate()
+  const [adding, setAdding] = useState(false)
+  const { data: variants, error, refetch } = useShopQuery(['item-variants', item.id], `/api/v1/accessories/${item.id}/variants`)
+  const hasOthers = variants !== undefined && variants.length > 1
+  if (!hasOthers && !canAdd) return null
+  return (
+    <Section title="var.kinds" help="items.variants">
+      {!variants && <LoadState error={error} retry={refetch} />}
+      {variants && !hasOthers && <Text text="var.none" size="sm" tone="muted" />}
+      {hasOthers && (
+        <CardList>
+          {variants.map(({ id, variant, sku, qty, price }) => (
+            <ListRow
+              key={id}
+              title={variant ?? '—'}
+              sub={<span className="number">{sku}</span>}
+              right={
+                <>
+                  <FigureOverMoney figure={formatNumber(qty)} alarming={qty <= 0} money={price} />
+                  {id === item.id && <Check size={18} className="ms-1 text-emerald-deep" />}
+                </>
+              }
+              {...(id !== item.id && { onClick: () => navigate(`/accessories/${id}`) })}
+            />
+          ))}
+        </CardList>
+      )}
+      {canAdd && <ChipButton icon={<Plus size={18} />} text="var.addKind" onClick={() => setAdding(true)} />}
+      {adding && <AddVariantsSheet item={item} onClose={() => setAdding(false)} />}
+    </Section>
+  )
+}
+
+function AddVariantsSheet({ item, onClose }: { item: AccessoryItem; onClose: () => void }) {
+  const [key] = useState(newUuid)
+  const [by, setBy] = useState<VariantWay>('color')
+  const [chosen, setChosen] = useState<ChosenVariant[]>([])
+  const add = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/variants`, { key: () => key })
+  return (
+    <BottomSheet open onClose={onClose} title="var.addKind">
+      <Form focus={false} onSubmit={() => add.mutate({ variant_by: by, variants: variantsPayload(chosen) }, { onSuccess: onClose })}>
+        <Text text={nameOf(item)} size="lg" bold />
+        <VariantsEditor by={by} onBy={setBy} value={chosen} onChange={setChosen} />
+        <SaveButton write={add} disabled={!chosen.length} />
+      </Form>
+    </BottomSheet>
+  )
+}

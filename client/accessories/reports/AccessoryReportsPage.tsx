@@ -1,0 +1,83 @@
+import { Tags } from 'lucide-react'
+import { useState } from 'react'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { clampRange, localDate } from '../../foundation/format/index.ts'
+import { Column, Columns, DateField, NumberField, PageHeader, SegmentedChoice, SquareButton, Tabs, WithHelp } from '../../foundation/kit/index.ts'
+import { useSettledText } from '../../foundation/settledText.ts'
+import { BulkPriceSheet } from './BulkPriceSheet.tsx'
+import { DeadStockReport, OrderList, StockValueReport } from './StockReports.tsx'
+import { MoversReport, ProfitReport, SuppliersReport } from './TradeReports.tsx'
+
+const itemReportKinds = [
+  { value: 'low', text: 'acc.r.low' },
+  { value: 'value', text: 'acc.r.valuation' },
+  { value: 'movers', text: 'acc.r.movers' },
+  { value: 'profit', text: 'acc.r.profit' },
+  { value: 'dead', text: 'acc.r.dead' },
+  { value: 'suppliers', text: 'acc.r.suppliers' },
+] as const
+
+/** Open to every role: the server leaves the costs out for those who may not see them. */
+export function AccessoryReportsPage() {
+  const [kind, setKind] = useState<(typeof itemReportKinds)[number]['value']>('low')
+  const [{ from, to }, setDates] = useState(() => ({ from: localDate(-29), to: localDate() }))
+  const [group, setGroup] = useState<'category' | 'brand'>('category')
+  const [typedDays, setTypedDays] = useState('60')
+  // "120" is typed by way of 1 and 12.
+  const days = Math.min(730, Math.max(7, Number(useSettledText(typedDays)) || 60))
+  const [changingPrices, setChangingPrices] = useState(false)
+  const mayChangePrices = useIsOwnerOrManager()
+  const dates = { date_from: from, date_to: to }
+  return (
+    <>
+      <PageHeader
+        title="acc.reports"
+        help="items.r.page"
+        right={mayChangePrices && <SquareButton icon={<Tags size={20} />} text="acc.bulkPrice" onClick={() => setChangingPrices(true)} />}
+      />
+      <Columns split="narrow-wide">
+        <Column stays>
+          <Tabs options={itemReportKinds} value={kind} onChange={setKind} help={`items.r.${kind}`} />
+          {(kind === 'movers' || kind === 'profit' || kind === 'suppliers') && (
+            <div className="grid grid-cols-2 gap-3">
+              <DateField label="report.from" help="common.period" value={from} onChange={(day) => day && setDates(clampRange(day, to, 'from'))} />
+              <DateField label="report.to" help="common.period" value={to} onChange={(day) => day && setDates(clampRange(from, day, 'to'))} />
+            </div>
+          )}
+          {kind === 'profit' && (
+            <WithHelp help="items.r.group">
+              <SegmentedChoice
+                options={[
+                  { value: 'category', text: 'acc.r.byCategory' },
+                  { value: 'brand', text: 'acc.r.byBrand' },
+                ]}
+                value={group}
+                onChange={setGroup}
+              />
+            </WithHelp>
+          )}
+          {kind === 'dead' && (
+            <NumberField
+              label="acc.r.notSoldFor"
+              help="items.r.notSoldFor"
+              hint="acc.r.days"
+              decimals={0}
+              value={typedDays}
+              onChange={setTypedDays}
+              onBlur={() => setTypedDays(String(Math.min(730, Math.max(7, Number(typedDays) || 60))))}
+            />
+          )}
+        </Column>
+        <Column>
+          {kind === 'low' && <OrderList />}
+          {kind === 'value' && <StockValueReport />}
+          {kind === 'movers' && <MoversReport dates={dates} />}
+          {kind === 'profit' && <ProfitReport dates={dates} group={group} />}
+          {kind === 'dead' && <DeadStockReport days={days} />}
+          {kind === 'suppliers' && <SuppliersReport dates={dates} />}
+        </Column>
+      </Columns>
+      <BulkPriceSheet open={changingPrices} onClose={() => setChangingPrices(false)} />
+    </>
+  )
+}

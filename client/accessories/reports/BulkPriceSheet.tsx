@@ -1,0 +1,49 @@
+import { useState } from 'react'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { Alert, BottomSheet, FieldLabel, Form, NumberField, SaveButton, SegmentedChoice, Text } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { ItemKindChips } from '../form/ItemKindChips.tsx'
+import { Pairs } from '../form/MoreDetails.tsx'
+
+const prices = [
+  { value: 'price', text: 'acc.price' },
+  { value: 'wholesale_price', text: 'acc.wholesale' },
+  { value: 'min_price', text: 'acc.minPrice' },
+] as const
+
+/** Changes one price of all items, or of one kind. What was typed stays while its page is open. */
+export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
+  const { pick } = useUiLanguage()
+  const [field, setField] = useState<(typeof prices)[number]['value']>('price')
+  const [pct, setPct] = useState('')
+  const [amount, setAmount] = useState('')
+  const [kind, setKind] = useState('')
+  const request = { field, pct: Number(pct) || null, amount: Number(amount) || null, category: kind.trim() || null }
+  // A second tap would raise the raised prices again: what was done cannot be sent until a value has changed.
+  const [done, setDone] = useState('')
+  const isDone = done === JSON.stringify(request)
+  if (done && !isDone) setDone('')
+  const change = useShopMutation('POST', () => '/api/v1/accessories/bulk-price')
+  const close = () => {
+    if (!change.isPending) change.reset()
+    onClose()
+  }
+  return (
+    <BottomSheet open={open} onClose={close} title="acc.bulkPrice">
+      <Form onSubmit={() => change.mutate(request, { onSuccess: () => setDone(JSON.stringify(request)) })}>
+        <div>
+          <FieldLabel label="acc.bulkField" help="items.bulk.field" />
+          <SegmentedChoice options={prices} value={field} onChange={setField} />
+        </div>
+        <Pairs>
+          <NumberField signed label="acc.bulkPct" help="items.bulk.pct" placeholder="10" value={pct} onChange={setPct} />
+          <NumberField signed label="acc.bulkAmount" help="items.bulk.amount" value={amount} onChange={setAmount} />
+        </Pairs>
+        <ItemKindChips withAll label="acc.bulkScope" help="items.bulk.scope" value={kind} onChange={setKind} />
+        <Text text="acc.bulkHint" size="sm" tone="muted" />
+        {change.data && <Alert kind="success" text={{ en: `${pick('acc.bulkDone')}: ${change.data.updated}` }} />}
+        <SaveButton write={change} text="common.confirm" disabled={isDone || (!request.pct && !request.amount)} />
+      </Form>
+    </BottomSheet>
+  )
+}

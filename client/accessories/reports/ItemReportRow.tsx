@@ -1,0 +1,52 @@
+import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import { formatNumber } from '../../foundation/format/index.ts'
+import { Facts, ListRow } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
+
+interface Props {
+  item: { id: string; name: string; sku: string; qty: number; reorder_level?: number }
+  /** Follows its code and count. */
+  more?: ReactNode
+  right: ReactNode
+}
+
+/** An item in a report. It opens the item's page. */
+export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, more, right }: Props) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const count = formatNumber(qty) + (reorder_level === undefined ? '' : ` / ${formatNumber(reorder_level)}`)
+  return (
+    <ListRow
+      whole
+      title={name}
+      sub={
+        <Facts>
+          <span className="number">{sku}</span>
+          <span>
+            {pick('acc.qty')} <span dir="ltr" className="number">{count}</span>
+          </span>
+          {more}
+        </Facts>
+      }
+      right={right}
+      onClick={() => navigate(`/accessories/${id}`)}
+    />
+  )
+}
+
+/** "12 units" */
+export function Counted({ n, of }: { n: number; of: TextKey }) {
+  return `${formatNumber(n)} ${useUiLanguage().pick(of)}`
+}
+
+/** "Sold 12" */
+export function Named({ text, n }: { text: TextKey; n: number }) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <>
+      <span className={`font-normal text-muted ${cls('sm')}`}>{pick(text)}</span> <span className="number">{formatNumber(n)}</span>
+    </>
+  )
+}

@@ -1,0 +1,90 @@
+import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { CardList, EmptyNote, Facts, ListRow, LoadState, MoneyAmount, Section, VirtualRows } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { FigureOverMoney } from '../ItemLines.tsx'
+import { itemKindLabel } from '../record.ts'
+import { Counted, ItemReportRow, Named } from './ItemReportRow.tsx'
+
+/* The reports on what was sold and bought between two days. A cost that is null is not this user's to see. */
+
+interface Props {
+  dates: { date_from: string; date_to: string }
+}
+
+export function MoversReport({ dates }: Props) {
+  const { data, error, refetch } = useShopQuery(['r-item-mov', dates], `/api/v1/accessories/reports/movers${queryString(dates)}`)
+  if (!data) return <LoadState error={error} retry={refetch} />
+  const list = (rows: ReactNode[]) => (rows.length ? <CardList>{rows}</CardList> : <EmptyNote text="acc.none" />)
+  return (
+    <>
+      <Section title="acc.r.fast" help="items.r.fast">
+        {list(
+          data.fast.map((item) => (
+            <ItemReportRow
+              key={item.id}
+              item={item}
+              more={item.days_of_cover !== null && <Counted n={item.days_of_cover} of="acc.daysCover" />}
+              right={<FigureOverMoney figure={<Named text="acc.sold" n={item.sold} />} money={item.profit} />}
+            />
+          )),
+        )}
+      </Section>
+      <Section title="acc.r.slow" help="items.r.slow">
+        {list(
+          data.slow.map((item) => (
+            <ItemReportRow key={item.id} item={item} right={<FigureOverMoney figure={<Named text="acc.sold" n={item.sold} />} money={null} />} />
+          )),
+        )}
+      </Section>
+    </>
+  )
+}
+
+export function ProfitReport({ dates, group }: Props & { group: 'category' | 'brand' }) {
+  const { pick } = useUiLanguage()
+  const { data, error, refetch } = useShopQuery(
+    ['r-item-prof', dates, group],
+    `/api/v1/accessories/reports/profit${queryString({ ...dates, group })}`,
+  )
+  return (
+    <VirtualRows rows={data} error={error} retry={refetch} empty="acc.none" keyOf={({ key }) => key}>
+      {({ key, units, revenue, profit }) => (
+        <ListRow
+          title={group === 'category' ? pick(itemKindLabel(key)) : key || '—'}
+          sub={
+            <Facts>
+              <Counted n={units} of="acc.r.units" />
+              <Named text="report.sales" n={revenue} />
+            </Facts>
+          }
+          right={profit !== null && <MoneyAmount value={profit} tone={profit < 0 ? 'auto' : 'ink'} signed />}
+        />
+      )}
+    </VirtualRows>
+  )
+}
+
+export function SuppliersReport({ dates }: Props) {
+  const navigate = useNavigate()
+  const { data, error, refetch } = useShopQuery(['r-item-sup', dates], `/api/v1/accessories/reports/suppliers${queryString(dates)}`)
+  return (
+    <VirtualRows rows={data} error={error} retry={refetch} empty="acc.none" keyOf={({ party_id }) => party_id ?? ''}>
+      {({ party_id, party_name, bills, units, amount }) => (
+        <ListRow
+          whole
+          title={party_name ?? '—'}
+          sub={
+            <Facts>
+              <Counted n={bills} of="acc.r.bills" />
+              <Counted n={units} of="acc.r.units" />
+            </Facts>
+          }
+          right={amount !== null && <MoneyAmount value={amount} tone="ink" />}
+          {...(party_id && { onClick: () => navigate(`/parties/${party_id}`) })}
+        />
+      )}
+    </VirtualRows>
+  )
+}
