@@ -34,6 +34,11 @@ export const PurchasesPage = trade('PurchasesPage')
 export const PurchaseWizard = trade('PurchaseWizard')
 export const VerifyPage = trade('VerifyPage')
 
+const accessories = screensOf(() => import('./accessories/pages.ts'))
+export const AccessoriesPage = accessories('AccessoriesPage')
+export const AccessoryDetailPage = accessories('AccessoryDetailPage')
+export const AccessoryReportsPage = accessories('AccessoryReportsPage')
+
 const settings = screensOf(() => import('./settings/pages.ts'))
 export const AppearancePage = settings('AppearancePage')
 export const CataloguePage = settings('CataloguePage')

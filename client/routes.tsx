@@ -1,6 +1,6 @@
 import { Suspense, useEffect } from 'react'
 import { Navigate, Outlet, type RouteObject, useRoutes } from 'react-router'
-import { useSession } from './foundation/connection/session.ts'
+import { useSession, useTradeLines } from './foundation/connection/session.ts'
 import { LoginPage } from './foundation/signin/LoginPage.tsx'
 import { SignupPage } from './foundation/signin/SignupPage.tsx'
 import { lazyPage, loadEverything } from './lazyPage.tsx'
@@ -43,6 +43,14 @@ const routeTable: RouteObject[] = [
           { path: '/payments', element: lazyPage('PaymentsPage') },
           { path: '/expenses', element: lazyPage('ExpensesPage') },
           { path: '/stock/opening', element: lazyPage('OpeningStockPage') },
+          {
+            element: <AccessoriesGuard />,
+            children: [
+              { path: '/accessories', element: lazyPage('AccessoriesPage') },
+              { path: '/accessories/reports', element: lazyPage('AccessoryReportsPage') },
+              { path: '/accessories/:id', element: lazyPage('AccessoryDetailPage') },
+            ],
+          },
           { path: '/more/cash', element: lazyPage('CashAccountsPage') },
           { path: '/more', element: lazyPage('MorePage') },
           { path: '/more/appearance', element: lazyPage('AppearancePage') },
@@ -86,6 +94,10 @@ function AppRouteGuard() {
       <Outlet />
     </Suspense>
   )
+}
+
+function AccessoriesGuard() {
+  return useTradeLines().accessories ? <Outlet /> : <Navigate to="/" replace />
 }
 
 /** The sign-in screens only fill the session; this takes the user on. */

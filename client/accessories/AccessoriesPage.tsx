@@ -16,7 +16,6 @@ import {
   FilterChip,
   HelpButton,
   ListRow,
-  MoneyAmount,
   PageHeader,
   SearchBox,
   SegmentedChoice,
@@ -30,7 +29,7 @@ import { nameOf } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
-import { ItemFacts, ItemName, LowStockBadge } from './ItemLines.tsx'
+import { FigureOverMoney, ItemFacts, ItemName, LowStockBadge } from './ItemLines.tsx'
 import { PendingBoxItems } from './PendingBoxItems.tsx'
 import { gradeLabel, itemKindLabel, useDeleteItem, useItemOptions } from './record.ts'
 
@@ -69,9 +68,13 @@ function ItemList({ params }: { params: URLSearchParams }) {
   const q = useSettledText(search.trim())
   const { out, ...named } = filters
   const query = queryString({ low_only: tab === 'low' || undefined, q, ...named, out_only: out || undefined })
-  const items = useShopQuery(['accessories', tab, query], tab === 'pending' ? null : `/api/v1/accessories${query}`, {
-    search: Boolean(q),
-  })
+  const items = useShopQuery(
+    ['accessories', tab, query],
+    tab === 'pending' ? null : `/api/v1/accessories${query}`,
+    {
+      search: Boolean(q),
+    },
+  )
   const mayChange = useIsOwnerOrManager()
   const remove = useDeleteItem()
   useBarcodeScan(tab === 'pending' ? undefined : setSearch)
@@ -81,10 +84,20 @@ function ItemList({ params }: { params: URLSearchParams }) {
       <PageHeader
         title="acc.title"
         help="items.page"
-        right={<SquareButton icon={<Plus size={22} />} text="acc.new" tone="bg-emerald text-white" onClick={() => setAdding(true)} />}
+        right={
+          <SquareButton
+            icon={<Plus size={22} />}
+            text="acc.new"
+            tone="bg-emerald text-white"
+            onClick={() => setAdding(true)}
+          />
+        }
       />
       <div className="mb-3">
-        <StockKindChips value="items" onChange={(category) => navigate(`/stock${queryString({ category })}`)} />
+        <StockKindChips
+          value="items"
+          onChange={(category) => navigate(`/stock${queryString({ category })}`)}
+        />
       </div>
       <Columns split="narrow-wide">
         <Column>
@@ -93,7 +106,13 @@ function ItemList({ params }: { params: URLSearchParams }) {
           </WithHelp>
           {tab !== 'pending' && (
             <>
-              <SearchBox value={search} onChange={setSearch} placeholder="items.search" scan help="common.search" />
+              <SearchBox
+                value={search}
+                onChange={setSearch}
+                placeholder="items.search"
+                scan
+                help="common.search"
+              />
               <ItemFilters value={filters} onChange={(changes) => setFilters({ ...filters, ...changes })} />
             </>
           )}
@@ -102,7 +121,13 @@ function ItemList({ params }: { params: URLSearchParams }) {
           {tab === 'pending' ? (
             <PendingBoxItems />
           ) : (
-            <VirtualRows rows={items.data} error={items.error} retry={items.refetch} empty="acc.none" keyOf={({ id }) => id}>
+            <VirtualRows
+              rows={items.data}
+              error={items.error}
+              retry={items.refetch}
+              empty="acc.none"
+              keyOf={({ id }) => id}
+            >
               {(item) => <ItemListRow item={item} onDelete={mayChange ? remove : undefined} />}
             </VirtualRows>
           )}
@@ -140,21 +165,30 @@ function ItemFilters({ value, onChange }: { value: Filters; onChange: (changes: 
         />
         {mayReport && (
           <>
-            <ChipButton icon={<ChartColumn size={16} />} text="acc.reports" onClick={() => navigate('/accessories/reports')} />
+            <ChipButton
+              icon={<ChartColumn size={16} />}
+              text="acc.reports"
+              onClick={() => navigate('/accessories/reports')}
+            />
             <HelpButton term="items.reportsLink" />
           </>
         )}
         {brand && <FilterChip text={{ en: brand }} onRemove={() => onChange({ brand: '' })} />}
         {grade && <FilterChip text={gradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
         {out && <FilterChip text="acc.outOfStock" onRemove={() => onChange({ out: false })} />}
-        {category && <FilterChip text={itemKindLabel(category)} onRemove={() => onChange({ category: '' })} />}
+        {category && (
+          <FilterChip text={itemKindLabel(category)} onRemove={() => onChange({ category: '' })} />
+        )}
       </div>
       {open && (
         <div className="card space-y-4 p-4">
           <ChoiceChips
             label="acc.brand"
             help="items.brand"
-            options={[{ value: '', text: 'acc.allBrands' }, ...brands.map((name) => ({ value: name, text: { en: name } }))]}
+            options={[
+              { value: '', text: 'acc.allBrands' },
+              ...brands.map((name) => ({ value: name, text: { en: name } })),
+            ]}
             value={brand}
             onChange={(tapped) => onChange({ brand: tapped === brand ? '' : tapped })}
           />
@@ -163,7 +197,9 @@ function ItemFilters({ value, onChange }: { value: Filters; onChange: (changes: 
             help="items.grade"
             options={[
               { value: '', text: 'acc.allGrades' },
-              ...grades.filter((one) => one !== 'unspecified').map((one) => ({ value: one, text: gradeLabel(one) })),
+              ...grades
+                .filter((one) => one !== 'unspecified')
+                .map((one) => ({ value: one, text: gradeLabel(one) })),
             ]}
             value={grade}
             onChange={(tapped) => onChange({ grade: tapped === grade ? '' : tapped })}
@@ -181,41 +217,38 @@ function ItemFilters({ value, onChange }: { value: Filters; onChange: (changes: 
 }
 
 // Remembered: scrolling through thousands draws each row once.
-const ItemListRow = memo(({ item, onDelete }: { item: ItemRow; onDelete: ((id: string) => Promise<unknown>) | undefined }) => {
-  const navigate = useNavigate()
-  const { pick } = useUiLanguage()
-  return (
-    <ListRow
-      whole
-      title={
-        <>
-          <ItemName item={item} /> {item.grade !== 'unspecified' && <Badge text={gradeLabel(item.grade)} />}
-        </>
-      }
-      sub={
-        <>
-          <ItemFacts item={item} first={<span className="number">{item.sku}</span>} />{' '}
-          {item.location && <Badge text={{ en: item.location }} />} <LowStockBadge item={item} />
-        </>
-      }
-      right={
-        <span className="flex flex-col items-end">
-          <b className={`number text-lg ${item.qty < 0 ? 'text-payable' : 'text-ink'}`}>{formatNumber(item.qty)}</b>
-          <MoneyAmount value={item.price} tone="muted" size="sm" />
-        </span>
-      }
-      onClick={() => navigate(`/accessories/${item.id}`)}
-      actions={
-        onDelete && (
-          <RowActions
-            editTo={`/accessories/${item.id}?edit=1`}
-            warn="accessory"
-            name={[pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')}
-            canDelete
-            onDelete={() => onDelete(item.id)}
-          />
-        )
-      }
-    />
-  )
-})
+const ItemListRow = memo(
+  ({ item, onDelete }: { item: ItemRow; onDelete: ((id: string) => Promise<unknown>) | undefined }) => {
+    const navigate = useNavigate()
+    const { pick } = useUiLanguage()
+    return (
+      <ListRow
+        whole
+        title={
+          <>
+            <ItemName item={item} /> {item.grade !== 'unspecified' && <Badge text={gradeLabel(item.grade)} />}
+          </>
+        }
+        sub={
+          <>
+            <ItemFacts item={item} first={<span className="number">{item.sku}</span>} />{' '}
+            {item.location && <Badge text={{ en: item.location }} />} <LowStockBadge item={item} />
+          </>
+        }
+        right={<FigureOverMoney figure={formatNumber(item.qty)} alarming={item.qty < 0} money={item.price} />}
+        onClick={() => navigate(`/accessories/${item.id}`)}
+        actions={
+          onDelete && (
+            <RowActions
+              editTo={`/accessories/${item.id}?edit=1`}
+              warn="accessory"
+              name={[pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')}
+              canDelete
+              onDelete={() => onDelete(item.id)}
+            />
+          )
+        }
+      />
+    )
+  },
+)

@@ -19,14 +19,14 @@ export function ItemName({ item }: { item: Pick<ItemRow, 'name' | 'name_ur' | 'v
 export function ItemFacts({ item, first, last }: { item: ItemRow; first?: ReactNode; last?: ReactNode }) {
   const { pick } = useUiLanguage()
   return (
-    <Facts>
+    <RowFacts>
       {first}
       {pick(itemKindLabel(item.category))}
       {item.brand}
       {item.color !== item.variant && item.color}
       {item.compatible}
       {last}
-    </Facts>
+    </RowFacts>
   )
 }
 
@@ -45,5 +45,12 @@ export const FigureOverMoney = ({ figure, alarming = false, money }: EndProps) =
   <span className="flex flex-col items-end">
     <bdi className={`font-bold ${alarming ? 'text-payable' : 'text-ink'}`}>{figure}</bdi>
     {money != null && <MoneyAmount value={money} tone="muted" size="sm" />}
+  </span>
+)
+
+/** Facts in a row of a list, in the order of the screen's language whatever script each of them is in. */
+export const RowFacts = ({ children }: { children: ReactNode }) => (
+  <span dir={useUiLanguage().dir}>
+    <Facts>{children}</Facts>
   </span>
 )

@@ -2,14 +2,21 @@ import type { PendingBoxItem } from '../../contract/stock/from-items.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { formatDate } from '../foundation/format/index.ts'
-import { Badge, ChipButton, ErrorNote, Facts, ListRow, VirtualRows } from '../foundation/kit/index.ts'
+import { Badge, ChipButton, ErrorNote, ListRow, VirtualRows } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { RowFacts } from './ItemLines.tsx'
 
 /** Boxes and chargers of phones that the seller still owes, or that the shop has promised a buyer. */
 export function PendingBoxItems() {
   const { data, error, refetch } = useShopQuery(['acc-pending'], '/api/v1/accessories/pending')
   return (
-    <VirtualRows rows={data} error={error} retry={refetch} empty="acc.none" keyOf={(row) => row.item_id + row.pending_from}>
+    <VirtualRows
+      rows={data}
+      error={error}
+      retry={refetch}
+      empty="acc.none"
+      keyOf={(row) => row.item_id + row.pending_from}
+    >
       {(thing) => <PendingRow thing={thing} />}
     </VirtualRows>
   )
@@ -25,23 +32,33 @@ function PendingRow({ thing }: { thing: PendingBoxItem }) {
       <ListRow
         whole
         title={
-          <Facts>
+          <RowFacts>
             {pick(`stock.acc.${thing.kind}`)}
             {thing.device_label}
-          </Facts>
+          </RowFacts>
         }
         sub={
           <>
-            {pending_from === 'vendor' ? <Badge text="acc.fromVendor" tone="warn" /> : <Badge text="acc.toCustomer" tone="bad" />}{' '}
-            <Facts>
+            {pending_from === 'vendor' ? (
+              <Badge text="acc.fromVendor" tone="warn" />
+            ) : (
+              <Badge text="acc.toCustomer" tone="bad" />
+            )}{' '}
+            <RowFacts>
               {party_name}
               {party_name && party_phone && <span className="number">{party_phone}</span>}
               {day && <span className="number">{formatDate(day)}</span>}
-            </Facts>{' '}
+            </RowFacts>{' '}
             {thing.overdue && <Badge text="repair.overdue" tone="bad" />}
           </>
         }
-        actions={<ChipButton text="acc.markDelivered" disabled={deliver.isPending} onClick={() => deliver.mutate({ pending_from })} />}
+        actions={
+          <ChipButton
+            text="acc.markDelivered"
+            disabled={deliver.isPending}
+            onClick={() => deliver.mutate({ pending_from })}
+          />
+        }
       />
       <ErrorNote error={deliver.error} />
     </>

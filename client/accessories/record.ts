@@ -30,4 +30,5 @@ export function useItemKinds(): string[] {
 }
 
 export const useDeleteItem = () =>
-  useShopMutation('DELETE', (id: string) => `/api/v1/accessories/${id}`, { body: () => undefined }).mutateAsync
+  useShopMutation('DELETE', (id: string) => `/api/v1/accessories/${id}`, { body: () => undefined })
+    .mutateAsync

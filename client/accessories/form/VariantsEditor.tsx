@@ -109,7 +109,9 @@ export function VariantsEditor({
         <Section title={qtyLabel}>
           {value.map(({ label, qty }) => (
             <div key={label} className="flex items-center gap-2">
-              <bdi className="min-w-0 font-semibold break-words">{label}</bdi>
+              <span className="min-w-0 flex-1 font-semibold break-words">
+                <bdi>{label}</bdi>
+              </span>
               <input
                 aria-label={`${pick(qtyLabel)} · ${label}`}
                 inputMode="numeric"
@@ -122,7 +124,7 @@ export function VariantsEditor({
                     ),
                   )
                 }
-                className={`number ms-auto w-24 shrink-0 px-3 text-center ${fieldBox(false)} ${fieldText}`}
+                className={`number w-24 shrink-0 px-3 text-center ${fieldBox(false)} ${fieldText}`}
               />
               <IconButton icon={<Trash2 size={18} />} label="crud.delete" onClick={() => remove(label)} />
             </div>

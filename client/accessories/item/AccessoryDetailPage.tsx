@@ -5,7 +5,16 @@ import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { isUnitKind } from '../../../contract/accessories/values.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
-import { BottomSheet, Button, Column, Columns, LoadState, PageHeader, SquareButton, WithHelp } from '../../foundation/kit/index.ts'
+import {
+  BottomSheet,
+  Button,
+  Column,
+  Columns,
+  LoadState,
+  PageHeader,
+  SquareButton,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ItemReservationsPanel } from '../../stock/reservations/ReservationPanels.tsx'
@@ -50,7 +59,12 @@ function ItemPage({ item }: { item: AccessoryItem }) {
         right={
           mayChange && (
             <>
-              <SquareButton icon={<Trash2 size={20} />} text="crud.delete" tone="bg-surface text-payable" onClick={() => setSheet('delete')} />
+              <SquareButton
+                icon={<Trash2 size={20} />}
+                text="crud.delete"
+                tone="bg-surface text-payable"
+                onClick={() => setSheet('delete')}
+              />
               <SquareButton icon={<Pencil size={20} />} text="common.edit" onClick={() => setSheet('edit')} />
             </>
           )
@@ -60,8 +74,20 @@ function ItemPage({ item }: { item: AccessoryItem }) {
         <Column>
           <CountCard item={item} />
           <div className="grid auto-cols-fr grid-flow-col gap-2">
-            {mayChange && <Action icon={<SlidersHorizontal size={20} />} text="acc.adjust" help="items.adjust" onClick={() => setSheet('adjust')} />}
-            <Action icon={<Barcode size={20} />} text="label.button" help="items.labels" onClick={() => setSheet('sticker')} />
+            {mayChange && (
+              <Action
+                icon={<SlidersHorizontal size={20} />}
+                text="acc.adjust"
+                help="items.adjust"
+                onClick={() => setSheet('adjust')}
+              />
+            )}
+            <Action
+              icon={<Barcode size={20} />}
+              text="label.button"
+              help="items.labels"
+              onClick={() => setSheet('sticker')}
+            />
           </div>
           <ItemReservationsPanel itemId={item.id} qty={item.qty} />
           {mayTakeOut && hasBranches && (
@@ -73,7 +99,12 @@ function ItemPage({ item }: { item: AccessoryItem }) {
             />
           )}
           {mayTakeOut && isUnitKind(item.category) && (
-            <Action icon={<Watch size={20} />} text="devx.makeUnit" help="items.makeUnit" onClick={() => setSheet('unit')} />
+            <Action
+              icon={<Watch size={20} />}
+              text="devx.makeUnit"
+              help="items.makeUnit"
+              onClick={() => setSheet('unit')}
+            />
           )}
           <DetailsCard item={item} withCosts={mayChange} />
           <ItemVariantsPanel item={item} canAdd={mayAddVariants} />
@@ -86,7 +117,9 @@ function ItemPage({ item }: { item: AccessoryItem }) {
 
       <StickerDialog kind="items" ids={[item.id]} open={sheet === 'sticker'} onClose={close} />
       {sheet === 'adjust' && <AdjustSheet item={item} onClose={close} />}
-      {sheet === 'unit' && isUnitKind(item.category) && <MakeUnitSheet item={item} category={item.category} onClose={close} />}
+      {sheet === 'unit' && isUnitKind(item.category) && (
+        <MakeUnitSheet item={item} category={item.category} onClose={close} />
+      )}
       <BottomSheet open={sheet === 'edit'} onClose={close} title="crud.editItem">
         <ItemForm item={item} onDone={close} />
       </BottomSheet>
@@ -104,7 +137,15 @@ function ItemPage({ item }: { item: AccessoryItem }) {
   )
 }
 
-const Action = ({ help, ...button }: { icon: ReactNode; text: TextValue; help: string; onClick: () => void }) => (
+const Action = ({
+  help,
+  ...button
+}: {
+  icon: ReactNode
+  text: TextValue
+  help: string
+  onClick: () => void
+}) => (
   <WithHelp help={help}>
     <Button type="button" full variant="secondary" size="md" className="px-2! *:[svg]:shrink-0" {...button} />
   </WithHelp>

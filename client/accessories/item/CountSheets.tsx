@@ -4,7 +4,15 @@ import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
-import { AmountField, BottomSheet, Form, NumberField, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  Form,
+  NumberField,
+  SaveButton,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import { blankDeviceLine, type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
@@ -46,9 +54,23 @@ export function AdjustSheet({ item, onClose }: Props) {
           onChange={setTyped}
         />
         {qty_delta > 0 && (
-          <AmountField compact label="acc.cost" help="items.adjustCost" placeholder={formatNumber(item.avg_cost)} value={cost} onChange={setCost} />
+          <AmountField
+            compact
+            label="acc.cost"
+            help="items.adjustCost"
+            placeholder={formatNumber(item.avg_cost)}
+            value={cost}
+            onChange={setCost}
+          />
         )}
-        <TextField label="acc.reason" help="items.reason" placeholder={pick('acc.reasonPh')} maxLength={200} value={note} onChange={setNote} />
+        <TextField
+          label="acc.reason"
+          help="items.reason"
+          placeholder={pick('acc.reasonPh')}
+          maxLength={200}
+          value={note}
+          onChange={setNote}
+        />
         <SaveButton write={adjust} disabled={!qty_delta || note.trim().length < 2} />
       </Form>
     </BottomSheet>
@@ -64,7 +86,9 @@ export function MakeUnitSheet({ item, category, onClose }: Props & { category: '
     cost: String(item.avg_cost || ''),
     asking_price: String(item.price || ''),
   }))
-  const make = useShopMutation('POST', () => `/api/v1/devices/from-item/${item.id}`, { key: () => initial.key })
+  const make = useShopMutation('POST', () => `/api/v1/devices/from-item/${item.id}`, {
+    key: () => initial.key,
+  })
   function save(line: DeviceFormLine) {
     const { device, cost, ...priced } = deviceLinePayload(line)
     make.mutate(

@@ -14,8 +14,20 @@ export function CountCard({ item }: { item: AccessoryItem }) {
   return (
     <div className="card space-y-2.5 p-2.5">
       <Figures columns={2}>
-        <Figure label="acc.qty" help="items.qty" tone={tone} value={formatNumber(item.qty)} note={pick(unitLabel('piece'))} />
-        <Figure label="acc.price" help="items.price" tone={tone} value={formatMoney(item.price)} note={'\u00a0'} />
+        <Figure
+          label="acc.qty"
+          help="items.qty"
+          tone={tone}
+          value={formatNumber(item.qty)}
+          note={pick(unitLabel('piece'))}
+        />
+        <Figure
+          label="acc.price"
+          help="items.price"
+          tone={tone}
+          value={formatMoney(item.price)}
+          note={'\u00a0'}
+        />
       </Figures>
       <p className={`px-1.5 text-muted ${cls('sm')}`}>
         <Facts>
@@ -39,7 +51,9 @@ export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCost
         <MoneyAmount value={amount} tone="ink" size="sm" /> {after}
       </span>
     )
-  const build = [item.color, item.size, item.capacity, item.connector, item.wattage].filter(Boolean).join(' · ')
+  const build = [item.color, item.size, item.capacity, item.connector, item.wattage]
+    .filter(Boolean)
+    .join(' · ')
   const giver = pick(item.warranty_by === 'supplier' ? 'acc.bySupplier' : 'acc.byShop')
   const reorder = [item.reorder_level, item.max_stock].filter((level) => level !== null).join(' – ')
   const codes = item.supplier_skus.map(({ sku, party_name }, position) => (
@@ -59,7 +73,11 @@ export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCost
     ['acc.minPrice', 'items.minPrice', withCosts && money(item.min_price)],
     ['acc.promo', 'items.promo', money(item.promo_price, item.promo_to && `→ ${formatDate(item.promo_to)}`)],
     ['acc.avgCost', 'items.avgCost', withCosts && money(item.avg_cost ?? 0)],
-    ['acc.profitEach', 'items.profitEach', withCosts && money(item.profit, item.margin_pct === null ? null : `· ${Math.round(item.margin_pct)}%`)],
+    [
+      'acc.profitEach',
+      'items.profitEach',
+      withCosts && money(item.profit, item.margin_pct === null ? null : `· ${Math.round(item.margin_pct)}%`),
+    ],
     ['acc.stockValue', 'items.stockValue', withCosts && money(item.stock_value ?? 0)],
     ['acc.reorder', 'items.reorder', reorder],
     ['acc.supplierSkus', 'items.supplierSkus', codes.length > 0 && codes],
@@ -67,7 +85,9 @@ export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCost
   ]
   return (
     <div className="card divide-y divide-line px-4 py-1">
-      {rows.map(([label, help, value]) => value && <KeyValueRow key={help} k={label} help={help} v={value} />)}
+      {rows.map(
+        ([label, help, value]) => value && <KeyValueRow key={help} k={label} help={help} v={value} />,
+      )}
     </div>
   )
 }

@@ -6,16 +6,27 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
 import { formatDate, formatDateTime, formatMoney, formatNumber } from '../../foundation/format/index.ts'
-import { CardList, EmptyNote, Facts, ListRow, LoadState, Section, tints, VirtualRows } from '../../foundation/kit/index.ts'
+import {
+  CardList,
+  EmptyNote,
+  ListRow,
+  LoadState,
+  Section,
+  tints,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { FigureOverMoney } from '../ItemLines.tsx'
+import { FigureOverMoney, RowFacts } from '../ItemLines.tsx'
 import { unitLabel } from '../record.ts'
 
 const sourceLabels: Record<string, TextKey> = { opening: 'acc.openingQty', purchase: 'acc.cost' }
 
 export function ItemBatches({ itemId }: { itemId: string }) {
-  const { data, error, refetch } = useShopQuery(['item-batches', itemId], `/api/v1/accessories/${itemId}/batches`)
+  const { data, error, refetch } = useShopQuery(
+    ['item-batches', itemId],
+    `/api/v1/accessories/${itemId}/batches`,
+  )
   return (
     <Section title="acc.batches" help="items.batches">
       {!data && <LoadState error={error} retry={refetch} />}
@@ -39,17 +50,20 @@ function BatchRow({ batch }: { batch: ItemBatch }) {
       whole
       title={party_name ?? batch_ref ?? pick(sourceLabels[batch.source] ?? 'acc.adjust')}
       sub={
-        <Facts>
-          <span className="number">{formatDate(batch.date)}</span>
+        <RowFacts>
+          <span className="number whitespace-nowrap">{formatDate(batch.date)}</span>
           {pack_unit && pack_unit !== 'piece' && `${pack_qty} ${pick(unitLabel(pack_unit))}`}
           {party_name && batch_ref}
-        </Facts>
+        </RowFacts>
       }
       right={
         <FigureOverMoney
           figure={
             <>
-              <span dir="ltr" className="number">{`${formatNumber(batch.qty_left)} / ${formatNumber(batch.qty_in)}`}</span>{' '}
+              <span
+                dir="ltr"
+                className="number"
+              >{`${formatNumber(batch.qty_left)} / ${formatNumber(batch.qty_in)}`}</span>{' '}
               <span className={`font-normal text-muted ${cls('sm')}`}>{pick('acc.left')}</span>
             </>
           }
@@ -64,13 +78,18 @@ type Entry<Kind> = Extract<ItemTimelineEntry, { kind: Kind }>
 
 export function ItemTimeline({ itemId }: { itemId: string }) {
   const mayUndo = useIsOwnerOrManager()
-  const { data, error, refetch } = useShopQuery(['item-timeline', itemId], `/api/v1/accessories/${itemId}/timeline`)
+  const { data, error, refetch } = useShopQuery(
+    ['item-timeline', itemId],
+    `/api/v1/accessories/${itemId}/timeline`,
+  )
   const { mutateAsync: undo } = useShopMutation(
     'POST',
     ({ id }: { id: string; reason: string }) => `/api/v1/accessories/${itemId}/movements/${id}/undo`,
     { body: ({ reason }) => ({ reason }) },
   )
-  const undone = new Set(data?.map((entry) => entry.kind === 'move' && entry.document_type === 'adjust_undo' && entry.document_id))
+  const undone = new Set(
+    data?.map((entry) => entry.kind === 'move' && entry.document_type === 'adjust_undo' && entry.document_id),
+  )
   const undoOf = ({ id, reason, document_type }: Entry<'move'>) =>
     mayUndo && id && reason === 'adjust' && document_type !== 'adjust_undo' && !undone.has(id)
       ? (why: string) => undo({ id, reason: why })
@@ -78,8 +97,20 @@ export function ItemTimeline({ itemId }: { itemId: string }) {
   return (
     <Section title="acc.timeline" help="items.timeline">
       {/* New lines come at the top: counted from the end, the others keep their keys. */}
-      <VirtualRows rows={data} error={error} retry={refetch} empty="acc.none" keyOf={(_, index) => data!.length - index}>
-        {(entry) => (entry.kind === 'price' ? <PriceRow change={entry} /> : <MoveRow move={entry} onUndo={undoOf(entry)} />)}
+      <VirtualRows
+        rows={data}
+        error={error}
+        retry={refetch}
+        empty="acc.none"
+        keyOf={(_, index) => data!.length - index}
+      >
+        {(entry) =>
+          entry.kind === 'price' ? (
+            <PriceRow change={entry} />
+          ) : (
+            <MoveRow move={entry} onUndo={undoOf(entry)} />
+          )
+        }
       </VirtualRows>
     </Section>
   )
@@ -100,7 +131,7 @@ function PriceRow({ change }: { change: Entry<'price'> }) {
       icon={<Tag size={18} />}
       iconTone={tints.gold}
       title={`${pick('acc.priceChange')} · ${pick(priceLabels[change.field] ?? 'acc.price')}`}
-      sub={<span className="number">{formatDateTime(change.at)}</span>}
+      sub={<span className="number whitespace-nowrap">{formatDateTime(change.at)}</span>}
       right={
         <span dir="ltr" className="number text-sm font-semibold">
           {[change.old, change.new].map((price) => (price === null ? '—' : formatNumber(price))).join(' → ')}
@@ -112,7 +143,13 @@ function PriceRow({ change }: { change: Entry<'price'> }) {
 
 const billPages: Record<string, string> = { purchase: '/purchases', invoice: '/sales' }
 
-function MoveRow({ move, onUndo }: { move: Entry<'move'>; onUndo: ((reason: string) => Promise<unknown>) | undefined }) {
+function MoveRow({
+  move,
+  onUndo,
+}: {
+  move: Entry<'move'>
+  onUndo: ((reason: string) => Promise<unknown>) | undefined
+}) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { reason, doc_no, amount, remaining, unit_cost } = move
@@ -126,30 +163,33 @@ function MoveRow({ move, onUndo }: { move: Entry<'move'>; onUndo: ((reason: stri
       icon={<Icon size={18} />}
       iconTone={isIn ? tints.ok : tints.payable}
       title={
-        <Facts>
+        <RowFacts>
           {pick(`acc.move.${reason}`)}
           {move.party_name}
           {doc_no && doc_no !== 'Opening stock' && <span className="number whitespace-nowrap">{doc_no}</span>}
-        </Facts>
+        </RowFacts>
       }
       sub={
-        <Facts>
-          <span className="number">{formatDateTime(move.at)}</span>
-          {amount !== null && <span className="number">{formatMoney(amount)}</span>}
+        <RowFacts>
+          <span className="number whitespace-nowrap">{formatDateTime(move.at)}</span>
+          {amount !== null && <span className="number whitespace-nowrap">{formatMoney(amount)}</span>}
           {remaining !== null && remaining > 0 && (
             <>
-              {pick('common.due')} <span className="number">{formatMoney(remaining)}</span>
+              {pick('common.due')} <span className="number whitespace-nowrap">{formatMoney(remaining)}</span>
             </>
           )}
           {move.note}
-        </Facts>
+        </RowFacts>
       }
       right={
         <span className="flex flex-col items-end">
-          <b dir="ltr" className={`number ${isIn ? 'text-emerald-deep' : 'text-payable'}`}>{change}</b>
+          <b dir="ltr" className={`number ${isIn ? 'text-emerald-deep' : 'text-payable'}`}>
+            {change}
+          </b>
           <span dir="ltr" className="number text-xs text-muted">
-            {`= ${formatNumber(move.qty_after)}${unit_cost === null ? '' : ` · ${formatMoney(unit_cost)}`}`}
+            {`= ${formatNumber(move.qty_after)}`}
           </span>
+          {unit_cost !== null && <span className="number text-xs text-muted">{formatMoney(unit_cost)}</span>}
         </span>
       }
       {...(page && { onClick: () => navigate(`${page}/${move.document_id}`) })}

@@ -7,7 +7,17 @@ import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
-import { BottomSheet, CardList, ChipButton, Form, ListRow, LoadState, SaveButton, Section, Text } from '../../foundation/kit/index.ts'
+import {
+  BottomSheet,
+  CardList,
+  ChipButton,
+  Form,
+  ListRow,
+  LoadState,
+  SaveButton,
+  Section,
+  Text,
+} from '../../foundation/kit/index.ts'
 import { nameOf } from '../../foundation/text/translator.ts'
 import { type ChosenVariant, VariantsEditor, variantsPayload } from '../form/VariantsEditor.tsx'
 import { FigureOverMoney } from '../ItemLines.tsx'
@@ -16,7 +26,11 @@ import { FigureOverMoney } from '../ItemLines.tsx'
 export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAdd: boolean }) {
   const navigate = useNavigate()
   const [adding, setAdding] = useState(false)
-  const { data: variants, error, refetch } = useShopQuery(['item-variants', item.id], `/api/v1/accessories/${item.id}/variants`)
+  const {
+    data: variants,
+    error,
+    refetch,
+  } = useShopQuery(['item-variants', item.id], `/api/v1/accessories/${item.id}/variants`)
   const hasOthers = variants !== undefined && variants.length > 1
   if (!hasOthers && !canAdd) return null
   return (
@@ -54,7 +68,12 @@ function AddVariantsSheet({ item, onClose }: { item: AccessoryItem; onClose: () 
   const add = useShopMutation('POST', () => `/api/v1/accessories/${item.id}/variants`, { key: () => key })
   return (
     <BottomSheet open onClose={onClose} title="var.addKind">
-      <Form focus={false} onSubmit={() => add.mutate({ variant_by: by, variants: variantsPayload(chosen) }, { onSuccess: onClose })}>
+      <Form
+        focus={false}
+        onSubmit={() =>
+          add.mutate({ variant_by: by, variants: variantsPayload(chosen) }, { onSuccess: onClose })
+        }
+      >
         <Text text={nameOf(item)} size="lg" bold />
         <VariantsEditor by={by} onBy={setBy} value={chosen} onChange={setChosen} />
         <SaveButton write={add} disabled={!chosen.length} />

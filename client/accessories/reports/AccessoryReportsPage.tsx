@@ -2,7 +2,17 @@ import { Tags } from 'lucide-react'
 import { useState } from 'react'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { clampRange, localDate } from '../../foundation/format/index.ts'
-import { Column, Columns, DateField, NumberField, PageHeader, SegmentedChoice, SquareButton, Tabs, WithHelp } from '../../foundation/kit/index.ts'
+import {
+  Column,
+  Columns,
+  DateField,
+  NumberField,
+  PageHeader,
+  SegmentedChoice,
+  SquareButton,
+  Tabs,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { BulkPriceSheet } from './BulkPriceSheet.tsx'
 import { DeadStockReport, OrderList, StockValueReport } from './StockReports.tsx'
@@ -17,6 +27,8 @@ const itemReportKinds = [
   { value: 'suppliers', text: 'acc.r.suppliers' },
 ] as const
 
+const daysOf = (typed: string) => Math.min(730, Math.max(7, Number(typed) || 60))
+
 /** Open to every role: the server leaves the costs out for those who may not see them. */
 export function AccessoryReportsPage() {
   const [kind, setKind] = useState<(typeof itemReportKinds)[number]['value']>('low')
@@ -24,7 +36,7 @@ export function AccessoryReportsPage() {
   const [group, setGroup] = useState<'category' | 'brand'>('category')
   const [typedDays, setTypedDays] = useState('60')
   // "120" is typed by way of 1 and 12.
-  const days = Math.min(730, Math.max(7, Number(useSettledText(typedDays)) || 60))
+  const days = daysOf(useSettledText(typedDays))
   const [changingPrices, setChangingPrices] = useState(false)
   const mayChangePrices = useIsOwnerOrManager()
   const dates = { date_from: from, date_to: to }
@@ -33,15 +45,33 @@ export function AccessoryReportsPage() {
       <PageHeader
         title="acc.reports"
         help="items.r.page"
-        right={mayChangePrices && <SquareButton icon={<Tags size={20} />} text="acc.bulkPrice" onClick={() => setChangingPrices(true)} />}
+        right={
+          mayChangePrices && (
+            <SquareButton
+              icon={<Tags size={20} />}
+              text="acc.bulkPrice"
+              onClick={() => setChangingPrices(true)}
+            />
+          )
+        }
       />
       <Columns split="narrow-wide">
         <Column stays>
           <Tabs options={itemReportKinds} value={kind} onChange={setKind} help={`items.r.${kind}`} />
           {(kind === 'movers' || kind === 'profit' || kind === 'suppliers') && (
             <div className="grid grid-cols-2 gap-3">
-              <DateField label="report.from" help="common.period" value={from} onChange={(day) => day && setDates(clampRange(day, to, 'from'))} />
-              <DateField label="report.to" help="common.period" value={to} onChange={(day) => day && setDates(clampRange(from, day, 'to'))} />
+              <DateField
+                label="report.from"
+                help="common.period"
+                value={from}
+                onChange={(day) => day && setDates(clampRange(day, to, 'from'))}
+              />
+              <DateField
+                label="report.to"
+                help="common.period"
+                value={to}
+                onChange={(day) => day && setDates(clampRange(from, day, 'to'))}
+              />
             </div>
           )}
           {kind === 'profit' && (
@@ -64,7 +94,7 @@ export function AccessoryReportsPage() {
               decimals={0}
               value={typedDays}
               onChange={setTypedDays}
-              onBlur={() => setTypedDays(String(Math.min(730, Math.max(7, Number(typedDays) || 60))))}
+              onBlur={() => setTypedDays(String(daysOf(typedDays)))}
             />
           )}
         </Column>

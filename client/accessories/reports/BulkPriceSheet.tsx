@@ -1,6 +1,15 @@
 import { useState } from 'react'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { Alert, BottomSheet, FieldLabel, Form, NumberField, SaveButton, SegmentedChoice, Text } from '../../foundation/kit/index.ts'
+import {
+  Alert,
+  BottomSheet,
+  FieldLabel,
+  Form,
+  NumberField,
+  SaveButton,
+  SegmentedChoice,
+  Text,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { ItemKindChips } from '../form/ItemKindChips.tsx'
 import { Pairs } from '../form/MoreDetails.tsx'
@@ -18,7 +27,12 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
   const [pct, setPct] = useState('')
   const [amount, setAmount] = useState('')
   const [kind, setKind] = useState('')
-  const request = { field, pct: Number(pct) || null, amount: Number(amount) || null, category: kind.trim() || null }
+  const request = {
+    field,
+    pct: Number(pct) || null,
+    amount: Number(amount) || null,
+    category: kind.trim() || null,
+  }
   // A second tap would raise the raised prices again: what was done cannot be sent until a value has changed.
   const [done, setDone] = useState('')
   const isDone = done === JSON.stringify(request)
@@ -36,13 +50,38 @@ export function BulkPriceSheet({ open, onClose }: { open: boolean; onClose: () =
           <SegmentedChoice options={prices} value={field} onChange={setField} />
         </div>
         <Pairs>
-          <NumberField signed label="acc.bulkPct" help="items.bulk.pct" placeholder="10" value={pct} onChange={setPct} />
-          <NumberField signed label="acc.bulkAmount" help="items.bulk.amount" value={amount} onChange={setAmount} />
+          <NumberField
+            signed
+            label="acc.bulkPct"
+            help="items.bulk.pct"
+            placeholder="10"
+            value={pct}
+            onChange={setPct}
+          />
+          <NumberField
+            signed
+            label="acc.bulkAmount"
+            help="items.bulk.amount"
+            value={amount}
+            onChange={setAmount}
+          />
         </Pairs>
-        <ItemKindChips withAll label="acc.bulkScope" help="items.bulk.scope" value={kind} onChange={setKind} />
+        <ItemKindChips
+          withAll
+          label="acc.bulkScope"
+          help="items.bulk.scope"
+          value={kind}
+          onChange={setKind}
+        />
         <Text text="acc.bulkHint" size="sm" tone="muted" />
-        {change.data && <Alert kind="success" text={{ en: `${pick('acc.bulkDone')}: ${change.data.updated}` }} />}
-        <SaveButton write={change} text="common.confirm" disabled={isDone || (!request.pct && !request.amount)} />
+        {change.data && (
+          <Alert kind="success" text={{ en: `${pick('acc.bulkDone')}: ${change.data.updated}` }} />
+        )}
+        <SaveButton
+          write={change}
+          text="common.confirm"
+          disabled={isDone || (!request.pct && !request.amount)}
+        />
       </Form>
     </BottomSheet>
   )

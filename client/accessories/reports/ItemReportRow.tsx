@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import { formatNumber } from '../../foundation/format/index.ts'
-import { Facts, ListRow } from '../../foundation/kit/index.ts'
+import { ListRow } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
+import { RowFacts } from '../ItemLines.tsx'
 
 interface Props {
   item: { id: string; name: string; sku: string; qty: number; reorder_level?: number }
@@ -22,13 +23,16 @@ export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, mor
       whole
       title={name}
       sub={
-        <Facts>
+        <RowFacts>
           <span className="number">{sku}</span>
           <span>
-            {pick('acc.qty')} <span dir="ltr" className="number">{count}</span>
+            {pick('acc.qty')}{' '}
+            <span dir="ltr" className="number">
+              {count}
+            </span>
           </span>
           {more}
-        </Facts>
+        </RowFacts>
       }
       right={right}
       onClick={() => navigate(`/accessories/${id}`)}
@@ -46,7 +50,8 @@ export function Named({ text, n }: { text: TextKey; n: number }) {
   const { pick, cls } = useUiLanguage()
   return (
     <>
-      <span className={`font-normal text-muted ${cls('sm')}`}>{pick(text)}</span> <span className="number">{formatNumber(n)}</span>
+      <span className={`font-normal text-muted ${cls('sm')}`}>{pick(text)}</span>{' '}
+      <span className="number">{formatNumber(n)}</span>
     </>
   )
 }

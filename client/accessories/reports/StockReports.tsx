@@ -1,9 +1,21 @@
 import { Link } from 'react-router'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
-import { CardList, EmptyNote, Facts, Figure, Figures, HelpButton, ListRow, LoadState, MoneyAmount, Text, VirtualRows, WithHelp } from '../../foundation/kit/index.ts'
+import {
+  CardList,
+  EmptyNote,
+  Figure,
+  Figures,
+  HelpButton,
+  ListRow,
+  LoadState,
+  MoneyAmount,
+  Text,
+  VirtualRows,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FigureOverMoney } from '../ItemLines.tsx'
+import { FigureOverMoney, RowFacts } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
 import { Counted, ItemReportRow, Named } from './ItemReportRow.tsx'
 
@@ -22,7 +34,10 @@ export function OrderList() {
         <CardList key={party_id}>
           <div className="flex min-h-14 items-center justify-between gap-3 bg-ground px-4 py-2">
             {party_id ? (
-              <Link to={`/parties/${party_id}`} className="min-w-0 py-2 underline decoration-current/40 underline-offset-4">
+              <Link
+                to={`/parties/${party_id}`}
+                className="min-w-0 py-2 underline decoration-current/40 underline-offset-4"
+              >
                 <Text text={{ en: party_name }} size="lg" bold />
               </Link>
             ) : (
@@ -42,7 +57,12 @@ export function OrderList() {
             <ItemReportRow
               key={line.id}
               item={line}
-              right={<FigureOverMoney figure={<Named text="acc.r.suggest" n={line.suggest_qty} />} money={line.last_cost} />}
+              right={
+                <FigureOverMoney
+                  figure={<Named text="acc.r.suggest" n={line.suggest_qty} />}
+                  money={line.last_cost}
+                />
+              }
             />
           ))}
         </CardList>
@@ -56,18 +76,25 @@ export function StockValueReport() {
   const { data, error, refetch } = useShopQuery(['r-item-val'], '/api/v1/accessories/reports/valuation')
   if (!data) return <LoadState error={error} retry={refetch} />
   const counts = ({ items, units }: { items: number; units: number }) => (
-    <Facts>
+    <RowFacts>
       <Counted n={items} of="acc.r.items" />
       <Counted n={units} of="acc.r.units" />
-    </Facts>
+    </RowFacts>
   )
   return (
     <>
       <Figures columns={3}>
-        {data.cost !== null && <Figure label="acc.r.atCost" help="items.r.atCost" value={formatNumber(data.cost)} />}
+        {data.cost !== null && (
+          <Figure label="acc.r.atCost" help="items.r.atCost" value={formatNumber(data.cost)} />
+        )}
         <Figure label="acc.r.atRetail" help="items.r.atRetail" value={formatNumber(data.retail)} />
         {data.expected_profit !== null && (
-          <Figure label="acc.r.expected" help="items.r.expected" tone="gold" value={formatNumber(data.expected_profit)} />
+          <Figure
+            label="acc.r.expected"
+            help="items.r.expected"
+            tone="gold"
+            value={formatNumber(data.expected_profit)}
+          />
         )}
       </Figures>
       <WithHelp help="items.r.byCategory">
@@ -80,7 +107,12 @@ export function StockValueReport() {
               key={kind.category}
               title={pick(itemKindLabel(kind.category))}
               sub={counts(kind)}
-              right={<FigureOverMoney figure={kind.cost !== null && <MoneyAmount value={kind.cost} tone="ink" />} money={kind.retail} />}
+              right={
+                <FigureOverMoney
+                  figure={kind.cost !== null && <MoneyAmount value={kind.cost} tone="ink" />}
+                  money={kind.retail}
+                />
+              }
             />
           ))}
         </CardList>
@@ -91,7 +123,10 @@ export function StockValueReport() {
 
 export function DeadStockReport({ days }: { days: number }) {
   const { pick } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(['r-item-dead', days], `/api/v1/accessories/reports/dead-stock?days=${days}`)
+  const { data, error, refetch } = useShopQuery(
+    ['r-item-dead', days],
+    `/api/v1/accessories/reports/dead-stock?days=${days}`,
+  )
   return (
     <VirtualRows rows={data} error={error} retry={refetch} empty="acc.none" keyOf={({ id }) => id}>
       {(item) => (
@@ -99,7 +134,8 @@ export function DeadStockReport({ days }: { days: number }) {
           item={item}
           more={
             <>
-              {pick('acc.r.lastSold')} <bdi>{item.last_sold ? formatDate(item.last_sold) : pick('acc.r.never')}</bdi>
+              {pick('acc.r.lastSold')}{' '}
+              <bdi>{item.last_sold ? formatDate(item.last_sold) : pick('acc.r.never')}</bdi>
             </>
           }
           right={item.value !== null && <MoneyAmount value={item.value} tone="ink" />}

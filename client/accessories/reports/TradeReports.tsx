@@ -1,9 +1,17 @@
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
-import { CardList, EmptyNote, Facts, ListRow, LoadState, MoneyAmount, Section, VirtualRows } from '../../foundation/kit/index.ts'
+import {
+  CardList,
+  EmptyNote,
+  ListRow,
+  LoadState,
+  MoneyAmount,
+  Section,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FigureOverMoney } from '../ItemLines.tsx'
+import { FigureOverMoney, RowFacts } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
 import { Counted, ItemReportRow, Named } from './ItemReportRow.tsx'
 
@@ -14,9 +22,13 @@ interface Props {
 }
 
 export function MoversReport({ dates }: Props) {
-  const { data, error, refetch } = useShopQuery(['r-item-mov', dates], `/api/v1/accessories/reports/movers${queryString(dates)}`)
+  const { data, error, refetch } = useShopQuery(
+    ['r-item-mov', dates],
+    `/api/v1/accessories/reports/movers${queryString(dates)}`,
+  )
   if (!data) return <LoadState error={error} retry={refetch} />
-  const list = (rows: ReactNode[]) => (rows.length ? <CardList>{rows}</CardList> : <EmptyNote text="acc.none" />)
+  const list = (rows: ReactNode[]) =>
+    rows.length ? <CardList>{rows}</CardList> : <EmptyNote text="acc.none" />
   return (
     <>
       <Section title="acc.r.fast" help="items.r.fast">
@@ -34,7 +46,11 @@ export function MoversReport({ dates }: Props) {
       <Section title="acc.r.slow" help="items.r.slow">
         {list(
           data.slow.map((item) => (
-            <ItemReportRow key={item.id} item={item} right={<FigureOverMoney figure={<Named text="acc.sold" n={item.sold} />} money={null} />} />
+            <ItemReportRow
+              key={item.id}
+              item={item}
+              right={<FigureOverMoney figure={<Named text="acc.sold" n={item.sold} />} money={null} />}
+            />
           )),
         )}
       </Section>
@@ -54,10 +70,10 @@ export function ProfitReport({ dates, group }: Props & { group: 'category' | 'br
         <ListRow
           title={group === 'category' ? pick(itemKindLabel(key)) : key || '—'}
           sub={
-            <Facts>
+            <RowFacts>
               <Counted n={units} of="acc.r.units" />
               <Named text="report.sales" n={revenue} />
-            </Facts>
+            </RowFacts>
           }
           right={profit !== null && <MoneyAmount value={profit} tone={profit < 0 ? 'auto' : 'ink'} signed />}
         />
@@ -68,18 +84,27 @@ export function ProfitReport({ dates, group }: Props & { group: 'category' | 'br
 
 export function SuppliersReport({ dates }: Props) {
   const navigate = useNavigate()
-  const { data, error, refetch } = useShopQuery(['r-item-sup', dates], `/api/v1/accessories/reports/suppliers${queryString(dates)}`)
+  const { data, error, refetch } = useShopQuery(
+    ['r-item-sup', dates],
+    `/api/v1/accessories/reports/suppliers${queryString(dates)}`,
+  )
   return (
-    <VirtualRows rows={data} error={error} retry={refetch} empty="acc.none" keyOf={({ party_id }) => party_id ?? ''}>
+    <VirtualRows
+      rows={data}
+      error={error}
+      retry={refetch}
+      empty="acc.none"
+      keyOf={({ party_id }) => party_id ?? ''}
+    >
       {({ party_id, party_name, bills, units, amount }) => (
         <ListRow
           whole
           title={party_name ?? '—'}
           sub={
-            <Facts>
+            <RowFacts>
               <Counted n={bills} of="acc.r.bills" />
               <Counted n={units} of="acc.r.units" />
-            </Facts>
+            </RowFacts>
           }
           right={amount !== null && <MoneyAmount value={amount} tone="ink" />}
           {...(party_id && { onClick: () => navigate(`/parties/${party_id}`) })}
