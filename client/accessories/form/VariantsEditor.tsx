@@ -2,7 +2,7 @@ import { Check, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { type VariantWay, variantWays } from '../../../contract/accessories/values.ts'
 import { digitsOnly } from '../../foundation/format/index.ts'
-import { ChoiceChips, IconButton, Section, Text, TextField } from '../../foundation/kit/index.ts'
+import { ChoiceChips, IconButton, onEnter, Section, Text, TextField } from '../../foundation/kit/index.ts'
 import { fieldBox, fieldText } from '../../foundation/kit/LabelledInput.tsx'
 import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -89,12 +89,7 @@ export function VariantsEditor({
         maxLength={60}
         value={own}
         onChange={setOwn}
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter') return
-          // Else the form around it would be saved.
-          event.preventDefault()
-          addOwn()
-        }}
+        onKeyDown={onEnter(addOwn)}
         right={
           <IconButton
             icon={<Plus size={22} />}
