@@ -7,7 +7,7 @@ import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
 import { type DocumentLanguage, StickerQuery } from '../contract/documents.ts'
 import { printStickers } from '../server/core/documents/stickers.ts'
 import { aPaper, contentOf } from '../server/testing/paper.ts'
-import { findChromium, type Server, startServer } from './product.ts'
+import { findChromium, owner, type Server, startServer } from './product.ts'
 
 /* Stickers as a printer of 203 dpi puts them on paper, and as a scanner reads them off it. */
 
@@ -40,7 +40,10 @@ async function show(asked: Record<string, string>, lang: DocumentLanguage, count
     barcode: { look: 'barcode', text: () => imei, essential: true },
     imei: { look: 'line', text: () => imei, essential: true },
   })
-  const body = await contentOf(stickers)
+  await showPage(await contentOf(stickers))
+}
+
+async function showPage(body: string | Buffer) {
   // Under the server's address, for its fonts.
   const address = `${server.address}/stickers/${randomUUID()}`
   await page.route(address, (route) => route.fulfill({ contentType: 'text/html', body }))
@@ -49,7 +52,9 @@ async function show(asked: Record<string, string>, lang: DocumentLanguage, count
 }
 
 const scan = async (picture: Buffer) =>
-  (await readBarcodes(new Uint8Array(picture), { formats: ['Code128'] })).map(({ text }) => text)
+  (await readBarcodes(new Uint8Array(picture), { formats: ['Code128', 'EAN13', 'QRCode'] })).map(
+    ({ text }) => text,
+  )
 
 /** The widths of the bars and gaps across the middle of a barcode, in dots. A grey dot counts as a width of 0. */
 const measureBars = (picture: Buffer) =>
@@ -113,4 +118,85 @@ test.each([
 test('the server takes an address with 500 ids', async () => {
   const ids = new URLSearchParams({ ids: Array.from({ length: 500 }, () => randomUUID()).join() })
   expect((await fetch(`${server.address}/api/v1/documents/fonts.css?${ids}`)).status).toBe(200)
+})
+
+/** A shop with a used iPhone and a cable, and a way to ask its server. */
+async function openShop() {
+  const headers: Record<string, string> = { 'content-type': 'application/json' }
+  const ask = async (path: string, body?: object) => {
+    const answer = await fetch(`${server.address}/api/v1${path}`, {
+      headers,
+      ...(body && { method: 'POST', body: JSON.stringify(body) }),
+    })
+    const text = await answer.text()
+    expect(answer.ok, text).toBe(true)
+    return path.startsWith('/labels') ? text : JSON.parse(text)
+  }
+  const { tokens, me } = await ask('/auth/signup', {
+    ...owner,
+    shop_name: 'Hall Road Mobiles',
+    owner_name: 'Bilal',
+    locale: 'en',
+  })
+  Object.assign(headers, { authorization: `Bearer ${tokens.access_token}`, 'x-shop-id': me.shops[0].id })
+  const [model] = await ask('/catalogue/models?q=iPhone 15 Pro Max')
+  const details = {
+    brand_id: model.brand_id,
+    model_id: model.id,
+    condition: 'used',
+    ram_gb: 8,
+    battery_health: 91,
+    battery_cycles: 312,
+  }
+  const unit = await ask('/devices/opening-stock', {
+    ...details,
+    imei1: imei,
+    cost_price: 265_000,
+    asking_price: 289_500,
+  })
+  const item = await ask('/accessories', {
+    name: 'Anker 60W USB-C braided cable',
+    category: 'cable',
+    price: 1450,
+  })
+  return { ask, unit, item }
+}
+
+test('the stickers of a real unit and a real item scan in every size', { timeout: 120_000 }, async () => {
+  const { ask, unit, item } = await openShop()
+  const kinds = [
+    [`devices?ids=${unit.id}&bar=imei`, imei],
+    [`devices?ids=${unit.id}&bar=code`, unit.barcode],
+    [`items?ids=${item.id}`, item.barcode],
+  ]
+  for (const size of sizes)
+    for (const [path, code] of kinds)
+      for (const lang of ['en', 'ur']) {
+        const address = `/labels/${path}&lang=${lang}&${new URLSearchParams(size)}`
+        await showPage(await ask(address))
+        expect(await scan(await page.locator('.sticker').screenshot()), address).toEqual([code])
+      }
+  const many = await ask(`/labels/devices?${new URLSearchParams({ ids: Array(500).fill(unit.id).join() })}`)
+  expect(many.match(/class="sticker"/g)).toHaveLength(500)
+})
+
+test.each([
+  { symbol: 'ean13', code: '2000000001234', format: 'EAN13' },
+  { symbol: 'ean13', code: imei, format: 'Code128' },
+  { symbol: 'qr', code: imei, format: 'QRCode' },
+] as const)('a shop that has chosen $symbol gets $code as $format', async ({ symbol, code, format }) => {
+  for (const size of ['38x25', '70x40', 'a4']) {
+    const id = randomUUID()
+    const fields = {
+      name: { look: 'title', text: () => 'Cable' },
+      barcode: { look: 'barcode', text: () => code },
+    } as const
+    await showPage(
+      await contentOf(
+        printStickers(aPaper(), StickerQuery.parse({ ids: id, size }), [{ id }], fields, { symbol }),
+      ),
+    )
+    const picture = await page.locator('.sticker').screenshot()
+    expect(await readBarcodes(new Uint8Array(picture))).toMatchObject([{ text: code, format }])
+  }
 })

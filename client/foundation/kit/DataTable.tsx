@@ -1,6 +1,6 @@
 import { type Range, useVirtualizer } from '@tanstack/react-virtual'
 import { ArrowDown, ArrowUp } from 'lucide-react'
-import { type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { memo, type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
@@ -79,7 +79,7 @@ function Table<Row>(table: Props<Row> & { rows: Row[] }) {
           <tbody>
             {above > 0 && <tr style={{ height: above }} />}
             {indexes.map((i) => (
-              <TableRow
+              <KeptRow
                 key={keyOf(rows[i]!, i)}
                 ref={tall ? measure : null}
                 row={rows[i]!}
@@ -169,6 +169,9 @@ function TableRow<Row>({ ref, row, index, columns, onOpen, picked }: RowProps<Ro
   )
 }
 
+/** While a table scrolls, only the rows that come into sight are drawn. */
+const KeptRow = memo(TableRow) as typeof TableRow
+
 const batch = 100
 
 /** A cheap phone draws a hundred rows at once, and the next hundred when their end comes near. */
@@ -203,12 +206,13 @@ function useRowsInSight(count: number) {
   })
   const items = rows.getVirtualItems()
   // A column keeps the width that its widest row has asked for, or all would jump while rows come and go.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever other rows are drawn
   useLayoutEffect(() => {
     if (!count || box.current!.scrollWidth <= box.current!.clientWidth) return
     const heads = Array.from(box.current!.querySelectorAll('th'))
     const widths = heads.map((head) => Math.floor(head.getBoundingClientRect().width))
     for (const [i, head] of heads.entries()) head.style.minWidth = `${widths[i]}px`
-  })
+  }, [count, items[0]?.index, items.length])
   return {
     box,
     inSight: items.map(({ index }) => index),

@@ -197,15 +197,17 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
     </span>
   )
   return (
-    <div
-      data-testid="stock-summary"
-      className={`flex flex-1 flex-wrap items-center gap-x-3 text-muted wide:justify-end ${cls('sm')}`}
-    >
-      <b className="text-ink">
-        {fill(pick(`stock.countBy.${kind || 'all'}`), { n: formatWhole(rows.length) })}
-      </b>
-      {total(pick('sfx.askingTotal'), totalOf(rows, 'asking_price'))}
-      {canCost && total(pick('sfx.costTotal'), totalOf(rows, 'cost_price'))}
+    <div className="flex flex-1 items-center gap-1">
+      <div
+        data-testid="stock-summary"
+        className={`flex flex-1 flex-wrap items-center gap-x-3 text-muted wide:justify-end ${cls('sm')}`}
+      >
+        <b className="text-ink">
+          {fill(pick(`stock.countBy.${kind || 'all'}`), { n: formatWhole(rows.length) })}
+        </b>
+        {total(pick('sfx.askingTotal'), totalOf(rows, 'asking_price'))}
+        {canCost && total(pick('sfx.costTotal'), totalOf(rows, 'cost_price'))}
+      </div>
       <HelpButton term="stock.card" size="sm" />
     </div>
   )

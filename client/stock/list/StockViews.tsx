@@ -128,8 +128,18 @@ const UnitLine = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => (
 ))
 
 function Values({ d, fields, without }: Pick<UnitProps, 'd' | 'fields'> & { without: StockColumnKey[] }) {
-  const { pick } = useUiLanguage()
-  return <Facts>{columnValues(d, fields, pick, without).map(({ value }) => String(value))}</Facts>
+  const { pick, ur } = useUiLanguage()
+  return (
+    <>
+      {/* The line runs as the screen does, whichever script its first value is in. */}
+      {ur && '\u200f'}
+      <Facts>
+        {columnValues(d, fields, pick, without).map(({ column, value }) =>
+          column.numeric ? `${pick(column.label)} ${value}` : value,
+        )}
+      </Facts>
+    </>
+  )
 }
 
 const PickMark = ({ on }: { on: boolean }) => (on ? <SquareCheck /> : <Square className="text-muted" />)

@@ -13,12 +13,37 @@ const dotPixels = 96 / 203
 /** The white that a scanner needs on either side, in narrowest bars. */
 const quiet = 8
 
+/** How a shop wants its codes drawn. What does not fit that, such as an IMEI in an EAN-13, becomes a Code 128. */
+export type CodeSymbol = 'code128' | 'ean13' | 'qr'
+
+const isEan13 = (text: string) =>
+  /^\d{13}$/.test(text) &&
+  [...text].reduce((sum, digit, at) => sum + Number(digit) * (at % 2 ? 3 : 1), 0) % 10 === 0
+
+/** In whole dots too, with white around it. Nothing where its squares would be too small to scan. */
+function squareCode(text: string, roomMm: number): Html | undefined {
+  const { pixs, pixx: side } = bwip.raw('qrcode', text, {})[0] as { pixs: number[]; pixx: number }
+  const dots = Math.floor(roomMm / dotMm / (side + 4))
+  if (dots < 2) return
+  const squares = pixs.map((isBlack, at) =>
+    isBlack ? `M${(at % side) + 2} ${Math.floor(at / side) + 2}h1v1h-1z` : '',
+  )
+  const size = Math.ceil((side + 4) * dots * dotPixels)
+  return html`<svg xmlns="http://www.w3.org/2000/svg" class="bars" width="${size}" height="${size}"><path shape-rendering="crispEdges" transform="scale(${(dots * dotPixels).toFixed(6)})" d="${squares.join('')}"/></svg>`
+}
+
 /**
- * A Code 128 as wide as the room allows. Every bar is a whole number of the printer's dots: one that it had to round would
+ * A barcode as wide as the room allows. Every bar is a whole number of the printer's dots: one that it had to round would
  * come out now thicker, now thinner, and not scan. What can't be drawn so is written as text.
  */
-export function barcode(text: string, { widthMm = 70, heightMm = 12 } = {}): Html {
-  const widths = /^[ -~]{1,80}$/.test(text) ? (bwip.raw('code128', text, {})[0] as { sbs: number[] }).sbs : []
+export function barcode(
+  text: string,
+  { widthMm = 70, heightMm = 12, symbol = 'code128' as CodeSymbol } = {},
+): Html {
+  const square = symbol === 'qr' && squareCode(text, Math.min(widthMm, heightMm))
+  if (square) return square
+  const kind = symbol === 'ean13' && isEan13(text) ? symbol : 'code128'
+  const widths = /^[ -~]{1,80}$/.test(text) ? (bwip.raw(kind, text, {})[0] as { sbs: number[] }).sbs : []
   const length = widths.reduce((sum, width) => sum + width, 0)
   const dots = Math.min(3, Math.floor(widthMm / dotMm / (length + 2 * quiet)))
   if (!length || !dots) return html`<p class="no-bars" dir="auto">${text}</p>`

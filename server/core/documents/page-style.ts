@@ -38,7 +38,6 @@ th, td { padding: 0.28em 0.5em; text-align: start; vertical-align: baseline; bor
 th { font-weight: 600; border-bottom-color: #111; vertical-align: bottom; overflow-wrap: normal }
 th small { font-size: 0.9em; font-weight: 400; color: var(--quiet) }
 td { white-space: pre }
-td { white-space: pre }
 td.long { white-space: pre-line }
 /* Printing browsers align cells by their top, not by their words. */
 [lang=ur] td { line-height: 2.1; padding-block: 0.5em 0 }

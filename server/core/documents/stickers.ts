@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import type { StickerQuery } from '../../../contract/documents.ts'
 import { LateAnswer } from '../http/answers.ts'
-import { barcode } from './codes.ts'
+import { barcode, type CodeSymbol } from './codes.ts'
 import { type Html, html } from './html.ts'
 import { writeDocument } from './page.ts'
 import { mayShow, type Paper, type Secrecy, type Text } from './paper.ts'
@@ -28,7 +28,7 @@ export function printStickers<Row extends { id: string }>(
   query: z.output<typeof StickerQuery>,
   rows: Row[],
   fields: Record<string, StickerField<NoInfer<Row>>>,
-  { inAskedOrder = false } = {},
+  { inAskedOrder = false, symbol = 'code128' as CodeSymbol } = {},
 ): LateAnswer {
   const size = measureSticker(query)
   const asked = query.fields ?? Object.keys(fields)
@@ -49,7 +49,7 @@ export function printStickers<Row extends { id: string }>(
         const said = text(row)
         return said ? { look, text: paper.say(said) } : []
       })
-      return Array<Html>(query.copies).fill(writeSticker(lines, size))
+      return Array<Html>(query.copies).fill(writeSticker(lines, size, symbol))
     })
     return writeDocument(paper, {
       title: paper.say({ en: 'Stickers', ur: 'اسٹیکر' }),
@@ -95,14 +95,16 @@ const smallestLetters = 1.1
 const leadingOf = (text: string) => (/\p{Script=Arabic}/u.test(text) ? 2 : 1.15)
 
 /** The letters are as large as lets everything fit, and the barcode takes the height that they leave. */
-function writeSticker(all: StickerLine[], { width, height }: Size): Html {
+function writeSticker(all: StickerLine[], { width, height }: Size, symbol: CodeSymbol): Html {
   const lines: StickerLine[] = []
   for (const line of all) {
     const last = lines.at(-1)
     if (line.look === 'small' && last?.look === 'small') last.text += `\n${line.text}`
     else lines.push({ ...line })
   }
-  const leastBars = lines.some(({ look }) => look === 'barcode') ? Math.max(3.5, height * 0.24) : 0
+  const leastBars = lines.some(({ look }) => look === 'barcode')
+    ? Math.max(3.5, height * (symbol === 'qr' ? 0.33 : 0.24))
+    : 0
   const heightOf = (letters: number) =>
     lines.reduce((sum, { look, text }) => {
       if (look === 'barcode') return sum + 0.6
@@ -116,7 +118,7 @@ function writeSticker(all: StickerLine[], { width, height }: Size): Html {
 
   const write = ({ look, text }: StickerLine) =>
     look === 'barcode'
-      ? barcode(text, { widthMm: width, heightMm: bars })
+      ? barcode(text, { widthMm: width, heightMm: bars, symbol })
       : html`<p class="${look}" style="line-height:${leadingOf(text)}">${text.split('\n').map((part, at) => html`${at > 0 && ' · '}<bdi>${part}</bdi>`)}</p>`
   return html`<div class="sticker" style="font-size:${letters.toFixed(2)}mm">${lines.map(write)}</div>`
 }

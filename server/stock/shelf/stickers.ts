@@ -3,6 +3,7 @@ import { type Paisa, toRupees } from '../../../contract/money.ts'
 import { codePrice } from '../../../contract/settings/price-code.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
+import type { CodeSymbol } from '../../core/documents/codes.ts'
 import { dayText } from '../../core/documents/format.ts'
 import { bothNames, type Paper, takePaper } from '../../core/documents/paper.ts'
 import { printStickers, type StickerField } from '../../core/documents/stickers.ts'
@@ -27,42 +28,52 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
   )
   refuseMissing(query.ids, units)
   const showsImei = query.fields?.includes('imei') ?? true
-  return printStickers(paper, query, units, {
-    shop: shopLine(paper),
-    name: { look: 'title', text: modelText, essential: true },
-    locked: { look: 'title', text: ({ lock_type }) => lock_type && lockWords[lock_type], always: true },
-    specs: { look: 'small', text: (unit) => [memoryText(unit), unit.colour_name].filter(Boolean).join('\n') },
-    ram: { look: 'small', text: ({ ram_gb }) => Boolean(ram_gb) && `${ram_gb}GB RAM` },
-    battery: {
-      look: 'small',
-      text: ({ battery_health: n }) => n !== null && { en: `Battery ${n}%`, ur: `بیٹری \u200e${n}%` },
+  const symbol = await readCodeSymbol(tx, asker.shop)
+  return printStickers(
+    paper,
+    query,
+    units,
+    {
+      shop: shopLine(paper),
+      name: { look: 'title', text: modelText, essential: true },
+      locked: { look: 'title', text: ({ lock_type }) => lock_type && lockWords[lock_type], always: true },
+      specs: {
+        look: 'small',
+        text: (unit) => [memoryText(unit), unit.colour_name].filter(Boolean).join('\n'),
+      },
+      ram: { look: 'small', text: ({ ram_gb }) => Boolean(ram_gb) && `${ram_gb}GB RAM` },
+      battery: {
+        look: 'small',
+        text: ({ battery_health: n }) => n !== null && { en: `Battery ${n}%`, ur: `بیٹری \u200e${n}%` },
+      },
+      cycles: {
+        look: 'small',
+        text: ({ battery_cycles: n }) => n !== null && { en: `${n} cycles`, ur: `${n} سائیکل` },
+      },
+      condition: { look: 'small', text: (unit) => conditionWords[unit.condition] },
+      pta: {
+        look: 'small',
+        text: (unit) => takesImei(unit) && unit.pta_status !== 'unknown' && ptaText(paper, unit.pta_status),
+      },
+      price: priceLine(paper, askingOf),
+      barcode: {
+        look: 'barcode',
+        text: (unit) => (query.bar === 'imei' && isImei(unit.imei1) ? unit.imei1 : unit.barcode),
+        essential: true,
+      },
+      imei: { look: 'line', text: (unit) => unit.imei1, essential: true },
+      // A unit without an IMEI has its serial number in that line already.
+      serial: {
+        look: 'small',
+        text: ({ serial, imei1 }) => serial && !(showsImei && serial === imei1) && `S/N ${serial}`,
+      },
+      last4: { look: 'small', text: (unit) => `#${unit.imei1.slice(-4)}` },
+      date: { look: 'small', text: (unit) => dayText(shopDay(new Date(unit.first_seen_at))) },
+      code: inCode(paper, costOf),
+      pcode: inCode(paper, askingOf),
     },
-    cycles: {
-      look: 'small',
-      text: ({ battery_cycles: n }) => n !== null && { en: `${n} cycles`, ur: `${n} سائیکل` },
-    },
-    condition: { look: 'small', text: (unit) => conditionWords[unit.condition] },
-    pta: {
-      look: 'small',
-      text: (unit) => takesImei(unit) && unit.pta_status !== 'unknown' && ptaText(paper, unit.pta_status),
-    },
-    price: priceLine(paper, askingOf),
-    barcode: {
-      look: 'barcode',
-      text: (unit) => (query.bar === 'imei' && isImei(unit.imei1) ? unit.imei1 : unit.barcode),
-      essential: true,
-    },
-    imei: { look: 'line', text: (unit) => unit.imei1, essential: true },
-    // A unit without an IMEI has its serial number in that line already.
-    serial: {
-      look: 'small',
-      text: ({ serial, imei1 }) => serial && !(showsImei && serial === imei1) && `S/N ${serial}`,
-    },
-    last4: { look: 'small', text: (unit) => `#${unit.imei1.slice(-4)}` },
-    date: { look: 'small', text: (unit) => dayText(shopDay(new Date(unit.first_seen_at))) },
-    code: inCode(paper, costOf),
-    pcode: inCode(paper, askingOf),
-  })
+    { symbol },
+  )
 }
 
 interface Item {
@@ -83,17 +94,24 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
   refuseMissing(query.ids, items)
   const nameOf = ({ name, name_ur, variant }: Item) =>
     [paper.say(bothNames(name, name_ur)), variant].filter(Boolean).join('\n')
-  return printStickers(paper, query, items, {
-    shop: shopLine(paper),
-    name: { look: 'title', text: nameOf, essential: true },
-    price: priceLine(paper, (item: Item) => item.price_paisa),
-    barcode: { look: 'barcode', text: (item) => item.barcode, essential: true },
-    // The number under its bars.
-    imei: { look: 'line', text: (item) => item.barcode, essential: true },
-    date: { look: 'small', text: () => dayText(asker.day) },
-    code: inCode(paper, (item: Item) => item.avg_cost_paisa),
-    pcode: inCode(paper, (item: Item) => item.price_paisa),
-  })
+  const symbol = await readCodeSymbol(tx, asker.shop)
+  return printStickers(
+    paper,
+    query,
+    items,
+    {
+      shop: shopLine(paper),
+      name: { look: 'title', text: nameOf, essential: true },
+      price: priceLine(paper, (item: Item) => item.price_paisa),
+      barcode: { look: 'barcode', text: (item) => item.barcode, essential: true },
+      // The number under its bars.
+      imei: { look: 'line', text: (item) => item.barcode, essential: true },
+      date: { look: 'small', text: () => dayText(asker.day) },
+      code: inCode(paper, (item: Item) => item.avg_cost_paisa),
+      pcode: inCode(paper, (item: Item) => item.price_paisa),
+    },
+    { symbol },
+  )
 }
 
 /** One sticker too few would shift all the others onto the wrong boxes. */
@@ -118,3 +136,10 @@ const inCode = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): Sticker
   secret: true,
   text: (row) => Boolean(priceOf(row)) && codePrice(toRupees(priceOf(row)!), paper.settings),
 })
+
+async function readCodeSymbol(tx: Transaction, shop: string) {
+  const chosen = await tx.find<{ type: CodeSymbol }>(
+    sql`select type from barcode_setting where shop_id = ${shop}`,
+  )
+  return chosen?.type ?? 'code128'
+}

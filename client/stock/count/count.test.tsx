@@ -1,0 +1,21 @@
+import { act, fireEvent, screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { useSession } from '../../foundation/connection/session.ts'
+import { openScreen, type } from '../../testing/screen.tsx'
+import { serve } from '../../testing/server.ts'
+import { StockCountPage } from './StockCountPage.tsx'
+
+test('a count under way waits in its shop while another one is worked in', async () => {
+  serve({})
+  await openScreen(<StockCountPage />)
+  for (const code of ['VQ1', ' ', 'VQ1']) {
+    type(screen.getByRole('textbox'), code)
+    fireEvent.submit(screen.getByRole('textbox'))
+  }
+  const own = useSession.getState().activeShopId
+  const scannedIn = async (activeShopId: string | null) => {
+    await act(async () => useSession.setState({ activeShopId }))
+    return screen.getByTestId('count-scanned').textContent
+  }
+  expect([await scannedIn('another'), await scannedIn(own)]).toEqual(['0', '2'])
+})

@@ -1,0 +1,95 @@
+import { cleanup, screen } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { Device } from '../../../contract/stock/devices.ts'
+import { useSession } from '../../foundation/connection/session.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen, tap } from '../../testing/screen.tsx'
+import { refusal, serve } from '../../testing/server.ts'
+import { readLabelPrefs } from '../stickers/labelPrefs.ts'
+import { inColumnOrder } from './columns.ts'
+import { deviceListFilter, firstFilters, stockExportPath } from './filters.ts'
+import { StockPage } from './StockPage.tsx'
+import { laptopSpecLine } from './specLine.ts'
+
+beforeEach(() => {
+  sessionStorage.clear()
+  localStorage.removeItem('veltora.labelPrefs')
+})
+
+const question = (changes: object, route = '') => ({
+  ...firstFilters(new URLSearchParams(route)),
+  q: '',
+  modelId: undefined,
+  canCost: false,
+  ...changes,
+})
+
+test.each([
+  [{}, '', 'status=all&cols=name&statuses=in_stock'],
+  [{ mode: 'faulty' }, '', 'status=faulty&cols=name'],
+  [
+    { mode: 'locked', sort: 'priceHigh' },
+    '',
+    'status=in_stock&cols=name&with_faulty=true&locked=true&sort=asking&desc=true',
+  ],
+  [
+    {},
+    'verification=flagged&category=watch&condition=odd',
+    'status=all&cols=name&statuses=in_stock&category=watch&verification=flagged',
+  ],
+])('the export of %o, opened with "%s", asks for what is listed', (changes, route, query) => {
+  expect(stockExportPath(question(changes, route), [], null)).toBe(`/api/v1/exports/stock?${query}`)
+})
+
+test('a price from 0 is a filter, and a kept cost is none for a salesman', () => {
+  const fx = { ...question({}).fx, min: '0', costMin: '5' }
+  expect(deviceListFilter(question({ fx }))).toMatchObject({ price_min: 0, cost_min: undefined })
+})
+
+test.each([
+  [true, [85, 100, null]],
+  [false, [100, 85, null]],
+])('ordered by battery (up: %s), a unit without one comes last', (up, order) => {
+  const units = [null, 100, 85].map((battery_health) => aRecord(Device, { battery_health }))
+  expect(inColumnOrder(units, { key: 'battery', up }, String).map((d) => d.battery_health)).toEqual(order)
+})
+
+test('a laptop is told by its processor, memory and drives', () => {
+  const specs = { cpu: 'i5', cpu_gen: '8th', storage_type: 'SSD', storage2: '1TB', display_in: 14 }
+  expect(laptopSpecLine({ specs, ram_gb: 8, storage_name: '256GB' })).toBe(
+    'i5 8th · 8GB · 256GB SSD + 1TB · 14"',
+  )
+})
+
+test("a device's sticker choices lie over the shop's, and old ones get the fields that were split off", () => {
+  localStorage.setItem('veltora.labelPrefs', JSON.stringify({ fields: ['specs', 'gone', 'ram'], bar: 'odd' }))
+  expect(readLabelPrefs({ size: 'a4', fields: ['name'] })).toMatchObject({
+    size: 'a4',
+    bar: 'imei',
+    fields: ['specs', 'ram', 'battery', 'cycles'],
+  })
+})
+
+test('a card that is on outlasts the page, but does not go along to another shop', async () => {
+  serve({})
+  await openScreen(<StockPage />)
+  await tap(screen.getByTestId('card-faulty'))
+  cleanup()
+  expect(question({}).mode).toBe('faulty')
+  useSession.setState({ activeShopId: 'another' })
+  expect(question({}).mode).toBe('')
+})
+
+test('a full list says that it is cut', async () => {
+  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(200)
+  serve({ 'GET /devices': Array.from({ length: 500 }, (_, i) => aRecord(Device, { id: `${i}` })) })
+  await openScreen(<StockPage />)
+  expect(screen.getByTestId('list-cut').textContent).toContain('500')
+})
+
+test('a list that failed is no empty shop', async () => {
+  serve({ 'GET /devices': refusal(403, 'forbidden') })
+  await openScreen(<StockPage />)
+  expect(screen.queryByTestId('load-error')).not.toBeNull()
+  expect(screen.queryByText(/No devices/)).toBeNull()
+})

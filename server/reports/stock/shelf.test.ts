@@ -1,0 +1,164 @@
+import { expect, test } from 'vitest'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { stockColumnKeys } from '../../../contract/stock/lists.ts'
+import { enterItem, enterPhone, findModel, saved, sell } from '../../testing/goods.ts'
+import { startShop, type TestUser } from '../../testing/shop.ts'
+
+const read = async (user: TestUser, path: string) => String(await saved(user.get(path)))
+const sellUnit = (user: TestUser, { id }: Device) =>
+  sell(user, { devices: [{ device_id: id, price: 45_000 }] })
+
+test('no list, sheet or sticker tells a salesman a cost: by a figure, a code, an order or a filter', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const cheap = await enterPhone(owner, { cost_price: 31_337 })
+  const dear = await enterPhone(owner, { cost_price: 41_777 })
+  const item = await enterItem(owner, { opening_qty: 1, opening_cost: 1777, price: 2000 })
+  const cost = /31,?337|41,?777|73,?114|1,?777|CLCCR|LRRR/
+  const roads = [
+    `/exports/stock?cols=${stockColumnKeys}&format=csv`,
+    '/exports/stock?format=pdf',
+    '/exports/stock-summary?format=csv',
+    '/exports/stock-cost?format=csv',
+    `/labels/devices?ids=${cheap.id}&fields=name,code`,
+    `/labels/items?ids=${item.id}&fields=name,code`,
+  ]
+  for (const road of roads) {
+    expect(await read(owner, road), road).toMatch(cost)
+    expect(await read(salesman, road), road).not.toMatch(cost)
+  }
+  const order = async (user: TestUser, query: string) =>
+    (await read(user, `/exports/stock?format=csv&${query}`)).match(/\d{15}/g)
+  expect(await order(owner, 'sort=cost')).toEqual([cheap.imei1, dear.imei1])
+  expect(await order(salesman, 'sort=cost&cost_max=35000')).toEqual([dear.imei1, cheap.imei1])
+
+  expect((await owner.get('/reports/stock-summary')).body).toMatchObject({
+    basis: 'cost',
+    count: 2,
+    value: 73_114,
+  })
+  expect((await salesman.get('/reports/stock-summary')).body).toMatchObject({
+    basis: 'asking',
+    brands: [{ name: 'Samsung', value: 90_000, models: [{ name: 'Galaxy A15', count: 2 }] }],
+  })
+  for (const handedOn of [
+    'stock?copy=staff&cols=cost',
+    'stock?copy=customer&cols=cost',
+    'stock-tally?staff=true',
+  ])
+    expect(await read(owner, `/exports/${handedOn}&format=csv`), handedOn).not.toMatch(cost)
+})
+
+test('the list for customers has only what they can buy, and no IMEI', async () => {
+  const { owner } = await startShop()
+  await enterPhone(owner, { asking_price: 51_000 })
+  await enterPhone(owner, { asking_price: 52_000, faults: ['lcd'] })
+  await enterPhone(owner, { asking_price: 53_000, condition: 'used', lock_type: 'icloud' })
+  await sellUnit(owner, await enterPhone(owner, { asking_price: 44_000 }))
+  const list = await read(owner, '/exports/stock?status=all&copy=customer&format=csv')
+  expect(list.match(/\d{5,}/g)).toEqual(['51000'])
+})
+
+test('a sticker says that a phone is locked, and none is printed for the unit of another shop', async () => {
+  const [{ owner }, other] = await Promise.all([startShop(), startShop()])
+  const { id } = await enterPhone(owner, { condition: 'used', lock_type: 'icloud' })
+  expect(await read(owner, `/labels/devices?ids=${id}&fields=price&w=40&h=20`)).toContain('iCloud locked')
+  expect((await other.owner.get(`/labels/devices?ids=${id}`)).status).toBe(404)
+})
+
+test('staff get the tally sheet without money, from when the owner allows it until he takes it back', async () => {
+  const { owner, hire } = await startShop()
+  const [salesman, manager] = [await hire('salesman'), await hire('manager')]
+  const phone = await enterPhone(owner)
+  const [full, copy] = ['/exports/stock-tally?format=csv', '/exports/stock-tally?format=csv&staff=true']
+  const access = async (user: TestUser) => (await user.get('/staff-access/stock_tally')).body
+  const ask = () => saved(salesman.post('/staff-access/stock_tally/request', {}))
+  expect((await salesman.get(copy)).code).toBe('tally_not_allowed')
+
+  await ask()
+  await ask()
+  const { requests } = await access(owner)
+  expect(requests).toMatchObject([{ status: 'pending' }])
+  const decide = (how: string, user = owner) =>
+    user.post(`/staff-access/requests/${requests[0].id}/${how}`, {})
+  expect((await decide('approve', manager)).status).toBe(403)
+  await decide('reject')
+  expect((await decide('approve')).code).toBe('request_answered')
+  await ask()
+  await decide('approve')
+  await ask()
+  expect(await access(salesman)).toMatchObject({ allowed: true, status: 'approved' })
+  expect(await read(salesman, copy)).toContain(phone.imei1)
+  expect(await read(salesman, copy)).not.toMatch(/Rs\.|45000/)
+  expect((await salesman.get(full)).status).toBe(403)
+
+  await decide('revoke')
+  expect((await salesman.get(copy)).status).toBe(403)
+  expect((await access(owner)).requests).toEqual([])
+  expect(await read(owner, full)).toContain('Cash + bank')
+  expect(await read(manager, full)).not.toContain('Cash + bank')
+})
+
+test('a count finds a unit once by any of its codes, and an item at every scan', async () => {
+  const { owner } = await startShop()
+  const twice = await enterPhone(owner, { manufacturer_code: '8801' })
+  const missing = await enterPhone(owner, { manufacturer_code: '8801' })
+  const byBox = await enterPhone(owner, { manufacturer_code: '8802' })
+  const faulty = await enterPhone(owner, { serial: 'AB-1234', faults: ['lcd'] })
+  const sold = await enterPhone(owner)
+  await sellUnit(owner, sold)
+  const item = await enterItem(owner)
+  const codes = [
+    twice.imei1,
+    twice.barcode.toLowerCase(),
+    '8801',
+    '8802',
+    'ab12-34',
+    sold.barcode,
+    sold.barcode,
+    item.sku,
+    item.barcode,
+  ]
+  expect((await owner.post('/barcodes/count', { codes })).body).toMatchObject({
+    in_stock: 4,
+    found_devices: [twice, byBox, faulty].map(({ id }) => ({ id })),
+    missing: [{ id: missing.id }],
+    unexpected: [
+      { code: '8801', reason: 'not_found' },
+      { reason: 'sold', device_id: sold.id },
+    ],
+    found_items: [{ id: item.id, scanned: 2, qty: 10 }],
+  })
+  expect((await owner.post('/barcodes/count', { codes: [] })).body.missing).toHaveLength(4)
+})
+
+test('units change their type all or none, and take along a model that no other needs', async () => {
+  const { owner, hire } = await startShop()
+  const { brand_id } = await findModel()
+  const model = await saved<{ id: string }>(
+    owner.post('/catalogue/models', { brand_id, name: 'Tab Own', category: 'phone' }),
+  )
+  const [one, two] = [
+    await enterPhone(owner, { model_id: model.id }),
+    await enterPhone(owner, { model_id: model.id }),
+  ]
+  const patched = await enterPhone(owner, { condition: 'patched', patch_details: 'IMEI' })
+  const ask = (step: string, units: Device[], user = owner) =>
+    user.post(`/devices/reclassify/${step}`, { device_ids: units.map(({ id }) => id), to_category: 'tablet' })
+
+  expect((await ask('preview', [one, patched])).body).toMatchObject([
+    { problems: ['model_is_phone'] },
+    { problems: ['model_is_phone', 'patched_is_phone_only'] },
+  ])
+  expect((await ask('apply', [one, two, patched])).code).toBe('type_does_not_fit')
+  expect((await ask('apply', [one, two], await hire('salesman'))).status).toBe(403)
+  expect((await owner.get('/devices?category=tablet')).body).toEqual([])
+
+  await saved(ask('apply', [one, two]))
+  expect((await owner.get(`/devices/${one.id}`)).body).toMatchObject({
+    category: 'tablet',
+    cellular: true,
+    imei1: one.imei1,
+  })
+  expect((await owner.get(`/catalogue/models?q=Own&category=tablet`)).body).toMatchObject([{ id: model.id }])
+})
