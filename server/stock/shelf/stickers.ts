@@ -3,12 +3,12 @@ import { type Paisa, toRupees } from '../../../contract/money.ts'
 import { codePrice } from '../../../contract/settings/price-code.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import type { CodeSymbol } from '../../core/documents/codes.ts'
 import { dayText } from '../../core/documents/format.ts'
 import { bothNames, type Paper, takePaper } from '../../core/documents/paper.ts'
 import { printStickers, type StickerField } from '../../core/documents/stickers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { readBarcodeSettings } from '../../settings/own-barcodes.ts'
 import { isImei } from '../details.ts'
 import { isKnown } from '../unit-sql.ts'
 import { conditionWords, lockWords, memoryText, modelText, ptaText } from '../unit-words.ts'
@@ -28,7 +28,7 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
   )
   refuseMissing(query.ids, units)
   const showsImei = query.fields?.includes('imei') ?? true
-  const symbol = await readCodeSymbol(tx, asker.shop)
+  const { type: symbol } = await readBarcodeSettings(tx, asker.shop)
   return printStickers(
     paper,
     query,
@@ -94,7 +94,7 @@ async function printItemStickers(tx: Transaction, asker: Asker, query: RequestTo
   refuseMissing(query.ids, items)
   const nameOf = ({ name, name_ur, variant }: Item) =>
     [paper.say(bothNames(name, name_ur)), variant].filter(Boolean).join('\n')
-  const symbol = await readCodeSymbol(tx, asker.shop)
+  const { type: symbol } = await readBarcodeSettings(tx, asker.shop)
   return printStickers(
     paper,
     query,
@@ -136,10 +136,3 @@ const inCode = <Row>(paper: Paper, priceOf: (row: Row) => Paisa | null): Sticker
   secret: true,
   text: (row) => Boolean(priceOf(row)) && codePrice(toRupees(priceOf(row)!), paper.settings),
 })
-
-async function readCodeSymbol(tx: Transaction, shop: string) {
-  const chosen = await tx.find<{ type: CodeSymbol }>(
-    sql`select type from barcode_setting where shop_id = ${shop}`,
-  )
-  return chosen?.type ?? 'code128'
-}
