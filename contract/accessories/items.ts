@@ -137,7 +137,7 @@ export const ItemOptions = record({
 export type ItemOptions = z.output<typeof ItemOptions>
 
 /** What an item costs this customer today. */
-export const ItemPrice = record({
+export const ItemSalePrice = record({
   price: money,
   tier: z.enum(['retail', 'wholesale', 'promo']),
   min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it'),
@@ -147,13 +147,13 @@ export const ItemPrice = record({
   tax_rate: z.number().nullable(),
   tax_inclusive: z.boolean().nullable(),
 })
-export type ItemPrice = z.output<typeof ItemPrice>
+export type ItemSalePrice = z.output<typeof ItemSalePrice>
 
 export const itemsApi = {
   'GET /accessories': { query: ItemFilter, answer: z.array(ItemRow) },
   'GET /accessories/options': { answer: ItemOptions },
   'GET /accessories/categories': { answer: z.array(z.string()) },
   'GET /accessories/:id': { answer: AccessoryItem },
-  'GET /accessories/:id/price': { query: z.object({ party_id: id.optional() }), answer: ItemPrice },
+  'GET /accessories/:id/price': { query: z.object({ party_id: id.optional() }), answer: ItemSalePrice },
   'POST /accessories': { body: NewItemRequest, answer: AccessoryItem },
 } as const

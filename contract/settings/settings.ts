@@ -53,7 +53,7 @@ export interface ShopSettings {
 
   /** Staff may sign in with a fingerprint or passkey. One choice for all of the owner's shops. */
   fingerprint_staff: boolean
-  sale_rules: Record<'below_asking' | 'asking_change', SaleRule>
+  sale_rules: SaleRules
   audit_prefs: AuditPrefs
   item_prefs: ItemPrefs
   device_prefs: DevicePrefs
@@ -63,6 +63,8 @@ type PrintOption = 'logo' | 'tagline' | 'ntn' | 'owner' | 'bank' | 'terms' | 'so
 
 /** Who may do it beside the owner and the manager: anyone, nobody, or whoever has the owner's PIN typed in. */
 type SaleRule = 'allow' | 'manager' | 'pin'
+/** Who may sell under an asking price, and who may change one. */
+export type SaleRules = Record<'below_asking' | 'asking_change', SaleRule>
 
 /** How a price is written on a sticker so that only the shop can read it. */
 interface PriceCodePattern {

@@ -4,8 +4,8 @@ import type {
   AccessoryItem,
   ItemFilter,
   ItemOptions,
-  ItemPrice,
   ItemRequest,
+  ItemSalePrice,
 } from '../../contract/accessories/items.ts'
 import { builtInItemKinds, itemGrades } from '../../contract/accessories/values.ts'
 import { mostRupees } from '../../contract/fields.ts'
@@ -189,7 +189,7 @@ async function readPrice(
   asker: Asker,
   { id, party_id }: RequestTo<'GET /accessories/:id/price'>,
 ) {
-  const price = await tx.find<ItemPrice>(sql`
+  const price = await tx.find<ItemSalePrice>(sql`
     select tier, rupees(case tier when 'promo' then promo_price_paisa when 'wholesale' then wholesale_price_paisa else price_paisa end) as price,
       rupees(min_price_paisa) as min_price, qty - ${heldPieces(party_id)} as qty, warranty_days, tax_rate, tax_inclusive
     from item, lateral (

@@ -1,4 +1,4 @@
-import type { ShopSettings } from '../../contract/settings/settings.ts'
+import type { SaleRules } from '../../contract/settings/settings.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -43,7 +43,7 @@ export async function checkOwnerPin(
 export async function approvePrice(
   tx: Transaction,
   asker: Asker,
-  rule: keyof ShopSettings['sale_rules'],
+  rule: keyof SaleRules,
   what: string,
   approver: Approver | null | undefined,
 ): Promise<Approver | null> {

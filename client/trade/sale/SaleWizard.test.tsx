@@ -1,6 +1,6 @@
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { beforeAll, expect, test } from 'vitest'
-import { AccessoryItem, ItemPrice } from '../../../contract/accessories/items.ts'
+import { AccessoryItem, ItemSalePrice } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
@@ -48,7 +48,7 @@ test('a scanned item grows up to its stock, and its price follows the customer u
     'GET /parties': [aParty({ wholesale: true })],
     'GET /barcodes/lookup': found({ item: cable, sellable: true }),
     'GET /accessories/:id/price': ({ query }) =>
-      aRecord(ItemPrice, {
+      aRecord(ItemSalePrice, {
         qty: 2,
         ...(query.party_id ? { price: 250, tier: 'wholesale' } : { price: 300 }),
       }),

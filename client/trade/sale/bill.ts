@@ -1,5 +1,5 @@
 import type { Dispatch } from 'react'
-import type { ItemPrice } from '../../../contract/accessories/items.ts'
+import type { ItemSalePrice } from '../../../contract/accessories/items.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
@@ -21,7 +21,7 @@ export interface CartLine {
 }
 
 /** An item, or without `accessory_id` a line typed by hand. */
-export interface CartItemLine extends Partial<Omit<ItemPrice, 'price' | 'qty'>> {
+export interface CartItemLine extends Partial<Omit<ItemSalePrice, 'price' | 'qty'>> {
   key: string
   description: string
   qty: string

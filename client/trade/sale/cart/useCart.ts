@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
-import type { ItemPrice, ItemRow } from '../../../../contract/accessories/items.ts'
+import type { ItemRow, ItemSalePrice } from '../../../../contract/accessories/items.ts'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { newUuid } from '../../../foundation/connection/keys.ts'
 import { useOutbox } from '../../../foundation/connection/outbox.ts'
@@ -113,14 +113,14 @@ function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
   }, [partyId])
 }
 
-async function findPrice(item: string, party_id: string | undefined): Promise<ItemPrice | undefined> {
+async function findPrice(item: string, party_id: string | undefined): Promise<ItemSalePrice | undefined> {
   if (!useOutbox.getState().online) return
   const path = `/api/v1/accessories/${item}/price${queryString({ party_id })}` as const
   return apiRequest('GET', path, undefined, atTheCounter).catch(() => undefined)
 }
 
 /** With its own tax where a list tells it: the server will come to that total, and refuse another. */
-function ownPriceOf({ id, price, qty }: PickedItem): ItemPrice {
+function ownPriceOf({ id, price, qty }: PickedItem): ItemSalePrice {
   const { tax_rate = null, tax_inclusive = null } = findKnownItem((item) => item.id === id) ?? {}
   return { price, qty, tier: 'retail', min_price: null, warranty_days: 0, tax_rate, tax_inclusive }
 }
