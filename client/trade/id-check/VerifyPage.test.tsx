@@ -1,0 +1,77 @@
+import { screen } from '@testing-library/react'
+import { Route, Routes } from 'react-router'
+import { expect, test } from 'vitest'
+import { Device } from '../../../contract/stock/devices.ts'
+import { SavedVerification, type VerificationResult } from '../../../contract/stock/id-check.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { aParty } from '../../testing/records.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Answers, refusal, serve } from '../../testing/server.ts'
+import { VerifyPage } from './VerifyPage.tsx'
+
+const unit = aRecord(Device, {
+  id: 'a15',
+  status: 'in_stock',
+  verification_status: 'pending',
+  pta_status: 'jv',
+})
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
+
+async function open(answers: Answers, role: 'owner' | 'salesman' = 'owner') {
+  const requests = serve({
+    'GET /devices/:id': unit,
+    'GET /devices/:id/verification': refusal(404, 'not_found'),
+    ...answers,
+  })
+  await openScreen(
+    <Routes>
+      <Route path="/:id" element={<VerifyPage />} />
+    </Routes>,
+    role,
+    '/a15',
+  )
+  return requests
+}
+
+test('a check that cannot be read is not shown as an empty one', async () => {
+  await open({ 'GET /devices/:id/verification': refusal(409, 'busy') })
+  await screen.findByText('English busy')
+  expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
+})
+
+test('a save keeps what was saved, and takes the CNIC and the PTA status that the shop knows', async () => {
+  const requests = await open(
+    {
+      'GET /devices/:id/verification': aRecord(SavedVerification, {
+        seller_party_id: 'kashif',
+        egadget_ref: 'EG-1',
+      }),
+      'GET /parties/:id': aParty({ cnic: '35202-1234567-1' }),
+    },
+    'salesman',
+  )
+  await screen.findByDisplayValue('35202-1234567-1')
+  expect(screen.queryByRole('button', { name: 'Owner override' })).toBeNull()
+  await tap(screen.getByLabelText('PTA checked (SMS 8484)'))
+  await tap(button('Save'))
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
+    seller_party_id: 'kashif',
+    cnic_no: '35202-1234567-1',
+    egadget_ref: 'EG-1',
+    pta_result: 'jv',
+  })
+})
+
+test.each<[VerificationResult['result'], RegExp, boolean]>([
+  ['pending', /can be sold/, true],
+  ['flagged', /Do not sell it/, false],
+])('an override of a %s check', async (result, outcome, maySell) => {
+  await open({ 'POST /devices/:id/verification/override': { result, missing: [], override_reason: 'Known' } })
+  await tap(await screen.findByRole('button', { name: 'Owner override' }))
+  type(screen.getByLabelText('Reason for override'), ' four ')
+  expect(button('Confirm').disabled).toBe(true)
+  type(screen.getByLabelText('Reason for override'), 'Known')
+  await tap(button('Confirm'))
+  screen.getByText(outcome)
+  expect(Boolean(screen.queryByText('Sell this phone now'))).toBe(maySell)
+})

@@ -1,0 +1,186 @@
+import { screen, within } from '@testing-library/react'
+import { Route, Routes } from 'react-router'
+import { describe, expect, test } from 'vitest'
+import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
+import type { Role } from '../../../contract/users/users.ts'
+import { useOutbox } from '../../foundation/connection/outbox.ts'
+import { presetDrafts } from '../../foundation/drafts.ts'
+import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { blankDeviceLine } from '../../stock/form/line.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { aParty } from '../../testing/records.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { PurchaseDetailPage } from './bills/PurchaseDetailPage.tsx'
+import { newPurchaseDraft, type PurchaseDraft } from './draft.ts'
+import { PurchaseWizard } from './PurchaseWizard.tsx'
+import { isReadyToSave, purchaseRequest, replacementRequest } from './request.ts'
+
+const phone = { ...blankDeviceLine('356938035643809'), cost: '2000' }
+const typed = (description: string, qty: string) => ({ key: description, description, qty, unit_cost: '0.1' })
+const udhaar = newPaymentDraft('udhaar')
+const online = { ...newPaymentDraft('online'), bank: 'JazzCash' }
+const aDraft = (changes: Partial<PurchaseDraft>) => ({
+  ...newPurchaseDraft(),
+  party: aParty(),
+  devices: [phone],
+  ...changes,
+})
+
+describe('the request', () => {
+  test.each<[string, Partial<PurchaseDraft>, object]>([
+    ['leaves out a line without words', { misc: [typed(' ', '5')] }, { paid: 2000, misc: [] }],
+    [
+      'pays for the one piece of an empty quantity',
+      { misc: [typed('Bag', '')] },
+      { paid: 2000.1, misc: [{ qty: 1 }] },
+    ],
+    ['counts in whole paisa', { devices: [], misc: [typed('Bag', '3')] }, { paid: 0.3 }],
+    ['pays only the freight beyond a whole discount', { discount: '9000', extraCosts: '50' }, { paid: 50 }],
+    ['pays no more than the total', { payment: udhaar, paidNow: '3000' }, { paid: 2000 }],
+    [
+      'says how a part was paid',
+      { payment: udhaar, paidNow: '5', partPay: online },
+      { payment: { bank: 'JazzCash' } },
+    ],
+  ])('%s', (_, changes, sent) => expect(purchaseRequest(aDraft(changes))).toMatchObject(sent))
+
+  test.each<[string, Partial<PurchaseDraft>]>([
+    ['a total of nothing', { discount: '2000' }],
+    ['no pieces', { misc: [typed('Bag', '0')] }],
+    ['no bank', { payment: newPaymentDraft('online') }],
+    ['no time', { earlier: true, when: '' }],
+    ['a time to come', { earlier: true, when: '2999-01-01T10:00' }],
+    ['an edit without its reason', { replaces: { id: '1', no: '1', purchased_at: '' }, reason: ' ab ' }],
+  ])('waits with %s', (_, changes) => expect(isReadyToSave(aDraft(changes))).toBe(false))
+
+  test('of an edit names what was emptied', () => {
+    const replaces = { id: '1', no: '1', purchased_at: '2025-01-01T10:00:30.000Z' }
+    expect(replacementRequest(aDraft({ replaces, dueDate: '2030-01-01' }))).toMatchObject({
+      reference: null,
+      due_date: null,
+    })
+  })
+})
+
+const button = (name: string) => screen.getAllByRole<HTMLButtonElement>('button', { name }).at(-1)!
+const posts = (requests: Asked[]) => requests.filter(({ method }) => method === 'POST')
+const unit = (id: string, verification_status: PurchaseLine['verification_status']) =>
+  aRecord(PurchaseLine, { id, device_id: id, device_label: id, verification_status })
+const open = (address: string, role: Role = 'owner') =>
+  openScreen(
+    <Routes>
+      <Route path="/purchase/new" element={<PurchaseWizard />} />
+      <Route path="/purchases/:id" element={<PurchaseDetailPage />} />
+      <Route path="*" element={<Address />} />
+    </Routes>,
+    role,
+    address,
+  )
+
+describe('the wizard', () => {
+  async function save(changes: Partial<PurchaseDraft>) {
+    presetDrafts('purchase.', aDraft({ step: 1, chosen: true, ...changes }))
+    await open('/purchase/new?step=2')
+    await tap(button('Put in stock'))
+    expect(button('Put in stock').disabled).toBe(true)
+    await tap(screen.getByLabelText('I have checked: every detail is right'))
+    await tap(button('Put in stock'))
+  }
+  const offersCheck = () =>
+    screen.getAllByTestId('bought-unit').map((card) => Boolean(within(card).queryByText('Check ID card now')))
+
+  test('offers the check only for a dealer’s units that need one', async () => {
+    serve({
+      'POST /purchases': aRecord(Purchase, {
+        lines: [unit('laptop', 'not_required'), unit('used', 'pending')],
+      }),
+    })
+    await save({})
+    expect(offersCheck()).toEqual([false, true])
+    expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
+  })
+
+  test('a skip that fails keeps the purchase, and the buttons of its unit', async () => {
+    const requests = serve({
+      'POST /purchases': aRecord(Purchase, {
+        kind: 'walk_in',
+        lines: [unit('a', 'pending'), unit('b', 'pending')],
+      }),
+      'POST /devices/:id/verification/override': ({ params }) => (params.id === 'b' ? noAnswer() : undefined),
+    })
+    await save({ kind: 'walk_in', skipCheck: true })
+    expect(offersCheck()).toEqual([false, true])
+    expect(posts(requests)[1]!.body).toEqual({ reason: 'Known person, verification skipped by shopkeeper' })
+  })
+
+  test('without a connection it waits on the device, and skips nothing', async () => {
+    const requests = serve({ 'POST /purchases': noAnswer })
+    await save({ kind: 'walk_in', skipCheck: true })
+    expect(screen.getByRole('status').textContent).toBe('/')
+    expect(useOutbox.getState().queue).toMatchObject([{ label: 'Add stock · Rs. 2,000' }])
+    expect(posts(requests)).toHaveLength(1)
+  })
+
+  test('a refusal leaves the review open', async () => {
+    serve({ 'POST /purchases': refusal(409, 'duplicate_imei') })
+    await save({})
+    within(screen.getByRole('dialog')).getByText('English duplicate_imei')
+  })
+
+  test('a bill that loads only in part cannot be edited', async () => {
+    sessionStorage.clear()
+    serve({
+      'GET /purchases/:id': aRecord(Purchase, { id: 'bill', party_id: 'p', lines: [unit('a', 'clear')] }),
+      'GET /devices/:id': noAnswer,
+    })
+    await open('/purchase/new?replace=bill')
+    screen.getByTestId('load-error')
+    expect(screen.queryByText('From a dealer')).toBeNull()
+  })
+
+  test('a salesman gets a new purchase instead of an edit, and a scanned IMEI is a customer’s phone', async () => {
+    sessionStorage.clear()
+    const requests = serve()
+    await open('/purchase/new?replace=bill&code=356938035643809', 'salesman')
+    screen.getByText('Who is selling the phone?')
+    expect(requests.map(({ address }) => address)).not.toContain('GET /purchases/:id')
+  })
+})
+
+describe('the bill', () => {
+  const bill = aRecord(Purchase, { id: 'bill', party_name: 'Hamza', total: 100_000, paid: 60_000 })
+
+  test.each([
+    ['salesman', bill, []],
+    ['owner', { ...bill, status: 'voided' }, []],
+    ['owner', { ...bill, exchange_id: 'swap' }, ['Delete this exchange']],
+    ['manager', bill, ['Edit this bill (phones, costs, payment)', 'Delete this bill']],
+  ] as const)('offers a %s only what he may do (%#)', async (role, purchase, offered) => {
+    serve({ 'GET /purchases/:id': purchase })
+    await open('/purchases/bill', role)
+    expect(
+      screen.queryAllByRole('button', { name: /^(Edit|Delete) this/ }).map((one) => one.textContent),
+    ).toEqual(offered)
+  })
+
+  test('what was paid is corrected only by a difference that the bill can take', async () => {
+    const requests = serve({
+      'GET /purchases/:id': bill,
+      'GET /purchases/:id/paid': { paid_at_purchase: 50_000, max_at_purchase: 90_000, paid_later: 10_000 },
+    })
+    await open('/purchases/bill?paid=1')
+    type(await screen.findByLabelText('Reason'), 'Was udhaar')
+    for (const amount of ['50000', '90001']) {
+      type(screen.getByLabelText('Really paid at the purchase'), amount)
+      expect(button('Save').disabled).toBe(true)
+    }
+    await tap(button('Paid in full'))
+    await tap(button('Cheque'))
+    expect(button('Save').disabled).toBe(true)
+    await tap(button('Nothing paid (all udhaar)'))
+    screen.getByText("Rs. 50,000 goes back into the money account; Hamza's khata: Rs. 50,000 more to give.")
+    await tap(button('Save'))
+    expect(posts(requests).map(({ body }) => body)).toEqual([{ paid_now: 0, reason: 'Was udhaar' }])
+  })
+})
