@@ -172,7 +172,8 @@ test('a bill knows what paid it later; given to another party it frees that mone
 })
 
 test.each([
-  { rule: 'by value, to the paisa', due: 100, values: [100, 100, 100], meant: [], shares: [33, 33, 34] },
+  { rule: 'by value, to the paisa', due: 100, values: [150, 150, 150], meant: [], shares: [33, 33, 34] },
+  { rule: 'in whole rupees', due: 1000, values: [500, 500, 500], meant: [], shares: [300, 300, 400] },
   { rule: 'without a returned line', due: 90, values: [100, 200, 0], meant: [], shares: [30, 60, 0] },
   { rule: 'less what was meant for one', due: 50, values: [100, 100], meant: [50], shares: [0, 50] },
   { rule: 'when one got more than it owed', due: 20, values: [100, 100], meant: [80], shares: [0, 20] },

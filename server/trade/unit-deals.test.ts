@@ -17,6 +17,7 @@ interface Case {
 }
 
 test.each<Case>([
+  { rule: 'an odd rupee is not cut in two', upfront: 100, due: 900, a: [100, [], 400], b: [0, [], 500] },
   { rule: 'an odd paisa is owed by one of them', upfront: 1, due: 999, a: [1, [], 499], b: [0, [], 500] },
   {
     rule: 'money beyond its phone goes to the other',

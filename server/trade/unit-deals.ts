@@ -1,8 +1,8 @@
 import type { Day } from '../../contract/days.ts'
-import { type Paisa, spread, sumOf } from '../../contract/money.ts'
+import { type Paisa, sumOf } from '../../contract/money.ts'
 import type { PaymentMethod } from '../../contract/payments.ts'
 import { listLong, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { laterPayments, shareDue } from '../money/debts.ts'
+import { laterPayments, shareBy, shareDue } from '../money/debts.ts'
 
 /*
  * Money per phone. Bills are paid as a whole, but people ask what is still owed on one phone: the unit's page, a party's
@@ -122,8 +122,8 @@ export function splitBill({ lines, payments, ...bill }: Bill): UnitDeal[] {
     bill.due_paisa,
     lines.map((line, at) => ({ value_paisa: kept[at]!, meant_paisa: sumPaid(meantFor(line)) })),
   )
-  const upfronts = spread(
-    bill.upfront_paisa,
+  const owedAtFirst = shareBy(
+    Math.max(0, bill.total_paisa - bill.upfront_paisa),
     lines.map((line) => line.agreed_paisa),
   )
 
@@ -132,7 +132,10 @@ export function splitBill({ lines, payments, ...bill }: Bill): UnitDeal[] {
     const paid_paisa = Math.max(0, line.agreed_paisa - (line.returned?.cleared_paisa ?? remaining[at]!))
     const meant = meantFor(line)
     // Beyond its share of the counter's money it was paid later: first by what named it, then by what named no phone.
-    const later = Math.max(paid_paisa - upfronts[at]!, Math.min(paid_paisa, sumPaid(meant)))
+    const later = Math.max(
+      paid_paisa - (line.agreed_paisa - owedAtFirst[at]!),
+      Math.min(paid_paisa, sumPaid(meant)),
+    )
     const own = drawOn(payments, later, [meant, payments.filter((payment) => !payment.device_id), payments])
     return {
       ...line,
@@ -155,7 +158,7 @@ function drawOn(payments: LaterPayment[], amount: Paisa, groups: LaterPayment[][
   for (const group of groups) {
     const fresh = group.filter((payment) => !taken.has(payment))
     const part = Math.min(left, sumPaid(fresh))
-    const shares = spread(
+    const shares = shareBy(
       part,
       fresh.map((payment) => payment.amount_paisa),
     )

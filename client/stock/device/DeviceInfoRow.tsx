@@ -24,7 +24,7 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
   return (
     <div
       role="row"
-      className="grid min-h-13 grid-cols-[auto_minmax(0,1fr)_auto] content-center items-center gap-x-3 py-1 ps-4 pe-2 @lg/table:grid-cols-[auto_12rem_minmax(0,1fr)_auto]"
+      className="grid min-h-13 grid-cols-[auto_minmax(0,1fr)_auto] content-center items-center gap-x-2.5 py-1.5 ps-4 pe-2 @lg/table:min-h-11 @lg/table:py-0.5 @lg/table:grid-cols-[auto_12rem_minmax(0,1fr)_auto]"
     >
       <Icon size={18} className="row-span-2 text-muted @lg/table:row-span-1" />
       <div role="rowheader" className="self-end @lg/table:self-center">
@@ -43,7 +43,7 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
         {action && (
           <ChipButton
             text={action.label}
-            tone="min-h-10! max-w-32 border-transparent bg-surface px-2.5! text-emerald-deep"
+            tone="min-h-10! max-w-22 @lg/table:max-w-none border-transparent bg-surface px-1.5! text-emerald-deep"
             onClick={action.run}
           />
         )}

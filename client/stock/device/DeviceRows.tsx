@@ -29,11 +29,12 @@ import type { Device, DeviceAccessory } from '../../../contract/stock/devices.ts
 import { daysInStock } from '../../../contract/stock/lists.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { Badge, Facts } from '../../foundation/kit/index.ts'
+import { Badge } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { isImei } from '../form/line.ts'
+import { joinFacts } from '../list/specLine.ts'
 import { FaultChip } from '../units/Faults.tsx'
 import { lockCheckState } from '../units/LockCheckFields.tsx'
 import { gradeLabel, simLockLabel } from '../units/labels.ts'
@@ -69,7 +70,7 @@ function named(acts: DeviceAction[], key: DeviceAction['key'], label: TextKey) {
 const code = (text: string | null) => text && <span className="number select-all">{text}</span>
 const coloured = (text: string, colour: string) => text && <span className={colour}>{text}</span>
 const amount = (rupees: number | null | undefined, colour = '') =>
-  rupees != null && <span className={`number ${colour}`}>{formatMoney(rupees)}</span>
+  rupees != null && <span className={`number ${colour}`}>{formatMoney(Math.round(rupees))}</span>
 
 export function IdentityRows({ d, acts }: Props) {
   const hasImei = takesImei(d)
@@ -129,12 +130,12 @@ export function DetailRows({ d, acts, onPta }: Props & { onPta: (() => void) | u
       <FaultChip faults={d.faults} />
     </span>
   )
-  const warranty = d.warranty_months > 0 && (
-    <Facts>
-      {`${d.warranty_months} ${pick('stock.months')}`}
-      {d.warranty_by && pick(`devx.by.${d.warranty_by}`)}
-    </Facts>
-  )
+  const warranty =
+    d.warranty_months > 0 &&
+    joinFacts([
+      `${d.warranty_months} ${pick('stock.months')}`,
+      d.warranty_by && pick(`devx.by.${d.warranty_by}`),
+    ])
   return (
     <>
       <DeviceRowGroup text="dview.g.details" />

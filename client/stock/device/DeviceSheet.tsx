@@ -133,7 +133,7 @@ function Preview({
         title={pick(`dsheet.${format}`)}
         sandbox="allow-same-origin"
         style={{ width, height, scale }}
-        className={`absolute origin-top-left bg-white ${isShown ? '' : 'invisible'}`}
+        className={`absolute origin-top-left bg-white pt-4 ${isShown ? '' : 'invisible'}`}
       />
       {!isShown && (
         <Text

@@ -1,12 +1,12 @@
 import type { Device } from '../../../contract/stock/devices.ts'
-import { KeyValueRow, Section } from '../../foundation/kit/index.ts'
+import { KeyValueRow, Section, Text } from '../../foundation/kit/index.ts'
 import { keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { specRows } from '../units/specs.ts'
 
 /** The small print of a unit, as far as there is any. */
 export function DeviceSpecs({ d }: { d: Device }) {
-  const { pick } = useUiLanguage()
+  const { pick, cls } = useUiLanguage()
   const specs = specRows(d.category, d.specs, translator.lookup)
   const checks = Object.entries(d.lock_checks ?? {})
   if (!specs.length && !checks.length && !d.patch_details && !d.notes) return null
@@ -17,14 +17,17 @@ export function DeviceSpecs({ d }: { d: Device }) {
           <KeyValueRow key={label} k={label} v={value} help={help} />
         ))}
         {checks.length > 0 && (
-          <KeyValueRow
-            k="devx.lock.title"
-            v={checks.map(([item, state]) => (
-              <span key={item} className={`block ${state === 'not_cleared' ? 'text-payable' : ''}`}>
-                <bdi>{pick(keyOf('devx.lock.', item))}</bdi>: <bdi>{pick(`devx.lock.${state}`)}</bdi>
-              </span>
+          <div className="space-y-1 py-2">
+            <Text text="devx.lock.title" size="sm" tone="muted" />
+            {checks.map(([item, state]) => (
+              <p
+                key={item}
+                className={`font-semibold ${cls('sm')} ${state === 'not_cleared' ? 'text-payable' : 'text-ink'}`}
+              >
+                {pick(keyOf('devx.lock.', item))}: {pick(`devx.lock.${state}`)}
+              </p>
             ))}
-          />
+          </div>
         )}
         {d.patch_details && <KeyValueRow k="stock.patchDetails" v={d.patch_details} />}
         {d.notes && <KeyValueRow k="common.notes" v={d.notes} />}

@@ -1,7 +1,7 @@
 import { Pencil } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
-import { Badge, ChipButton, Column, Columns, HelpButton } from '../../foundation/kit/index.ts'
+import { Badge, ChipButton, Column, Columns, Facts, HelpButton } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { deviceSpecLine } from '../list/specLine.ts'
 import { deviceTitle } from '../units/labels.ts'
@@ -78,7 +78,7 @@ function Head({ d, edit }: { d: Device; edit: DeviceAction | undefined }) {
           <bdi>{deviceTitle(d)}</bdi>
         </h2>
         <p className={`text-muted ${cls('sm')}`}>
-          <bdi>{deviceSpecLine(d, pick) || '—'}</bdi>
+          <Facts>{(deviceSpecLine(d, pick) || '—').split(' · ')}</Facts>
         </p>
         <div className="flex items-center gap-1">
           <Badge text={`stock.status.${d.status}`} tone={tone} />

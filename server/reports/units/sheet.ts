@@ -101,6 +101,7 @@ function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> 
   const join = (parts: unknown[], between = ' · ') => parts.filter(Boolean).join(between)
   const comma = say({ en: ', ', ur: '، ' })
   const { warranty_months: months, warranty_by: giver } = unit
+  const gradeSaysUsed = unit.condition === 'used' && (unit.grade === 'a' || unit.grade === 'b')
   const inTheBox = unit.accessories.filter(({ came_with }) => came_with)
   return {
     status: [figure('text', 'Status', 'اسٹیٹس', statusWords[unit.status])],
@@ -118,7 +119,7 @@ function describe(paper: Paper, unit: Device): Partial<Record<Field, Figure[]>> 
         'Condition',
         'حالت',
         join([
-          say(conditionWords[unit.condition]),
+          !gradeSaysUsed && say(conditionWords[unit.condition]),
           unit.grade && say(gradeText(unit.grade)),
           unit.patch_details,
         ]),

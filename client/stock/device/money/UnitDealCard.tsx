@@ -4,7 +4,7 @@ import { Link } from 'react-router'
 import type { UnitDealSide } from '../../../../contract/stock/unit-page.ts'
 import { usePartyQuery } from '../../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { formatDate, formatNumber } from '../../../foundation/format/index.ts'
+import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -93,8 +93,8 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
           {formatDate(side.date)}
           {side.shared_bill &&
             side.doc_total !== null &&
-            fill(pick('unit.sharedBill'), { t: formatNumber(side.doc_total) })}
-          {side.asking_at_sale !== null && `${pick('confirm.asking')} ${formatNumber(side.asking_at_sale)}`}
+            fill(pick('unit.sharedBill'), { t: formatWhole(side.doc_total) })}
+          {side.asking_at_sale !== null && `${pick('confirm.asking')} ${formatWhole(side.asking_at_sale)}`}
         </Facts>
       </p>
       {showsFigures ? (
@@ -136,7 +136,7 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
   )
 }
 
-const written = (rupees: number | null) => (rupees === null ? '—' : formatNumber(rupees))
+const written = (rupees: number | null) => (rupees === null ? '—' : formatWhole(rupees))
 
 const Sum = ({
   label,
