@@ -11,6 +11,7 @@ import {
   MoneyAmount,
   WithHelp,
 } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DeviceForm } from '../../stock/form/DeviceForm.tsx'
 import { LockedPhoneForm } from '../../stock/form/LockedPhoneForm.tsx'
 import { blankDeviceLine, type DeviceFormLine, withSavedLine } from '../../stock/form/line.ts'
@@ -81,12 +82,13 @@ function Line({
   onEdit: () => void
   onRemove: () => void
 }) {
+  const { dir } = useUiLanguage()
   return (
     <ListRow
       whole
       title={deviceTitle(line)}
       sub={
-        <span className="flex flex-wrap items-center gap-1.5">
+        <span dir={dir} className="flex flex-wrap items-center gap-1.5">
           <span className="number">{line.imei1 || line.serial}</span>
           {line.lock_type ? (
             <Badge text={`locked.type.${line.lock_type}`} tone="bad" />

@@ -47,7 +47,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const { imei, code, replace } = useAddress()
   const form = usePurchaseDraft(Boolean(imei))
   const { draft, set } = form
-  const { go, back } = useWizardStep(draft.step, (step) => set({ step }), done)
+  const { go, back, finish } = useWizardStep(draft.step, (step) => set({ step }), done)
   const loading = useSavedBill(replace, form, () => go(1))
   const [saved, setSaved] = useState<Purchase>()
 
@@ -64,9 +64,9 @@ function Wizard({ onNext }: { onNext: () => void }) {
       set({ editing: { ...blankDeviceLine(imei, draft.kind), ...(!imei && { manufacturer_code: code }) } })
     go(1)
   }
-  function finish(purchase: Purchase) {
+  function showSaved(purchase: Purchase) {
     setSaved(purchase)
-    go(done)
+    finish(done)
     window.scrollTo(0, 0)
   }
 
@@ -92,7 +92,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
           {draft.step === 0 ? (
             <SellerStep {...form} onNext={leaveSeller} />
           ) : (
-            <GoodsStep {...form} onSaved={finish} />
+            <GoodsStep {...form} onSaved={showSaved} />
           )}
         </>
       )}

@@ -1,4 +1,4 @@
-import { Truck, UserRound } from 'lucide-react'
+import { CircleCheck, Truck, UserRound } from 'lucide-react'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import { BottomBar, Button, ChoiceCards } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
@@ -35,6 +35,7 @@ export function SellerStep({ draft, set, onNext }: DraftProps & { onNext: () => 
 
 function PurchaseSourceCards({ draft, set }: DraftProps) {
   const { mobiles, devices } = useTradeLines()
+  const chosen = draft.chosen ? draft.kind : undefined
   const dealer = {
     value: 'supplier',
     icon: <Truck size={26} className="shrink-0" />,
@@ -46,8 +47,10 @@ function PurchaseSourceCards({ draft, set }: DraftProps) {
     <ChoiceCards<PurchaseDraft['kind']>
       label={mobiles ? 'purchase.chooseTitle' : 'goods.chooseTitle'}
       help="purchase.source"
-      options={devices ? [dealer, customer] : [dealer]}
-      value={draft.chosen ? draft.kind : undefined}
+      options={(devices ? [dealer, customer] : [dealer]).map((card) =>
+        card.value === chosen ? { ...card, icon: <CircleCheck size={26} className="shrink-0" /> } : card,
+      )}
+      value={chosen}
       onChange={(kind) => set({ kind, chosen: true, ...(kind !== draft.kind && { party: null }) })}
     />
   )

@@ -62,8 +62,8 @@ async function printDeclaration(
       !!isLookedUp &&
         figure(
           'text',
-          'eGadget (Punjab Police)',
-          'ای گیجٹ (پنجاب پولیس)',
+          'eGadget check',
+          'ای گیجٹ چیک',
           portalSaid[check.result === 'flagged' ? 'flagged' : 'clear'],
         ),
       figure('code', 'eGadget reference', 'ای گیجٹ ریفرنس', check?.egadget_ref),

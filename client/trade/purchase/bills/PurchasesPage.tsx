@@ -6,8 +6,9 @@ import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { BillActions } from '../../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import { Badge, Facts, ListRow, MoneyAmount, PageHeader, VirtualRows } from '../../../foundation/kit/index.ts'
+import { Badge, ListRow, MoneyAmount, PageHeader, VirtualRows } from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 
 /** Every purchase bill of the shop, the deleted ones too. */
 export function PurchasesPage() {
@@ -29,6 +30,7 @@ export function PurchasesPage() {
 const kindNames: Record<string, string> = { walk_in: 'walkIn', trade_in: 'tradeIn' }
 
 const Row = memo(({ purchase }: { purchase: PurchaseRow }) => {
+  const { dir } = useUiLanguage()
   const navigate = useNavigate()
   const mayCorrect = useIsOwnerOrManager()
   const { id, no, kind, balance_due } = purchase
@@ -39,7 +41,7 @@ const Row = memo(({ purchase }: { purchase: PurchaseRow }) => {
       voided={isDeleted}
       title={purchase.party_name}
       sub={
-        <Facts>
+        <span dir={dir} className="flex flex-wrap items-center gap-x-2 gap-y-1">
           <span className="number whitespace-nowrap">{no}</span>
           <span className="number whitespace-nowrap">{formatDate(purchase.date)}</span>
           <Badge
@@ -47,7 +49,7 @@ const Row = memo(({ purchase }: { purchase: PurchaseRow }) => {
             tone={kind === 'supplier' ? 'ok' : 'gold'}
           />
           {isDeleted && <Badge text="sale.status.void" />}
-        </Facts>
+        </span>
       }
       right={
         <span className="flex flex-col items-end">
