@@ -10,6 +10,8 @@ export { Shell } from './foundation/shell/Shell.tsx'
 const parties = screensOf(() => import('./parties/pages.ts'))
 export const CashAccountsPage = parties('CashAccountsPage')
 export const ExpensesPage = parties('ExpensesPage')
+export const InstallmentDetailPage = parties('InstallmentDetailPage')
+export const InstallmentsPage = parties('InstallmentsPage')
 export const KhataPage = parties('KhataPage')
 export const PartiesPage = parties('PartiesPage')
 export const PartyDetailPage = parties('PartyDetailPage')
@@ -17,6 +19,9 @@ export const PaymentsPage = parties('PaymentsPage')
 export const RemindersPage = parties('RemindersPage')
 
 const trade = screensOf(() => import('./trade/pages.ts'))
+export const InvoicesPage = trade('InvoicesPage')
+export const SaleDetailPage = trade('SaleDetailPage')
+export const SalesPage = trade('SalesPage')
 export const OpeningStockPage = trade('OpeningStockPage')
 export const SaleWizard = trade('SaleWizard')
 

@@ -4,8 +4,11 @@ import { useSession, useTradeLines } from './foundation/connection/session.ts'
 import { LoginPage } from './foundation/signin/LoginPage.tsx'
 import { SignupPage } from './foundation/signin/SignupPage.tsx'
 import { lazyPage, loadEverything } from './lazyPage.tsx'
-import { PageSpinner } from './screens.tsx'
+import { PageSpinner, screensOf } from './screens.tsx'
 import { useScrollPlaces } from './scrollPlaces.ts'
+
+// By itself: a customer who scans his bill loads none of the shop's screens.
+const BillCheckPage = screensOf(() => import('./trade/bills/BillCheckPage.tsx'), { ahead: false })('BillCheckPage')
 
 /** Every address of the app. Who may see what is decided by the screens and the server, not here. */
 const routeTable: RouteObject[] = [
@@ -40,6 +43,12 @@ const routeTable: RouteObject[] = [
           { path: '/stock/:id', element: lazyPage('DeviceDetailPage') },
           { path: '/khata', element: lazyPage('KhataPage') },
           { path: '/khata/reminders', element: lazyPage('RemindersPage') },
+          { path: '/installments', element: lazyPage('InstallmentsPage') },
+          { path: '/installments/:id', element: lazyPage('InstallmentDetailPage') },
+          { path: '/invoices', element: lazyPage('InvoicesPage') },
+          { path: '/sale', element: lazyPage('SalesPage') },
+          { path: '/sales', element: lazyPage('SalesPage') },
+          { path: '/sales/:id', element: lazyPage('SaleDetailPage') },
           { path: '/payments', element: lazyPage('PaymentsPage') },
           { path: '/expenses', element: lazyPage('ExpensesPage') },
           { path: '/stock/opening', element: lazyPage('OpeningStockPage') },
@@ -68,6 +77,7 @@ const routeTable: RouteObject[] = [
       { path: 'business', element: lazyPage('ProviderPage') },
     ],
   },
+  { path: '/b/:token', element: <BillCheckPage /> },
   { path: '/admin', element: <Navigate to="/control" replace /> },
   { path: '/admin/business', element: <Navigate to="/control/business" replace /> },
   { path: '*', element: <Navigate to="/" replace /> },

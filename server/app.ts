@@ -23,6 +23,10 @@ import { settingsRoutes } from './settings/routes.ts'
 import { siteRoutes } from './site/routes.ts'
 import { stockRoutes } from './stock/routes.ts'
 import { tradeRoutes } from './trade/routes.ts'
+import { makeVaultKey } from './core/vault.ts'
+import { saleReceipts } from './trade/paper/receipt.ts'
+import { fbrWorker } from './trade/tax-authority/sending.ts'
+import { taxAuthority } from './trade/tax-authority/tax-authority.ts'
 import { userRoutes } from './users/routes.ts'
 import { identify } from './users/sign-ins.ts'
 
@@ -52,11 +56,12 @@ export async function buildApp(database: Database, environment: Environment): Pr
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
   await recountStale(database)
+  await makeVaultKey(environment.DATA_DIR)
   const files = openFileStore(join(environment.DATA_DIR, 'files'))
   const house = { database, files, identify, dateLateEntry, checksAnswers: environment.CHECK_ANSWERS }
   openGate(server, house, listEndpoints(environment, files))
 
-  const jobs = openJobRunner(database, jobWorkers, (error, job) => server.log.warn({ job }, String(error)))
+  const jobs = openJobRunner(database, jobWorkers(environment), (error, job) => server.log.warn({ job }, String(error)))
   server.decorate('jobs', jobs)
   server.addHook('onListen', async () => jobs.start())
   server.addHook('onClose', jobs.stop)
@@ -64,7 +69,9 @@ export async function buildApp(database: Database, environment: Environment): Pr
 }
 
 /** Who does the work for later, by its kind. */
-const jobWorkers: Record<string, JobWorker> = {}
+const jobWorkers = (environment: Environment): Record<string, JobWorker> => ({
+  fbr: fbrWorker(environment),
+})
 
 /** The subjects, from the ground floor up: each builds only on those before it. */
 export const listEndpoints = (environment: Environment, files: FileStore) =>
@@ -78,6 +85,8 @@ export const listEndpoints = (environment: Environment, files: FileStore) =>
     accessoryRoutes,
     stockRoutes,
     tradeRoutes,
+    saleReceipts(environment),
+    taxAuthority(environment),
     reportRoutes,
     controlRoutes,
     siteRoutes(environment),

@@ -35,6 +35,12 @@ const Environment = z.object({
     .string()
     .regex(/^\+?[\d -]{10,20}$/, 'must be a mobile number')
     .optional(),
+  /** Where the tax authority's Digital Invoicing service is. Shops' tokens travel to it, so no shop can set it. */
+  FBR_URL: z
+    .url()
+    .refine(isPrivate, 'must begin with https://')
+    .default('https://gw.fbr.gov.pk/di_data/v1/di')
+    .transform((url) => url.replace(/\/+$/, '')),
   /** For tests: an answer that is not as `contract` declares it is a fault. */
   CHECK_ANSWERS: flag.default(false),
 })

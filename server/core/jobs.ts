@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type Database, sql, type Transaction } from './database/database.ts'
+import { type Database, noSql, sql, type Transaction } from './database/database.ts'
 
 /*
  * Work for later: a bill for the tax authority, a shop's report of the night. A job is a row, saved together with what
@@ -82,26 +82,8 @@ export function openJobRunner(
   let isStopped = false
 
   async function work(now?: Date) {
-    while (!isStopped) {
-      const claim = randomUUID()
-      const found = await database.transaction((tx) => claimJob(tx, kinds, claim, now ?? new Date()))
-      if (!found) return
-      const { shop, kind, key, tries } = found
-      const job = { ...found, isLastTry: tries >= mostTries, signal: AbortSignal.timeout(minute) }
-      let error: string | null = null
-      try {
-        await workers[kind]!(database, job)
-      } catch (failure) {
-        error = String(failure).slice(0, 500)
-        report(failure, { shop, kind, key })
-      }
-      const next = error === null || job.isLastTry ? null : new Date(+(now ?? new Date()) + pauseAfter(tries))
-      await database.transaction((tx) =>
-        tx.run(sql`
-          update later_job set due_at = ${next}, error = ${error}, claim = null
-          where shop_id = ${shop} and kind = ${kind} and key = ${key} and claim = ${claim}`),
-      )
-    }
+    let found = true
+    while (found && !isStopped) found = await doNext(database, workers, { now, report })
   }
 
   function addHand() {
@@ -125,12 +107,43 @@ export function openJobRunner(
   }
 }
 
+/** Does one job at once, for a user who waits: unless it is over, or a runner has it. A failure is kept with the job. */
+export const runJob = (database: Database, worker: JobWorker, only: JobName) =>
+  doNext(database, { [only.kind]: worker }, { only })
+
+/** Tells whether there was one. */
+async function doNext(
+  database: Database,
+  workers: Record<string, JobWorker>,
+  { now, only, report }: { now?: Date; only?: JobName; report?: (error: unknown, job: JobName) => void },
+): Promise<boolean> {
+  const claim = randomUUID()
+  const found = await database.transaction((tx) => claimJob(tx, Object.keys(workers), claim, now ?? new Date(), only))
+  if (!found) return false
+  const { shop, kind, key, tries } = found
+  const job = { ...found, isLastTry: tries >= mostTries, signal: AbortSignal.timeout(minute) }
+  let error: string | null = null
+  try {
+    await workers[kind]!(database, job)
+  } catch (failure) {
+    error = String(failure).slice(0, 500)
+    report?.(failure, { shop, kind, key })
+  }
+  const next = error === null || job.isLastTry ? null : new Date(+(now ?? new Date()) + pauseAfter(tries))
+  await database.transaction((tx) =>
+    tx.run(sql`
+      update later_job set due_at = ${next}, error = ${error}, claim = null
+      where shop_id = ${shop} and kind = ${kind} and key = ${key} and claim = ${claim}`),
+  )
+  return true
+}
+
 /** Takes the job that has been due longest. It comes due again by itself should this server never finish it. */
-const claimJob = (tx: Transaction, kinds: string[], claim: string, now: Date) =>
+const claimJob = (tx: Transaction, kinds: string[], claim: string, now: Date, only?: JobName) =>
   tx.find<Omit<Job, 'isLastTry' | 'signal'>>(sql`
     with next as (
       select shop_id, kind, key, claim from later_job
-      where due_at <= ${now} and kind = any(${kinds})
+      where due_at <= ${now} and kind = any(${kinds}) ${only ? sql`and shop_id = ${only.shop} and key = ${only.key}` : noSql}
       order by due_at limit 1 for update skip locked
     )
     update later_job job set claim = ${claim}, tries = tries + 1, due_at = ${new Date(+now + claimLasts)}

@@ -121,7 +121,7 @@ const titles = {
   },
 }
 
-const methods: Record<PaymentMethod, Words> = {
+export const methods: Record<PaymentMethod, Words> = {
   cash: { en: 'Cash', ur: 'نقد' },
   online: { en: 'Online', ur: 'آن لائن' },
   cheque: { en: 'Cheque', ur: 'چیک' },

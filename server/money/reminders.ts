@@ -94,7 +94,7 @@ export const dropReceiptMessage = (tx: Transaction, shop: string, payment: strin
   dropMessages(tx, shop, 'payment_receipt', payment)
 
 /** How the shop speaks to its customers: its language, and its way to write money. */
-async function readVoice(tx: Transaction, shop: string) {
+export async function readVoice(tx: Transaction, shop: string) {
   const settings = await readShopSettings(tx, shop)
   const language = (await readNotificationSettings(tx, shop)).language ?? settings.default_locale
   return {
@@ -113,6 +113,10 @@ const inEnglish = ({ name: shop }: ShopSettings) => ({
   owes: (amount: string) => `Your khata now stands at ${amount}.`,
   advance: (amount: string) => `${amount} of your money is kept as an advance.`,
   clear: 'Your khata is clear.',
+  plan: (name: string, bill: string, due: string, left: string) =>
+    `Assalam o Alaikum ${name},\nabout your installments at ${shop} (${bill}): ${due} In all ${left} is left.\nThank you.`,
+  installment: (amount: string, day: string) => `${amount} is due on ${day}.`,
+  lateInstallment: (amount: string, day: string) => `${amount} is late, since ${day}.`,
 })
 
 const inUrdu = ({ name, name_ur }: ShopSettings): ReturnType<typeof inEnglish> => {
@@ -127,5 +131,9 @@ const inUrdu = ({ name, name_ur }: ShopSettings): ReturnType<typeof inEnglish> =
     owes: (amount) => `اب آپ کے کھاتے کا بقایا ${amount} ہے۔`,
     advance: (amount) => `آپ کے ${amount} ایڈوانس جمع ہیں۔`,
     clear: 'آپ کا کھاتہ صاف ہے۔',
+    plan: (name, bill, due, left) =>
+      `السلام علیکم ${name}،\n${shop} کی قسطوں کی یاد دہانی (${bill}): ${due} کل ${left} باقی ہیں۔\nشکریہ`,
+    installment: (amount, day) => `${amount} کی قسط ${day} کو ادا کرنی ہے۔`,
+    lateInstallment: (amount, day) => `${amount} کی قسط ${day} سے باقی ہے۔`,
   }
 }

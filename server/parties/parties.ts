@@ -45,13 +45,13 @@ async function listParties(
       and (hidden_at is null or balance_paisa <> 0)
       ${kind ? sql`and ${kind} = any(kinds)` : noSql}
       ${with_balance === 'true' ? sql`and balance_paisa <> 0` : noSql}
-      ${q ? sql`and (${matches(q)})` : noSql}
+      ${q ? sql`and (${partyMatches(q)})` : noSql}
     order by ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`
   return new JsonAnswer(await listText(tx, found))
 }
 
 /** A typed number is compared by its digits, however it was written; everything else is looked for in the names. */
-function matches(q: string): Sql {
+export function partyMatches(q: string): Sql {
   const name = q.toLowerCase()
   const inNames = sql`strpos(lower(name), ${name}) > 0 or strpos(name_ur, ${name}) > 0`
   if (!/^[\d\s()+-]+$/.test(q)) return inNames

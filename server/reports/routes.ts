@@ -1,4 +1,5 @@
 import { barcodes } from './barcodes.ts'
+import { invoices } from './invoices.ts'
 import { dashboard } from './dashboard.ts'
 import { auditFrame } from './figures/routes.ts'
 import { itemReports } from './items.ts'
@@ -21,6 +22,7 @@ export const reportRoutes = [
   stockWorth,
   dashboard,
   auditFrame,
+  invoices,
   priceHint,
   itemReports,
 ].flat()

@@ -2,6 +2,7 @@ import type { Paisa } from '../../contract/money.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
+import { queueForAuthority } from './tax-authority/sending.ts'
 
 /*
  * What follows every new bill, whichever way it came, in the bill's own transaction. The tax authority's queue and the
@@ -19,6 +20,7 @@ export interface BookedBill {
 
 export async function afterSale(tx: Transaction, asker: Asker, sale: BookedBill) {
   await logBill(tx, asker, 'invoice', sale)
+  await queueForAuthority(tx, asker.shop, sale.id)
 }
 
 export async function afterPurchase(tx: Transaction, asker: Asker, purchase: BookedBill) {

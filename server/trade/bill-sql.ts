@@ -32,3 +32,12 @@ export const isKept = sql`(not line.is_void and line.return_id is null)`
 
 /** Of a row named `line`, as answers have it. */
 export const returnedAt = sql`(select moment(at) from bill_return where bill_return.shop_id = line.shop_id and bill_return.id = line.return_id)`
+
+/** Of a row named `line`: "2 × Cable". */
+export const lineText = sql`case when line.qty > 1 then line.qty || ' × ' else '' end || line.label`
+
+/** What a bill holds, on one line. */
+export const goodsOf = (bill: Bill) => sql`(
+  select string_agg(${lineText}, ', ' order by line.position)
+  from ${rawSql(`${bill}_line line where line.shop_id = ${bill}.shop_id and line.${bill}_id = ${bill}.id`)}
+)`

@@ -3,6 +3,10 @@ import { purchasesExport } from './purchases/export.ts'
 import { purchases } from './purchases/purchases.ts'
 import { amanatSales } from './sales/amanat.ts'
 import { heldSales } from './sales/held.ts'
+import { installments } from './installments/installments.ts'
+import { publicBills } from './paper/public-bill.ts'
+import { salesExport } from './paper/sales-export.ts'
+import { saleCustomer } from './sales/customer.ts'
 import { sales } from './sales/sales.ts'
 
 export const tradeRoutes = [
@@ -11,6 +15,10 @@ export const tradeRoutes = [
   purchaseCorrections,
   purchasesExport,
   sales,
+  saleCustomer,
+  salesExport,
+  publicBills,
+  installments,
   heldSales,
   amanatSales,
 ].flat()

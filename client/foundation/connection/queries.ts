@@ -37,6 +37,8 @@ interface ReadOptions<Answer> {
   search?: boolean
   /** What the device knows of it from other answers. It stands in until this one has come. */
   known?: () => Answer | undefined
+  /** The server is still at work on it: it is read again every few seconds. */
+  watchWhile?: (answer: Answer | undefined) => boolean
   /** A record that need not exist: 403 and 404 read as `null`. Every other failure stays one. */
   mayBeNone?: boolean
 }
@@ -45,7 +47,7 @@ interface ReadOptions<Answer> {
 export function useShopQuery<Path extends string>(
   key: [name: string, ...parameters: unknown[]],
   path: KnownPath<'GET', Path> | null,
-  { search = false, known, mayBeNone = false, ...options }: ReadOptions<AnswerAt<'GET', NoInfer<Path>>> = {},
+  { search = false, known, watchWhile, mayBeNone = false, ...options }: ReadOptions<AnswerAt<'GET', NoInfer<Path>>> = {},
 ): UseQueryResult<AnswerAt<'GET', Path>> {
   type Answer = AnswerAt<'GET', Path>
   const shop = useSession(shopKey)
@@ -65,6 +67,7 @@ export function useShopQuery<Path extends string>(
       return (known?.() as typeof last) ?? lastFound
     },
     ...(search && { gcTime: 60_000, meta: { passing: true } }),
+    refetchInterval: ({ state }) => (watchWhile?.(state.data) ? 5_000 : false),
     ...options,
   })
 }

@@ -1,16 +1,13 @@
-import { FileText, Printer } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
-import { DocLanguageToggle, SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
-import { Button, balanceTone, DonePanel, ErrorNote } from '../../foundation/kit/index.ts'
+import { Button, balanceTone, DonePanel } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { PrintBill } from '../bills/PrintBill.tsx'
 
 export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () => void }) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
-  const printing = usePrinting()
-  const receipt = (format: 'thermal' | 'a4') => `/api/v1/sales/${sale.id}/receipt?format=${format}` as const
   const balance = sale.party_balance_after
   return (
     <DonePanel
@@ -28,25 +25,7 @@ export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () =
         </>
       }
     >
-      <DocLanguageToggle />
-      <ErrorNote error={printing.error} />
-      <Button
-        type="button"
-        full
-        autoFocus
-        text="sale.printThermal"
-        icon={<Printer size={20} />}
-        onClick={() => printing.start(receipt('thermal'))}
-      />
-      <Button
-        type="button"
-        full
-        variant="secondary"
-        text="sale.printA4"
-        icon={<FileText size={20} />}
-        onClick={() => printing.start(receipt('a4'))}
-      />
-      <SharePdfPanel path={receipt('a4')} name={`invoice-${sale.no}`} title={sale.no} picker={false} />
+      <PrintBill id={sale.id} no={sale.no} autoFocus />
       <div className="grid grid-cols-2 gap-2">
         <Button type="button" variant="ghost" text="counter.newSale" onClick={onAnother} />
         <Button

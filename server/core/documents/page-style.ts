@@ -71,6 +71,19 @@ dl > div { break-inside: avoid }
 .a4 .facts dd { flex: 1; text-align: start }
 .totals .strong { font-size: 1.25em; border-top: 1px solid #111; margin-top: 2px }
 .strong dt { color: inherit }
+.goods { margin: 14px 0 0 }
+.goods td small { display: block; font-size: 0.9em; color: var(--quiet) }
+.a4 .goods td { padding-block: 0.6em }
+.a4 .goods .end { width: 15% }
+[lang=ur] .goods .above td { line-height: 1.9 }
+.sums + .totals { margin-top: 0 }
+.a4 .sums { display: flex; flex-direction: row-reverse; gap: 40px; align-items: last baseline }
+.a4 .sums > div { flex: 1 }
+.sums .totals { flex: none }
+.plan { break-inside: avoid }
+.a4 .plan table { width: 50% }
+.seal { text-align: center; margin-top: 12px; break-inside: avoid }
+.seal svg { margin-top: 10px }
 .signatures { display: flex; gap: 24px; align-items: flex-end; margin-top: 20px; text-align: center; break-inside: avoid }
 .signatures > div { flex: 1 }
 .signed, .thumb { display: flex; align-items: flex-end; justify-content: center; margin: 0 auto 4px }
@@ -89,4 +102,5 @@ footer svg { margin-top: 12px }
 .thermal .person { flex-direction: column; align-items: center; margin-bottom: 0 }
 .thermal .person b { font-size: 18px }
 .thermal .totals { width: auto }
+.thermal .sums .note { text-align: center; font-size: 11px }
 `

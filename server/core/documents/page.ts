@@ -20,6 +20,8 @@ export interface Page {
   qr?: string
   /** Where the user chooses its lines: whose paper it is, and when it was printed, may be left off. */
   without?: { shop: boolean; date: boolean }
+  /** Under the code: why one would scan it. */
+  qrSays?: Text | undefined
 }
 
 /** Answers a page under the shop's own heading: a roll of 80 mm when the paper's format is `thermal`, else A4. */
@@ -36,7 +38,7 @@ export async function writePage(paper: Paper, page: Page, files: FileStore): Pro
   const body = html`<main class="${size}">
 ${writeHeading(paper, page)}
 ${page.body}
-${page.forCustomer && writeFoot(paper, page.qr)}
+${page.forCustomer && writeFoot(paper, page)}
 </main>`
   return writeDocument(paper, {
     title: [paper.say(page.title), page.subtitle].filter(Boolean).join(' '),
@@ -136,7 +138,7 @@ ${!without?.date && when}</div>
 </header>`
 }
 
-function writeFoot(paper: Paper, qr: string | undefined) {
+function writeFoot(paper: Paper, { qr, qrSays }: Page) {
   const shop = paper.settings
   const show = shop.print_prefs
   const { bank, title, account, iban, wallet } = shop.bank_details
@@ -146,6 +148,7 @@ function writeFoot(paper: Paper, qr: string | undefined) {
     show.social && joined(Object.values(shop.social)),
     pick(paper, shop.receipt_footer, shop.receipt_footer_ur),
     show.qr && qr && qrCode(qr),
+    show.qr && qrSays && paper.say(qrSays),
   ]
   return (
     lines.some(Boolean) &&

@@ -1,0 +1,46 @@
+import { useState } from 'react'
+import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import { AmountField, BottomSheet, Form, KeyValueRow, SaveButton } from '../../foundation/kit/index.ts'
+import { PaymentMethodPicker } from '../payments/PaymentMethodPicker.tsx'
+import { newPaymentDraft, paymentDetailsOf, paymentDraftComplete } from '../payments/paymentDraft.ts'
+
+interface Props {
+  plan: InstallmentPlan
+  /** Gets the payment's number. */
+  onDone: (no: string) => void
+  onClose: () => void
+}
+
+export function CollectSheet({ plan, onDone, onClose }: Props) {
+  // One key per opened sheet: a retry after a lost answer must not take the money twice.
+  const [key] = useState(newUuid)
+  const [typed, setTyped] = useState(String(plan.next_amount ?? plan.monthly))
+  const [draft, setDraft] = useState(newPaymentDraft())
+  const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`, { key: () => key })
+  const amount = Number(typed)
+  // A taxed bill may leave less than a rupee at its end.
+  const fits = amount >= Math.min(1, plan.remaining) && amount <= plan.remaining
+  const save = () =>
+    collect.mutate(
+      { amount, payment: paymentDetailsOf(draft) },
+      {
+        onSuccess({ payment_no }) {
+          onDone(payment_no)
+          onClose()
+        },
+      },
+    )
+  return (
+    <BottomSheet open onClose={onClose} title="inst.collect">
+      <Form onSubmit={save}>
+        <KeyValueRow k="inst.nextDue" help="inst.nextDue" v={<span className="number">{plan.next_due ? formatDate(plan.next_due) : '—'}</span>} />
+        <AmountField label="inst.amount" help="inst.amount" value={typed} onChange={setTyped} />
+        <PaymentMethodPicker udhaar={false} value={draft} onChange={setDraft} />
+        <SaveButton write={collect} text="inst.collectNow" disabled={!fits || !paymentDraftComplete(draft)} />
+      </Form>
+    </BottomSheet>
+  )
+}

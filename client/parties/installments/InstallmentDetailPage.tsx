@@ -1,0 +1,116 @@
+import { HandCoins, MessageCircle } from 'lucide-react'
+import { useState } from 'react'
+import { useParams } from 'react-router'
+import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
+import { useMutation } from '@tanstack/react-query'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { RowActions } from '../../foundation/corrections/index.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
+import { Alert, Button, ButtonLink, Column, Columns, ErrorNote, Facts, Figure, HelpButton, LoadState, PageHeader, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { prepareChat } from '../khata/chat.ts'
+import { CollectSheet } from './CollectSheet.tsx'
+import { PlanStatus } from './InstallmentsPage.tsx'
+import { PlanPeople, Schedule } from './PlanSections.tsx'
+
+/** One plan: what is paid, what is next, and whom to call. */
+export function InstallmentDetailPage() {
+  const { id } = useParams()
+  const { pick } = useUiLanguage()
+  const { data: plan, error, refetch } = useShopQuery(['installment', id], `/api/v1/installments/${id}`)
+  const mayCancel = useIsOwnerOrManager()
+  const cancel = useShopMutation('POST', () => `/api/v1/installments/${id}/cancel`)
+  const [collecting, setCollecting] = useState(false)
+  const [paymentNo, setPaymentNo] = useState('')
+  if (!plan) return <LoadState error={error} retry={refetch} />
+
+  const isRunning = plan.status === 'active'
+  const collect = () => {
+    setPaymentNo('')
+    setCollecting(true)
+  }
+  return (
+    <div className="mx-auto max-w-5xl">
+      <PageHeader title="inst.title" help="inst.plan" />
+      <Columns>
+        <Column stays>
+          <PlanCard plan={plan} />
+          {isRunning && (
+            <>
+              <WithHelp help="inst.collect">
+                <Button type="button" full text="inst.collect" icon={<HandCoins size={20} />} onClick={collect} />
+              </WithHelp>
+              <Reminder id={plan.id} />
+            </>
+          )}
+          {isRunning && mayCancel && (
+            <div className="flex items-center justify-end gap-1">
+              <Text text="del.cancelPlan" size="sm" tone="muted" />
+              <RowActions canDelete reason title="del.cancelPlan" warn="installment" name={plan.party_name} onDelete={(reason) => cancel.mutateAsync({ reason })} />
+            </div>
+          )}
+          {paymentNo && <Alert kind="success" text={{ en: `${pick('inst.collected')} ${paymentNo}` }} />}
+        </Column>
+        <Column>
+          <Schedule dues={plan.schedule} />
+          <PlanPeople plan={plan} />
+        </Column>
+      </Columns>
+      {collecting && <CollectSheet plan={plan} onDone={setPaymentNo} onClose={() => setCollecting(false)} />}
+    </div>
+  )
+}
+
+function PlanCard({ plan }: { plan: InstallmentPlan }) {
+  const { pick, cls } = useUiLanguage()
+  const terms = { adv: formatWhole(plan.advance), m: plan.months, x: formatWhole(plan.monthly), d: plan.due_day }
+  return (
+    <div className={`space-y-3 p-4 ${plan.overdue_count ? 'rounded-card bg-payable-tint' : 'card'}`}>
+      <div className="flex items-start justify-between gap-3">
+        <div className="min-w-0">
+          <h2 className={`font-bold ${cls('xl')}`}><bdi>{plan.party_name}</bdi></h2>
+          <p className={cls('md')}>
+            <Facts>{plan.item}<span className="number whitespace-nowrap">{plan.invoice_no}</span></Facts>
+          </p>
+        </div>
+        <PlanStatus status={plan.status} />
+      </div>
+      <div className="grid grid-cols-2 gap-2">
+        <Figure label="inst.total" help="inst.total" value={formatWhole(plan.total)} />
+        <Figure label="inst.paidSoFar" help="inst.paid" value={formatWhole(plan.paid)} />
+        <Figure main label="inst.remaining" help="inst.remaining" value={formatWhole(plan.remaining)} />
+      </div>
+      <div className="flex items-center gap-1">
+        <Text text={{ en: fill(pick('inst.planLine'), terms) }} size="sm" />
+        <HelpButton term="inst.planLine" size="sm" />
+      </div>
+    </div>
+  )
+}
+
+function Reminder({ id }: { id: string }) {
+  const remind = useMutation({
+    async mutationFn(chat: ReturnType<typeof prepareChat>) {
+      const message = await apiPost(`/api/v1/installments/${id}/remind`)
+      return { ...message, isOpen: await chat.show(message) }
+    },
+    onError: (_, chat) => chat.close(),
+  })
+  const sent = remind.data
+  return (
+    <>
+      <WithHelp help="inst.remind">
+        <Button type="button" full variant="secondary" text="inst.remind" icon={<MessageCircle size={20} />} loading={remind.isPending} onClick={() => remind.mutate(prepareChat())} />
+      </WithHelp>
+      <ErrorNote error={remind.error} />
+      {sent?.status === 'sent' && <Alert kind="success" text="inst.reminded" />}
+      {sent?.isOpen && <Alert kind="success" text="inst.remindOpened" />}
+      {/* The browser opened no window: the chat is one more tap away. */}
+      {sent?.link && !sent.isOpen && <ButtonLink full variant="ghost" href={sent.link} text={{ en: 'Open WhatsApp', roman: 'WhatsApp kholein', ur: 'واٹس ایپ کھولیں' }} />}
+    </>
+  )
+}

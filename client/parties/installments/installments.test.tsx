@@ -1,0 +1,46 @@
+import { fireEvent, screen } from '@testing-library/react'
+import { Route, Routes } from 'react-router'
+import { expect, test, vi } from 'vitest'
+import { NotificationMessage } from '../../../contract/settings/messages.ts'
+import { InstallmentPlan } from '../../../contract/trade/installments.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { serve } from '../../testing/server.ts'
+import { InstallmentDetailPage } from './InstallmentDetailPage.tsx'
+import { InstallmentsPage } from './InstallmentsPage.tsx'
+
+const plan = aRecord(InstallmentPlan, { id: '1', status: 'active', monthly: 5000, remaining: 20_000 })
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
+const openPlan = () => openScreen(<Routes><Route path="/:id" element={<InstallmentDetailPage />} /></Routes>, 'salesman', '/1')
+
+test.each([['overdue', 'overdue'], ['nonsense', 'active']])('the view %s reads the %s plans', async (view, read) => {
+  const requests = serve()
+  await openScreen(<InstallmentsPage />, 'owner', `/installments?view=${view}`)
+  expect(requests.at(-1)!.query).toEqual({ view: read })
+})
+
+test('an installment is taken from 1 up to what is left, and a salesman cannot cancel', async () => {
+  const requests = serve({ 'GET /installments/:id': plan, 'POST /installments/:id/collect': { payment_no: 'PAY-7' } })
+  await openPlan()
+  expect(screen.queryByText('Cancel this plan')).toBeNull()
+  await tap(button('Take installment'))
+  const amount = screen.getByDisplayValue('5,000')
+  for (const wrong of ['', '0', '20001']) {
+    type(amount, wrong)
+    expect(button('Receive').disabled).toBe(true)
+  }
+  type(amount, '4000')
+  await tap(button('Receive'))
+  expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ amount: 4000 })
+  expect(screen.getByRole('alert').textContent).toBe('Received. Payment PAY-7')
+})
+
+test('a reminder asks for its window within the tap, and offers the link where none opens', async () => {
+  const link = 'https://wa.me/923001234567?text=x'
+  serve({ 'GET /installments/:id': plan, 'POST /installments/:id/remind': aRecord(NotificationMessage, { status: 'queued', link }) })
+  const opening = vi.spyOn(window, 'open').mockReturnValue(null)
+  await openPlan()
+  fireEvent.click(button('Remind on WhatsApp'))
+  expect(opening).toHaveBeenCalledOnce()
+  expect((await screen.findByRole('link', { name: 'Open WhatsApp' })).getAttribute('href')).toBe(link)
+})

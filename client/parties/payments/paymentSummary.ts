@@ -1,0 +1,12 @@
+import type { PaymentDetails } from '../../../contract/payments.ts'
+import { formatDate, formatNumber } from '../../foundation/format/index.ts'
+import { keyOf, translator } from '../../foundation/text/translator.ts'
+
+/** How a bill was paid, on one line. */
+export function paymentSummary(payment: PaymentDetails): string {
+  const details =
+    payment.method === 'remittance'
+      ? [`${formatNumber(payment.foreign_amount)} ${payment.currency} × ${payment.rate}`, payment.service, payment.sender_name]
+      : [payment.bank, payment.method === 'cheque' && payment.cheque_date && formatDate(payment.cheque_date)]
+  return [translator.lookup(keyOf('paym.', payment.method)), ...details, payment.reference].filter(Boolean).join(' · ')
+}

@@ -1,0 +1,38 @@
+import { act, screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
+import { queryCache } from '../../foundation/connection/queryCache.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { refusal, serve } from '../../testing/server.ts'
+import { FbrSettingsCard } from './FbrSettingsCard.tsx'
+
+const goods = { sale_type: 'Goods', hs_code: '' }
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
+
+test('what is typed survives a refresh, the rest follows it, and a saved token is never shown again', async () => {
+  let saved: FbrSettings = { enabled: false, env: 'sandbox', token_set: false, ntn: '1', kinds: { phone: goods, device: goods, item: goods } }
+  const requests = serve({
+    'GET /fbr/settings': () => saved,
+    'PUT /fbr/settings': () => {
+      saved = { ...saved, token_set: true }
+      return saved
+    },
+  })
+  await openScreen(<FbrSettingsCard />)
+  const token = screen.getByTestId<HTMLInputElement>('fbr-token')
+  type(token, ' secret ')
+  saved = { ...saved, env: 'production' }
+  await act(() => queryCache.invalidateQueries())
+  await screen.findByRole('button', { name: 'Production (live)', pressed: true })
+  expect(button('Test with FBR (sandbox)').disabled).toBe(true)
+  await tap(button('Save'))
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({ env: 'production', token: 'secret' })
+  await screen.findByRole('button', { name: 'Saved' })
+  expect([token.value, button('Test with FBR (sandbox)').disabled]).toEqual(['', false])
+})
+
+test('a failed read says so and can be tried again', async () => {
+  serve({ 'GET /fbr/settings': refusal(403, 'forbidden') })
+  await openScreen(<FbrSettingsCard />)
+  expect((await screen.findByTestId('load-error')).querySelector('button')).toBeTruthy()
+})

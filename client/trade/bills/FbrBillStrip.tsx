@@ -1,0 +1,34 @@
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { Button, ErrorNote, Notice } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+/** Where a bill stands with the tax authority. A bill that does not go there has no strip. */
+export function FbrBillStrip({ saleId }: { saleId: string }) {
+  const { pick } = useUiLanguage()
+  const { data: submission } = useShopQuery(['fbr-bill', saleId], `/api/v1/fbr/invoice/${saleId}`, {
+    watchWhile: (answer) => answer?.status === 'pending',
+  })
+  const send = useShopMutation('POST', () => `/api/v1/fbr/submissions/${submission?.id}/send`)
+  if (!submission) return null
+  const { status, fbr_invoice_no, last_error } = submission
+  if (status === 'sent')
+    return (
+      <Notice tone="ok" help="fbr.billSent" testid="fbr-strip">
+        {pick('fbr.billSent')} <b dir="ltr" className="number break-all">{fbr_invoice_no}</b>
+      </Notice>
+    )
+  const isRejected = status === 'rejected'
+  return (
+    <Notice tone={isRejected ? 'payable' : 'plain'} testid="fbr-strip">
+      <div className="flex flex-wrap items-center justify-between gap-2">
+        <span className="min-w-48 flex-1 break-words">
+          {pick(isRejected ? 'fbr.billRejected' : 'fbr.billWaiting')}
+          {isRejected && last_error && <>: <bdi>{last_error}</bdi></>}
+        </span>
+        <Button type="button" variant="secondary" size="sm" text="fbr.sendAgain" loading={send.isPending} onClick={() => send.mutate({})} />
+      </div>
+      <ErrorNote error={send.error} />
+    </Notice>
+  )
+}

@@ -1,0 +1,134 @@
+import { type LucideIcon, PackagePlus, ShoppingCart, Undo2, Wrench } from 'lucide-react'
+import { memo, useState } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
+import type { InvoiceRow } from '../../../contract/reports/invoices.ts'
+import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { formatDate, formatMoney } from '../../foundation/format/index.ts'
+import { Badge, type BadgeTone, ChoiceChips, Column, Columns, Facts, Figure, Figures, ListRow, MoneyAmount, PageHeader, SearchBox, Text, type Tone, tints, VirtualRows } from '../../foundation/kit/index.ts'
+import { PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
+import { useSettledText } from '../../foundation/settledText.ts'
+import { keyOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+const invoiceKinds: Record<InvoiceRow['kind'], { icon: LucideIcon; tone: Tone; opens: (row: InvoiceRow) => string }> = {
+  sale: { icon: ShoppingCart, tone: 'sell', opens: ({ id }) => `/sales/${id}` },
+  purchase: { icon: PackagePlus, tone: 'buy', opens: ({ id }) => `/purchases/${id}` },
+  sale_return: { icon: Undo2, tone: 'return', opens: ({ ref_id }) => `/sales/${ref_id}` },
+  purchase_return: { icon: Undo2, tone: 'return', opens: ({ ref_id }) => `/purchases/${ref_id}` },
+  repair: { icon: Wrench, tone: 'repair', opens: ({ id }) => `/repairs/${id}` },
+}
+
+const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = { due: 'warn', paid: 'ok', open: 'ink', returned: 'muted', void: 'muted' }
+
+const kinds = ['sale', 'purchase', 'return', 'repair']
+const chips = (prefix: string, values: string[]) => [
+  { value: '', text: 'common.all' as const },
+  ...values.map((value) => ({ value, text: keyOf(prefix, value) })),
+]
+
+/** Every bill of the shop: of some days, or by a search through all of them. */
+export function InvoicesPage() {
+  const { pick, cls } = useUiLanguage()
+  const seesPurchases = useIsOwnerOrManager()
+  const [asked] = useSearchParams()
+  const [period, setPeriod] = useState(() => {
+    const [from, to] = [asked.get('from'), asked.get('to')]
+    return from && to ? { from, to } : rangeOfPreset('month')
+  })
+  const [kind, setKind] = useState(kinds.find((one) => one === asked.get('kind')) ?? '')
+  const [state, setState] = useState('')
+  const [search, setSearch] = useState('')
+  const q = useSettledText(search).trim()
+
+  const query = queryString({
+    ...(q ? { q } : { date_from: period.from, date_to: period.to }),
+    kind: kind === 'return' ? '' : kind,
+    state,
+    limit: 200,
+  })
+  const { data, error, refetch } = useShopQuery(['invoices', query], `/api/v1/invoices${query}`, { search: q !== '' })
+  const rows = kind === 'return' ? data?.rows.filter((row) => row.kind.endsWith('_return')) : data?.rows
+  return (
+    <div className="mx-auto max-w-6xl space-y-3">
+      <PageHeader title="inv.title" help="invoices.page" />
+      <Text text="inv.hint" tone="muted" />
+      <SearchBox value={search} onChange={setSearch} placeholder="inv.search" scan help="invoices.search" />
+      <Columns split="narrow-wide">
+        <Column stays>
+          {search.trim() ? <Text text="inv.allDates" tone="muted" bold /> : <PeriodPicker value={period} onChange={setPeriod} />}
+          <ChoiceChips
+            label="inv.type"
+            help="invoices.kind"
+            options={chips('inv.kinds.', kinds.filter((one) => seesPurchases || one !== 'purchase'))}
+            value={kind}
+            onChange={setKind}
+          />
+          <ChoiceChips label="inv.stateLabel" help="invoices.state" options={chips('inv.state.', Object.keys(invoiceStateTones))} value={state} onChange={setState} />
+          {data && data.to_get + data.to_give > 0 && (
+            <Figures columns={2}>
+              <Figure label="inv.toGet" help="invoices.toGet" tone="receivable" value={formatMoney(data.to_get)} />
+              <Figure label="inv.toGive" help="invoices.toGive" tone="payable" value={formatMoney(data.to_give)} />
+            </Figures>
+          )}
+        </Column>
+        <Column>
+          {rows && (
+            <p className={`font-semibold text-muted ${cls('sm')}`}>
+              <span className="number">{rows.length}</span> {pick('inv.count')}
+            </p>
+          )}
+          <VirtualRows rows={rows} error={error} retry={refetch} empty="inv.none" keyOf={({ id }) => id}>
+            {(row) => <BillRow row={row} />}
+          </VirtualRows>
+        </Column>
+      </Columns>
+    </div>
+  )
+}
+
+const BillRow = memo(({ row }: { row: InvoiceRow }) => {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const { kind, state, due } = row
+  const { icon: Icon, tone, opens } = invoiceKinds[kind]
+  return (
+    <ListRow
+      whole
+      icon={<Icon size={20} />}
+      iconTone={tints[tone]}
+      voided={state === 'void'}
+      title={row.party_name ?? pick(kind === 'repair' ? 'inv.noName' : 'sale.cashCustomer')}
+      sub={
+        <>
+          <Facts>
+            <span>
+              {pick(keyOf('inv.kind.', kind))} <span className="number whitespace-nowrap">{row.no}</span>
+            </span>
+            <span className="number whitespace-nowrap">{formatDate(row.date)}</span>
+            {row.items}
+          </Facts>{' '}
+          {row.ref_no && (
+            <span className="whitespace-nowrap">
+              ({pick('inv.ofBill')} <span className="number">{row.ref_no}</span>)
+            </span>
+          )}
+        </>
+      }
+      right={
+        <span className="flex flex-col items-end gap-0.5">
+          <MoneyAmount value={row.total} tone="ink" />
+          {due > 0 ? (
+            <>
+              <Badge tone="warn" text={kind === 'purchase' ? 'inv.state.toPay' : 'inv.state.due'} />
+              <MoneyAmount value={kind === 'purchase' ? -due : due} size="sm" />
+            </>
+          ) : (
+            <Badge tone={invoiceStateTones[state]} text={keyOf('inv.state.', state)} />
+          )}
+        </span>
+      }
+      onClick={() => navigate(opens(row))}
+    />
+  )
+})

@@ -1,0 +1,18 @@
+import { FileText, Printer } from 'lucide-react'
+import { DocLanguageToggle, SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
+import { Button, ErrorNote } from '../../foundation/kit/index.ts'
+
+/** A sale's bill for the customer: from the roll, on A4, or as a PDF. */
+export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoFocus?: boolean }) {
+  const printing = usePrinting()
+  const print = (format: 'thermal' | 'a4') => printing.start(`/api/v1/sales/${id}/receipt?format=${format}`)
+  return (
+    <div className="space-y-2">
+      <DocLanguageToggle />
+      <Button type="button" full autoFocus={autoFocus} text="sale.printThermal" icon={<Printer size={20} />} onClick={() => print('thermal')} />
+      <Button type="button" full variant="secondary" size="md" text="sale.printA4" icon={<FileText size={20} />} onClick={() => print('a4')} />
+      <ErrorNote error={printing.error} />
+      <SharePdfPanel path={`/api/v1/sales/${id}/receipt?format=a4`} name={`invoice-${no}`} title={no} picker={false} />
+    </div>
+  )
+}

@@ -1,0 +1,102 @@
+import { Pencil, Trash2, Undo2 } from 'lucide-react'
+import { useState } from 'react'
+import { Link, useNavigate, useParams, useSearchParams } from 'react-router'
+import type { Sale } from '../../../contract/trade/sales.ts'
+import { useSaleQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { BillActions } from '../../foundation/corrections/index.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import { Button, Column, Columns, KeyValueRow, LoadState, Notice, PageHeader, WithHelp } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { paymentSummary } from '../../parties/payments/paymentSummary.ts'
+import { FbrBillStrip } from './FbrBillStrip.tsx'
+import { PrintBill } from './PrintBill.tsx'
+import { SaleLines, SaleSums } from './SaleLines.tsx'
+import { SaleStatusBadge } from './SaleStatusBadge.tsx'
+import { ChangeCustomerSheet, DeleteSaleSheet, QuickReturnSheet } from './SaleSheets.tsx'
+
+type Sheet = 'customer' | 'return' | 'delete'
+
+/** One sale bill, and all that can be done to it. */
+export function SaleDetailPage() {
+  const { data: sale, error, refetch } = useSaleQuery(useParams().id)
+  return sale ? <SaleBill key={sale.id} sale={sale} /> : <LoadState error={error} retry={refetch} />
+}
+
+function SaleBill({ sale }: { sale: Sale }) {
+  const navigate = useNavigate()
+  const mayCorrect = useIsOwnerOrManager()
+  const [asked] = useSearchParams()
+  const { id, no, status, exchange_id } = sale
+  const isLive = status !== 'void' && status !== 'returned'
+  const [sheet, setSheet] = useState<Sheet | undefined>(() => {
+    if (!mayCorrect || status === 'void') return undefined
+    return asked.get('delete') === '1' ? 'delete' : asked.get('change') === '1' ? 'customer' : undefined
+  })
+  const close = () => setSheet(undefined)
+  const action = { type: 'button', variant: 'secondary', size: 'md', full: true } as const
+  return (
+    <div className="mx-auto max-w-5xl space-y-3">
+      <PageHeader title={{ en: no }} help="sale.detail" right={<SaleStatusBadge status={status} />} />
+      <FbrBillStrip saleId={id} />
+      {status === 'void' && (
+        <Notice tone="payable" title="sale.status.void">
+          <bdi>{sale.void_reason}</bdi>
+        </Notice>
+      )}
+      <Columns split="wide-narrow">
+        <Column>
+          <CustomerCard sale={sale} onChange={mayCorrect && status !== 'void' ? () => setSheet('customer') : undefined} />
+          <SaleLines lines={sale.lines} />
+          <SaleSums sale={sale} />
+        </Column>
+        <Column stays>
+          <PrintBill id={id} no={no} />
+          <div className="space-y-2">
+            {isLive && sale.party_id && <Button {...action} text="sale.return" icon={<Undo2 size={20} />} onClick={() => setSheet('return')} />}
+            {isLive && mayCorrect && !exchange_id && (
+              <>
+                <WithHelp help="sedit.button">
+                  <Button {...action} text="sedit.button" icon={<Pencil size={20} className="shrink-0" />} onClick={() => navigate(`/sale/new?replace=${id}`)} />
+                </WithHelp>
+                <WithHelp help="void">
+                  <Button {...action} variant="danger" text="common.void" icon={<Trash2 size={20} />} onClick={() => setSheet('delete')} />
+                </WithHelp>
+              </>
+            )}
+            {isLive && mayCorrect && exchange_id && <BillActions kind="exchange" id={exchange_id} no={no} label="del.deleteExchange" />}
+          </div>
+        </Column>
+      </Columns>
+      {sheet === 'customer' && <ChangeCustomerSheet sale={sale} onClose={close} />}
+      {sheet === 'return' && <QuickReturnSheet sale={sale} onClose={close} />}
+      {sheet === 'delete' && <DeleteSaleSheet sale={sale} onClose={close} />}
+    </div>
+  )
+}
+
+function CustomerCard({ sale, onChange }: { sale: Sale; onChange?: (() => void) | undefined }) {
+  const { pick } = useUiLanguage()
+  const { party_id, payment, installment_plan_id: plan } = sale
+  const link = 'text-emerald-deep underline underline-offset-4'
+  return (
+    <div className="card px-4 py-2">
+      <KeyValueRow
+        k="sale.steps.customer"
+        help="sale.customer"
+        v={party_id ? <Link to={`/parties/${party_id}`} className={`text-base ${link}`}>{sale.party_name}</Link> : pick('sale.cashCustomer')}
+      />
+      {onChange && (
+        <div className="ms-auto w-fit">
+          <WithHelp help="sale.fixCustomer">
+            <Button type="button" size="sm" className="min-h-11!" variant={party_id ? 'secondary' : 'primary'} text={party_id ? 'sale.fix.button' : 'sale.fix.buttonWalkIn'} onClick={onChange} />
+          </WithHelp>
+        </div>
+      )}
+      <KeyValueRow k="common.date" help="common.date" v={<span className="number">{formatDate(sale.date)}</span>} />
+      {sale.created_by_name && <KeyValueRow k="counter.soldBy" help="sale.soldBy" v={sale.created_by_name} />}
+      {payment && <KeyValueRow k="counter.howPaid" help="common.method" v={paymentSummary(payment)} />}
+      {plan && <KeyValueRow k="inst.title" v={<Link to={`/installments/${plan}`} className={link}>{pick('inst.schedule')}</Link>} />}
+    </div>
+  )
+}

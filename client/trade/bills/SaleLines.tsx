@@ -1,0 +1,69 @@
+import { useNavigate } from 'react-router'
+import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import { Badge, CardList, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
+import { keyOf, translator } from '../../foundation/text/translator.ts'
+
+export const lineName = (line: SaleLine) => line.device_label ?? line.description ?? ''
+
+const inUrdu = (kinds: string[]) => kinds.map((kind) => translator.lookup(keyOf('stock.acc.', kind), 'ur')).join('، ')
+
+export function SaleLines({ lines }: { lines: SaleLine[] }) {
+  const navigate = useNavigate()
+  return (
+    <CardList>
+      {lines.map((line) => {
+        const { device_id, qty, profit, warranty_days: days, accessories_given: given } = line
+        const owed = line.accessories_pending.map(({ kind }) => kind)
+        return (
+          <ListRow
+            key={line.id}
+            whole
+            voided={line.returned_at !== null}
+            title={lineName(line)}
+            sub={
+              <span className="flex flex-wrap items-center gap-1.5">
+                {line.imei1 && <span className="number">{line.imei1}</span>}
+                {qty > 1 && <span className="number">× {qty}</span>}
+                {given.length > 0 && <Badge tone="ok" text={{ en: given.join(', '), ur: inUrdu(given) }} />}
+                {owed.length > 0 && <Badge tone="warn" text={{ en: `pending: ${owed.join(', ')}`, ur: `باقی: ${inUrdu(owed)}` }} />}
+                {days > 0 && <Badge text={{ en: `${days}d warranty`, ur: `${days} دن وارنٹی` }} />}
+              </span>
+            }
+            right={
+              <span className="flex flex-col items-end">
+                <MoneyAmount value={line.line_total} tone="ink" />
+                {profit !== null && (
+                  <span className={`number text-xs font-semibold ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
+                    {profit < 0 ? '−' : '+'}
+                    {formatMoney(Math.abs(profit))}
+                  </span>
+                )}
+              </span>
+            }
+            onClick={device_id ? () => navigate(`/stock/${device_id}`) : undefined}
+          />
+        )
+      })}
+    </CardList>
+  )
+}
+
+export function SaleSums({ sale }: { sale: Sale }) {
+  const { discount, tax_amount: tax, returned_total: returned, profit } = sale
+  const amount = (value: number) => <MoneyAmount value={value} tone="ink" size="sm" />
+  return (
+    <div data-testid="sale-sums" className="card px-4 py-2">
+      <KeyValueRow k="common.total" help="sale.subtotal" v={amount(sale.subtotal)} />
+      {discount > 0 && <KeyValueRow k="common.discount" help="common.discount" v={amount(-discount)} />}
+      {tax > 0 && <KeyValueRow k="settings.tax" help="common.tax" v={amount(tax)} />}
+      <KeyValueRow k="common.total" help="sale.total" v={<MoneyAmount value={sale.total} tone="ink" size="lg" />} />
+      <KeyValueRow k="common.paid" help="sale.paidSoFar" v={amount(sale.paid)} />
+      {returned > 0 && <KeyValueRow k="sale.return" help="sale.returnedTotal" v={amount(-returned)} />}
+      <div className="mt-1 border-t border-line pt-1">
+        <KeyValueRow k="common.due" help="common.remaining" v={<MoneyAmount value={sale.balance_due} size={sale.balance_due ? 'lg' : 'md'} />} />
+        {profit !== null && <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={amount(profit)} />}
+      </div>
+    </div>
+  )
+}

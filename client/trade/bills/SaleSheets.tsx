@@ -1,0 +1,98 @@
+import { useState } from 'react'
+import type { DeleteBlocker } from '../../../contract/corrections.ts'
+import type { Party } from '../../../contract/parties.ts'
+import type { ReturnSettlement } from '../../../contract/trade/returns.ts'
+import type { Sale } from '../../../contract/trade/sales.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { ApiError } from '../../foundation/connection/requests.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { blockerText, DeleteBlockers, DeleteWarning } from '../../foundation/corrections/index.ts'
+import { BottomSheet, Checkbox, Form, MoneyAmount, Notice, SaveButton, SegmentedChoice, Text, TextField, toggled } from '../../foundation/kit/index.ts'
+import { PartyPicker } from '../../parties/PartyPicker.tsx'
+import { lineName } from './SaleLines.tsx'
+
+interface Props {
+  sale: Sale
+  onClose: () => void
+}
+
+export function ChangeCustomerSheet({ sale, onClose }: Props) {
+  const [party, setParty] = useState<Party | null>(null)
+  const [typed, setTyped] = useState('')
+  const change = useShopMutation('POST', () => `/api/v1/sales/${sale.id}/customer`)
+  const reason = typed.trim()
+  const details = change.error instanceof ApiError ? (change.error.details as { blockers?: DeleteBlocker[] }) : null
+  return (
+    <BottomSheet open onClose={onClose} title="sale.fix.title">
+      <div className="space-y-4">
+        <Text text={sale.party_id ? 'sale.fix.hint' : 'sale.fix.hintWalkIn'} tone="muted" />
+        <PartyPicker label="sale.fix.new" kind="customer" value={party} onChange={setParty} />
+        <Form focus={false} onSubmit={() => party && change.mutate({ party_id: party.id, reason }, { onSuccess: onClose })}>
+          <TextField label="common.reason" help="sale.fixReason" maxLength={200} value={typed} onChange={setTyped} />
+          {details?.blockers?.map(blockerText).map((text) => <Notice key={text}>{text}</Notice>)}
+          <SaveButton write={change} disabled={!party || party.id === sale.party_id || reason.length < 2} />
+        </Form>
+      </div>
+    </BottomSheet>
+  )
+}
+
+const settlements = [
+  { value: 'refund', text: 'sale.refund' },
+  { value: 'credit', text: 'sale.credit' },
+  { value: 'income', text: 'sale.income' },
+] as const
+
+/** Takes lines back at once, without the return wizard's preview. */
+export function QuickReturnSheet({ sale, onClose }: Props) {
+  // One key per opened sheet: after a lost answer the money must not be handed back twice.
+  const [key] = useState(newUuid)
+  const stillOut = sale.lines.filter((line) => !line.returned_at)
+  const [ticked, setTicked] = useState(stillOut.map(({ id }) => id))
+  const [settlement, setSettlement] = useState<ReturnSettlement>('refund')
+  const [reason, setReason] = useState('')
+  const takeBack = useShopMutation('POST', () => '/api/v1/returns/sale', { key: () => key })
+  const confirm = () =>
+    takeBack.mutate(
+      { invoice_id: sale.id, line_ids: ticked, settlement, ...(reason.trim() && { reason: reason.trim() }) },
+      { onSuccess: onClose },
+    )
+  return (
+    <BottomSheet open onClose={onClose} title="sale.return">
+      <Form onSubmit={confirm}>
+        <div>
+          <Text text="sale.selectLines" tone="muted" bold />
+          {stillOut.map((line) => (
+            <div key={line.id} className="flex items-center justify-between gap-3">
+              <Checkbox
+                // Two phones of one model differ only in their numbers.
+                text={{ en: [lineName(line), line.imei1].filter(Boolean).join(' · ') }}
+                value={ticked.includes(line.id)}
+                onChange={() => setTicked(toggled(ticked, line.id))}
+              />
+              <MoneyAmount value={line.net_total} tone="ink" size="sm" />
+            </div>
+          ))}
+        </div>
+        <SegmentedChoice label="sale.settlement" help="sale.settlement" options={settlements} value={settlement} onChange={setSettlement} />
+        <TextField label="common.reason" help="sale.returnReason" maxLength={300} value={reason} onChange={setReason} />
+        <SaveButton write={takeBack} text="common.confirm" disabled={!ticked.length} />
+      </Form>
+    </BottomSheet>
+  )
+}
+
+export function DeleteSaleSheet({ sale: { id }, onClose }: Props) {
+  const [reason, setReason] = useState('')
+  const remove = useShopMutation('POST', () => `/api/v1/sales/${id}/void`)
+  return (
+    <BottomSheet open onClose={onClose} title="common.void">
+      <Form onSubmit={() => remove.mutate({ reason }, { onSuccess: onClose })}>
+        <DeleteBlockers kind="sale" id={id} open onGo={onClose} />
+        <DeleteWarning kind="sale" />
+        <TextField label="common.reason" help="void" autoFocus maxLength={300} value={reason} onChange={setReason} />
+        <SaveButton write={remove} variant="danger" text="common.confirm" disabled={reason.trim().length < 3} />
+      </Form>
+    </BottomSheet>
+  )
+}

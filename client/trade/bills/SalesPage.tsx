@@ -1,0 +1,77 @@
+import { Plus } from 'lucide-react'
+import { memo, useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { SaleRow } from '../../../contract/trade/sales.ts'
+import { useSalesQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { BillActions } from '../../foundation/corrections/index.ts'
+import { ExportButtons } from '../../foundation/documents/index.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import { Facts, ListRow, MoneyAmount, PageHeader, SquareButton, Tabs, VirtualRows } from '../../foundation/kit/index.ts'
+import { keyOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { SaleStatusBadge } from './SaleStatusBadge.tsx'
+
+const states = ['all', 'open', 'partially_paid', 'paid'] as const
+
+/** The shop's sale bills, newest first, with what is still to get on each. */
+export function SalesPage() {
+  const navigate = useNavigate()
+  const [state, setState] = useState<(typeof states)[number]>('all')
+  const sales = useSalesQuery(state === 'all' ? {} : { status: state })
+  return (
+    <div className="mx-auto max-w-4xl space-y-3">
+      <PageHeader
+        title="more.sales"
+        help="sale.list"
+        back={false}
+        right={
+          <>
+            <ExportButtons path="/api/v1/exports/sales" name="sales" />
+            <SquareButton icon={<Plus size={20} />} text="sale.title" tone="bg-emerald text-white" onClick={() => navigate('/sale/new')} />
+          </>
+        }
+      />
+      <Tabs
+        help="sale.statusFilter"
+        options={states.map((value) => ({ value, text: value === 'all' ? 'common.all' : keyOf('sale.status.', value) }))}
+        value={state}
+        onChange={setState}
+      />
+      <VirtualRows {...sales} empty="common.nothingFound" keyOf={({ id }) => id}>
+        {(sale) => <SaleListRow sale={sale} />}
+      </VirtualRows>
+    </div>
+  )
+}
+
+const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const mayDelete = useIsOwnerOrManager()
+  const { id, no, status, balance_due } = sale
+  return (
+    <ListRow
+      whole
+      voided={status === 'void'}
+      title={sale.party_name ?? pick('sale.cashCustomer')}
+      sub={
+        <>
+          <Facts>
+            <span className="number whitespace-nowrap">{no}</span>
+            <span className="number whitespace-nowrap">{formatDate(sale.date)}</span>
+          </Facts>{' '}
+          <SaleStatusBadge status={status} />
+        </>
+      }
+      right={
+        <span className="flex flex-col items-end">
+          <MoneyAmount value={sale.total} tone="ink" />
+          {balance_due > 0 && <MoneyAmount value={balance_due} size="sm" />}
+        </span>
+      }
+      onClick={() => navigate(`/sales/${id}`)}
+      actions={status !== 'void' && <BillActions kind="sale" id={id} no={no} canDelete={mayDelete} />}
+    />
+  )
+})

@@ -1,0 +1,96 @@
+import { screen } from '@testing-library/react'
+import { Route, Routes } from 'react-router'
+import { expect, test } from 'vitest'
+import { InvoiceRow } from '../../../contract/reports/invoices.ts'
+import { PublicBill } from '../../../contract/trade/bills.ts'
+import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
+import { FbrSubmission } from '../../../contract/trade/tax-authority.ts'
+import type { Role } from '../../../contract/users/users.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { Address, openScreen, tap } from '../../testing/screen.tsx'
+import { noAnswer, serve } from '../../testing/server.ts'
+import { BillCheckPage } from './BillCheckPage.tsx'
+import { InvoicesPage } from './InvoicesPage.tsx'
+import { SaleDetailPage } from './SaleDetailPage.tsx'
+
+const ids = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()] as const
+const lines = [aRecord(SaleLine, { id: ids[1], description: 'Cable' }), aRecord(SaleLine, { id: ids[2], returned_at: '2026-01-01T00:00:00.000Z' })]
+const aBill = (more: Partial<Sale> = {}) => aRecord(Sale, { id: ids[0], status: 'paid', party_id: 'ali', party_name: 'Ali', lines, ...more })
+const button = (name: string | RegExp) => screen.getByRole('button', { name })
+const open = (address: string, role: Role = 'owner') =>
+  openScreen(
+    <Routes>
+      <Route path="/sales/:id" element={<SaleDetailPage />} />
+      <Route path="/b/:token" element={<BillCheckPage />} />
+    </Routes>,
+    role,
+    address,
+  )
+
+const [change, name, back, edit, remove, exchange] = ['Change customer', 'Put on a customer', 'Return items', 'Edit this bill', 'Delete this bill', 'Delete this exchange']
+test.each<[string, Role, Partial<Sale>, unknown[]]>([
+  ['a live bill', 'owner', {}, [change, back, edit, remove]],
+  ['a live bill', 'salesman', {}, [back]],
+  ['a walk-in’s bill', 'manager', { party_id: null }, [name, edit, remove]],
+  ['a returned bill', 'owner', { status: 'returned' }, [change]],
+  ['a deleted bill', 'owner', { status: 'void' }, []],
+  ['an exchange’s bill', 'owner', { exchange_id: 'x' }, [change, back, exchange]],
+])('%s offers the %s what he may do', async (_, role, more, offered) => {
+  serve({ 'GET /sales/:id': aBill(more) })
+  await open('/sales/1', role)
+  const shown = screen.getAllByRole('button').map((one) => one.textContent)
+  expect([change, name, back, edit, remove, exchange].filter((text) => shown.some((one) => one.startsWith(text)))).toEqual(offered)
+})
+
+test.each([['owner', 1], ['salesman', 0]] as const)('asked to delete, the %s gets %i sheets', async (role, sheets) => {
+  serve({ 'GET /sales/:id': aBill() })
+  await open('/sales/1?delete=1', role)
+  expect(screen.queryAllByRole('dialog')).toHaveLength(sheets)
+})
+
+test('a quick return takes the lines still out, under one key however it is tried again', async () => {
+  const requests = serve({ 'GET /sales/:id': aBill(), 'POST /returns/sale': noAnswer })
+  await open('/sales/1')
+  await tap(button(back))
+  await tap(button('Confirm'))
+  await tap(button('Keep as income'))
+  await tap(button('Confirm'))
+  const [first, second] = requests.filter(({ method }) => method === 'POST')
+  expect(first!.body).toEqual({ invoice_id: ids[0], line_ids: [ids[1]], settlement: 'refund' })
+  expect(second!.headers).toEqual(first!.headers)
+})
+
+test('a bill that FBR turned down tells why, and its number once it is sent again', async () => {
+  let submission = aRecord(FbrSubmission, { id: 's', status: 'rejected', last_error: 'Bad HS code' })
+  serve({
+    'GET /sales/:id': aBill(),
+    'GET /fbr/invoice/:id': () => submission,
+    'POST /fbr/submissions/:id/send': () => {
+      submission = { ...submission, status: 'sent', fbr_invoice_no: '70DI1' }
+      return submission
+    },
+  })
+  await open('/sales/1')
+  expect(screen.getByTestId('fbr-strip').textContent).toContain('FBR turned this bill down: Bad HS code')
+  await tap(button('Send again'))
+  expect(screen.getByTestId('fbr-strip').textContent).toContain('70DI1')
+})
+
+test('all bills opened for returns show only those, and a return opens its bill', async () => {
+  const rows = [aRecord(InvoiceRow, { id: '1', kind: 'sale', party_name: 'Ali' }), aRecord(InvoiceRow, { id: '2', kind: 'sale_return', ref_id: '1' })]
+  const requests = serve({ 'GET /invoices': { rows, to_get: 0, to_give: 0 } })
+  await openScreen(<><InvoicesPage /><Address /></>, 'salesman', '/invoices?kind=return&from=2025-01-01&to=2025-01-31')
+  expect(requests.at(-1)!.path).toBe('/api/v1/invoices?date_from=2025-01-01&date_to=2025-01-31&limit=200')
+  expect([screen.queryByText('Ali'), screen.queryByText('Purchases')]).toEqual([null, null])
+  await tap(screen.getByText('Walk-in customer'))
+  expect(screen.getByRole('status').textContent).toBe('/sales/1')
+})
+
+test('the public check asks as nobody, and keeps a language that the visitor chose', async () => {
+  localStorage.setItem('locale', 'en')
+  const shop = { name: 'Hall Road', name_ur: null, city: null, phone: null, locale: 'ur' }
+  const requests = serve({ 'GET /public/bill/:token': aRecord(PublicBill, { shop, subtotal: 900, total: 900, paid: 900 }) })
+  await open('/b/token')
+  expect((await screen.findByTestId('bill-sums')).textContent).toBe('SubtotalRs. 900TotalRs. 900PaidRs. 900')
+  expect(JSON.stringify(requests[0]!.headers)).not.toMatch(/authorization|shop/i)
+})

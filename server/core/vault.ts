@@ -1,0 +1,49 @@
+import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { link, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+
+/*
+ * Secrets that the server must be able to read again, such as a shop's token for the tax authority. Their key lies in the
+ * data folder and never in the database: a dump of the database gives none of them away.
+ */
+
+const keyFile = (folder: string) => join(folder, 'secret.key')
+
+/** At the first start. The key gets its name only when it is whole: neither a power cut nor a second server leaves half of one. */
+export async function makeVaultKey(folder: string) {
+  if (existsSync(keyFile(folder))) return
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const draft = `${keyFile(folder)}.${randomUUID()}`
+  await writeFile(draft, randomBytes(32), { mode: 0o600, flush: true })
+  try {
+    await link(draft, keyFile(folder))
+  } catch {
+    // Another server was first, or the disk knows no links.
+    if (!existsSync(keyFile(folder)))
+      await writeFile(keyFile(folder), await readFile(draft), { mode: 0o600, flush: true, flag: 'wx' })
+  }
+  await rm(draft)
+}
+
+/** `owner` is sealed in with it: copied into another shop's row it does not open. */
+export async function seal(folder: string, owner: string, secret: string): Promise<string> {
+  const start = randomBytes(12)
+  const cipher = createCipheriv('aes-256-gcm', await readFile(keyFile(folder)), start).setAAD(Buffer.from(owner))
+  const body = Buffer.concat([cipher.update(secret), cipher.final()])
+  return Buffer.concat([start, cipher.getAuthTag(), body]).toString('base64')
+}
+
+/** Null when it was sealed with another key: the database was moved without its folder. */
+export async function unseal(folder: string, owner: string, sealed: string | null): Promise<string | null> {
+  if (!sealed) return null
+  const key = await readFile(keyFile(folder))
+  const bytes = Buffer.from(sealed, 'base64')
+  try {
+    const cipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(0, 12), { authTagLength: 16 })
+    cipher.setAAD(Buffer.from(owner)).setAuthTag(bytes.subarray(12, 28))
+    return Buffer.concat([cipher.update(bytes.subarray(28)), cipher.final()]).toString()
+  } catch {
+    return null
+  }
+}

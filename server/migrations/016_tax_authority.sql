@@ -1,0 +1,29 @@
+-- Digital invoicing with the tax authority (FBR).
+
+create table fbr_setting (
+  shop_id uuid primary key references shop (id),
+  enabled boolean not null,
+  env text not null check (env in ('sandbox', 'production')),
+  -- Sealed with the key in the data folder (core/vault.ts).
+  sealed_token text,
+  -- Sale type and HS code, by kind of goods.
+  kinds jsonb not null
+);
+
+create table fbr_submission (
+  shop_id uuid not null,
+  id uuid not null default gen_random_uuid(),
+  sale_id uuid not null,
+  env text not null check (env in ('sandbox', 'production')),
+  status text not null default 'pending' check (status in ('pending', 'sent', 'rejected')),
+  -- Set before the bill goes out, taken away with the outcome. Whoever finds it set knows that the bill may have arrived.
+  left_at timestamptz,
+  fbr_invoice_no text,
+  last_error text not null default '',
+  created_at timestamptz not null default now(),
+  primary key (shop_id, id),
+  unique (shop_id, sale_id),
+  foreign key (shop_id, sale_id) references sale (shop_id, id),
+  check ((status = 'sent') = (fbr_invoice_no is not null))
+);
+create index fbr_submission_newest on fbr_submission (shop_id, created_at);

@@ -1,0 +1,102 @@
+import type { InvoiceRow } from '../../contract/reports/invoices.ts'
+import { joinSql, noSql, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { partyMatches } from '../parties/parties.ts'
+import { duePaisa, goodsOf, lineText, withDebt } from '../trade/bill-sql.ts'
+
+/** Every bill of the shop in one list: sales, purchases, returns both ways, customers' repairs. */
+export const invoices = subject((on) => {
+  on.get('/invoices', { who: shopStaff }, listInvoices)
+})
+
+type Filter = RequestTo<'GET /invoices'>
+type Table = 'sale' | 'purchase' | 'bill_return' | 'repair_job'
+
+async function listInvoices(tx: Transaction, asker: Asker, filter: Filter) {
+  const { shop } = asker
+  const where = (table: Table) => sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(shop, table, filter)}`
+  const dueOrPaid = sql`when ${duePaisa} > 0 then 'due' else 'paid' end`
+  const sources = {
+    sale: sql`
+      select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${duePaisa},
+        case when voided_at is not null then 'void' when is_returned then 'returned' ${dueOrPaid}
+      from sale ${withDebt('sale')} ${where('sale')}`,
+    purchase: sql`
+      select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${duePaisa},
+        case when voided_at is not null then 'void'
+          when ${duePaisa} = 0 and returned_paisa > 0 and not exists (
+            select from purchase_line where shop_id = purchase.shop_id and purchase_id = purchase.id and return_id is null
+          ) then 'returned' ${dueOrPaid}
+      from purchase ${withDebt('purchase')} ${where('purchase')}`,
+    return: sql`
+      select id, kind || '_return', no, day, created_at, party_id, coalesce(sale_id, purchase_id), amount_paisa, 0,
+        case when voided_at is not null then 'void' else 'returned' end
+      from bill_return ${where('bill_return')} and (kind = 'sale' or ${mayManage(asker)})`,
+    // A job on the shop's own phone is no bill, and its sum is a cost.
+    repair: sql`
+      select id, 'repair', no, repair_job.day, repair_job.created_at, repair_job.party_id, null::uuid,
+        case when total_paisa = 0 and closed_on is null then estimate_paisa else total_paisa end, ${duePaisa},
+        case when voided_at is not null then 'void' when closed_on is null then 'open'
+          when status = 'returned_unrepaired' and ${duePaisa} = 0 then 'returned' ${dueOrPaid}
+      from repair_job left join debt on debt.shop_id = repair_job.shop_id and document_id = id
+      ${where('repair_job')} and device_id is null`,
+  }
+  const wanted = Object.entries(sources).flatMap(([kind, source]) =>
+    (filter.kind ?? kind) === kind && (kind !== 'purchase' || mayManage(asker)) ? [source] : [],
+  )
+  if (!wanted.length) return { rows: [], to_get: 0, to_give: 0 }
+
+  // Names and goods are looked up only for the rows that are shown.
+  return tx.one<{ rows: InvoiceRow[]; to_get: number; to_give: number }>(sql`
+    with found as (
+      select * from (${joinSql(wanted, ' union all ')}) bill (id, kind, no, day, created_at, party_id, ref_id, total, due, state)
+      ${filter.state ? sql`where state = ${filter.state}` : noSql}
+    )
+    select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
+      rupees(coalesce(sum(due) filter (where kind = 'purchase'), 0)::bigint) as to_give, (
+        select coalesce(json_agg(json_build_object(
+          'id', id, 'kind', kind, 'no', no, 'date', day, 'ref_id', ref_id, 'total', rupees(total), 'due', rupees(due), 'state', state,
+          'party_name', (select name from party where shop_id = ${shop} and id = shown.party_id),
+          'ref_no', coalesce(
+            (select no from sale where shop_id = ${shop} and id = ref_id),
+            (select no from purchase where shop_id = ${shop} and id = ref_id)),
+          'items', left(coalesce(${goodsShown(shop)}, ''), 120)
+        ) order by day desc, created_at desc), '[]')
+        from (select * from found order by day desc, created_at desc limit ${filter.limit}) shown
+      ) as rows
+    from found`)
+}
+
+function goodsShown(shop: string) {
+  const returned = (bill: 'sale' | 'purchase') => sql`(
+    select string_agg(${lineText}, ', ' order by back.position) from bill_return_line back
+    join ${rawSql(`${bill}_line line on line.shop_id = back.shop_id and line.id = ${bill}_line_id`)}
+    where back.shop_id = ${shop} and back.return_id = shown.id)`
+  return sql`case kind
+    when 'sale' then (select ${goodsOf('sale')} from sale where shop_id = ${shop} and id = shown.id)
+    when 'purchase' then (select ${goodsOf('purchase')} from purchase where shop_id = ${shop} and id = shown.id)
+    when 'sale_return' then ${returned('sale')}
+    when 'purchase_return' then ${returned('purchase')}
+    else (select device_desc from repair_job where shop_id = ${shop} and id = shown.id)
+  end`
+}
+
+/** A search looks through all days. */
+function fits(shop: string, table: Table, { q, date_from, date_to }: Filter): Sql {
+  const bill = rawSql(table)
+  if (!q) return sql`${bill}.day between ${date_from ?? '-infinity'} and ${date_to ?? 'infinity'}`
+  const number = q.replace(/\s/g, '').toLowerCase()
+  const linesWithUnit = (of: 'sale' | 'purchase') => sql`${rawSql(of)}_line where shop_id = ${shop} and device_id in (
+    select id from device where shop_id = ${shop} and strpos(lower(concat_ws(' ', imei1, imei2, serial)), ${number}) > 0)`
+  const holdsUnit = {
+    sale: sql`sale.id in (select sale_id from ${linesWithUnit('sale')})`,
+    purchase: sql`purchase.id in (select purchase_id from ${linesWithUnit('purchase')})`,
+    bill_return: sql`id in (
+      select return_id from bill_return_line where shop_id = ${shop}
+        and coalesce(sale_line_id, purchase_line_id) in (select id from ${linesWithUnit('sale')} union all select id from ${linesWithUnit('purchase')}))`,
+    repair_job: sql`strpos(lower(imei), ${number}) > 0`,
+  }
+  return sql`(strpos(lower(no), ${number}) > 0
+    or ${bill}.party_id in (select id from party where shop_id = ${shop} and (${partyMatches(q)}))
+    ${number.length >= 4 ? sql`or ${holdsUnit[table]}` : noSql})`
+}

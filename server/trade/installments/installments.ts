@@ -1,0 +1,100 @@
+import { toPaisa, toRupees } from '../../../contract/money.ts'
+import type { InstallmentPlan, InstallmentRow } from '../../../contract/trade/installments.ts'
+import { logActivity } from '../../core/activity.ts'
+import { noSql, sql, type Transaction } from '../../core/database/database.ts'
+import { dayText } from '../../core/documents/format.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { dropMessages, writeMessage } from '../../core/messages.ts'
+import { bookPayment } from '../../money/payments.ts'
+import { readVoice } from '../../money/reminders.ts'
+import { partyMatches } from '../../parties/parties.ts'
+import { isRunning, listPlans, readPlan, type StandingPlan } from './plans.ts'
+
+/** A plan after its sale. The money stays ordinary udhaar on the bill: the plan only says when it is due. */
+export const installments = subject((on) => {
+  on.get('/installments', { who: shopStaff }, listInstallments)
+  on.get('/installments/:id', { who: shopStaff }, async (tx, asker, { id }) => toPlan(await readPlan(tx, asker, id)))
+  on.post('/installments/:id/collect', { who: shopStaff, once: true }, collect)
+  on.post('/installments/:id/remind', { who: shopStaff, quiet: true }, remind)
+  on.post('/installments/:id/cancel', { who: ownerOrManager, once: true }, cancel)
+})
+
+const topic = 'installment_reminder'
+
+async function listInstallments(tx: Transaction, asker: Asker, { view, q }: RequestTo<'GET /installments'>) {
+  const search = q
+    ? sql`and (${partyMatches(q)} or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0)`
+    : noSql
+  const plans = await listPlans(tx, asker, sql`${view === 'closed' ? sql`not` : noSql} ${isRunning} ${search}`)
+  const fits = (plan: StandingPlan) =>
+    view === 'overdue' ? plan.overdue_count > 0 : view !== 'today' || (plan.next_due !== null && plan.next_due <= asker.day)
+  return plans.filter(fits).map(toRow)
+}
+
+async function collect(tx: Transaction, asker: Asker, { id, amount, payment }: RequestTo<'POST /installments/:id/collect'>) {
+  const plan = await readRunningPlan(tx, asker, id)
+  const amount_paisa = toPaisa(amount)
+  if (amount_paisa > plan.remaining_paisa)
+    throw new Refusal('above_plan', { left: toRupees(plan.remaining_paisa).toLocaleString('en') })
+  const { no } = await bookPayment(tx, asker, {
+    party: plan.party_id,
+    direction: 'in',
+    amount_paisa,
+    details: payment,
+    notes: `Installment of ${plan.invoice_no}`,
+    pays: [{ document_id: plan.invoice_id, amount_paisa }],
+  })
+  await dropMessages(tx, asker.shop, topic, id)
+  return { payment_no: no }
+}
+
+async function remind(tx: Transaction, asker: Asker, { id }: { id: string }) {
+  const plan = await readRunningPlan(tx, asker, id)
+  if (!plan.party_phone) throw new Refusal('no_phone', { name: plan.party_name })
+  const { words, money } = await readVoice(tx, asker.shop)
+  const say = plan.overdue_count ? words.lateInstallment : words.installment
+  const due = say(money(plan.late_paisa || plan.next_paisa!), dayText(plan.next_due!))
+  const body = words.plan(plan.party_name, `${plan.item}, ${plan.invoice_no}`, due, money(plan.remaining_paisa))
+  return writeMessage(tx, asker.shop, { topic, about: id, recipient: plan.party_phone, body })
+}
+
+async function cancel(tx: Transaction, asker: Asker, { id, reason }: RequestTo<'POST /installments/:id/cancel'>) {
+  const plan = await readRunningPlan(tx, asker, id)
+  await tx.run(sql`
+    update installment_plan set cancelled_at = ${asker.at}, cancelled_by = ${asker.user.id}, cancel_reason = ${reason}
+    where shop_id = ${asker.shop} and id = ${id}`)
+  await dropMessages(tx, asker.shop, topic, id)
+  await logActivity(tx, asker, { action: 'void', entity: 'installment_plan', ref: plan.invoice_no, amount_paisa: plan.remaining_paisa })
+}
+
+async function readRunningPlan(tx: Transaction, asker: Asker, id: string) {
+  const plan = await readPlan(tx, asker, id)
+  if (plan.status !== 'active') throw new Refusal('plan_not_running')
+  return plan
+}
+
+function toRow(plan: StandingPlan): InstallmentRow {
+  const { id, party_name, item, invoice_no, status, months, next_due, overdue_count, days_late } = plan
+  return {
+    ...{ id, party_name, item, invoice_no, status, months, next_due, overdue_count, days_late },
+    paid_count: plan.dues.filter((due) => due.status === 'paid').length,
+    monthly: toRupees(plan.monthly_paisa),
+    remaining: toRupees(plan.remaining_paisa),
+    next_amount: plan.next_paisa && toRupees(plan.next_paisa),
+  }
+}
+
+function toPlan(plan: StandingPlan): InstallmentPlan {
+  const { party_phone, invoice_id, due_day, guarantor_name, guarantor_phone, guarantor_cnic, notes } = plan
+  const paid = plan.advance_paisa + plan.settled_paisa
+  return {
+    ...toRow(plan),
+    ...{ party_phone, invoice_id, due_day, guarantor_name, guarantor_phone, guarantor_cnic, notes },
+    // Less what a return took off the bill, so that the three figures add up.
+    total: toRupees(paid + (plan.status === 'void' ? plan.rest_paisa : plan.remaining_paisa)),
+    paid: toRupees(paid),
+    advance: toRupees(plan.advance_paisa),
+    schedule: plan.dues.map(({ amount_paisa, paid_paisa, ...due }) => ({ ...due, amount: toRupees(amount_paisa), paid: toRupees(paid_paisa) })),
+  }
+}

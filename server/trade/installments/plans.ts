@@ -1,0 +1,74 @@
+import type { Day } from '../../../contract/days.ts'
+import type { Paisa } from '../../../contract/money.ts'
+import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import type { Asker } from '../../core/http/requests.ts'
+import { duePaisa, goodsOf, withDebt } from '../bill-sql.ts'
+import { type PlanWithDebt, standingOf } from './dues.ts'
+
+/* Plans as they stand today: for their own screens, the printed bill, the home screen and the reports. */
+
+type Text = string | null
+interface StoredPlan extends PlanWithDebt {
+  id: string
+  invoice_id: string
+  invoice_no: string
+  party_id: string
+  party_name: string
+  party_phone: Text
+  item: string
+  advance_paisa: Paisa
+  guarantor_name: Text
+  guarantor_phone: Text
+  guarantor_cnic: Text
+  notes: Text
+}
+export type StandingPlan = StoredPlan & ReturnType<typeof standingOf>
+
+type Today = Pick<Asker, 'shop' | 'day'>
+
+export const isRunning = sql`(plan.cancelled_at is null and ${duePaisa} > 0)`
+
+const withBill = sql`installment_plan plan
+  join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}`
+const terms = sql`rest_paisa, months, monthly_paisa, due_day, first_due,
+  coalesce(settled_paisa, 0) as settled_paisa, ${duePaisa} as remaining_paisa,
+  case when sale.voided_at is not null then 'void' when cancelled_at is not null then 'cancelled'
+    when ${duePaisa} = 0 then 'closed' else 'active' end as status`
+
+/** `which` speaks of `plan`, `sale` and `party`. The next due comes first; of those that are over, the newest. */
+export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sql): Promise<StandingPlan[]> {
+  const plans = await listLong<StoredPlan>(
+    tx,
+    sql`
+    select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, phone as party_phone,
+      ${goodsOf('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${terms},
+      guarantor_name, guarantor_phone, guarantor_cnic, plan.notes
+    from ${withBill} join party on party.shop_id = sale.shop_id and party.id = sale.party_id
+    where plan.shop_id = ${shop} and ${which} order by sale.at desc`,
+  )
+  return plans
+    .map((plan) => ({ ...plan, ...standingOf(plan, day) }))
+    .sort((a, b) => (a.next_due ?? '').localeCompare(b.next_due ?? ''))
+}
+
+export const listRunningPlans = (tx: Transaction, today: Today) => listPlans(tx, today, isRunning)
+
+export async function readPlan(tx: Transaction, today: Today, id: string): Promise<StandingPlan> {
+  const [plan] = await listPlans(tx, today, sql`plan.id = ${id}`)
+  if (!plan) throw new Refusal('not_found')
+  return plan
+}
+
+/** For the home screen. A plan that is late is not counted again as due today. */
+export async function countDueInstallments(tx: Transaction, shop: string, day: Day) {
+  const begun = await listLong<PlanWithDebt>(
+    tx,
+    sql`select ${terms} from ${withBill} where plan.shop_id = ${shop} and ${isRunning} and first_due <= ${day}`,
+  )
+  const plans = begun.map((plan) => standingOf(plan, day))
+  return {
+    installments_overdue: plans.filter((plan) => plan.overdue_count).length,
+    installments_due_today: plans.filter((plan) => plan.next_due === day).length,
+  }
+}

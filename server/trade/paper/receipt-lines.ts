@@ -1,0 +1,65 @@
+import { addDays, type Day } from '../../../contract/days.ts'
+import type { Paisa } from '../../../contract/money.ts'
+import type { accessoryKinds } from '../../../contract/stock/values.ts'
+import { amountText, dayText } from '../../core/documents/format.ts'
+import { type Html, html, ltr } from '../../core/documents/html.ts'
+import type { Paper, Words } from '../../core/documents/paper.ts'
+import type { IssuedBill, IssuedLine } from './bill.ts'
+
+/** The goods of a bill, each with what was promised about it. A roll gives the name a line of its own. */
+export function writeLines(paper: Paper, { lines, day }: IssuedBill): Html {
+  const { say, settings } = paper
+  const hasPaisa = lines.some((line) => line.unit_price_paisa % 100)
+  const amount = (paisa: Paisa) => ltr(amountText(paisa, hasPaisa ? { decimals: 2 } : settings.currency))
+  const currency = html` <small>${ltr(settings.currency.symbol)}</small>`
+  const isRoll = paper.format === 'thermal'
+
+  const writeLine = (line: IssuedLine) => {
+    const goods = html`<b class="${line.is_returned && 'gone'}"><bdi>${line.label}</bdi></b>${listRemarks(paper, line, day).map(
+      (remark) => remark && html`<small>${remark}</small>`,
+    )}`
+    const sums = html`<td class="end">${line.qty}</td><td class="end">${amount(line.unit_price_paisa)}</td><td class="end"><b>${amount(line.qty * line.unit_price_paisa)}</b></td>`
+    return isRoll
+      ? html`<tr class="above"><td class="long" colspan="4">${goods}</td></tr><tr><td></td>${sums}</tr>\n`
+      : html`<tr><td class="long">${goods}</td>${sums}</tr>\n`
+  }
+  return html`<table class="goods">
+<thead><tr><th>${say({ en: 'Item', ur: 'چیز' })}</th><th class="end">${say({ en: 'Qty', ur: 'تعداد' })}</th><th class="end">${say({ en: 'Price', ur: 'قیمت' })}</th><th class="end">${say({ en: 'Amount', ur: 'رقم' })}${currency}</th></tr></thead>
+<tbody>${lines.map(writeLine)}</tbody>
+</table>`
+}
+
+function listRemarks({ say, lang }: Paper, line: IssuedLine, soldOn: Day) {
+  const { unit, warranty_days: days, lock_type: lock } = line
+  const { given = [], pending = [] } = line.accessories ?? {}
+  const comma = lang === 'ur' ? '، ' : ', '
+  const strong = (words: Words) => html`<b>${say(words)}</b>`
+  const until = ltr(dayText(addDays(soldOn, days)))
+  const owed = pending.map(
+    ({ kind, promised_at: by }, at) => html`${at > 0 && comma}${say(boxItems[kind])}${by && html` (${ltr(dayText(by))})`}`,
+  )
+  return [
+    unit && ltr(`${/^\d{15}$/.test(unit.imei1) ? 'IMEI' : 'S/N'} ${unit.imei1}`),
+    unit?.imei2 && ltr(`IMEI 2 ${unit.imei2}`),
+    days > 0 && (lang === 'ur' ? html`${days} دن وارنٹی، ${until} تک` : html`Warranty ${days} days, until ${until}`),
+    given.length > 0 && `${say({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => say(boxItems[kind])).join(comma)}`,
+    owed.length > 0 && html`${say({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owed}`,
+    line.is_faulty && strong({ en: 'Sold as faulty', ur: 'خراب حالت میں بیچا گیا' }),
+    lock && strong({ en: `Sold as locked${locks[lock] ?? ''}`, ur: `لاک حالت میں بیچا گیا${locks[lock] ?? ''}` }),
+    line.is_returned && strong({ en: 'Returned', ur: 'واپس ہو گیا' }),
+  ]
+}
+
+const locks: Record<string, string> = { icloud: ': iCloud', google: ': Google FRP' }
+
+const boxItems: Record<(typeof accessoryKinds)[number], Words> = {
+  box: { en: 'box', ur: 'ڈبہ' },
+  charger: { en: 'charger', ur: 'چارجر' },
+  cable: { en: 'cable', ur: 'تار' },
+  earphones: { en: 'earphones', ur: 'ہینڈ فری' },
+  airpods: { en: 'AirPods', ur: 'ایئر پوڈز' },
+  stylus: { en: 'pen', ur: 'پین' },
+  keyboard: { en: 'keyboard cover', ur: 'کی بورڈ کور' },
+  strap: { en: 'extra strap', ur: 'اضافی پٹا' },
+  other: { en: 'other', ur: 'دیگر' },
+}

@@ -1,0 +1,151 @@
+import { sumOf } from '../../../contract/money.ts'
+import { amountInWords } from '../../core/documents/amount-in-words.ts'
+import { qrCode } from '../../core/documents/codes.ts'
+import { column, figure, table } from '../../core/documents/content.ts'
+import { html, ltr } from '../../core/documents/html.ts'
+import { printPage } from '../../core/documents/page.ts'
+import { bothNames, type Paper, takePaper } from '../../core/documents/paper.ts'
+import { facts, heading, lineTable, paragraph, person, result, signatures, stamp, totals } from '../../core/documents/pieces.ts'
+import type { Environment } from '../../core/environment.ts'
+import { shopStaff, subject } from '../../core/http/requests.ts'
+import { describeWay, methods } from '../../money/receipt.ts'
+import { readPlan, type StandingPlan } from '../installments/plans.ts'
+import { type IssuedBill, readIssuedBill } from './bill.ts'
+import { writeLines } from './receipt-lines.ts'
+
+/** The bill that the customer takes home, on a roll or on A4. */
+export const saleReceipts = ({ PUBLIC_URL }: Environment) =>
+  subject((on) => {
+    on.get('/sales/:id/receipt', { who: shopStaff }, async (tx, asker, { id, ...query }) => {
+      const paper = await takePaper(tx, asker, query)
+      const bill = await readIssuedBill(tx, asker.shop, id)
+      const plan = bill.plan_id ? await readPlan(tx, asker, bill.plan_id) : null
+      return printPage(paper, {
+        title: bill.tax_paisa ? { en: 'Sales tax invoice', ur: 'سیلز ٹیکس انوائس' } : { en: 'Invoice', ur: 'سیل بل' },
+        subtitle: bill.no,
+        body: writeBill(paper, bill, plan),
+        forCustomer: true,
+        // An address that only the shop's own network knows would lead the customer nowhere.
+        qr: PUBLIC_URL ? `${PUBLIC_URL}/b/${bill.public_token}` : bill.no,
+        qrSays: PUBLIC_URL && { en: 'Scan to check this bill', ur: 'بل کی تصدیق کے لیے اسکین کریں' },
+      })
+    })
+  })
+
+export const walkIn = { en: 'Walk-in customer', ur: 'عام گاہک' }
+
+function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
+  const { customer, replaced_by: successor } = bill
+  const isDeleted = bill.status === 'void'
+  const way = bill.at_counter_paisa ? methods[bill.payment?.method ?? 'cash'] : null
+  const pieces = [
+    isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
+    person(paper, customer ? { name: bothNames(customer.name, customer.name_ur), details: [customer.phone] } : { name: walkIn }),
+    facts(paper, [
+      figure('moment', 'Date', 'تاریخ', bill.at),
+      figure('text', 'Sold by', 'سیلز مین', bill.sold_by),
+      figure('text', 'Paid by', 'ادائیگی کا طریقہ', way),
+      ...describeWay(bill.payment),
+      figure('code', 'Replaced by', 'اس کی جگہ نیا بل', successor),
+    ]),
+    writeLines(paper, bill),
+    writeTotals(paper, bill),
+    !isDeleted && writeMoney(paper, bill),
+    result(paper, sayState(paper, bill)),
+    plan && writePlan(paper, plan),
+    writeAuthority(paper, bill),
+    paper.format === 'a4' &&
+      !isDeleted &&
+      signatures(paper, [
+        { name: { en: 'Customer', ur: 'گاہک' } },
+        ...(plan?.guarantor_name ? [{ name: { en: 'Guarantor', ur: 'ضامن' } }] : []),
+        { name: { en: 'For the shop', ur: 'دکان کی طرف سے' } },
+      ]),
+  ]
+  return html`${pieces}`
+}
+
+function writeTotals(paper: Paper, bill: IssuedBill) {
+  const { lines, discount_paisa: discount, tax_paisa: tax, total_paisa: total } = bill
+  const rates = [...new Set(lines.filter((line) => line.tax_paisa).map((line) => line.tax_rate))].sort((a, b) => b - a)
+  const { tax_enabled, phones_tax_at_import } = paper.settings
+  const hasUntaxedPhone =
+    (bill.tax_rate > 0 || (tax_enabled && phones_tax_at_import)) &&
+    lines.some((line) => line.unit?.category === 'phone' && !line.tax_rate)
+  const remarks = [
+    amountInWords(total, paper.lang),
+    lines.some((line) => line.tax_inclusive) &&
+      (lines.every((line) => line.tax_inclusive || !line.tax_paisa)
+        ? { en: 'Prices include sales tax.', ur: 'قیمتوں میں سیلز ٹیکس شامل ہے۔' }
+        : { en: 'Some prices include sales tax.', ur: 'کچھ قیمتوں میں سیلز ٹیکس شامل ہے۔' }),
+    hasUntaxedPhone && { en: 'Sales tax on phones was paid at import.', ur: 'موبائل فون پر سیلز ٹیکس درآمد کے وقت ادا ہو چکا ہے۔' },
+  ]
+  const sums = totals(paper, [
+    (discount > 0 || bill.subtotal_paisa !== total - tax) && figure('money', 'Subtotal', 'میزان', bill.subtotal_paisa),
+    discount > 0 && figure('money', 'Discount', 'رعایت', -discount),
+    tax > 0 && figure('money', 'Total without tax', 'ٹیکس کے بغیر کل', total - tax),
+    ...rates.map((rate) =>
+      figure('money', `Sales tax ${rate}%`, `سیلز ٹیکس ${rate} فیصد`, sumOf(lines, (line) => (line.tax_rate === rate ? line.tax_paisa : 0))),
+    ),
+    figure('money', 'Total', 'کل رقم', total, { strong: true }),
+  ])
+  return html`<div class="sums">${sums}<div>${remarks.map((remark) => remark && html`<p class="note">${paper.say(remark)}</p>`)}</div></div>`
+}
+
+/** What went over the counter, and what has happened on the bill since. */
+function writeMoney(paper: Paper, bill: IssuedBill) {
+  const { tendered_paisa: tendered, at_counter_paisa: paid, kept_paisa: kept, due_paisa: due } = bill
+  const any = (en: string, ur: string, paisa: number) => paisa > 0 && figure('money', en, ur, paisa)
+  const change = tendered ? tendered - paid - kept : 0
+  return totals(paper, [
+    any('Old phone in exchange', 'پرانے موبائل کی قیمت', bill.set_off_paisa),
+    (change > 0 || kept > 0) && any('Cash given', 'دی گئی نقدی', tendered ?? 0),
+    any('Paid', 'ادا شدہ', paid),
+    any('Kept against old udhaar', 'پرانے ادھار میں جمع', kept),
+    any('Change', 'واپس دی گئی رقم', change),
+    any('Kept as advance', 'ایڈوانس جمع', bill.advance_paisa),
+    any('Paid later', 'بعد میں ادا', bill.later_paisa),
+    any('Goods returned', 'مال واپس', bill.returned_paisa),
+    any('Money handed back', 'رقم واپس کی', bill.refunded_paisa),
+    due > 0 && figure('money', 'Left to pay', 'باقی رقم', due, { strong: true }),
+    due > 0 && figure('day', 'Promised by', 'وعدے کی تاریخ', bill.due_date),
+  ])
+}
+
+function sayState(paper: Paper, { status, due_paisa, plan_id }: IssuedBill) {
+  if (status === 'void') return { en: 'This bill no longer counts.', ur: 'یہ بل منسوخ ہو چکا ہے۔' }
+  if (status === 'returned') return { en: 'Everything on this bill was returned.', ur: 'اس بل کا سارا مال واپس ہو چکا ہے۔' }
+  if (!due_paisa) return { en: 'Paid in full. Thank you!', ur: 'پوری رقم ادا ہو گئی۔ شکریہ!' }
+  const due = paper.money(due_paisa)
+  return plan_id
+    ? { en: `${due} is to be paid in installments.`, ur: `${due} قسطوں میں ادا ہوں گے۔` }
+    : { en: `${due} is left to pay.`, ur: `${due} ادا کرنا باقی ہیں۔` }
+}
+
+function writePlan(paper: Paper, plan: StandingPlan) {
+  const hasPaid = plan.dues.some((due) => due.paid_paisa)
+  return html`<div class="plan">${[
+    heading(paper, { en: 'Installment plan', ur: 'قسطوں کی تفصیل' }),
+    lineTable(
+      paper,
+      table(plan.dues, [
+        column('code', 'No.', 'قسط', (due) => String(due.seq)),
+        column('day', 'Due on', 'تاریخ', (due) => due.due_date),
+        column('money', 'Amount', 'رقم', (due) => due.amount_paisa),
+        hasPaid && column('money', 'Paid', 'ادا', (due) => due.paid_paisa || null),
+      ]),
+    ),
+    facts(paper, [
+      figure('text', 'Guarantor', 'ضامن', plan.guarantor_name),
+      figure('code', 'Guarantor’s phone', 'ضامن کا فون', plan.guarantor_phone),
+      figure('code', 'Guarantor’s CNIC', 'ضامن کا شناختی کارڈ', plan.guarantor_cnic),
+    ]),
+  ]}</div>`
+}
+
+function writeAuthority(paper: Paper, { fbr, status }: IssuedBill) {
+  if (!fbr || (!fbr.no && status === 'void')) return null
+  if (!fbr.no) return html`<div class="seal">${paragraph(paper, { en: 'FBR: waiting to be sent', ur: 'ایف بی آر: بھیجنا باقی ہے' })}</div>`
+  const test = fbr.is_test && html`<p>${paper.say({ en: 'Test only (sandbox)', ur: 'صرف آزمائشی (سینڈ باکس)' })}</p>`
+  return html`<div class="seal"><p><b>FBR Digital Invoicing System</b></p><p>${ltr(fbr.no)}</p>${test}${qrCode(fbr.no)}</div>`
+}

@@ -1,0 +1,82 @@
+import type { Day } from '../../../contract/days.ts'
+import { type Paisa, sumOf } from '../../../contract/money.ts'
+import type { SaleStatus } from '../../../contract/trade/values.ts'
+import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { column, figure, figures, table } from '../../core/documents/content.ts'
+import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { duePaisa, goodsOf, paidPaisa, saleProfitPaisa, saleStatus, withDebt } from '../bill-sql.ts'
+import { walkIn } from './receipt.ts'
+
+export const salesExport = subject((on) => {
+  on.get('/exports/sales', { who: shopStaff }, exportSales)
+})
+
+type Sum = 'total' | 'tax' | 'paid' | 'returned' | 'due' | 'profit'
+interface Row extends Record<Sum, Paisa> {
+  no: string
+  day: Day
+  name: string | null
+  name_ur: string | null
+  goods: string
+  status: SaleStatus
+}
+
+const statuses: Record<SaleStatus, Words> = {
+  open: { en: 'Unpaid', ur: 'ادا نہیں' },
+  partially_paid: { en: 'Partly paid', ur: 'کچھ ادا' },
+  paid: { en: 'Paid', ur: 'ادا شدہ' },
+  returned: { en: 'Returned', ur: 'واپس' },
+  void: { en: 'Deleted', ur: 'ڈیلیٹ شدہ' },
+}
+
+async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/sales'>) {
+  const paper = await takePaper(tx, asker, query)
+  const bills = await listLong<Row>(
+    tx,
+    sql`
+    select no, sale.day, name, name_ur, ${goodsOf('sale')} as goods, ${saleStatus} as status, total_paisa as total,
+      tax_paisa as tax, ${paidPaisa('sale')} as paid, returned_paisa as returned, ${duePaisa} as due, ${saleProfitPaisa} as profit
+    from sale ${withDebt('sale')} left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
+    where sale.shop_id = ${asker.shop} and sale.day between ${query.date_from ?? '-infinity'} and ${query.date_to ?? 'infinity'}
+    order by sale.day, sale.created_at`,
+  )
+  const live = bills.filter(({ status }) => status !== 'void')
+  const sum = (name: Sum) => sumOf(live, (bill) => bill[name])
+  // A deleted bill keeps its line but no amounts: whoever adds up a column in a workbook gets the right sum.
+  const money = (en: string, ur: string, name: Sum, secret = false) =>
+    column('money', en, ur, (bill: Row) => (bill.status === 'void' ? null : bill[name]), { total: 'sum', secret })
+  const [sold, due] = [paper.money(sum('total')), paper.money(sum('due'))]
+  return exportReport(paper, {
+    file: 'sales',
+    title: { en: 'Sales', ur: 'سیل' },
+    period: query,
+    content: [
+      figures([
+        figure('count', 'Bills', 'بل', live.length),
+        figure('money', 'Sold', 'کل سیل', sum('total')),
+        figure('money', 'Still to get', 'ابھی لینے ہیں', sum('due')),
+        figure('money', 'Profit before returns', 'واپسی سے پہلے منافع', sum('profit'), { secret: true }),
+      ]),
+      table(
+        bills,
+        [
+          column('code', 'No.', 'نمبر', (bill) => bill.no),
+          column('day', 'Date', 'تاریخ', (bill) => bill.day),
+          column('text', 'Customer', 'گاہک', (bill) => (bill.name ? bothNames(bill.name, bill.name_ur) : walkIn)),
+          column('text', 'Goods', 'مال', (bill) => bill.goods),
+          column('text', 'Status', 'حالت', (bill) => statuses[bill.status]),
+          money('Total', 'کل', 'total'),
+          sum('tax') > 0 && money('Tax', 'ٹیکس', 'tax'),
+          money('Paid', 'ادا', 'paid'),
+          sum('returned') > 0 && money('Returned', 'واپس', 'returned'),
+          money('Due', 'باقی', 'due'),
+          money('Profit', 'منافع', 'profit', true),
+        ],
+        { look: (bill) => bill.status === 'void' && 'gone' },
+      ),
+    ],
+    result: { en: `The shop sold for ${sold}, and ${due} of it is still to get.`, ur: `${sold} کی سیل ہوئی، جس میں سے ${due} ابھی لینے ہیں۔` },
+  })
+}

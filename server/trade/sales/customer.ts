@@ -1,0 +1,57 @@
+import type { Day } from '../../../contract/days.ts'
+import type { Paisa } from '../../../contract/money.ts'
+import { readKhata } from '../../books/khata.ts'
+import { credit, debit, post } from '../../books/ledger.ts'
+import { logActivity } from '../../core/activity.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { moveDebt, openDebt } from '../../money/debts.ts'
+import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
+import { readLiveBill } from '../bills.ts'
+import { listSaleBlockers } from './void.ts'
+
+/** A bill that was put on the wrong person, or on nobody. */
+export const saleCustomer = subject((on) => {
+  on.post('/sales/:id/customer', { who: ownerOrManager, once: true }, changeCustomer)
+})
+
+async function changeCustomer(tx: Transaction, asker: Asker, { id, party_id, reason }: RequestTo<'POST /sales/:id/customer'>) {
+  const { shop } = asker
+  const sale = await readLiveBill(tx, shop, 'sale', id)
+  const right = await readKhata(tx, shop, party_id)
+  if (sale.party_id === right.id) throw new Refusal('same_customer', { name: right.name })
+  const blockers = await listSaleBlockers(tx, shop, sale)
+  if (blockers.length) throw new Refusal('blocked', { no: sale.no }, { blockers })
+  const wrong = sale.party_id ? await readKhata(tx, shop, sale.party_id) : null
+  const from = wrong?.name ?? 'Walk-in'
+
+  const { day, paid_paisa: paid } = await tx.one<{ day: Day; paid_paisa: Paisa }>(sql`
+    update sale set party_id = ${right.id} where shop_id = ${shop} and id = ${id} returning day, paid_paisa`)
+  const document = { type: 'invoice', id, no: sale.no } as const
+  // Only khatas move, and on the bill's own day: bought and paid, as if it had always stood there.
+  const onKhata = (party: string, sign: 1 | -1) => [
+    debit({ party, movement: 'udhaar_given' }, sign * sale.total_paisa),
+    credit({ party, movement: 'udhaar_given' }, sign * paid),
+  ]
+  await post(tx, asker, { type: 'invoice', document, day, party: right.id, memo: `Moved from ${from} to ${right.name}` }, [
+    ...(wrong ? onKhata(wrong.id, -1) : []),
+    ...onKhata(right.id, 1),
+  ])
+  if (wrong) await moveDebt(tx, asker, id, right.id)
+  else await openDebt(tx, asker, { type: 'invoice', document, party: right.id, day, amount_paisa: 0 })
+
+  await recordUnitEvents(
+    tx,
+    asker,
+    (await listMovedUnits(tx, shop, id)).map(({ unit }) => ({
+      unit,
+      type: 'corrected',
+      changes: { current_party_id: right.id },
+      document,
+      party: right.id,
+      data: { field: 'customer', from, to: right.name, reason },
+    })),
+  )
+  await logActivity(tx, asker, { action: 'update', entity: 'invoice', ref: sale.no, amount_paisa: sale.total_paisa })
+}

@@ -1,0 +1,99 @@
+import type { FbrSettings, FbrSubmission } from '../../../contract/trade/tax-authority.ts'
+import { type Database, sql, type Transaction } from '../../core/database/database.ts'
+import type { Environment } from '../../core/environment.ts'
+import { addJob, type Job, type JobName, type JobWorker } from '../../core/jobs.ts'
+import { readShopSettings } from '../../core/shop-settings.ts'
+import { unseal } from '../../core/vault.ts'
+import { readIssuedBill } from '../paper/bill.ts'
+import { askAuthority, mobilePhones, toInvoice } from './wire.ts'
+
+/*
+ * A bill's way to the tax authority. The service knows no idempotency key and can't be asked for a bill, so a bill is tried
+ * again by itself only when it certainly never left. Whatever is unclear waits for a person.
+ */
+
+export const fbrJob = (shop: string, sale: string): JobName => ({ shop, kind: 'fbr', key: sale })
+
+/** In the sale's own transaction, which waits for nothing outside. */
+export async function queueForAuthority(tx: Transaction, shop: string, sale: string) {
+  const isQueued = await tx.run(sql`
+    insert into fbr_submission (shop_id, sale_id, env) select shop_id, ${sale}, env from fbr_setting where shop_id = ${shop} and enabled`)
+  if (isQueued) await addJob(tx, fbrJob(shop, sale))
+}
+
+type Setup = Pick<FbrSettings, 'enabled' | 'env' | 'kinds'> & { sealed_token: string | null }
+
+const standardRate = { sale_type: 'Goods at standard rate (default)', hs_code: '' }
+const notSetUp: Setup = {
+  enabled: false,
+  env: 'sandbox',
+  sealed_token: null,
+  kinds: { phone: { sale_type: mobilePhones, hs_code: '8517.1300' }, device: standardRate, item: standardRate },
+}
+
+export const readSetup = async (tx: Transaction, shop: string) =>
+  (await tx.find<Setup>(sql`select enabled, env, kinds, sealed_token from fbr_setting where shop_id = ${shop}`)) ?? notSetUp
+
+export const reasons = {
+  bad_token: {
+    en: 'The token is wrong, has expired, or is for the other mode (sandbox or production).',
+    ur: 'ٹوکن غلط ہے، اس کی مدت ختم ہو چکی ہے، یا یہ دوسرے موڈ (سینڈ باکس یا پروڈکشن) کا ہے۔',
+  },
+  unreachable: { en: 'FBR could not be reached.', ur: 'ایف بی آر سے رابطہ نہیں ہو سکا۔' },
+  unclear: {
+    en: 'The bill was sent, but no clear answer came. Look for it in IRIS before you send it again, or it may be filed twice.',
+    ur: 'بل بھیجا گیا مگر واضح جواب نہیں آیا۔ دوبارہ بھیجنے سے پہلے IRIS میں دیکھ لیں، ورنہ یہ دو بار درج ہو سکتا ہے۔',
+  },
+  no_token: {
+    en: 'The saved token can no longer be read. Enter it again in the settings.',
+    ur: 'محفوظ ٹوکن اب پڑھا نہیں جا سکتا۔ سیٹنگز میں دوبارہ لکھیں۔',
+  },
+  other_mode: {
+    en: 'This bill was made before the change between sandbox and production. Send it again if it is to go there.',
+    ur: 'یہ بل سینڈ باکس اور پروڈکشن کی تبدیلی سے پہلے بنا تھا۔ وہاں بھیجنا ہو تو دوبارہ بھیجیں۔',
+  },
+}
+
+export const fbrWorker =
+  (environment: Environment): JobWorker =>
+  (database, job) =>
+    sendBill(environment, database, job)
+
+async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, job: Job) {
+  const { shop, key: sale } = job
+  const itsRow = sql`shop_id = ${shop} and sale_id = ${sale}`
+  const { submission, setup, settings, bill, isBinned } = await database.snapshot(async (tx) => ({
+    submission: await tx.one<Pick<FbrSubmission, 'status'> & Pick<Setup, 'env'> & { left_at: Date | null }>(
+      sql`select status, env, left_at from fbr_submission where ${itsRow}`,
+    ),
+    setup: await readSetup(tx, shop),
+    settings: await readShopSettings(tx, shop),
+    bill: await readIssuedBill(tx, shop, sale),
+    isBinned: await tx.find(sql`
+      select 1 from shop join business on business.id = business_id where shop.id = ${shop} and business.deleted_at is not null`),
+  }))
+  const note = async (status: FbrSubmission['status'], error: string, number: string | null = null) => {
+    await database.transaction((tx) =>
+      tx.run(sql`
+        update fbr_submission set status = ${status}, last_error = ${error}, fbr_invoice_no = ${number}, left_at = null where ${itsRow}`),
+    )
+  }
+  const say = (reason: keyof typeof reasons) => reasons[reason][settings.default_locale]
+
+  if (submission.status !== 'pending') return
+  if (submission.left_at) return note('rejected', say('unclear'))
+  // Switched off, it goes on waiting: switching on queues it again.
+  if (!setup.enabled || isBinned || bill.status === 'void') return
+  if (submission.env !== setup.env) return note('rejected', say('other_mode'))
+  const token = await unseal(DATA_DIR, shop, setup.sealed_token)
+  if (!token) return note('rejected', say('no_token'))
+
+  await database.transaction((tx) => tx.run(sql`update fbr_submission set left_at = now() where ${itsRow}`))
+  const address = `${FBR_URL}/postinvoicedata${setup.env === 'sandbox' ? '_sb' : ''}`
+  const outcome = await askAuthority(address, token, toInvoice(bill, settings, setup), job.signal)
+  if (outcome.is === 'accepted') return outcome.number ? note('sent', '', outcome.number) : note('rejected', say('unclear'))
+  if (outcome.is === 'refused') return note('rejected', outcome.reason)
+  if (outcome.is !== 'unreachable' || job.isLastTry) return note('rejected', say(outcome.is))
+  await note('pending', say('unreachable'))
+  throw new Error('The tax authority could not be reached')
+}

@@ -1,0 +1,139 @@
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { json } from 'node:stream/consumers'
+import { expect, onTestFinished, test } from 'vitest'
+import { buildApp } from '../../app.ts'
+import { sql } from '../../core/database/database.ts'
+import { readEnvironment } from '../../core/environment.ts'
+import { enterPhone, saved, sell, unitAt } from '../../testing/goods.ts'
+import { knock, startShop, testApp } from '../../testing/shop.ts'
+
+const token = 'a-very-secret-token'
+const number = '7000007DI1747119701593'
+const valid = { statusCode: '00', status: 'Valid', error: '' }
+const invalid = { statusCode: '01', status: 'Invalid', errorCode: '0052', error: `Bad HS code for ${token}` }
+type Reply = (answer: ServerResponse) => unknown
+const says = (whole: object, item: object | null): Reply => (answer) =>
+  answer.end(JSON.stringify({ invoiceNumber: number, validationResponse: { ...whole, invoiceStatuses: item && [{ itemSNo: '1', ...item }] } }))
+const accepts = says(valid, valid)
+const inAnHour = () => new Date(Date.now() + 3_600_000)
+
+/** A shop that has switched it on, and a stand-in for the authority on this machine. */
+async function startFiling(reply: Reply = accepts) {
+  const received: { url?: string; authorization?: string; bill: unknown }[] = []
+  const authority = createServer(async (request, answer) => {
+    received.push({ url: request.url, authorization: request.headers.authorization, bill: await json(request) })
+    standIn.reply(answer)
+  })
+  const standIn = { reply, stop: () => once(authority.close(), 'close'), start: (at: number) => once(authority.listen(at, '127.0.0.1'), 'listening') }
+  await standIn.start(0)
+  const { port } = authority.address() as AddressInfo
+  const { database } = await testApp()
+  const DATA_DIR = await mkdtemp(join(tmpdir(), 'veltora-fbr-'))
+  const app = await buildApp(database, readEnvironment({ DATA_DIR, FBR_URL: `http://127.0.0.1:${port}/di/`, CHECK_ANSWERS: 'yes' }))
+  onTestFinished(async () => {
+    authority.close()
+    await app.close()
+    await rm(DATA_DIR, { recursive: true })
+  })
+  const shop = await startShop()
+  const { owner } = shop
+  const ask = (path: string, body?: object, method?: 'GET' | 'PUT') => knock(`/fbr${path}`, body, { app, method, token: owner.token, shop: shop.id })
+  const { kinds } = (await ask('/settings', undefined, 'GET')).body
+  const set = (more: object) => ask('/settings', { enabled: true, env: 'sandbox', kinds, ...more }, 'PUT')
+  expect((await set({ token })).code).toBe('fbr_needs_ntn')
+  await saved(owner.patch('/shops/current', { ntn: '1234567-8', province: 'punjab', default_locale: 'en' }))
+  expect((await set({})).code).toBe('fbr_needs_token')
+  await saved(set({ token }))
+  const sellCable = () => sell(owner, { misc: [{ description: 'Cable', qty: 1, unit_price: 500 }] })
+  const stateOf = async ({ id }: { id: string }) => (await owner.get(`/fbr/invoice/${id}`)).body
+  return { shop, owner, database, jobs: app.jobs, standIn, port, received, ask, set, sellCable, stateOf }
+}
+
+test('an accepted bill goes in the wire format, once, and prints its number', async () => {
+  const { owner, jobs, received, ask, stateOf } = await startFiling()
+  const sale = await sell(owner, {
+    devices: [unitAt(await enterPhone(owner), 49_000)],
+    misc: [{ description: 'Cable', qty: 2, unit_price: 500 }],
+    discount: 1000,
+    tax_rate: 18,
+    paid: 57_820,
+  })
+  const printed = async () => (await owner.get(`/sales/${sale.id}/receipt`)).body
+  expect([received, await printed()]).toEqual([[], expect.stringContaining('FBR: waiting to be sent')])
+  await Promise.all([jobs.runDue(), jobs.runDue()])
+  expect((await ask(`/submissions/${(await stateOf(sale)).id}/send`, {})).body).toMatchObject({ status: 'sent', fbr_invoice_no: number })
+  expect(await printed()).toContain(number)
+  const phone = { hsCode: '8517.1300', rate: '18%', valueSalesExcludingST: 48_020, salesTaxApplicable: 8643.6, totalValues: 56_663.6, discount: 980, sroItemSerialNo: '1(A)' }
+  const items = [phone, { quantity: 2, totalValues: 1156.4, sroScheduleNo: '' }]
+  expect(received).toMatchObject([
+    {
+      url: '/di/postinvoicedata_sb',
+      authorization: `Bearer ${token}`,
+      bill: { invoiceDate: sale.date, sellerNTNCNIC: '1234567', sellerProvince: 'Punjab', buyerAddress: 'Lahore', scenarioId: 'SN015', items },
+    },
+  ])
+})
+
+test.each<[string, Reply, string]>([
+  ['the whole is invalid', says(invalid, null), '0052 Bad HS code for …'],
+  ['one item is invalid', says(valid, invalid), 'Item 1: 0052'],
+  ['the token is wrong', (answer) => answer.writeHead(401).end(), 'token is wrong'],
+  ['the service fails', (answer) => answer.writeHead(502).end(), 'IRIS'],
+  ['the answer is unreadable', (answer) => answer.end('<html>'), 'IRIS'],
+  ['the line breaks', (answer) => answer.destroy(), 'IRIS'],
+])('when %s the bill is turned down, and goes again only by hand', async (_, reply, reason) => {
+  const { jobs, standIn, received, ask, sellCable, stateOf } = await startFiling(reply)
+  const sale = await sellCable()
+  await jobs.runDue()
+  await saved(ask('/send-pending', {}))
+  await jobs.runDue(inAnHour())
+  const state = await stateOf(sale)
+  expect([state.status, state.last_error, received.length]).toEqual(['rejected', expect.stringContaining(reason), 1])
+  standIn.reply = accepts
+  expect((await ask(`/submissions/${state.id}/send`, {})).body.status).toBe('sent')
+})
+
+test('while the authority is down bills wait; later each goes once, and a deleted one never', async () => {
+  const { owner, jobs, standIn, port, received, ask, sellCable, stateOf } = await startFiling()
+  await standIn.stop()
+  const [kept, deleted] = [await sellCable(), await sellCable()]
+  await jobs.runDue()
+  expect((await stateOf(kept)).status).toBe('pending')
+  expect((await ask('/test', {})).body).toEqual({ ok: false, error: 'FBR could not be reached.' })
+  await saved(owner.post(`/sales/${deleted.id}/void`, { reason: 'twice' }))
+  await standIn.start(port)
+  await jobs.runDue(inAnHour())
+  expect(received).toHaveLength(1)
+  expect((await owner.get('/fbr/submissions')).body.counts).toEqual({ sent: 1, pending: 0, rejected: 0 })
+})
+
+test('no bill goes blindly: not after a stop in mid-air, not while it is off, not from the sandbox into production', async () => {
+  const { database, jobs, received, set, sellCable, stateOf } = await startFiling()
+  const [cutOff, waiting] = [await sellCable(), await sellCable()]
+  await database.transaction((tx) => tx.run(sql`update fbr_submission set left_at = now() where sale_id = ${cutOff.id}`))
+  await saved(set({ enabled: false }))
+  await jobs.runDue()
+  expect([await stateOf(await sellCable()), (await stateOf(waiting)).status]).toEqual([null, 'pending'])
+  await saved(set({ env: 'production' }))
+  await jobs.runDue()
+  expect((await stateOf(cutOff)).last_error).toContain('IRIS')
+  expect([(await stateOf(waiting)).status, received]).toEqual(['rejected', []])
+})
+
+test('the token is kept sealed, stays when none is sent, and is tried on the address that files nothing', async () => {
+  const { shop, database, received, ask, set } = await startFiling()
+  const { body } = await set({ env: 'production' })
+  const stored = await database.snapshot((tx) => tx.list(sql`select * from fbr_setting`))
+  expect(body.token_set).toBe(true)
+  expect(JSON.stringify([body, stored])).not.toContain(token)
+  expect((await ask('/test', {})).body.ok).toBe(true)
+  expect(received).toMatchObject([{ url: '/di/validateinvoicedata_sb', authorization: `Bearer ${token}` }])
+  // A server with another data folder has another key.
+  expect((await shop.owner.get('/fbr/settings')).body.token_set).toBe(false)
+  expect((await (await shop.hire('manager')).get('/fbr/settings')).status).toBe(403)
+})

@@ -1,0 +1,130 @@
+import type { FbrSettings, FbrSubmission, FbrTestResult } from '../../../contract/trade/tax-authority.ts'
+import { logActivity } from '../../core/activity.ts'
+import { type Database, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import type { Environment } from '../../core/environment.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, owner, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { addJob, runJob } from '../../core/jobs.ts'
+import { readShopSettings } from '../../core/shop-settings.ts'
+import { seal, unseal } from '../../core/vault.ts'
+import { fbrJob, fbrWorker, readSetup, reasons } from './sending.ts'
+import { askAuthority, toInvoice } from './wire.ts'
+
+/** What the shop sees and sets of its digital invoicing. */
+export function taxAuthority(environment: Environment) {
+  const readToken = async (database: Database, { shop }: Asker) =>
+    unseal(environment.DATA_DIR, shop, (await database.snapshot((tx) => readSetup(tx, shop))).sealed_token)
+
+  /** The token as it is to be stored: the new one, else the old one while it can be read. */
+  async function sealToken(database: Database, asker: Asker, request: { token: string | null }) {
+    const token = request.token ?? (await readToken(database, asker))
+    // It travels in a header.
+    if (token && !/^[!-~]+$/.test(token)) throw new Refusal('fbr_needs_token')
+    return token && seal(environment.DATA_DIR, asker.shop, token)
+  }
+
+  return subject((on) => {
+    on.get('/fbr/settings', { who: owner, before: readToken }, (tx, { shop }, _, token) => readSettings(tx, shop, token !== null))
+    on.put('/fbr/settings', { who: owner, before: sealToken }, saveSettings)
+    on.post('/fbr/test', { who: owner, quiet: true, ownTransactions: true }, async (database, asker) =>
+      sendTest(environment, database, asker, await readToken(database, asker)),
+    )
+    on.get('/fbr/submissions', { who: owner }, listSubmissions)
+    on.get('/fbr/invoice/:id', { who: shopStaff }, async (tx, { shop }, { id }) => {
+      const [submission] = await selectSubmissions(tx, shop, sql`sale_id = ${id}`)
+      return submission ?? null
+    })
+    on.post('/fbr/submissions/:id/send', { who: shopStaff, quiet: true, ownTransactions: true }, async (database, asker, { id }) => {
+      const { invoice_id } = await database.transaction((tx) => queueAgain(tx, asker, id))
+      await runJob(database, fbrWorker(environment), fbrJob(asker.shop, invoice_id))
+      return database.snapshot((tx) => readSubmission(tx, asker.shop, id))
+    })
+    on.post('/fbr/send-pending', { who: owner, quiet: true }, async (tx, { shop }) => {
+      if (!(await readSetup(tx, shop)).enabled) throw new Refusal('fbr_off')
+      await queueWaiting(tx, shop)
+    })
+  })
+}
+
+async function readSettings(tx: Transaction, shop: string, token_set: boolean): Promise<FbrSettings> {
+  const { enabled, env, kinds } = await readSetup(tx, shop)
+  return { enabled, env, kinds, token_set, ntn: (await readShopSettings(tx, shop)).ntn ?? '' }
+}
+
+async function saveSettings(tx: Transaction, asker: Asker, { enabled, env, kinds }: RequestTo<'PUT /fbr/settings'>, sealed: string | null) {
+  const { shop } = asker
+  if (enabled && !(await readShopSettings(tx, shop)).ntn) throw new Refusal('fbr_needs_ntn')
+  if (enabled && !sealed) throw new Refusal('fbr_needs_token')
+  await tx.run(sql`
+    insert into fbr_setting (shop_id, enabled, env, kinds, sealed_token) values (${shop}, ${enabled}, ${env}, ${JSON.stringify(kinds)}, ${sealed})
+    on conflict (shop_id) do update
+    set enabled = excluded.enabled, env = excluded.env, kinds = excluded.kinds, sealed_token = excluded.sealed_token`)
+  if (enabled) await queueWaiting(tx, shop)
+  await logActivity(tx, asker, { action: 'update', entity: 'shop', ref: 'FBR' })
+  return readSettings(tx, shop, sealed !== null)
+}
+
+const testLine = { label: 'Test phone', qty: 1, discount_paisa: 0, tax_rate: 18, tax_paisa: 1800_00, net_total_paisa: 11_800_00 }
+
+/** A made-up bill, to the address that only checks: nothing is filed, whatever the mode. */
+async function sendTest({ FBR_URL }: Environment, database: Database, { shop, day }: Asker, token: string | null): Promise<FbrTestResult> {
+  if (!token) throw new Refusal('fbr_needs_token')
+  const { settings, setup } = await database.snapshot(async (tx) => ({
+    settings: await readShopSettings(tx, shop),
+    setup: await readSetup(tx, shop),
+  }))
+  const bill = { day, customer: null, lines: [{ ...testLine, unit: { category: 'phone' as const } }] }
+  const invoice = toInvoice(bill, settings, { ...setup, env: 'sandbox' })
+  const outcome = await askAuthority(`${FBR_URL}/validateinvoicedata_sb`, token, invoice, AbortSignal.timeout(20_000))
+  if (outcome.is === 'accepted') return { ok: true, error: '' }
+  if (outcome.is === 'refused') return { ok: false, error: outcome.reason }
+  return { ok: false, error: reasons[outcome.is === 'unclear' ? 'unreachable' : outcome.is][settings.default_locale] }
+}
+
+/** A bill that was deleted before it was filed has nothing more to do with the authority. */
+const submissionsOf = (shop: string) => sql`
+  fbr_submission submission join sale on sale.shop_id = submission.shop_id and sale.id = sale_id
+  where submission.shop_id = ${shop} and (status = 'sent' or sale.voided_at is null)`
+
+const selectSubmissions = (tx: Transaction, shop: string, which: Sql) =>
+  tx.list<FbrSubmission>(sql`
+    select submission.id, sale_id as invoice_id, no as invoice_no, moment(submission.created_at) as created_at, status,
+      fbr_invoice_no, last_error
+    from ${submissionsOf(shop)} and ${which}`)
+
+async function readSubmission(tx: Transaction, shop: string, id: string) {
+  const [submission] = await selectSubmissions(tx, shop, sql`submission.id = ${id}`)
+  if (!submission) throw new Refusal('not_found')
+  return submission
+}
+
+async function listSubmissions(tx: Transaction, { shop }: Asker, { limit }: { limit: number }) {
+  return {
+    counts: await tx.one<Record<FbrSubmission['status'], number>>(sql`
+      select count(*) filter (where status = 'pending') as pending, count(*) filter (where status = 'rejected') as rejected,
+        count(*) filter (where status = 'sent') as sent
+      from ${submissionsOf(shop)}`),
+    rows: await selectSubmissions(tx, shop, sql`true order by submission.created_at desc limit ${limit}`),
+  }
+}
+
+/** Asked for by hand, it goes where the shop sends now. One that is accepted, or on its way this moment, is left alone. */
+async function queueAgain(tx: Transaction, asker: Asker, id: string) {
+  const { shop } = asker
+  const submission = await readSubmission(tx, shop, id)
+  if (submission.status === 'sent') return submission
+  const { enabled, env } = await readSetup(tx, shop)
+  if (!enabled) throw new Refusal('fbr_off')
+  if (await addJob(tx, fbrJob(shop, submission.invoice_id), { again: true }))
+    await tx.run(sql`
+      update fbr_submission set status = 'pending', last_error = '', env = ${env}
+      where shop_id = ${shop} and id = ${id} and status = ${submission.status}`)
+  await logActivity(tx, asker, { action: 'report', entity: 'invoice', ref: submission.invoice_no })
+  return submission
+}
+
+/** Ends the pauses between their tries: the runner takes them within seconds. */
+async function queueWaiting(tx: Transaction, shop: string) {
+  for (const { invoice_id } of await selectSubmissions(tx, shop, sql`status = 'pending'`))
+    await addJob(tx, fbrJob(shop, invoice_id), { again: true })
+}

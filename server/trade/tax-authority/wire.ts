@@ -1,0 +1,127 @@
+import { request as plainRequest } from 'node:http'
+import { request as secureRequest } from 'node:https'
+import { text } from 'node:stream/consumers'
+import { z } from 'zod'
+import { toRupees } from '../../../contract/money.ts'
+import type { ShopSettings } from '../../../contract/settings/settings.ts'
+import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
+import type { IssuedBill, IssuedLine } from '../paper/bill.ts'
+
+/* FBR's Digital Invoicing service, as its technical document (version 1.12) describes it. */
+
+type Line = Pick<IssuedLine, 'label' | 'qty' | 'discount_paisa' | 'tax_rate' | 'tax_paisa' | 'net_total_paisa'> & {
+  unit: Pick<NonNullable<IssuedLine['unit']>, 'category'> | null
+}
+type Bill = Pick<IssuedBill, 'day' | 'customer'> & { lines: Line[] }
+
+export const mobilePhones = 'Mobile Phones'
+
+const provinces: Record<NonNullable<ShopSettings['province']>, string> = {
+  punjab: 'Punjab',
+  sindh: 'Sindh',
+  kpk: 'Khyber Pakhtunkhwa',
+  balochistan: 'Balochistan',
+  islamabad: 'Capital Territory',
+  gb: 'Gilgit Baltistan',
+  ajk: 'Azad Jammu and Kashmir',
+}
+
+const digitsOf = (number: string | null) => number?.replace(/\D/g, '') ?? ''
+const addressOf = (of: { address: string | null; city: string | null } | null) => [of?.address, of?.city].filter(Boolean).join(', ')
+
+export function toInvoice({ day, customer, lines }: Bill, shop: ShopSettings, { env, kinds }: Pick<FbrSettings, 'env' | 'kinds'>) {
+  const items = lines.map((line) => {
+    const { sale_type, hs_code } = kinds[!line.unit ? 'item' : line.unit.category === 'phone' ? 'phone' : 'device']
+    const isPhone = sale_type === mobilePhones
+    return {
+      hsCode: hs_code,
+      productDescription: line.label,
+      rate: `${line.tax_rate}%`,
+      uoM: 'Numbers, pieces, units',
+      quantity: line.qty,
+      valueSalesExcludingST: toRupees(line.net_total_paisa - line.tax_paisa),
+      salesTaxApplicable: toRupees(line.tax_paisa),
+      totalValues: toRupees(line.net_total_paisa),
+      discount: toRupees(line.discount_paisa),
+      saleType: sale_type,
+      fixedNotifiedValueOrRetailPrice: 0,
+      salesTaxWithheldAtSource: 0,
+      extraTax: 0,
+      furtherTax: 0,
+      fedPayable: 0,
+      sroScheduleNo: isPhone ? 'NINTH SCHEDULE' : '',
+      sroItemSerialNo: isPhone ? '1(A)' : '',
+    }
+  })
+  const ntn = digitsOf(shop.ntn)
+  const province = shop.province ? provinces[shop.province] : ''
+  return {
+    invoiceType: 'Sale Invoice',
+    invoiceDate: day,
+    // A CNIC, or an NTN without its check digit.
+    sellerNTNCNIC: ntn.length === 13 ? ntn : ntn.slice(0, 7),
+    sellerBusinessName: shop.legal_name || shop.name,
+    sellerProvince: province,
+    sellerAddress: addressOf(shop),
+    buyerRegistrationType: 'Unregistered',
+    ...(customer?.cnic && { buyerNTNCNIC: digitsOf(customer.cnic) }),
+    buyerBusinessName: customer?.name ?? 'Walk-in customer',
+    buyerProvince: province,
+    buyerAddress: addressOf(customer) || shop.city || addressOf(shop),
+    invoiceRefNo: '',
+    ...(env === 'sandbox' && { scenarioId: items.some((item) => item.saleType === mobilePhones) ? 'SN015' : 'SN002' }),
+    items,
+  }
+}
+
+/** `unreachable`: nothing has left. `unclear`: it has, and may have been filed. */
+export type Outcome =
+  | { is: 'accepted'; number: string | null }
+  | { is: 'refused'; reason: string }
+  | { is: 'bad_token' | 'unreachable' | 'unclear' }
+
+/** Never fails, and never tells the token. Not by `fetch`, which does not say whether a connection was ever made. */
+export function askAuthority(address: string, token: string, invoice: object, signal: AbortSignal): Promise<Outcome> {
+  const isSecure = address.startsWith('https:')
+  return new Promise((settle) => {
+    let isConnected = false
+    const fail = () => settle({ is: isConnected ? 'unclear' : 'unreachable' })
+    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+    ;(isSecure ? secureRequest : plainRequest)(address, { method: 'POST', headers, signal, agent: false })
+      .on('socket', (socket) =>
+        socket.once(isSecure ? 'secureConnect' : 'connect', () => {
+          isConnected = true
+        }),
+      )
+      .on('response', (answer) =>
+        text(answer)
+          .then((body) => settle(readOutcome(answer.statusCode ?? 0, body.replaceAll(token, '…'))))
+          .catch(fail),
+      )
+      .on('error', fail)
+      .end(JSON.stringify(invoice))
+  })
+}
+
+const said = z.union([z.string(), z.number()]).nullish()
+const Verdict = z.object({ statusCode: z.string(), status: said, errorCode: said, error: said, itemSNo: said })
+const Answer = z.object({
+  invoiceNumber: said,
+  validationResponse: Verdict.extend({ invoiceStatuses: z.array(Verdict).nullish() }),
+})
+
+/** Fails on a body that can't be read. */
+function readOutcome(status: number, body: string): Outcome {
+  if (status === 401) return { is: 'bad_token' }
+  if (status >= 400 && status < 500 && status !== 408) return { is: 'refused', reason: `HTTP ${status}` }
+  if (status !== 200) return { is: 'unclear' }
+  const { invoiceNumber, validationResponse: whole } = Answer.parse(JSON.parse(body))
+  const faults = [whole, ...(whole.invoiceStatuses ?? [])].filter(
+    ({ statusCode, status }) => statusCode !== '00' || /^invalid$/i.test(String(status)),
+  )
+  if (!faults.length) return { is: 'accepted', number: invoiceNumber ? String(invoiceNumber) : null }
+  const reasons = faults
+    .filter(({ errorCode, error }) => errorCode || error)
+    .map(({ itemSNo, errorCode, error }) => [itemSNo && `Item ${itemSNo}:`, errorCode, error].filter(Boolean).join(' '))
+  return { is: 'refused', reason: (reasons.join('; ') || 'Invalid').replaceAll('\0', '').slice(0, 1000) }
+}
