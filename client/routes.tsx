@@ -8,7 +8,9 @@ import { PageSpinner, screensOf } from './screens.tsx'
 import { useScrollPlaces } from './scrollPlaces.ts'
 
 // By itself: a customer who scans his bill loads none of the shop's screens.
-const BillCheckPage = screensOf(() => import('./trade/bills/BillCheckPage.tsx'), { ahead: false })('BillCheckPage')
+const BillCheckPage = screensOf(() => import('./trade/bills/BillCheckPage.tsx'), { ahead: false })(
+  'BillCheckPage',
+)
 
 /** Every address of the app. Who may see what is decided by the screens and the server, not here. */
 const routeTable: RouteObject[] = [

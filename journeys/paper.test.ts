@@ -1,9 +1,8 @@
 import { readFile } from 'node:fs/promises'
-import { createRequire } from 'node:module'
 import { inflateSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
+import { readCode, save } from './papers.ts'
 import { openPage, signUp, startServer, type Visit } from './product.ts'
 
 /*
@@ -22,10 +21,10 @@ beforeAll(async () => {
     window.print = () => void Object.assign(window, { isPrinted: true })
   })
   await signUp(visit)
-  const { id } = await save('/parties', { name: customer, kinds: ['customer'] })
+  const { id } = await save(page, '/parties', { name: customer, kinds: ['customer'] })
   const notes = ['قسط\nجمعہ کو\nدکان پر', 'باقی رقم\nاگلے ہفتے ادا کریں گے\nگارنٹی والے صاحب\nساتھ تھے', null]
   for (let i = 0; i < entries; i++) {
-    await save('/payments', {
+    await save(page, '/payments', {
       party_id: id,
       direction: 'in',
       amount: 500 + i,
@@ -34,21 +33,6 @@ beforeAll(async () => {
   }
   await page.goto(`${visit.server.address}/parties/${id}`)
 }, 120_000)
-
-/** Saves what other screens would have saved. */
-const save = (path: string, record: object) =>
-  page.evaluate(
-    async ([path, body]) => {
-      const { accessToken, activeShopId } = JSON.parse(localStorage.getItem('veltora.auth') ?? '')
-      const headers = {
-        Authorization: `Bearer ${accessToken}`,
-        'X-Shop-Id': activeShopId,
-        'Content-Type': 'application/json',
-      }
-      return (await fetch(`/api/v1${path}`, { method: 'POST', headers, body })).json()
-    },
-    [path, JSON.stringify(record)] as const,
-  )
 
 test('a khata of many pages becomes a PDF with every entry once, and none is cut in two', async () => {
   await page
@@ -128,10 +112,3 @@ test('a receipt prints in a window of its own, where nothing that was typed can 
   })
   expect(runs).toBe(false)
 })
-
-async function readCode(picture: Buffer) {
-  const wasm = await readFile(createRequire(import.meta.url).resolve('zxing-wasm/reader/zxing_reader.wasm'))
-  prepareZXingModule({ overrides: { wasmBinary: new Uint8Array(wasm).buffer } })
-  const [code] = await readBarcodes(new Uint8Array(picture), { formats: ['QRCode'] })
-  return code?.text
-}

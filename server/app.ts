@@ -15,6 +15,7 @@ import { answerFailure, answerFailures } from './core/http/answers.ts'
 import { packAnswers } from './core/http/compression.ts'
 import { openGate } from './core/http/gate.ts'
 import { type JobRunner, type JobWorker, openJobRunner } from './core/jobs.ts'
+import { makeVaultKey } from './core/vault.ts'
 import { recountStale } from './money/recount.ts'
 import { moneyRoutes } from './money/routes.ts'
 import { parties } from './parties/parties.ts'
@@ -22,9 +23,8 @@ import { reportRoutes } from './reports/routes.ts'
 import { settingsRoutes } from './settings/routes.ts'
 import { siteRoutes } from './site/routes.ts'
 import { stockRoutes } from './stock/routes.ts'
-import { tradeRoutes } from './trade/routes.ts'
-import { makeVaultKey } from './core/vault.ts'
 import { saleReceipts } from './trade/paper/receipt.ts'
+import { tradeRoutes } from './trade/routes.ts'
 import { fbrWorker } from './trade/tax-authority/sending.ts'
 import { taxAuthority } from './trade/tax-authority/tax-authority.ts'
 import { userRoutes } from './users/routes.ts'
@@ -61,7 +61,9 @@ export async function buildApp(database: Database, environment: Environment): Pr
   const house = { database, files, identify, dateLateEntry, checksAnswers: environment.CHECK_ANSWERS }
   openGate(server, house, listEndpoints(environment, files))
 
-  const jobs = openJobRunner(database, jobWorkers(environment), (error, job) => server.log.warn({ job }, String(error)))
+  const jobs = openJobRunner(database, jobWorkers(environment), (error, job) =>
+    server.log.warn({ job }, String(error)),
+  )
   server.decorate('jobs', jobs)
   server.addHook('onListen', async () => jobs.start())
   server.addHook('onClose', jobs.stop)

@@ -118,7 +118,9 @@ async function doNext(
   { now, only, report }: { now?: Date; only?: JobName; report?: (error: unknown, job: JobName) => void },
 ): Promise<boolean> {
   const claim = randomUUID()
-  const found = await database.transaction((tx) => claimJob(tx, Object.keys(workers), claim, now ?? new Date(), only))
+  const found = await database.transaction((tx) =>
+    claimJob(tx, Object.keys(workers), claim, now ?? new Date(), only),
+  )
   if (!found) return false
   const { shop, kind, key, tries } = found
   const job = { ...found, isLastTry: tries >= mostTries, signal: AbortSignal.timeout(minute) }

@@ -29,7 +29,9 @@ export async function makeVaultKey(folder: string) {
 /** `owner` is sealed in with it: copied into another shop's row it does not open. */
 export async function seal(folder: string, owner: string, secret: string): Promise<string> {
   const start = randomBytes(12)
-  const cipher = createCipheriv('aes-256-gcm', await readFile(keyFile(folder)), start).setAAD(Buffer.from(owner))
+  const cipher = createCipheriv('aes-256-gcm', await readFile(keyFile(folder)), start).setAAD(
+    Buffer.from(owner),
+  )
   const body = Buffer.concat([cipher.update(secret), cipher.final()])
   return Buffer.concat([start, cipher.getAuthTag(), body]).toString('base64')
 }

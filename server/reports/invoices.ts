@@ -14,7 +14,8 @@ type Table = 'sale' | 'purchase' | 'bill_return' | 'repair_job'
 
 async function listInvoices(tx: Transaction, asker: Asker, filter: Filter) {
   const { shop } = asker
-  const where = (table: Table) => sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(shop, table, filter)}`
+  const where = (table: Table) =>
+    sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(shop, table, filter)}`
   const dueOrPaid = sql`when ${duePaisa} > 0 then 'due' else 'paid' end`
   const sources = {
     sale: sql`
@@ -86,7 +87,9 @@ function fits(shop: string, table: Table, { q, date_from, date_to }: Filter): Sq
   const bill = rawSql(table)
   if (!q) return sql`${bill}.day between ${date_from ?? '-infinity'} and ${date_to ?? 'infinity'}`
   const number = q.replace(/\s/g, '').toLowerCase()
-  const linesWithUnit = (of: 'sale' | 'purchase') => sql`${rawSql(of)}_line where shop_id = ${shop} and device_id in (
+  const linesWithUnit = (
+    of: 'sale' | 'purchase',
+  ) => sql`${rawSql(of)}_line where shop_id = ${shop} and device_id in (
     select id from device where shop_id = ${shop} and strpos(lower(concat_ws(' ', imei1, imei2, serial)), ${number}) > 0)`
   const holdsUnit = {
     sale: sql`sale.id in (select sale_id from ${linesWithUnit('sale')})`,

@@ -1,7 +1,7 @@
 import { barcodes } from './barcodes.ts'
-import { invoices } from './invoices.ts'
 import { dashboard } from './dashboard.ts'
 import { auditFrame } from './figures/routes.ts'
+import { invoices } from './invoices.ts'
 import { itemReports } from './items.ts'
 import { priceHint } from './price-hint.ts'
 import { stockCount } from './stock/count.ts'

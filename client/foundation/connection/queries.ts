@@ -47,7 +47,13 @@ interface ReadOptions<Answer> {
 export function useShopQuery<Path extends string>(
   key: [name: string, ...parameters: unknown[]],
   path: KnownPath<'GET', Path> | null,
-  { search = false, known, watchWhile, mayBeNone = false, ...options }: ReadOptions<AnswerAt<'GET', NoInfer<Path>>> = {},
+  {
+    search = false,
+    known,
+    watchWhile,
+    mayBeNone = false,
+    ...options
+  }: ReadOptions<AnswerAt<'GET', NoInfer<Path>>> = {},
 ): UseQueryResult<AnswerAt<'GET', Path>> {
   type Answer = AnswerAt<'GET', Path>
   const shop = useSession(shopKey)

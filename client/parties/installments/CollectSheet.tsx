@@ -36,7 +36,11 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
   return (
     <BottomSheet open onClose={onClose} title="inst.collect">
       <Form onSubmit={save}>
-        <KeyValueRow k="inst.nextDue" help="inst.nextDue" v={<span className="number">{plan.next_due ? formatDate(plan.next_due) : '—'}</span>} />
+        <KeyValueRow
+          k="inst.nextDue"
+          help="inst.nextDue"
+          v={<span className="number">{plan.next_due ? formatDate(plan.next_due) : '—'}</span>}
+        />
         <AmountField label="inst.amount" help="inst.amount" value={typed} onChange={setTyped} />
         <PaymentMethodPicker udhaar={false} value={draft} onChange={setDraft} />
         <SaveButton write={collect} text="inst.collectNow" disabled={!fits || !paymentDraftComplete(draft)} />

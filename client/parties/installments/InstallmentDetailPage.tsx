@@ -1,15 +1,29 @@
+import { useMutation } from '@tanstack/react-query'
 import { HandCoins, MessageCircle } from 'lucide-react'
 import { useState } from 'react'
 import { useParams } from 'react-router'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
-import { useMutation } from '@tanstack/react-query'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
-import { Alert, Button, ButtonLink, Column, Columns, ErrorNote, Facts, Figure, HelpButton, LoadState, PageHeader, Text, WithHelp } from '../../foundation/kit/index.ts'
+import {
+  Alert,
+  Button,
+  ButtonLink,
+  Column,
+  Columns,
+  ErrorNote,
+  Facts,
+  Figure,
+  HelpButton,
+  LoadState,
+  PageHeader,
+  Text,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { prepareChat } from '../khata/chat.ts'
@@ -42,7 +56,13 @@ export function InstallmentDetailPage() {
           {isRunning && (
             <>
               <WithHelp help="inst.collect">
-                <Button type="button" full text="inst.collect" icon={<HandCoins size={20} />} onClick={collect} />
+                <Button
+                  type="button"
+                  full
+                  text="inst.collect"
+                  icon={<HandCoins size={20} />}
+                  onClick={collect}
+                />
               </WithHelp>
               <Reminder id={plan.id} />
             </>
@@ -50,7 +70,14 @@ export function InstallmentDetailPage() {
           {isRunning && mayCancel && (
             <div className="flex items-center justify-end gap-1">
               <Text text="del.cancelPlan" size="sm" tone="muted" />
-              <RowActions canDelete reason title="del.cancelPlan" warn="installment" name={plan.party_name} onDelete={(reason) => cancel.mutateAsync({ reason })} />
+              <RowActions
+                canDelete
+                reason
+                title="del.cancelPlan"
+                warn="installment"
+                name={plan.party_name}
+                onDelete={(reason) => cancel.mutateAsync({ reason })}
+              />
             </div>
           )}
           {paymentNo && <Alert kind="success" text={{ en: `${pick('inst.collected')} ${paymentNo}` }} />}
@@ -67,14 +94,24 @@ export function InstallmentDetailPage() {
 
 function PlanCard({ plan }: { plan: InstallmentPlan }) {
   const { pick, cls } = useUiLanguage()
-  const terms = { adv: formatWhole(plan.advance), m: plan.months, x: formatWhole(plan.monthly), d: plan.due_day }
+  const terms = {
+    adv: formatWhole(plan.advance),
+    m: plan.months,
+    x: formatWhole(plan.monthly),
+    d: plan.due_day,
+  }
   return (
     <div className={`space-y-3 p-4 ${plan.overdue_count ? 'rounded-card bg-payable-tint' : 'card'}`}>
       <div className="flex items-start justify-between gap-3">
         <div className="min-w-0">
-          <h2 className={`font-bold ${cls('xl')}`}><bdi>{plan.party_name}</bdi></h2>
+          <h2 className={`font-bold ${cls('xl')}`}>
+            <bdi>{plan.party_name}</bdi>
+          </h2>
           <p className={cls('md')}>
-            <Facts>{plan.item}<span className="number whitespace-nowrap">{plan.invoice_no}</span></Facts>
+            <Facts>
+              {plan.item}
+              <span className="number whitespace-nowrap">{plan.invoice_no}</span>
+            </Facts>
           </p>
         </div>
         <PlanStatus status={plan.status} />
@@ -104,13 +141,28 @@ function Reminder({ id }: { id: string }) {
   return (
     <>
       <WithHelp help="inst.remind">
-        <Button type="button" full variant="secondary" text="inst.remind" icon={<MessageCircle size={20} />} loading={remind.isPending} onClick={() => remind.mutate(prepareChat())} />
+        <Button
+          type="button"
+          full
+          variant="secondary"
+          text="inst.remind"
+          icon={<MessageCircle size={20} />}
+          loading={remind.isPending}
+          onClick={() => remind.mutate(prepareChat())}
+        />
       </WithHelp>
       <ErrorNote error={remind.error} />
       {sent?.status === 'sent' && <Alert kind="success" text="inst.reminded" />}
       {sent?.isOpen && <Alert kind="success" text="inst.remindOpened" />}
       {/* The browser opened no window: the chat is one more tap away. */}
-      {sent?.link && !sent.isOpen && <ButtonLink full variant="ghost" href={sent.link} text={{ en: 'Open WhatsApp', roman: 'WhatsApp kholein', ur: 'واٹس ایپ کھولیں' }} />}
+      {sent?.link && !sent.isOpen && (
+        <ButtonLink
+          full
+          variant="ghost"
+          href={sent.link}
+          text={{ en: 'Open WhatsApp', roman: 'WhatsApp kholein', ur: 'واٹس ایپ کھولیں' }}
+        />
+      )}
     </>
   )
 }

@@ -5,7 +5,16 @@ import type { InstallmentRow } from '../../../contract/trade/installments.ts'
 import { installmentViews } from '../../../contract/trade/values.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
-import { Badge, Facts, ListRow, PageHeader, SearchBox, Tabs, tints, VirtualRows } from '../../foundation/kit/index.ts'
+import {
+  Badge,
+  Facts,
+  ListRow,
+  PageHeader,
+  SearchBox,
+  Tabs,
+  tints,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { fill, keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -16,7 +25,11 @@ export function InstallmentsPage() {
   const view = installmentViews.find((one) => one === address.get('view')) ?? 'active'
   const [search, setSearch] = useState('')
   const q = useSettledText(search)
-  const { data, error, refetch } = useShopQuery(['installments', view, q], `/api/v1/installments${queryString({ view, q })}`, { search: q !== '' })
+  const { data, error, refetch } = useShopQuery(
+    ['installments', view, q],
+    `/api/v1/installments${queryString({ view, q })}`,
+    { search: q !== '' },
+  )
   return (
     <div className="mx-auto max-w-4xl space-y-3">
       <PageHeader title="inst.title" help="inst.page" />
@@ -35,7 +48,10 @@ export function InstallmentsPage() {
 }
 
 export const PlanStatus = ({ status }: Pick<InstallmentRow, 'status'>) => (
-  <Badge text={keyOf('inst.status.', status)} tone={status === 'active' ? 'warn' : status === 'closed' ? 'ok' : 'bad'} />
+  <Badge
+    text={keyOf('inst.status.', status)}
+    tone={status === 'active' ? 'warn' : status === 'closed' ? 'ok' : 'bad'}
+  />
 )
 
 const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
@@ -47,13 +63,22 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
       whole
       icon={<CalendarClock size={20} />}
       iconTone={tints[late ? 'payable' : 'khata']}
-      title={<Facts>{plan.party_name}{plan.item}</Facts>}
+      title={
+        <Facts>
+          {plan.party_name}
+          {plan.item}
+        </Facts>
+      }
       sub={
         <>
           <Facts>
             <span className="number whitespace-nowrap">{plan.invoice_no}</span>
-            <span className="number">{plan.paid_count}/{plan.months}</span>
-            <span className="whitespace-nowrap">{pick('inst.remaining')} <span className="number">{formatWhole(plan.remaining)}</span></span>
+            <span className="number">
+              {plan.paid_count}/{plan.months}
+            </span>
+            <span className="whitespace-nowrap">
+              {pick('inst.remaining')} <span className="number">{formatWhole(plan.remaining)}</span>
+            </span>
           </Facts>
           <span className="block">
             {status !== 'active' || !next_due ? (
@@ -61,7 +86,9 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
             ) : days_late > 0 ? (
               <b className="text-payable">{fill(pick('inst.lateBy'), { n: days_late })}</b>
             ) : (
-              <>{pick('inst.nextDue')} <span className="number">{formatDate(next_due)}</span></>
+              <>
+                {pick('inst.nextDue')} <span className="number">{formatDate(next_due)}</span>
+              </>
             )}
           </span>
         </>
@@ -69,7 +96,9 @@ const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {
       right={
         <span className="flex flex-col items-end">
           <span className="number font-semibold">{formatWhole(plan.next_amount ?? plan.monthly)}</span>
-          {late > 1 && <b className={`text-payable ${cls('sm')}`}>{fill(pick('inst.overdueN'), { n: late })}</b>}
+          {late > 1 && (
+            <b className={`text-payable ${cls('sm')}`}>{fill(pick('inst.overdueN'), { n: late })}</b>
+          )}
         </span>
       }
       onClick={() => navigate(`/installments/${plan.id}`)}

@@ -23,7 +23,9 @@ export function Schedule({ dues }: { dues: InstallmentPlan['schedule'] }) {
             right={
               <>
                 <span className="number font-semibold">{formatWhole(amount)}</span>
-                <span className="min-w-14 text-end"><Badge text={keyOf('inst.st.', status)} tone={dueTones[status]} /></span>
+                <span className="min-w-14 text-end">
+                  <Badge text={keyOf('inst.st.', status)} tone={dueTones[status]} />
+                </span>
               </>
             }
           />
@@ -41,7 +43,9 @@ export function PlanPeople({ plan }: { plan: InstallmentPlan }) {
   const { party_phone: phone, guarantor_name, guarantor_phone, guarantor_cnic, notes } = plan
   const link = 'grid size-11 place-items-center rounded-control text-emerald-deep hover:shade'
   const callLink = (number: string) => (
-    <a href={`tel:${number}`} aria-label={`${pick(call)} ${number}`} className={link}><Phone size={20} /></a>
+    <a href={`tel:${number}`} aria-label={`${pick(call)} ${number}`} className={link}>
+      <Phone size={20} />
+    </a>
   )
   return (
     <Section title="inst.people" help="inst.guarantor">
@@ -54,7 +58,15 @@ export function PlanPeople({ plan }: { plan: InstallmentPlan }) {
             phone && (
               <>
                 {callLink(phone)}
-                <a href={whatsappLink(phone)} target="_blank" rel="noreferrer" aria-label="WhatsApp" className={link}><MessageCircle size={20} /></a>
+                <a
+                  href={whatsappLink(phone)}
+                  target="_blank"
+                  rel="noreferrer"
+                  aria-label="WhatsApp"
+                  className={link}
+                >
+                  <MessageCircle size={20} />
+                </a>
               </>
             )
           }
@@ -62,14 +74,32 @@ export function PlanPeople({ plan }: { plan: InstallmentPlan }) {
         {(guarantor_name || guarantor_phone || guarantor_cnic) && (
           <ListRow
             whole
-            title={<Facts>{guarantor_name}{pick('inst.guarantor')}</Facts>}
-            sub={<span className="number">{[guarantor_phone, guarantor_cnic].filter(Boolean).join(' · ')}</span>}
+            title={
+              <Facts>
+                {guarantor_name}
+                {pick('inst.guarantor')}
+              </Facts>
+            }
+            sub={
+              <span className="number">{[guarantor_phone, guarantor_cnic].filter(Boolean).join(' · ')}</span>
+            }
             right={guarantor_phone && callLink(guarantor_phone)}
           />
         )}
-        {notes && <p className={`px-4 py-3 text-muted ${cls('md')}`}><bdi>{notes}</bdi></p>}
+        {notes && (
+          <p className={`px-4 py-3 text-muted ${cls('md')}`}>
+            <bdi>{notes}</bdi>
+          </p>
+        )}
       </CardList>
-      <Button type="button" full variant="secondary" size="md" text="inst.viewBill" onClick={() => navigate(`/sales/${plan.invoice_id}`)} />
+      <Button
+        type="button"
+        full
+        variant="secondary"
+        size="md"
+        text="inst.viewBill"
+        onClick={() => navigate(`/sales/${plan.invoice_id}`)}
+      />
     </Section>
   )
 }

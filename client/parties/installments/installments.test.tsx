@@ -11,16 +11,29 @@ import { InstallmentsPage } from './InstallmentsPage.tsx'
 
 const plan = aRecord(InstallmentPlan, { id: '1', status: 'active', monthly: 5000, remaining: 20_000 })
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
-const openPlan = () => openScreen(<Routes><Route path="/:id" element={<InstallmentDetailPage />} /></Routes>, 'salesman', '/1')
+const openPlan = () =>
+  openScreen(
+    <Routes>
+      <Route path="/:id" element={<InstallmentDetailPage />} />
+    </Routes>,
+    'salesman',
+    '/1',
+  )
 
-test.each([['overdue', 'overdue'], ['nonsense', 'active']])('the view %s reads the %s plans', async (view, read) => {
+test.each([
+  ['overdue', 'overdue'],
+  ['nonsense', 'active'],
+])('the view %s reads the %s plans', async (view, read) => {
   const requests = serve()
   await openScreen(<InstallmentsPage />, 'owner', `/installments?view=${view}`)
   expect(requests.at(-1)!.query).toEqual({ view: read })
 })
 
 test('an installment is taken from 1 up to what is left, and a salesman cannot cancel', async () => {
-  const requests = serve({ 'GET /installments/:id': plan, 'POST /installments/:id/collect': { payment_no: 'PAY-7' } })
+  const requests = serve({
+    'GET /installments/:id': plan,
+    'POST /installments/:id/collect': { payment_no: 'PAY-7' },
+  })
   await openPlan()
   expect(screen.queryByText('Cancel this plan')).toBeNull()
   await tap(button('Take installment'))
@@ -37,7 +50,10 @@ test('an installment is taken from 1 up to what is left, and a salesman cannot c
 
 test('a reminder asks for its window within the tap, and offers the link where none opens', async () => {
   const link = 'https://wa.me/923001234567?text=x'
-  serve({ 'GET /installments/:id': plan, 'POST /installments/:id/remind': aRecord(NotificationMessage, { status: 'queued', link }) })
+  serve({
+    'GET /installments/:id': plan,
+    'POST /installments/:id/remind': aRecord(NotificationMessage, { status: 'queued', link }),
+  })
   const opening = vi.spyOn(window, 'open').mockReturnValue(null)
   await openPlan()
   fireEvent.click(button('Remind on WhatsApp'))

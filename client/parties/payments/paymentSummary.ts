@@ -6,7 +6,13 @@ import { keyOf, translator } from '../../foundation/text/translator.ts'
 export function paymentSummary(payment: PaymentDetails): string {
   const details =
     payment.method === 'remittance'
-      ? [`${formatNumber(payment.foreign_amount)} ${payment.currency} × ${payment.rate}`, payment.service, payment.sender_name]
+      ? [
+          `${formatNumber(payment.foreign_amount)} ${payment.currency} × ${payment.rate}`,
+          payment.service,
+          payment.sender_name,
+        ]
       : [payment.bank, payment.method === 'cheque' && payment.cheque_date && formatDate(payment.cheque_date)]
-  return [translator.lookup(keyOf('paym.', payment.method)), ...details, payment.reference].filter(Boolean).join(' · ')
+  return [translator.lookup(keyOf('paym.', payment.method)), ...details, payment.reference]
+    .filter(Boolean)
+    .join(' · ')
 }

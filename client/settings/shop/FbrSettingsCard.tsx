@@ -7,18 +7,39 @@ import { type FbrKind, fbrKinds } from '../../../contract/trade/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { Alert, Button, Card, ErrorNote, Form, LoadState, OnOff, SaveButton, SegmentedChoice, Text, TextField, WithHelp } from '../../foundation/kit/index.ts'
+import {
+  Alert,
+  Button,
+  Card,
+  ErrorNote,
+  Form,
+  LoadState,
+  OnOff,
+  SaveButton,
+  SegmentedChoice,
+  Text,
+  TextField,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FbrSubmissions } from './FbrSubmissions.tsx'
 
 /** Digital invoicing with the tax authority. The server does all the talking; the token never comes back from it. */
 export function FbrSettingsCard() {
-  const { data: saved, error, refetch } = useShopQuery(['fbr-settings'], '/api/v1/fbr/settings', { staleTime: 0 })
+  const {
+    data: saved,
+    error,
+    refetch,
+  } = useShopQuery(['fbr-settings'], '/api/v1/fbr/settings', { staleTime: 0 })
   if (!saved && !error) return null
   return (
     <Card title="fbr.title" hint="fbr.hint" help="fbr.what" icon={<Landmark size={22} />}>
-      <Link to="/fbr-guide" data-testid="fbr-guide-open" className="flex items-center gap-3 rounded-control bg-ink px-4 py-3 text-ground">
+      <Link
+        to="/fbr-guide"
+        data-testid="fbr-guide-open"
+        className="flex items-center gap-3 rounded-control bg-ink px-4 py-3 text-ground"
+      >
         <BookOpen size={22} className="shrink-0" />
         <span>
           <Text text="fguide.open" tone="inherit" bold />
@@ -39,7 +60,9 @@ export function FbrSettingsCard() {
   )
 }
 
-type Changes = Partial<Pick<FbrSettings, 'enabled' | 'env'> & Record<'token' | `${FbrKind} ${'sale_type' | 'hs_code'}`, string>>
+type Changes = Partial<
+  Pick<FbrSettings, 'enabled' | 'env'> & Record<'token' | `${FbrKind} ${'sale_type' | 'hs_code'}`, string>
+>
 
 const environments = [
   { value: 'sandbox', text: 'fbr.sandbox' },
@@ -65,8 +88,20 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
     )
   return (
     <Form focus={false} onSubmit={save}>
-      <OnOff text="fbr.enabled" hint="fbr.enabledHint" help="fbr.enabled" value={enabled} onChange={(enabled) => change({ enabled })} />
-      <SegmentedChoice label="fbr.env" help="fbr.env" options={environments} value={env} onChange={(env) => change({ env })} />
+      <OnOff
+        text="fbr.enabled"
+        hint="fbr.enabledHint"
+        help="fbr.enabled"
+        value={enabled}
+        onChange={(enabled) => change({ enabled })}
+      />
+      <SegmentedChoice
+        label="fbr.env"
+        help="fbr.env"
+        options={environments}
+        value={env}
+        onChange={(env) => change({ env })}
+      />
       <TextField
         type="password"
         dir="ltr"
@@ -81,11 +116,30 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
       />
       {fbrKinds.map((kind) => (
         <div key={kind} className="space-y-3 rounded-control border border-line p-3">
-          <TextField dir="ltr" label={keyOf('fbr.kind.', kind)} help="fbr.saleType" maxLength={200} value={kinds[kind].sale_type} onChange={(text) => change({ [`${kind} sale_type`]: text })} />
-          <TextField dir="ltr" inputMode="decimal" label="fbr.hs" help="fbr.hs" maxLength={20} value={kinds[kind].hs_code} onChange={(text) => change({ [`${kind} hs_code`]: text })} />
+          <TextField
+            dir="ltr"
+            label={keyOf('fbr.kind.', kind)}
+            help="fbr.saleType"
+            maxLength={200}
+            value={kinds[kind].sale_type}
+            onChange={(text) => change({ [`${kind} sale_type`]: text })}
+          />
+          <TextField
+            dir="ltr"
+            inputMode="decimal"
+            label="fbr.hs"
+            help="fbr.hs"
+            maxLength={20}
+            value={kinds[kind].hs_code}
+            onChange={(text) => change({ [`${kind} hs_code`]: text })}
+          />
         </div>
       ))}
-      <SaveButton write={write} variant="secondary" text={write.isSuccess && !Object.keys(changes).length ? 'settings.saved' : 'common.save'} />
+      <SaveButton
+        write={write}
+        variant="secondary"
+        text={write.isSuccess && !Object.keys(changes).length ? 'settings.saved' : 'common.save'}
+      />
     </Form>
   )
 }
@@ -97,10 +151,24 @@ function FbrTest({ ready }: { ready: boolean }) {
   return (
     <>
       <WithHelp help="fbr.test">
-        <Button type="button" full variant="ghost" size="md" text="fbr.test" disabled={!ready} loading={test.isPending} onClick={() => test.mutate()} />
+        <Button
+          type="button"
+          full
+          variant="ghost"
+          size="md"
+          text="fbr.test"
+          disabled={!ready}
+          loading={test.isPending}
+          onClick={() => test.mutate()}
+        />
       </WithHelp>
       <ErrorNote error={test.error} />
-      {result && (result.ok ? <Alert kind="success" text="fbr.testOk" /> : <Alert text={{ en: `${pick('fbr.testBad')}: ${result.error}` }} />)}
+      {result &&
+        (result.ok ? (
+          <Alert kind="success" text="fbr.testOk" />
+        ) : (
+          <Alert text={{ en: `${pick('fbr.testBad')}: ${result.error}` }} />
+        ))}
     </>
   )
 }

@@ -10,7 +10,9 @@ export function FbrSubmissions() {
   const { data, error, refetch } = useShopQuery(['fbr-subs'], '/api/v1/fbr/submissions?limit=30', {
     watchWhile: (answer) => Boolean(answer?.counts.pending),
   })
-  const sendOne = useShopMutation('POST', (id: string) => `/api/v1/fbr/submissions/${id}/send`, { body: () => ({}) })
+  const sendOne = useShopMutation('POST', (id: string) => `/api/v1/fbr/submissions/${id}/send`, {
+    body: () => ({}),
+  })
   const sendAll = useShopMutation('POST', () => '/api/v1/fbr/send-pending')
   if (!data) return error && <LoadState error={error} retry={refetch} />
   const { sent, pending, rejected } = data.counts
@@ -18,9 +20,15 @@ export function FbrSubmissions() {
   return (
     <div data-testid="fbr-status" className={`space-y-3 rounded-control bg-ground p-3 ${cls('md')}`}>
       <div className="flex flex-wrap items-center gap-x-4 font-semibold">
-        <span>{pick('fbr.sent')}: {sent}</span>
-        <span>{pick('fbr.waiting')}: {pending}</span>
-        <span className={rejected ? 'text-payable' : ''}>{pick('fbr.rejected')}: {rejected}</span>
+        <span>
+          {pick('fbr.sent')}: {sent}
+        </span>
+        <span>
+          {pick('fbr.waiting')}: {pending}
+        </span>
+        <span className={rejected ? 'text-payable' : ''}>
+          {pick('fbr.rejected')}: {rejected}
+        </span>
         <HelpButton term="fbr.status" size="sm" />
       </div>
       {data.rows
@@ -28,16 +36,38 @@ export function FbrSubmissions() {
         .map(({ id, invoice_no, created_at, status, last_error }) => (
           <div key={id} className="flex items-center gap-3 border-t border-line pt-3">
             <div className="min-w-0 flex-1 break-words">
-              <b dir="ltr" className="number">{invoice_no} · {formatDate(created_at)}</b>
+              <b dir="ltr" className="number">
+                {invoice_no} · {formatDate(created_at)}
+              </b>
               <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
-                <Facts>{pick(status === 'rejected' ? 'fbr.rejected' : 'fbr.waiting')}{last_error}</Facts>
+                <Facts>
+                  {pick(status === 'rejected' ? 'fbr.rejected' : 'fbr.waiting')}
+                  {last_error}
+                </Facts>
               </p>
             </div>
-            <Button type="button" variant="secondary" size="sm" text="fbr.sendAgain" loading={sendOne.isPending} onClick={() => sendOne.mutate(id)} />
+            <Button
+              type="button"
+              variant="secondary"
+              size="sm"
+              text="fbr.sendAgain"
+              loading={sendOne.isPending}
+              onClick={() => sendOne.mutate(id)}
+            />
           </div>
         ))}
       <ErrorNote error={sendOne.error ?? sendAll.error} />
-      {pending > 0 && <Button type="button" full variant="secondary" size="md" text="fbr.sendNow" loading={sendAll.isPending} onClick={() => sendAll.mutate({})} />}
+      {pending > 0 && (
+        <Button
+          type="button"
+          full
+          variant="secondary"
+          size="md"
+          text="fbr.sendNow"
+          loading={sendAll.isPending}
+          onClick={() => sendAll.mutate({})}
+        />
+      )}
     </div>
   )
 }

@@ -10,7 +10,13 @@ const goods = { sale_type: 'Goods', hs_code: '' }
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
 
 test('what is typed survives a refresh, the rest follows it, and a saved token is never shown again', async () => {
-  let saved: FbrSettings = { enabled: false, env: 'sandbox', token_set: false, ntn: '1', kinds: { phone: goods, device: goods, item: goods } }
+  let saved: FbrSettings = {
+    enabled: false,
+    env: 'sandbox',
+    token_set: false,
+    ntn: '1',
+    kinds: { phone: goods, device: goods, item: goods },
+  }
   const requests = serve({
     'GET /fbr/settings': () => saved,
     'PUT /fbr/settings': () => {
@@ -26,7 +32,10 @@ test('what is typed survives a refresh, the rest follows it, and a saved token i
   await screen.findByRole('button', { name: 'Production (live)', pressed: true })
   expect(button('Test with FBR (sandbox)').disabled).toBe(true)
   await tap(button('Save'))
-  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({ env: 'production', token: 'secret' })
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
+    env: 'production',
+    token: 'secret',
+  })
   await screen.findByRole('button', { name: 'Saved' })
   expect([token.value, button('Test with FBR (sandbox)').disabled]).toEqual(['', false])
 })

@@ -4,11 +4,36 @@ import { useParams } from 'react-router'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate, formatWhole, withCurrency } from '../../foundation/format/index.ts'
-import { Alert, CardList, Facts, KeyValueRow, ListRow, LoadingRows, SegmentedChoice, Text, type Tone, tints } from '../../foundation/kit/index.ts'
-import { fill, keyOf, languageNames, nameOf, switchLanguage, uiLanguages, useLanguage } from '../../foundation/text/translator.ts'
+import {
+  Alert,
+  CardList,
+  Facts,
+  KeyValueRow,
+  ListRow,
+  LoadingRows,
+  SegmentedChoice,
+  Text,
+  type Tone,
+  tints,
+} from '../../foundation/kit/index.ts'
+import {
+  fill,
+  keyOf,
+  languageNames,
+  nameOf,
+  switchLanguage,
+  uiLanguages,
+  useLanguage,
+} from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-const stateTones: Record<PublicBill['state'], Tone> = { paid: 'ok', partial: 'khata', unpaid: 'khata', void: 'payable', returned: 'return' }
+const stateTones: Record<PublicBill['state'], Tone> = {
+  paid: 'ok',
+  partial: 'khata',
+  unpaid: 'khata',
+  void: 'payable',
+  returned: 'return',
+}
 
 /** Where a bill's QR code leads: for the customer, without a sign-in. Nothing of it is kept on the device. */
 export function BillCheckPage() {
@@ -32,8 +57,18 @@ export function BillCheckPage() {
   }, [token])
   return (
     <main className="mx-auto max-w-md space-y-4 p-4">
-      <SegmentedChoice options={uiLanguages.map((value) => ({ value, text: { en: languageNames[value] } }))} value={language} onChange={switchLanguage} />
-      {bill === 'gone' ? <Alert text="billcheck.gone" /> : bill ? <CheckedBill bill={bill} /> : <LoadingRows />}
+      <SegmentedChoice
+        options={uiLanguages.map((value) => ({ value, text: { en: languageNames[value] } }))}
+        value={language}
+        onChange={switchLanguage}
+      />
+      {bill === 'gone' ? (
+        <Alert text="billcheck.gone" />
+      ) : bill ? (
+        <CheckedBill bill={bill} />
+      ) : (
+        <LoadingRows />
+      )}
     </main>
   )
 }
@@ -50,7 +85,9 @@ function speakLikeShop(locale: string) {
 
 const rupees = (amount: number) => withCurrency(formatWhole(amount))
 const Written = ({ children, large = false }: { children: ReactNode; large?: boolean }) => (
-  <span dir="ltr" className={`number ${large ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>{children}</span>
+  <span dir="ltr" className={`number ${large ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
+    {children}
+  </span>
 )
 
 function CheckedBill({ bill }: { bill: PublicBill }) {
@@ -97,10 +134,15 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         {returned > 0 && <KeyValueRow k="billcheck.returned" v={<Written>−{rupees(returned)}</Written>} />}
         <KeyValueRow k="billcheck.paid" v={<Written>{rupees(bill.paid)}</Written>} />
         {due > 0 && <KeyValueRow k="billcheck.due" v={<Written large>{rupees(due)}</Written>} />}
-        {bill.fbr_invoice_no && <KeyValueRow k="billcheck.fbr" v={<Written>{bill.fbr_invoice_no}</Written>} />}
+        {bill.fbr_invoice_no && (
+          <KeyValueRow k="billcheck.fbr" v={<Written>{bill.fbr_invoice_no}</Written>} />
+        )}
       </div>
       {shop.phone && (
-        <a href={`tel:${shop.phone}`} className={`card flex min-h-14 items-center justify-center gap-2 px-4 font-semibold hover:shade ${cls('lg')}`}>
+        <a
+          href={`tel:${shop.phone}`}
+          className={`card flex min-h-14 items-center justify-center gap-2 px-4 font-semibold hover:shade ${cls('lg')}`}
+        >
           <Phone size={20} />
           {pick('billcheck.call')} <Written>{shop.phone}</Written>
         </a>

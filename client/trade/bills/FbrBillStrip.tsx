@@ -15,7 +15,10 @@ export function FbrBillStrip({ saleId }: { saleId: string }) {
   if (status === 'sent')
     return (
       <Notice tone="ok" help="fbr.billSent" testid="fbr-strip">
-        {pick('fbr.billSent')} <b dir="ltr" className="number break-all">{fbr_invoice_no}</b>
+        {pick('fbr.billSent')}{' '}
+        <b dir="ltr" className="number break-all">
+          {fbr_invoice_no}
+        </b>
       </Notice>
     )
   const isRejected = status === 'rejected'
@@ -24,9 +27,20 @@ export function FbrBillStrip({ saleId }: { saleId: string }) {
       <div className="flex flex-wrap items-center justify-between gap-2">
         <span className="min-w-48 flex-1 break-words">
           {pick(isRejected ? 'fbr.billRejected' : 'fbr.billWaiting')}
-          {isRejected && last_error && <>: <bdi>{last_error}</bdi></>}
+          {isRejected && last_error && (
+            <>
+              : <bdi>{last_error}</bdi>
+            </>
+          )}
         </span>
-        <Button type="button" variant="secondary" size="sm" text="fbr.sendAgain" loading={send.isPending} onClick={() => send.mutate({})} />
+        <Button
+          type="button"
+          variant="secondary"
+          size="sm"
+          text="fbr.sendAgain"
+          loading={send.isPending}
+          onClick={() => send.mutate({})}
+        />
       </div>
       <ErrorNote error={send.error} />
     </Notice>

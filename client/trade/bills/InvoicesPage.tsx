@@ -5,13 +5,33 @@ import type { InvoiceRow } from '../../../contract/reports/invoices.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatMoney } from '../../foundation/format/index.ts'
-import { Badge, type BadgeTone, ChoiceChips, Column, Columns, Facts, Figure, Figures, ListRow, MoneyAmount, PageHeader, SearchBox, Text, type Tone, tints, VirtualRows } from '../../foundation/kit/index.ts'
+import {
+  Badge,
+  type BadgeTone,
+  ChoiceChips,
+  Column,
+  Columns,
+  Facts,
+  Figure,
+  Figures,
+  ListRow,
+  MoneyAmount,
+  PageHeader,
+  SearchBox,
+  Text,
+  type Tone,
+  tints,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
 import { PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-const invoiceKinds: Record<InvoiceRow['kind'], { icon: LucideIcon; tone: Tone; opens: (row: InvoiceRow) => string }> = {
+const invoiceKinds: Record<
+  InvoiceRow['kind'],
+  { icon: LucideIcon; tone: Tone; opens: (row: InvoiceRow) => string }
+> = {
   sale: { icon: ShoppingCart, tone: 'sell', opens: ({ id }) => `/sales/${id}` },
   purchase: { icon: PackagePlus, tone: 'buy', opens: ({ id }) => `/purchases/${id}` },
   sale_return: { icon: Undo2, tone: 'return', opens: ({ ref_id }) => `/sales/${ref_id}` },
@@ -19,7 +39,13 @@ const invoiceKinds: Record<InvoiceRow['kind'], { icon: LucideIcon; tone: Tone; o
   repair: { icon: Wrench, tone: 'repair', opens: ({ id }) => `/repairs/${id}` },
 }
 
-const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = { due: 'warn', paid: 'ok', open: 'ink', returned: 'muted', void: 'muted' }
+const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = {
+  due: 'warn',
+  paid: 'ok',
+  open: 'ink',
+  returned: 'muted',
+  void: 'muted',
+}
 
 const kinds = ['sale', 'purchase', 'return', 'repair']
 const chips = (prefix: string, values: string[]) => [
@@ -47,7 +73,9 @@ export function InvoicesPage() {
     state,
     limit: 200,
   })
-  const { data, error, refetch } = useShopQuery(['invoices', query], `/api/v1/invoices${query}`, { search: q !== '' })
+  const { data, error, refetch } = useShopQuery(['invoices', query], `/api/v1/invoices${query}`, {
+    search: q !== '',
+  })
   const rows = kind === 'return' ? data?.rows.filter((row) => row.kind.endsWith('_return')) : data?.rows
   return (
     <div className="mx-auto max-w-6xl space-y-3">
@@ -56,19 +84,42 @@ export function InvoicesPage() {
       <SearchBox value={search} onChange={setSearch} placeholder="inv.search" scan help="invoices.search" />
       <Columns split="narrow-wide">
         <Column stays>
-          {search.trim() ? <Text text="inv.allDates" tone="muted" bold /> : <PeriodPicker value={period} onChange={setPeriod} />}
+          {search.trim() ? (
+            <Text text="inv.allDates" tone="muted" bold />
+          ) : (
+            <PeriodPicker value={period} onChange={setPeriod} />
+          )}
           <ChoiceChips
             label="inv.type"
             help="invoices.kind"
-            options={chips('inv.kinds.', kinds.filter((one) => seesPurchases || one !== 'purchase'))}
+            options={chips(
+              'inv.kinds.',
+              kinds.filter((one) => seesPurchases || one !== 'purchase'),
+            )}
             value={kind}
             onChange={setKind}
           />
-          <ChoiceChips label="inv.stateLabel" help="invoices.state" options={chips('inv.state.', Object.keys(invoiceStateTones))} value={state} onChange={setState} />
+          <ChoiceChips
+            label="inv.stateLabel"
+            help="invoices.state"
+            options={chips('inv.state.', Object.keys(invoiceStateTones))}
+            value={state}
+            onChange={setState}
+          />
           {data && data.to_get + data.to_give > 0 && (
             <Figures columns={2}>
-              <Figure label="inv.toGet" help="invoices.toGet" tone="receivable" value={formatMoney(data.to_get)} />
-              <Figure label="inv.toGive" help="invoices.toGive" tone="payable" value={formatMoney(data.to_give)} />
+              <Figure
+                label="inv.toGet"
+                help="invoices.toGet"
+                tone="receivable"
+                value={formatMoney(data.to_get)}
+              />
+              <Figure
+                label="inv.toGive"
+                help="invoices.toGive"
+                tone="payable"
+                value={formatMoney(data.to_give)}
+              />
             </Figures>
           )}
         </Column>

@@ -9,10 +9,30 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
   return (
     <div className="space-y-2">
       <DocLanguageToggle />
-      <Button type="button" full autoFocus={autoFocus} text="sale.printThermal" icon={<Printer size={20} />} onClick={() => print('thermal')} />
-      <Button type="button" full variant="secondary" size="md" text="sale.printA4" icon={<FileText size={20} />} onClick={() => print('a4')} />
+      <Button
+        type="button"
+        full
+        autoFocus={autoFocus}
+        text="sale.printThermal"
+        icon={<Printer size={20} />}
+        onClick={() => print('thermal')}
+      />
+      <Button
+        type="button"
+        full
+        variant="secondary"
+        size="md"
+        text="sale.printA4"
+        icon={<FileText size={20} />}
+        onClick={() => print('a4')}
+      />
       <ErrorNote error={printing.error} />
-      <SharePdfPanel path={`/api/v1/sales/${id}/receipt?format=a4`} name={`invoice-${no}`} title={no} picker={false} />
+      <SharePdfPanel
+        path={`/api/v1/sales/${id}/receipt?format=a4`}
+        name={`invoice-${no}`}
+        title={no}
+        picker={false}
+      />
     </div>
   )
 }

@@ -6,14 +6,23 @@ import { useSaleQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { Button, Column, Columns, KeyValueRow, LoadState, Notice, PageHeader, WithHelp } from '../../foundation/kit/index.ts'
+import {
+  Button,
+  Column,
+  Columns,
+  KeyValueRow,
+  LoadState,
+  Notice,
+  PageHeader,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { paymentSummary } from '../../parties/payments/paymentSummary.ts'
 import { FbrBillStrip } from './FbrBillStrip.tsx'
 import { PrintBill } from './PrintBill.tsx'
 import { SaleLines, SaleSums } from './SaleLines.tsx'
-import { SaleStatusBadge } from './SaleStatusBadge.tsx'
 import { ChangeCustomerSheet, DeleteSaleSheet, QuickReturnSheet } from './SaleSheets.tsx'
+import { SaleStatusBadge } from './SaleStatusBadge.tsx'
 
 type Sheet = 'customer' | 'return' | 'delete'
 
@@ -46,25 +55,48 @@ function SaleBill({ sale }: { sale: Sale }) {
       )}
       <Columns split="wide-narrow">
         <Column>
-          <CustomerCard sale={sale} onChange={mayCorrect && status !== 'void' ? () => setSheet('customer') : undefined} />
+          <CustomerCard
+            sale={sale}
+            onChange={mayCorrect && status !== 'void' ? () => setSheet('customer') : undefined}
+          />
           <SaleLines lines={sale.lines} />
           <SaleSums sale={sale} />
         </Column>
         <Column stays>
           <PrintBill id={id} no={no} />
           <div className="space-y-2">
-            {isLive && sale.party_id && <Button {...action} text="sale.return" icon={<Undo2 size={20} />} onClick={() => setSheet('return')} />}
+            {isLive && sale.party_id && (
+              <Button
+                {...action}
+                text="sale.return"
+                icon={<Undo2 size={20} />}
+                onClick={() => setSheet('return')}
+              />
+            )}
             {isLive && mayCorrect && !exchange_id && (
               <>
                 <WithHelp help="sedit.button">
-                  <Button {...action} text="sedit.button" icon={<Pencil size={20} className="shrink-0" />} onClick={() => navigate(`/sale/new?replace=${id}`)} />
+                  <Button
+                    {...action}
+                    text="sedit.button"
+                    icon={<Pencil size={20} className="shrink-0" />}
+                    onClick={() => navigate(`/sale/new?replace=${id}`)}
+                  />
                 </WithHelp>
                 <WithHelp help="void">
-                  <Button {...action} variant="danger" text="common.void" icon={<Trash2 size={20} />} onClick={() => setSheet('delete')} />
+                  <Button
+                    {...action}
+                    variant="danger"
+                    text="common.void"
+                    icon={<Trash2 size={20} />}
+                    onClick={() => setSheet('delete')}
+                  />
                 </WithHelp>
               </>
             )}
-            {isLive && mayCorrect && exchange_id && <BillActions kind="exchange" id={exchange_id} no={no} label="del.deleteExchange" />}
+            {isLive && mayCorrect && exchange_id && (
+              <BillActions kind="exchange" id={exchange_id} no={no} label="del.deleteExchange" />
+            )}
           </div>
         </Column>
       </Columns>
@@ -84,19 +116,47 @@ function CustomerCard({ sale, onChange }: { sale: Sale; onChange?: (() => void) 
       <KeyValueRow
         k="sale.steps.customer"
         help="sale.customer"
-        v={party_id ? <Link to={`/parties/${party_id}`} className={`text-base ${link}`}>{sale.party_name}</Link> : pick('sale.cashCustomer')}
+        v={
+          party_id ? (
+            <Link to={`/parties/${party_id}`} className={`text-base ${link}`}>
+              {sale.party_name}
+            </Link>
+          ) : (
+            pick('sale.cashCustomer')
+          )
+        }
       />
       {onChange && (
         <div className="ms-auto w-fit">
           <WithHelp help="sale.fixCustomer">
-            <Button type="button" size="sm" className="min-h-11!" variant={party_id ? 'secondary' : 'primary'} text={party_id ? 'sale.fix.button' : 'sale.fix.buttonWalkIn'} onClick={onChange} />
+            <Button
+              type="button"
+              size="sm"
+              className="min-h-11!"
+              variant={party_id ? 'secondary' : 'primary'}
+              text={party_id ? 'sale.fix.button' : 'sale.fix.buttonWalkIn'}
+              onClick={onChange}
+            />
           </WithHelp>
         </div>
       )}
-      <KeyValueRow k="common.date" help="common.date" v={<span className="number">{formatDate(sale.date)}</span>} />
+      <KeyValueRow
+        k="common.date"
+        help="common.date"
+        v={<span className="number">{formatDate(sale.date)}</span>}
+      />
       {sale.created_by_name && <KeyValueRow k="counter.soldBy" help="sale.soldBy" v={sale.created_by_name} />}
       {payment && <KeyValueRow k="counter.howPaid" help="common.method" v={paymentSummary(payment)} />}
-      {plan && <KeyValueRow k="inst.title" v={<Link to={`/installments/${plan}`} className={link}>{pick('inst.schedule')}</Link>} />}
+      {plan && (
+        <KeyValueRow
+          k="inst.title"
+          v={
+            <Link to={`/installments/${plan}`} className={link}>
+              {pick('inst.schedule')}
+            </Link>
+          }
+        />
+      )}
     </div>
   )
 }

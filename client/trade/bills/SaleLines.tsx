@@ -6,7 +6,8 @@ import { keyOf, translator } from '../../foundation/text/translator.ts'
 
 export const lineName = (line: SaleLine) => line.device_label ?? line.description ?? ''
 
-const inUrdu = (kinds: string[]) => kinds.map((kind) => translator.lookup(keyOf('stock.acc.', kind), 'ur')).join('، ')
+const inUrdu = (kinds: string[]) =>
+  kinds.map((kind) => translator.lookup(keyOf('stock.acc.', kind), 'ur')).join('، ')
 
 export function SaleLines({ lines }: { lines: SaleLine[] }) {
   const navigate = useNavigate()
@@ -26,7 +27,12 @@ export function SaleLines({ lines }: { lines: SaleLine[] }) {
                 {line.imei1 && <span className="number">{line.imei1}</span>}
                 {qty > 1 && <span className="number">× {qty}</span>}
                 {given.length > 0 && <Badge tone="ok" text={{ en: given.join(', '), ur: inUrdu(given) }} />}
-                {owed.length > 0 && <Badge tone="warn" text={{ en: `pending: ${owed.join(', ')}`, ur: `باقی: ${inUrdu(owed)}` }} />}
+                {owed.length > 0 && (
+                  <Badge
+                    tone="warn"
+                    text={{ en: `pending: ${owed.join(', ')}`, ur: `باقی: ${inUrdu(owed)}` }}
+                  />
+                )}
                 {days > 0 && <Badge text={{ en: `${days}d warranty`, ur: `${days} دن وارنٹی` }} />}
               </span>
             }
@@ -34,7 +40,9 @@ export function SaleLines({ lines }: { lines: SaleLine[] }) {
               <span className="flex flex-col items-end">
                 <MoneyAmount value={line.line_total} tone="ink" />
                 {profit !== null && (
-                  <span className={`number text-xs font-semibold ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
+                  <span
+                    className={`number text-xs font-semibold ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}
+                  >
                     {profit < 0 ? '−' : '+'}
                     {formatMoney(Math.abs(profit))}
                   </span>
@@ -57,11 +65,19 @@ export function SaleSums({ sale }: { sale: Sale }) {
       <KeyValueRow k="common.total" help="sale.subtotal" v={amount(sale.subtotal)} />
       {discount > 0 && <KeyValueRow k="common.discount" help="common.discount" v={amount(-discount)} />}
       {tax > 0 && <KeyValueRow k="settings.tax" help="common.tax" v={amount(tax)} />}
-      <KeyValueRow k="common.total" help="sale.total" v={<MoneyAmount value={sale.total} tone="ink" size="lg" />} />
+      <KeyValueRow
+        k="common.total"
+        help="sale.total"
+        v={<MoneyAmount value={sale.total} tone="ink" size="lg" />}
+      />
       <KeyValueRow k="common.paid" help="sale.paidSoFar" v={amount(sale.paid)} />
       {returned > 0 && <KeyValueRow k="sale.return" help="sale.returnedTotal" v={amount(-returned)} />}
       <div className="mt-1 border-t border-line pt-1">
-        <KeyValueRow k="common.due" help="common.remaining" v={<MoneyAmount value={sale.balance_due} size={sale.balance_due ? 'lg' : 'md'} />} />
+        <KeyValueRow
+          k="common.due"
+          help="common.remaining"
+          v={<MoneyAmount value={sale.balance_due} size={sale.balance_due ? 'lg' : 'md'} />}
+        />
         {profit !== null && <KeyValueRow k="dashboard.profit" help="sale.billProfit" v={amount(profit)} />}
       </div>
     </div>

@@ -7,7 +7,18 @@ import { newUuid } from '../../foundation/connection/keys.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { blockerText, DeleteBlockers, DeleteWarning } from '../../foundation/corrections/index.ts'
-import { BottomSheet, Checkbox, Form, MoneyAmount, Notice, SaveButton, SegmentedChoice, Text, TextField, toggled } from '../../foundation/kit/index.ts'
+import {
+  BottomSheet,
+  Checkbox,
+  Form,
+  MoneyAmount,
+  Notice,
+  SaveButton,
+  SegmentedChoice,
+  Text,
+  TextField,
+  toggled,
+} from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { lineName } from './SaleLines.tsx'
 
@@ -21,15 +32,27 @@ export function ChangeCustomerSheet({ sale, onClose }: Props) {
   const [typed, setTyped] = useState('')
   const change = useShopMutation('POST', () => `/api/v1/sales/${sale.id}/customer`)
   const reason = typed.trim()
-  const details = change.error instanceof ApiError ? (change.error.details as { blockers?: DeleteBlocker[] }) : null
+  const details =
+    change.error instanceof ApiError ? (change.error.details as { blockers?: DeleteBlocker[] }) : null
   return (
     <BottomSheet open onClose={onClose} title="sale.fix.title">
       <div className="space-y-4">
         <Text text={sale.party_id ? 'sale.fix.hint' : 'sale.fix.hintWalkIn'} tone="muted" />
         <PartyPicker label="sale.fix.new" kind="customer" value={party} onChange={setParty} />
-        <Form focus={false} onSubmit={() => party && change.mutate({ party_id: party.id, reason }, { onSuccess: onClose })}>
-          <TextField label="common.reason" help="sale.fixReason" maxLength={200} value={typed} onChange={setTyped} />
-          {details?.blockers?.map(blockerText).map((text) => <Notice key={text}>{text}</Notice>)}
+        <Form
+          focus={false}
+          onSubmit={() => party && change.mutate({ party_id: party.id, reason }, { onSuccess: onClose })}
+        >
+          <TextField
+            label="common.reason"
+            help="sale.fixReason"
+            maxLength={200}
+            value={typed}
+            onChange={setTyped}
+          />
+          {details?.blockers?.map(blockerText).map((text) => (
+            <Notice key={text}>{text}</Notice>
+          ))}
           <SaveButton write={change} disabled={!party || party.id === sale.party_id || reason.length < 2} />
         </Form>
       </div>
@@ -74,8 +97,20 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
             </div>
           ))}
         </div>
-        <SegmentedChoice label="sale.settlement" help="sale.settlement" options={settlements} value={settlement} onChange={setSettlement} />
-        <TextField label="common.reason" help="sale.returnReason" maxLength={300} value={reason} onChange={setReason} />
+        <SegmentedChoice
+          label="sale.settlement"
+          help="sale.settlement"
+          options={settlements}
+          value={settlement}
+          onChange={setSettlement}
+        />
+        <TextField
+          label="common.reason"
+          help="sale.returnReason"
+          maxLength={300}
+          value={reason}
+          onChange={setReason}
+        />
         <SaveButton write={takeBack} text="common.confirm" disabled={!ticked.length} />
       </Form>
     </BottomSheet>
@@ -90,8 +125,20 @@ export function DeleteSaleSheet({ sale: { id }, onClose }: Props) {
       <Form onSubmit={() => remove.mutate({ reason }, { onSuccess: onClose })}>
         <DeleteBlockers kind="sale" id={id} open onGo={onClose} />
         <DeleteWarning kind="sale" />
-        <TextField label="common.reason" help="void" autoFocus maxLength={300} value={reason} onChange={setReason} />
-        <SaveButton write={remove} variant="danger" text="common.confirm" disabled={reason.trim().length < 3} />
+        <TextField
+          label="common.reason"
+          help="void"
+          autoFocus
+          maxLength={300}
+          value={reason}
+          onChange={setReason}
+        />
+        <SaveButton
+          write={remove}
+          variant="danger"
+          text="common.confirm"
+          disabled={reason.trim().length < 3}
+        />
       </Form>
     </BottomSheet>
   )

@@ -7,7 +7,15 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions } from '../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { Facts, ListRow, MoneyAmount, PageHeader, SquareButton, Tabs, VirtualRows } from '../../foundation/kit/index.ts'
+import {
+  Facts,
+  ListRow,
+  MoneyAmount,
+  PageHeader,
+  SquareButton,
+  Tabs,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SaleStatusBadge } from './SaleStatusBadge.tsx'
@@ -28,13 +36,21 @@ export function SalesPage() {
         right={
           <>
             <ExportButtons path="/api/v1/exports/sales" name="sales" />
-            <SquareButton icon={<Plus size={20} />} text="sale.title" tone="bg-emerald text-white" onClick={() => navigate('/sale/new')} />
+            <SquareButton
+              icon={<Plus size={20} />}
+              text="sale.title"
+              tone="bg-emerald text-white"
+              onClick={() => navigate('/sale/new')}
+            />
           </>
         }
       />
       <Tabs
         help="sale.statusFilter"
-        options={states.map((value) => ({ value, text: value === 'all' ? 'common.all' : keyOf('sale.status.', value) }))}
+        options={states.map((value) => ({
+          value,
+          text: value === 'all' ? 'common.all' : keyOf('sale.status.', value),
+        }))}
         value={state}
         onChange={setState}
       />

@@ -14,8 +14,12 @@ import { InvoicesPage } from './InvoicesPage.tsx'
 import { SaleDetailPage } from './SaleDetailPage.tsx'
 
 const ids = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()] as const
-const lines = [aRecord(SaleLine, { id: ids[1], description: 'Cable' }), aRecord(SaleLine, { id: ids[2], returned_at: '2026-01-01T00:00:00.000Z' })]
-const aBill = (more: Partial<Sale> = {}) => aRecord(Sale, { id: ids[0], status: 'paid', party_id: 'ali', party_name: 'Ali', lines, ...more })
+const lines = [
+  aRecord(SaleLine, { id: ids[1], description: 'Cable' }),
+  aRecord(SaleLine, { id: ids[2], returned_at: '2026-01-01T00:00:00.000Z' }),
+]
+const aBill = (more: Partial<Sale> = {}) =>
+  aRecord(Sale, { id: ids[0], status: 'paid', party_id: 'ali', party_name: 'Ali', lines, ...more })
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
 const open = (address: string, role: Role = 'owner') =>
   openScreen(
@@ -27,7 +31,14 @@ const open = (address: string, role: Role = 'owner') =>
     address,
   )
 
-const [change, name, back, edit, remove, exchange] = ['Change customer', 'Put on a customer', 'Return items', 'Edit this bill', 'Delete this bill', 'Delete this exchange']
+const [change, name, back, edit, remove, exchange] = [
+  'Change customer',
+  'Put on a customer',
+  'Return items',
+  'Edit this bill',
+  'Delete this bill',
+  'Delete this exchange',
+]
 test.each<[string, Role, Partial<Sale>, unknown[]]>([
   ['a live bill', 'owner', {}, [change, back, edit, remove]],
   ['a live bill', 'salesman', {}, [back]],
@@ -39,10 +50,15 @@ test.each<[string, Role, Partial<Sale>, unknown[]]>([
   serve({ 'GET /sales/:id': aBill(more) })
   await open('/sales/1', role)
   const shown = screen.getAllByRole('button').map((one) => one.textContent)
-  expect([change, name, back, edit, remove, exchange].filter((text) => shown.some((one) => one.startsWith(text)))).toEqual(offered)
+  expect(
+    [change, name, back, edit, remove, exchange].filter((text) => shown.some((one) => one.startsWith(text))),
+  ).toEqual(offered)
 })
 
-test.each([['owner', 1], ['salesman', 0]] as const)('asked to delete, the %s gets %i sheets', async (role, sheets) => {
+test.each([
+  ['owner', 1],
+  ['salesman', 0],
+] as const)('asked to delete, the %s gets %i sheets', async (role, sheets) => {
   serve({ 'GET /sales/:id': aBill() })
   await open('/sales/1?delete=1', role)
   expect(screen.queryAllByRole('dialog')).toHaveLength(sheets)
@@ -77,9 +93,19 @@ test('a bill that FBR turned down tells why, and its number once it is sent agai
 })
 
 test('all bills opened for returns show only those, and a return opens its bill', async () => {
-  const rows = [aRecord(InvoiceRow, { id: '1', kind: 'sale', party_name: 'Ali' }), aRecord(InvoiceRow, { id: '2', kind: 'sale_return', ref_id: '1' })]
+  const rows = [
+    aRecord(InvoiceRow, { id: '1', kind: 'sale', party_name: 'Ali' }),
+    aRecord(InvoiceRow, { id: '2', kind: 'sale_return', ref_id: '1' }),
+  ]
   const requests = serve({ 'GET /invoices': { rows, to_get: 0, to_give: 0 } })
-  await openScreen(<><InvoicesPage /><Address /></>, 'salesman', '/invoices?kind=return&from=2025-01-01&to=2025-01-31')
+  await openScreen(
+    <>
+      <InvoicesPage />
+      <Address />
+    </>,
+    'salesman',
+    '/invoices?kind=return&from=2025-01-01&to=2025-01-31',
+  )
   expect(requests.at(-1)!.path).toBe('/api/v1/invoices?date_from=2025-01-01&date_to=2025-01-31&limit=200')
   expect([screen.queryByText('Ali'), screen.queryByText('Purchases')]).toEqual([null, null])
   await tap(screen.getByText('Walk-in customer'))
@@ -89,7 +115,9 @@ test('all bills opened for returns show only those, and a return opens its bill'
 test('the public check asks as nobody, and keeps a language that the visitor chose', async () => {
   localStorage.setItem('locale', 'en')
   const shop = { name: 'Hall Road', name_ur: null, city: null, phone: null, locale: 'ur' }
-  const requests = serve({ 'GET /public/bill/:token': aRecord(PublicBill, { shop, subtotal: 900, total: 900, paid: 900 }) })
+  const requests = serve({
+    'GET /public/bill/:token': aRecord(PublicBill, { shop, subtotal: 900, total: 900, paid: 900 }),
+  })
   await open('/b/token')
   expect((await screen.findByTestId('bill-sums')).textContent).toBe('SubtotalRs. 900TotalRs. 900PaidRs. 900')
   expect(JSON.stringify(requests[0]!.headers)).not.toMatch(/authorization|shop/i)

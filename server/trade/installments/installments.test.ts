@@ -9,14 +9,40 @@ import { countDueInstallments } from './plans.ts'
 
 test.each([
   { rule: 'is late from its first due', settled: 0, left: 280, dues: 'late today due', next: 100, late: 1 },
-  { rule: 'counts a part-paid due as late', settled: 40, left: 240, dues: 'partial today due', next: 60, late: 1 },
+  {
+    rule: 'counts a part-paid due as late',
+    settled: 40,
+    left: 240,
+    dues: 'partial today due',
+    next: 60,
+    late: 1,
+  },
   { rule: 'fills its dues in order', settled: 230, left: 50, dues: 'paid paid partial', next: 50, late: 0 },
-  { rule: 'gets shorter when goods come back', settled: 100, left: 30, dues: 'paid today', next: 30, late: 0 },
-  { rule: 'has nothing late once cancelled', status: 'cancelled' as const, settled: 0, left: 280, dues: 'due due due', next: null, late: 0 },
+  {
+    rule: 'gets shorter when goods come back',
+    settled: 100,
+    left: 30,
+    dues: 'paid today',
+    next: 30,
+    late: 0,
+  },
+  {
+    rule: 'has nothing late once cancelled',
+    status: 'cancelled' as const,
+    settled: 0,
+    left: 280,
+    dues: 'due due due',
+    next: null,
+    late: 0,
+  },
 ])('a plan $rule', ({ status = 'active' as const, settled, left, dues, next, late }) => {
   const terms = { rest_paisa: 280, months: 3, monthly_paisa: 100, due_day: 10, first_due: '2026-01-10' }
   const plan = standingOf({ ...terms, status, settled_paisa: settled, remaining_paisa: left }, '2026-02-10')
-  expect([plan.dues.map((due) => due.status).join(' '), plan.next_paisa, plan.overdue_count]).toEqual([dues, next, late])
+  expect([plan.dues.map((due) => due.status).join(' '), plan.next_paisa, plan.overdue_count]).toEqual([
+    dues,
+    next,
+    late,
+  ])
 })
 
 async function sellOnPlan() {
@@ -38,10 +64,18 @@ async function sellOnPlan() {
 
 test('an installment pays its own bill once, and a deleted payment opens the due again', async () => {
   const { shop, owner, path, plan, count } = await sellOnPlan()
-  expect((await plan()).schedule.map((due: { amount: number }) => due.amount)).toEqual([8334, 8334, 8334, 8334, 8334, 8330])
+  expect((await plan()).schedule.map((due: { amount: number }) => due.amount)).toEqual([
+    8334, 8334, 8334, 8334, 8334, 8330,
+  ])
   const key = { 'idempotency-key': randomUUID() }
   for (const _ of [1, 2]) await saved(owner.post(`${path}/collect`, { amount: 10_000 }, key))
-  expect(await plan()).toMatchObject({ total: 60_000, paid: 20_000, remaining: 40_000, paid_count: 1, next_amount: 6668 })
+  expect(await plan()).toMatchObject({
+    total: 60_000,
+    paid: 20_000,
+    remaining: 40_000,
+    paid_count: 1,
+    next_amount: 6668,
+  })
   expect((await owner.post(`${path}/collect`, { amount: 40_001 })).code).toBe('above_plan')
 
   const [payment] = (await owner.get('/payments')).body
@@ -57,7 +91,8 @@ test('a due plan is listed, counted, printed and reminded of, until it is cancel
   const queries = ['view=today', 'view=overdue', 'q=kashif', 'q=0300', `q=${sale.no}`, 'q=nobody']
   expect(await Promise.all(queries.map(count))).toEqual([1, 0, 1, 1, 1, 0])
   const { database } = await testApp()
-  const counted = (days: number) => database.snapshot((tx) => countDueInstallments(tx, shop.id, addDays(sale.date, days)))
+  const counted = (days: number) =>
+    database.snapshot((tx) => countDueInstallments(tx, shop.id, addDays(sale.date, days)))
   expect(await counted(0)).toEqual({ installments_due_today: 1, installments_overdue: 0 })
   expect(await counted(1)).toEqual({ installments_due_today: 0, installments_overdue: 1 })
   expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toMatch(/8,330.*Kashif/s)

@@ -14,7 +14,9 @@ import { isRunning, listPlans, readPlan, type StandingPlan } from './plans.ts'
 /** A plan after its sale. The money stays ordinary udhaar on the bill: the plan only says when it is due. */
 export const installments = subject((on) => {
   on.get('/installments', { who: shopStaff }, listInstallments)
-  on.get('/installments/:id', { who: shopStaff }, async (tx, asker, { id }) => toPlan(await readPlan(tx, asker, id)))
+  on.get('/installments/:id', { who: shopStaff }, async (tx, asker, { id }) =>
+    toPlan(await readPlan(tx, asker, id)),
+  )
   on.post('/installments/:id/collect', { who: shopStaff, once: true }, collect)
   on.post('/installments/:id/remind', { who: shopStaff, quiet: true }, remind)
   on.post('/installments/:id/cancel', { who: ownerOrManager, once: true }, cancel)
@@ -26,13 +28,23 @@ async function listInstallments(tx: Transaction, asker: Asker, { view, q }: Requ
   const search = q
     ? sql`and (${partyMatches(q)} or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0)`
     : noSql
-  const plans = await listPlans(tx, asker, sql`${view === 'closed' ? sql`not` : noSql} ${isRunning} ${search}`)
+  const plans = await listPlans(
+    tx,
+    asker,
+    sql`${view === 'closed' ? sql`not` : noSql} ${isRunning} ${search}`,
+  )
   const fits = (plan: StandingPlan) =>
-    view === 'overdue' ? plan.overdue_count > 0 : view !== 'today' || (plan.next_due !== null && plan.next_due <= asker.day)
+    view === 'overdue'
+      ? plan.overdue_count > 0
+      : view !== 'today' || (plan.next_due !== null && plan.next_due <= asker.day)
   return plans.filter(fits).map(toRow)
 }
 
-async function collect(tx: Transaction, asker: Asker, { id, amount, payment }: RequestTo<'POST /installments/:id/collect'>) {
+async function collect(
+  tx: Transaction,
+  asker: Asker,
+  { id, amount, payment }: RequestTo<'POST /installments/:id/collect'>,
+) {
   const plan = await readRunningPlan(tx, asker, id)
   const amount_paisa = toPaisa(amount)
   if (amount_paisa > plan.remaining_paisa)
@@ -55,17 +67,31 @@ async function remind(tx: Transaction, asker: Asker, { id }: { id: string }) {
   const { words, money } = await readVoice(tx, asker.shop)
   const say = plan.overdue_count ? words.lateInstallment : words.installment
   const due = say(money(plan.late_paisa || plan.next_paisa!), dayText(plan.next_due!))
-  const body = words.plan(plan.party_name, `${plan.item}, ${plan.invoice_no}`, due, money(plan.remaining_paisa))
+  const body = words.plan(
+    plan.party_name,
+    `${plan.item}, ${plan.invoice_no}`,
+    due,
+    money(plan.remaining_paisa),
+  )
   return writeMessage(tx, asker.shop, { topic, about: id, recipient: plan.party_phone, body })
 }
 
-async function cancel(tx: Transaction, asker: Asker, { id, reason }: RequestTo<'POST /installments/:id/cancel'>) {
+async function cancel(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: RequestTo<'POST /installments/:id/cancel'>,
+) {
   const plan = await readRunningPlan(tx, asker, id)
   await tx.run(sql`
     update installment_plan set cancelled_at = ${asker.at}, cancelled_by = ${asker.user.id}, cancel_reason = ${reason}
     where shop_id = ${asker.shop} and id = ${id}`)
   await dropMessages(tx, asker.shop, topic, id)
-  await logActivity(tx, asker, { action: 'void', entity: 'installment_plan', ref: plan.invoice_no, amount_paisa: plan.remaining_paisa })
+  await logActivity(tx, asker, {
+    action: 'void',
+    entity: 'installment_plan',
+    ref: plan.invoice_no,
+    amount_paisa: plan.remaining_paisa,
+  })
 }
 
 async function readRunningPlan(tx: Transaction, asker: Asker, id: string) {
@@ -95,6 +121,10 @@ function toPlan(plan: StandingPlan): InstallmentPlan {
     total: toRupees(paid + (plan.status === 'void' ? plan.rest_paisa : plan.remaining_paisa)),
     paid: toRupees(paid),
     advance: toRupees(plan.advance_paisa),
-    schedule: plan.dues.map(({ amount_paisa, paid_paisa, ...due }) => ({ ...due, amount: toRupees(amount_paisa), paid: toRupees(paid_paisa) })),
+    schedule: plan.dues.map(({ amount_paisa, paid_paisa, ...due }) => ({
+      ...due,
+      amount: toRupees(amount_paisa),
+      paid: toRupees(paid_paisa),
+    })),
   }
 }

@@ -1,35 +1,68 @@
 import { expect, test } from 'vitest'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
-import { addParty, buy, enterItem, enterPhone, phoneLine, piecesOf, readLedger, saved, sell, unitAt } from '../../testing/goods.ts'
+import {
+  addParty,
+  buy,
+  enterItem,
+  enterPhone,
+  phoneLine,
+  piecesOf,
+  readLedger,
+  saved,
+  sell,
+  unitAt,
+} from '../../testing/goods.ts'
 import { knock, startShop, type TestUser, testApp } from '../../testing/shop.ts'
 
 const cable = { description: 'Cable <b>', qty: 2, unit_price: 500 }
-const wordsOf = (page: string) => page.replace(/<style>.*<\/style>/s, '').replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' ')
-const printed = async (user: TestUser, id: string, query = '') => wordsOf(await saved(user.get(`/sales/${id}/receipt?${query}`)))
+const wordsOf = (page: string) =>
+  page
+    .replace(/<style>.*<\/style>/s, '')
+    .replace(/<[^>]*>/g, ' ')
+    .replace(/\s+/g, ' ')
+const printed = async (user: TestUser, id: string, query = '') =>
+  wordsOf(await saved(user.get(`/sales/${id}/receipt?${query}`)))
 
-test.each(['thermal', 'a4'])('a bill on %s tells the goods, the tax by rate and the money, and no cost', async (format) => {
-  const { owner } = await startShop()
-  const phone = await enterPhone(owner, { faults: ['speaker'] })
-  const item = await enterItem(owner, { tax_rate: 5 })
-  const { id } = await sell(owner, {
-    party_id: (await addParty(owner)).id,
-    devices: [{ ...unitAt(phone, 50_000), warranty_days: 7, accessories_given: ['box'], accessories_pending: [{ kind: 'charger', promised_at: '2099-01-31' }] }],
-    misc: [piecesOf(item, 1, 1000), cable],
-    tax_rate: 18,
-    paid: 20_000,
-    cash_tendered: 25_000,
-    due_date: '2099-02-01',
-  })
-  const page = await printed(owner, id, `format=${format}`)
-  for (const words of [
-    `IMEI ${phone.imei1}`, 'Warranty 7 days', 'Given with it: box', 'charger ( 31-01-2099 )', 'Sold as faulty', 'Cable &lt;b&gt;',
-    'Total without tax Rs. 52,000 Sales tax 18% Rs. 9,180 Sales tax 5% Rs. 50 Total Rs. 61,230',
-    'Sixty-one thousand two hundred thirty rupees only', 'Change Rs. 5,000', 'Left to pay Rs. 41,230 Promised by 01-02-2099',
-  ])
-    expect(page).toContain(words)
-  expect(page).not.toContain('40,000')
-})
+test.each(['thermal', 'a4'])(
+  'a bill on %s tells the goods, the tax by rate and the money, and no cost',
+  async (format) => {
+    const { owner } = await startShop()
+    const phone = await enterPhone(owner, { faults: ['speaker'] })
+    const item = await enterItem(owner, { tax_rate: 5 })
+    const { id } = await sell(owner, {
+      party_id: (await addParty(owner)).id,
+      devices: [
+        {
+          ...unitAt(phone, 50_000),
+          warranty_days: 7,
+          accessories_given: ['box'],
+          accessories_pending: [{ kind: 'charger', promised_at: '2099-01-31' }],
+        },
+      ],
+      misc: [piecesOf(item, 1, 1000), cable],
+      tax_rate: 18,
+      paid: 20_000,
+      cash_tendered: 25_000,
+      due_date: '2099-02-01',
+    })
+    const page = await printed(owner, id, `format=${format}`)
+    for (const words of [
+      `IMEI ${phone.imei1}`,
+      'Warranty 7 days',
+      'Given with it: box',
+      'charger ( 31-01-2099 )',
+      'Sold as faulty',
+      'Cable &lt;b&gt;',
+      'Total without tax Rs. 52,000 Sales tax 18% Rs. 9,180 Sales tax 5% Rs. 50 Total Rs. 61,230',
+      'Sixty-one thousand two hundred thirty rupees only',
+      'Change Rs. 5,000',
+      'Left to pay Rs. 41,230 Promised by 01-02-2099',
+    ])
+      expect(page).toContain(words)
+    expect(page).not.toContain('40,000')
+  },
+)
 
 test('a deleted bill says so, on paper and in the export, and claims no money', async () => {
   const shop = await startShop()
@@ -48,13 +81,25 @@ test('a deleted bill says so, on paper and in the export, and claims no money', 
 test('the public check shows the bill without its customer or a whole IMEI, and slows a flood', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner)
-  const { id } = await sell(owner, { party_id: (await addParty(owner, 'Usman')).id, devices: [unitAt(phone, 45_000)], paid: 5000 })
+  const { id } = await sell(owner, {
+    party_id: (await addParty(owner, 'Usman')).id,
+    devices: [unitAt(phone, 45_000)],
+    paid: 5000,
+  })
   const { database } = await testApp()
-  const { token } = await database.snapshot((tx) => tx.one<{ token: string }>(sql`select public_token as token from sale where id = ${id}`))
-  const check = (asked: string, address?: string) => knock(`/public/bill/${asked}`, undefined, { method: 'GET', address })
+  const { token } = await database.snapshot((tx) =>
+    tx.one<{ token: string }>(sql`select public_token as token from sale where id = ${id}`),
+  )
+  const check = (asked: string, address?: string) =>
+    knock(`/public/bill/${asked}`, undefined, { method: 'GET', address })
 
   const { body } = await check(token)
-  expect(body).toMatchObject({ state: 'partial', paid: 5000, due: 40_000, lines: [{ imei_last4: phone.imei1.slice(-4) }] })
+  expect(body).toMatchObject({
+    state: 'partial',
+    paid: 5000,
+    due: 40_000,
+    lines: [{ imei_last4: phone.imei1.slice(-4) }],
+  })
   expect(JSON.stringify(body)).not.toMatch(new RegExp(`Usman|${phone.imei1}`))
   for (const wrong of [id, '%00']) expect((await check(wrong)).status).toBe(404)
   for (let i = 0; i < 120; i++) await check('guess', '10.0.0.9')
@@ -64,34 +109,52 @@ test('the public check shows the bill without its customer or a whole IMEI, and 
 test.each([
   { was: 'Ali', paid: 5000 },
   { was: 'Walk-in', paid: 45_000 },
-])('a bill of $was moves to the right khata without cash, and is still deleted cleanly', async ({ was, paid }) => {
-  const { id: shop, owner } = await startShop()
-  const [ali, usman, phone] = [await addParty(owner), await addParty(owner, 'Usman'), await enterPhone(owner)]
-  const empty = await readLedger(shop)
-  const { id } = await sell(owner, { party_id: was === 'Ali' ? ali.id : null, devices: [unitAt(phone, 45_000)], paid })
-  const sold = await readLedger(shop)
-  const change = () => owner.post(`/sales/${id}/customer`, { party_id: usman.id, reason: 'ok' })
-  const balances = () => Promise.all([ali, usman].map(async ({ id }) => (await owner.get(`/parties/${id}`)).body.balance))
+])(
+  'a bill of $was moves to the right khata without cash, and is still deleted cleanly',
+  async ({ was, paid }) => {
+    const { id: shop, owner } = await startShop()
+    const [ali, usman, phone] = [
+      await addParty(owner),
+      await addParty(owner, 'Usman'),
+      await enterPhone(owner),
+    ]
+    const empty = await readLedger(shop)
+    const { id } = await sell(owner, {
+      party_id: was === 'Ali' ? ali.id : null,
+      devices: [unitAt(phone, 45_000)],
+      paid,
+    })
+    const sold = await readLedger(shop)
+    const change = () => owner.post(`/sales/${id}/customer`, { party_id: usman.id, reason: 'ok' })
+    const balances = () =>
+      Promise.all([ali, usman].map(async ({ id }) => (await owner.get(`/parties/${id}`)).body.balance))
 
-  await saved(change())
-  expect(await balances()).toEqual([0, 45_000 - paid])
-  expect(await readLedger(shop)).toEqual(sold)
-  expect(JSON.stringify((await owner.get(`/devices/${phone.id}/history`)).body)).toContain(`"from":"${was}"`)
-  expect((await change()).code).toBe('same_customer')
-  await checkBooks(shop)
+    await saved(change())
+    expect(await balances()).toEqual([0, 45_000 - paid])
+    expect(await readLedger(shop)).toEqual(sold)
+    expect(JSON.stringify((await owner.get(`/devices/${phone.id}/history`)).body)).toContain(
+      `"from":"${was}"`,
+    )
+    expect((await change()).code).toBe('same_customer')
+    await checkBooks(shop)
 
-  await saved(owner.post(`/sales/${id}/void`, { reason: 'twice' }))
-  expect([await balances(), await readLedger(shop)]).toEqual([[0, 0], empty])
-  await checkBooks(shop)
-})
+    await saved(owner.post(`/sales/${id}/void`, { reason: 'twice' }))
+    expect([await balances(), await readLedger(shop)]).toEqual([[0, 0], empty])
+    await checkBooks(shop)
+  },
+)
 
 test('the customer stays while a later payment stands, and for a salesman', async () => {
   const shop = await startShop()
   const [ali, usman] = [await addParty(shop.owner), await addParty(shop.owner, 'Usman')]
   const { id } = await sell(shop.owner, { party_id: ali.id, misc: [cable], paid: 0 })
   await saved(shop.owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 100 }))
-  const change = async (user: TestUser) => (await user.post(`/sales/${id}/customer`, { party_id: usman.id, reason: 'ok' })).code
-  expect([await change(shop.owner), await change(await shop.hire('salesman'))]).toEqual(['blocked', 'forbidden'])
+  const change = async (user: TestUser) =>
+    (await user.post(`/sales/${id}/customer`, { party_id: usman.id, reason: 'ok' })).code
+  expect([await change(shop.owner), await change(await shop.hire('salesman'))]).toEqual([
+    'blocked',
+    'forbidden',
+  ])
 })
 
 test('all bills: kinds, states and searches, sums beyond the limit, and no purchase for a salesman', async () => {
@@ -99,7 +162,11 @@ test('all bills: kinds, states and searches, sums beyond the limit, and no purch
   const { owner } = shop
   const ali = await addParty(owner, 'Ali', { phone: '03001234567' })
   const [line] = (await buy(owner, { devices: [await phoneLine()] })).lines
-  const sale = await sell(owner, { party_id: ali.id, devices: [unitAt({ id: line!.device_id! }, 45_000)], paid: 5000 })
+  const sale = await sell(owner, {
+    party_id: ali.id,
+    devices: [unitAt({ id: line!.device_id! }, 45_000)],
+    paid: 5000,
+  })
   const small = await sell(owner, { misc: [cable] })
   const { database } = await testApp()
   await database.transaction(async (tx) => {
@@ -130,6 +197,12 @@ test('all bills: kinds, states and searches, sums beyond the limit, and no purch
     const { rows } = await saved<{ rows: { kind: string }[] }>(user.get(`/invoices?${query}`))
     expect(rows.map(({ kind }) => kind).sort(), query).toEqual(kinds)
   }
-  expect((await owner.get('/invoices?limit=1')).body).toMatchObject({ rows: [{}], to_get: 40_000, to_give: 40_000 })
-  expect((await owner.get('/invoices?q=ret-1')).body.rows).toMatchObject([{ ref_no: small.no, items: '2 × Cable <b>' }])
+  expect((await owner.get('/invoices?limit=1')).body).toMatchObject({
+    rows: [{}],
+    to_get: 40_000,
+    to_give: 40_000,
+  })
+  expect((await owner.get('/invoices?q=ret-1')).body.rows).toMatchObject([
+    { ref_no: small.no, items: '2 × Cable <b>' },
+  ])
 })

@@ -14,15 +14,29 @@ export const publicBills = subject((on) => {
 
 // Generous: a mobile network gives a whole bazaar one address.
 function slowFloods(database: Database, { browser }: Visitor) {
-  return countAttempt(database, [{ of: `bill checks from ${browser.ip}`, free: 120, hours: 1, longestWait: 5 }])
+  return countAttempt(database, [
+    { of: `bill checks from ${browser.ip}`, free: 120, hours: 1, longestWait: 5 },
+  ])
 }
 
-const states = { paid: 'paid', partially_paid: 'partial', open: 'unpaid', void: 'void', returned: 'returned' } as const
+const states = {
+  paid: 'paid',
+  partially_paid: 'partial',
+  open: 'unpaid',
+  void: 'void',
+  returned: 'returned',
+} as const
 
-async function readPublicBill(tx: Transaction, _: Visitor, { token }: { token: string }): Promise<PublicBill> {
+async function readPublicBill(
+  tx: Transaction,
+  _: Visitor,
+  { token }: { token: string },
+): Promise<PublicBill> {
   const sale =
     /^[\w-]+$/.test(token) &&
-    (await tx.find<{ shop_id: string; id: string }>(sql`select shop_id, id from sale where public_token = ${token}`))
+    (await tx.find<{ shop_id: string; id: string }>(
+      sql`select shop_id, id from sale where public_token = ${token}`,
+    ))
   if (!sale) throw new Refusal('not_found')
   const { name, name_ur, city, phone, default_locale: locale } = await readShopSettings(tx, sale.shop_id)
   const bill = await readIssuedBill(tx, sale.shop_id, sale.id)

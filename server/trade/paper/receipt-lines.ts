@@ -15,9 +15,11 @@ export function writeLines(paper: Paper, { lines, day }: IssuedBill): Html {
   const isRoll = paper.format === 'thermal'
 
   const writeLine = (line: IssuedLine) => {
-    const goods = html`<b class="${line.is_returned && 'gone'}"><bdi>${line.label}</bdi></b>${listRemarks(paper, line, day).map(
-      (remark) => remark && html`<small>${remark}</small>`,
-    )}`
+    const goods = html`<b class="${line.is_returned && 'gone'}"><bdi>${line.label}</bdi></b>${listRemarks(
+      paper,
+      line,
+      day,
+    ).map((remark) => remark && html`<small>${remark}</small>`)}`
     const sums = html`<td class="end">${line.qty}</td><td class="end">${amount(line.unit_price_paisa)}</td><td class="end"><b>${amount(line.qty * line.unit_price_paisa)}</b></td>`
     return isRoll
       ? html`<tr class="above"><td class="long" colspan="4">${goods}</td></tr><tr><td></td>${sums}</tr>\n`
@@ -36,16 +38,20 @@ function listRemarks({ say, lang }: Paper, line: IssuedLine, soldOn: Day) {
   const strong = (words: Words) => html`<b>${say(words)}</b>`
   const until = ltr(dayText(addDays(soldOn, days)))
   const owed = pending.map(
-    ({ kind, promised_at: by }, at) => html`${at > 0 && comma}${say(boxItems[kind])}${by && html` (${ltr(dayText(by))})`}`,
+    ({ kind, promised_at: by }, at) =>
+      html`${at > 0 && comma}${say(boxItems[kind])}${by && html` (${ltr(dayText(by))})`}`,
   )
   return [
     unit && ltr(`${/^\d{15}$/.test(unit.imei1) ? 'IMEI' : 'S/N'} ${unit.imei1}`),
     unit?.imei2 && ltr(`IMEI 2 ${unit.imei2}`),
-    days > 0 && (lang === 'ur' ? html`${days} دن وارنٹی، ${until} تک` : html`Warranty ${days} days, until ${until}`),
-    given.length > 0 && `${say({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => say(boxItems[kind])).join(comma)}`,
+    days > 0 &&
+      (lang === 'ur' ? html`${days} دن وارنٹی، ${until} تک` : html`Warranty ${days} days, until ${until}`),
+    given.length > 0 &&
+      `${say({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => say(boxItems[kind])).join(comma)}`,
     owed.length > 0 && html`${say({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owed}`,
     line.is_faulty && strong({ en: 'Sold as faulty', ur: 'خراب حالت میں بیچا گیا' }),
-    lock && strong({ en: `Sold as locked${locks[lock] ?? ''}`, ur: `لاک حالت میں بیچا گیا${locks[lock] ?? ''}` }),
+    lock &&
+      strong({ en: `Sold as locked${locks[lock] ?? ''}`, ur: `لاک حالت میں بیچا گیا${locks[lock] ?? ''}` }),
     line.is_returned && strong({ en: 'Returned', ur: 'واپس ہو گیا' }),
   ]
 }

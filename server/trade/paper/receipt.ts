@@ -5,7 +5,17 @@ import { column, figure, table } from '../../core/documents/content.ts'
 import { html, ltr } from '../../core/documents/html.ts'
 import { printPage } from '../../core/documents/page.ts'
 import { bothNames, type Paper, takePaper } from '../../core/documents/paper.ts'
-import { facts, heading, lineTable, paragraph, person, result, signatures, stamp, totals } from '../../core/documents/pieces.ts'
+import {
+  facts,
+  heading,
+  lineTable,
+  paragraph,
+  person,
+  result,
+  signatures,
+  stamp,
+  totals,
+} from '../../core/documents/pieces.ts'
 import type { Environment } from '../../core/environment.ts'
 import { shopStaff, subject } from '../../core/http/requests.ts'
 import { describeWay, methods } from '../../money/receipt.ts'
@@ -21,7 +31,9 @@ export const saleReceipts = ({ PUBLIC_URL }: Environment) =>
       const bill = await readIssuedBill(tx, asker.shop, id)
       const plan = bill.plan_id ? await readPlan(tx, asker, bill.plan_id) : null
       return printPage(paper, {
-        title: bill.tax_paisa ? { en: 'Sales tax invoice', ur: 'سیلز ٹیکس انوائس' } : { en: 'Invoice', ur: 'سیل بل' },
+        title: bill.tax_paisa
+          ? { en: 'Sales tax invoice', ur: 'سیلز ٹیکس انوائس' }
+          : { en: 'Invoice', ur: 'سیل بل' },
         subtitle: bill.no,
         body: writeBill(paper, bill, plan),
         forCustomer: true,
@@ -40,7 +52,12 @@ function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
   const way = bill.at_counter_paisa ? methods[bill.payment?.method ?? 'cash'] : null
   const pieces = [
     isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
-    person(paper, customer ? { name: bothNames(customer.name, customer.name_ur), details: [customer.phone] } : { name: walkIn }),
+    person(
+      paper,
+      customer
+        ? { name: bothNames(customer.name, customer.name_ur), details: [customer.phone] }
+        : { name: walkIn },
+    ),
     facts(paper, [
       figure('moment', 'Date', 'تاریخ', bill.at),
       figure('text', 'Sold by', 'سیلز مین', bill.sold_by),
@@ -67,7 +84,9 @@ function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
 
 function writeTotals(paper: Paper, bill: IssuedBill) {
   const { lines, discount_paisa: discount, tax_paisa: tax, total_paisa: total } = bill
-  const rates = [...new Set(lines.filter((line) => line.tax_paisa).map((line) => line.tax_rate))].sort((a, b) => b - a)
+  const rates = [...new Set(lines.filter((line) => line.tax_paisa).map((line) => line.tax_rate))].sort(
+    (a, b) => b - a,
+  )
   const { tax_enabled, phones_tax_at_import } = paper.settings
   const hasUntaxedPhone =
     (bill.tax_rate > 0 || (tax_enabled && phones_tax_at_import)) &&
@@ -78,14 +97,23 @@ function writeTotals(paper: Paper, bill: IssuedBill) {
       (lines.every((line) => line.tax_inclusive || !line.tax_paisa)
         ? { en: 'Prices include sales tax.', ur: 'قیمتوں میں سیلز ٹیکس شامل ہے۔' }
         : { en: 'Some prices include sales tax.', ur: 'کچھ قیمتوں میں سیلز ٹیکس شامل ہے۔' }),
-    hasUntaxedPhone && { en: 'Sales tax on phones was paid at import.', ur: 'موبائل فون پر سیلز ٹیکس درآمد کے وقت ادا ہو چکا ہے۔' },
+    hasUntaxedPhone && {
+      en: 'Sales tax on phones was paid at import.',
+      ur: 'موبائل فون پر سیلز ٹیکس درآمد کے وقت ادا ہو چکا ہے۔',
+    },
   ]
   const sums = totals(paper, [
-    (discount > 0 || bill.subtotal_paisa !== total - tax) && figure('money', 'Subtotal', 'میزان', bill.subtotal_paisa),
+    (discount > 0 || bill.subtotal_paisa !== total - tax) &&
+      figure('money', 'Subtotal', 'میزان', bill.subtotal_paisa),
     discount > 0 && figure('money', 'Discount', 'رعایت', -discount),
     tax > 0 && figure('money', 'Total without tax', 'ٹیکس کے بغیر کل', total - tax),
     ...rates.map((rate) =>
-      figure('money', `Sales tax ${rate}%`, `سیلز ٹیکس ${rate} فیصد`, sumOf(lines, (line) => (line.tax_rate === rate ? line.tax_paisa : 0))),
+      figure(
+        'money',
+        `Sales tax ${rate}%`,
+        `سیلز ٹیکس ${rate} فیصد`,
+        sumOf(lines, (line) => (line.tax_rate === rate ? line.tax_paisa : 0)),
+      ),
     ),
     figure('money', 'Total', 'کل رقم', total, { strong: true }),
   ])
@@ -114,7 +142,8 @@ function writeMoney(paper: Paper, bill: IssuedBill) {
 
 function sayState(paper: Paper, { status, due_paisa, plan_id }: IssuedBill) {
   if (status === 'void') return { en: 'This bill no longer counts.', ur: 'یہ بل منسوخ ہو چکا ہے۔' }
-  if (status === 'returned') return { en: 'Everything on this bill was returned.', ur: 'اس بل کا سارا مال واپس ہو چکا ہے۔' }
+  if (status === 'returned')
+    return { en: 'Everything on this bill was returned.', ur: 'اس بل کا سارا مال واپس ہو چکا ہے۔' }
   if (!due_paisa) return { en: 'Paid in full. Thank you!', ur: 'پوری رقم ادا ہو گئی۔ شکریہ!' }
   const due = paper.money(due_paisa)
   return plan_id
@@ -145,7 +174,9 @@ function writePlan(paper: Paper, plan: StandingPlan) {
 
 function writeAuthority(paper: Paper, { fbr, status }: IssuedBill) {
   if (!fbr || (!fbr.no && status === 'void')) return null
-  if (!fbr.no) return html`<div class="seal">${paragraph(paper, { en: 'FBR: waiting to be sent', ur: 'ایف بی آر: بھیجنا باقی ہے' })}</div>`
-  const test = fbr.is_test && html`<p>${paper.say({ en: 'Test only (sandbox)', ur: 'صرف آزمائشی (سینڈ باکس)' })}</p>`
+  if (!fbr.no)
+    return html`<div class="seal">${paragraph(paper, { en: 'FBR: waiting to be sent', ur: 'ایف بی آر: بھیجنا باقی ہے' })}</div>`
+  const test =
+    fbr.is_test && html`<p>${paper.say({ en: 'Test only (sandbox)', ur: 'صرف آزمائشی (سینڈ باکس)' })}</p>`
   return html`<div class="seal"><p><b>FBR Digital Invoicing System</b></p><p>${ltr(fbr.no)}</p>${test}${qrCode(fbr.no)}</div>`
 }

@@ -46,7 +46,10 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
   const sum = (name: Sum) => sumOf(live, (bill) => bill[name])
   // A deleted bill keeps its line but no amounts: whoever adds up a column in a workbook gets the right sum.
   const money = (en: string, ur: string, name: Sum, secret = false) =>
-    column('money', en, ur, (bill: Row) => (bill.status === 'void' ? null : bill[name]), { total: 'sum', secret })
+    column('money', en, ur, (bill: Row) => (bill.status === 'void' ? null : bill[name]), {
+      total: 'sum',
+      secret,
+    })
   const [sold, due] = [paper.money(sum('total')), paper.money(sum('due'))]
   return exportReport(paper, {
     file: 'sales',
@@ -64,7 +67,9 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
         [
           column('code', 'No.', 'نمبر', (bill) => bill.no),
           column('day', 'Date', 'تاریخ', (bill) => bill.day),
-          column('text', 'Customer', 'گاہک', (bill) => (bill.name ? bothNames(bill.name, bill.name_ur) : walkIn)),
+          column('text', 'Customer', 'گاہک', (bill) =>
+            bill.name ? bothNames(bill.name, bill.name_ur) : walkIn,
+          ),
           column('text', 'Goods', 'مال', (bill) => bill.goods),
           column('text', 'Status', 'حالت', (bill) => statuses[bill.status]),
           money('Total', 'کل', 'total'),
@@ -77,6 +82,9 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
         { look: (bill) => bill.status === 'void' && 'gone' },
       ),
     ],
-    result: { en: `The shop sold for ${sold}, and ${due} of it is still to get.`, ur: `${sold} کی سیل ہوئی، جس میں سے ${due} ابھی لینے ہیں۔` },
+    result: {
+      en: `The shop sold for ${sold}, and ${due} of it is still to get.`,
+      ur: `${sold} کی سیل ہوئی، جس میں سے ${due} ابھی لینے ہیں۔`,
+    },
   })
 }

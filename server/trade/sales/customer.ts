@@ -16,7 +16,11 @@ export const saleCustomer = subject((on) => {
   on.post('/sales/:id/customer', { who: ownerOrManager, once: true }, changeCustomer)
 })
 
-async function changeCustomer(tx: Transaction, asker: Asker, { id, party_id, reason }: RequestTo<'POST /sales/:id/customer'>) {
+async function changeCustomer(
+  tx: Transaction,
+  asker: Asker,
+  { id, party_id, reason }: RequestTo<'POST /sales/:id/customer'>,
+) {
   const { shop } = asker
   const sale = await readLiveBill(tx, shop, 'sale', id)
   const right = await readKhata(tx, shop, party_id)
@@ -34,10 +38,12 @@ async function changeCustomer(tx: Transaction, asker: Asker, { id, party_id, rea
     debit({ party, movement: 'udhaar_given' }, sign * sale.total_paisa),
     credit({ party, movement: 'udhaar_given' }, sign * paid),
   ]
-  await post(tx, asker, { type: 'invoice', document, day, party: right.id, memo: `Moved from ${from} to ${right.name}` }, [
-    ...(wrong ? onKhata(wrong.id, -1) : []),
-    ...onKhata(right.id, 1),
-  ])
+  await post(
+    tx,
+    asker,
+    { type: 'invoice', document, day, party: right.id, memo: `Moved from ${from} to ${right.name}` },
+    [...(wrong ? onKhata(wrong.id, -1) : []), ...onKhata(right.id, 1)],
+  )
   if (wrong) await moveDebt(tx, asker, id, right.id)
   else await openDebt(tx, asker, { type: 'invoice', document, party: right.id, day, amount_paisa: 0 })
 
@@ -53,5 +59,10 @@ async function changeCustomer(tx: Transaction, asker: Asker, { id, party_id, rea
       data: { field: 'customer', from, to: right.name, reason },
     })),
   )
-  await logActivity(tx, asker, { action: 'update', entity: 'invoice', ref: sale.no, amount_paisa: sale.total_paisa })
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'invoice',
+    ref: sale.no,
+    amount_paisa: sale.total_paisa,
+  })
 }

@@ -28,11 +28,17 @@ const notSetUp: Setup = {
   enabled: false,
   env: 'sandbox',
   sealed_token: null,
-  kinds: { phone: { sale_type: mobilePhones, hs_code: '8517.1300' }, device: standardRate, item: standardRate },
+  kinds: {
+    phone: { sale_type: mobilePhones, hs_code: '8517.1300' },
+    device: standardRate,
+    item: standardRate,
+  },
 }
 
 export const readSetup = async (tx: Transaction, shop: string) =>
-  (await tx.find<Setup>(sql`select enabled, env, kinds, sealed_token from fbr_setting where shop_id = ${shop}`)) ?? notSetUp
+  (await tx.find<Setup>(
+    sql`select enabled, env, kinds, sealed_token from fbr_setting where shop_id = ${shop}`,
+  )) ?? notSetUp
 
 export const reasons = {
   bad_token: {
@@ -91,7 +97,8 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
   await database.transaction((tx) => tx.run(sql`update fbr_submission set left_at = now() where ${itsRow}`))
   const address = `${FBR_URL}/postinvoicedata${setup.env === 'sandbox' ? '_sb' : ''}`
   const outcome = await askAuthority(address, token, toInvoice(bill, settings, setup), job.signal)
-  if (outcome.is === 'accepted') return outcome.number ? note('sent', '', outcome.number) : note('rejected', say('unclear'))
+  if (outcome.is === 'accepted')
+    return outcome.number ? note('sent', '', outcome.number) : note('rejected', say('unclear'))
   if (outcome.is === 'refused') return note('rejected', outcome.reason)
   if (outcome.is !== 'unreachable' || job.isLastTry) return note('rejected', say(outcome.is))
   await note('pending', say('unreachable'))

@@ -17,8 +17,15 @@ const number = '7000007DI1747119701593'
 const valid = { statusCode: '00', status: 'Valid', error: '' }
 const invalid = { statusCode: '01', status: 'Invalid', errorCode: '0052', error: `Bad HS code for ${token}` }
 type Reply = (answer: ServerResponse) => unknown
-const says = (whole: object, item: object | null): Reply => (answer) =>
-  answer.end(JSON.stringify({ invoiceNumber: number, validationResponse: { ...whole, invoiceStatuses: item && [{ itemSNo: '1', ...item }] } }))
+const says =
+  (whole: object, item: object | null): Reply =>
+  (answer) =>
+    answer.end(
+      JSON.stringify({
+        invoiceNumber: number,
+        validationResponse: { ...whole, invoiceStatuses: item && [{ itemSNo: '1', ...item }] },
+      }),
+    )
 const accepts = says(valid, valid)
 const inAnHour = () => new Date(Date.now() + 3_600_000)
 
@@ -26,15 +33,26 @@ const inAnHour = () => new Date(Date.now() + 3_600_000)
 async function startFiling(reply: Reply = accepts) {
   const received: { url?: string; authorization?: string; bill: unknown }[] = []
   const authority = createServer(async (request, answer) => {
-    received.push({ url: request.url, authorization: request.headers.authorization, bill: await json(request) })
+    received.push({
+      url: request.url,
+      authorization: request.headers.authorization,
+      bill: await json(request),
+    })
     standIn.reply(answer)
   })
-  const standIn = { reply, stop: () => once(authority.close(), 'close'), start: (at: number) => once(authority.listen(at, '127.0.0.1'), 'listening') }
+  const standIn = {
+    reply,
+    stop: () => once(authority.close(), 'close'),
+    start: (at: number) => once(authority.listen(at, '127.0.0.1'), 'listening'),
+  }
   await standIn.start(0)
   const { port } = authority.address() as AddressInfo
   const { database } = await testApp()
   const DATA_DIR = await mkdtemp(join(tmpdir(), 'veltora-fbr-'))
-  const app = await buildApp(database, readEnvironment({ DATA_DIR, FBR_URL: `http://127.0.0.1:${port}/di/`, CHECK_ANSWERS: 'yes' }))
+  const app = await buildApp(
+    database,
+    readEnvironment({ DATA_DIR, FBR_URL: `http://127.0.0.1:${port}/di/`, CHECK_ANSWERS: 'yes' }),
+  )
   onTestFinished(async () => {
     authority.close()
     await app.close()
@@ -42,7 +60,8 @@ async function startFiling(reply: Reply = accepts) {
   })
   const shop = await startShop()
   const { owner } = shop
-  const ask = (path: string, body?: object, method?: 'GET' | 'PUT') => knock(`/fbr${path}`, body, { app, method, token: owner.token, shop: shop.id })
+  const ask = (path: string, body?: object, method?: 'GET' | 'PUT') =>
+    knock(`/fbr${path}`, body, { app, method, token: owner.token, shop: shop.id })
   const { kinds } = (await ask('/settings', undefined, 'GET')).body
   const set = (more: object) => ask('/settings', { enabled: true, env: 'sandbox', kinds, ...more }, 'PUT')
   expect((await set({ token })).code).toBe('fbr_needs_ntn')
@@ -66,15 +85,33 @@ test('an accepted bill goes in the wire format, once, and prints its number', as
   const printed = async () => (await owner.get(`/sales/${sale.id}/receipt`)).body
   expect([received, await printed()]).toEqual([[], expect.stringContaining('FBR: waiting to be sent')])
   await Promise.all([jobs.runDue(), jobs.runDue()])
-  expect((await ask(`/submissions/${(await stateOf(sale)).id}/send`, {})).body).toMatchObject({ status: 'sent', fbr_invoice_no: number })
+  expect((await ask(`/submissions/${(await stateOf(sale)).id}/send`, {})).body).toMatchObject({
+    status: 'sent',
+    fbr_invoice_no: number,
+  })
   expect(await printed()).toContain(number)
-  const phone = { hsCode: '8517.1300', rate: '18%', valueSalesExcludingST: 48_020, salesTaxApplicable: 8643.6, totalValues: 56_663.6, discount: 980, sroItemSerialNo: '1(A)' }
+  const phone = {
+    hsCode: '8517.1300',
+    rate: '18%',
+    valueSalesExcludingST: 48_020,
+    salesTaxApplicable: 8643.6,
+    totalValues: 56_663.6,
+    discount: 980,
+    sroItemSerialNo: '1(A)',
+  }
   const items = [phone, { quantity: 2, totalValues: 1156.4, sroScheduleNo: '' }]
   expect(received).toMatchObject([
     {
       url: '/di/postinvoicedata_sb',
       authorization: `Bearer ${token}`,
-      bill: { invoiceDate: sale.date, sellerNTNCNIC: '1234567', sellerProvince: 'Punjab', buyerAddress: 'Lahore', scenarioId: 'SN015', items },
+      bill: {
+        invoiceDate: sale.date,
+        sellerNTNCNIC: '1234567',
+        sellerProvince: 'Punjab',
+        buyerAddress: 'Lahore',
+        scenarioId: 'SN015',
+        items,
+      },
     },
   ])
 })
@@ -93,7 +130,11 @@ test.each<[string, Reply, string]>([
   await saved(ask('/send-pending', {}))
   await jobs.runDue(inAnHour())
   const state = await stateOf(sale)
-  expect([state.status, state.last_error, received.length]).toEqual(['rejected', expect.stringContaining(reason), 1])
+  expect([state.status, state.last_error, received.length]).toEqual([
+    'rejected',
+    expect.stringContaining(reason),
+    1,
+  ])
   standIn.reply = accepts
   expect((await ask(`/submissions/${state.id}/send`, {})).body.status).toBe('sent')
 })
@@ -115,7 +156,9 @@ test('while the authority is down bills wait; later each goes once, and a delete
 test('no bill goes blindly: not after a stop in mid-air, not while it is off, not from the sandbox into production', async () => {
   const { database, jobs, received, set, sellCable, stateOf } = await startFiling()
   const [cutOff, waiting] = [await sellCable(), await sellCable()]
-  await database.transaction((tx) => tx.run(sql`update fbr_submission set left_at = now() where sale_id = ${cutOff.id}`))
+  await database.transaction((tx) =>
+    tx.run(sql`update fbr_submission set left_at = now() where sale_id = ${cutOff.id}`),
+  )
   await saved(set({ enabled: false }))
   await jobs.runDue()
   expect([await stateOf(await sellCable()), (await stateOf(waiting)).status]).toEqual([null, 'pending'])

@@ -24,7 +24,9 @@ export function taxAuthority(environment: Environment) {
   }
 
   return subject((on) => {
-    on.get('/fbr/settings', { who: owner, before: readToken }, (tx, { shop }, _, token) => readSettings(tx, shop, token !== null))
+    on.get('/fbr/settings', { who: owner, before: readToken }, (tx, { shop }, _, token) =>
+      readSettings(tx, shop, token !== null),
+    )
     on.put('/fbr/settings', { who: owner, before: sealToken }, saveSettings)
     on.post('/fbr/test', { who: owner, quiet: true, ownTransactions: true }, async (database, asker) =>
       sendTest(environment, database, asker, await readToken(database, asker)),
@@ -34,11 +36,15 @@ export function taxAuthority(environment: Environment) {
       const [submission] = await selectSubmissions(tx, shop, sql`sale_id = ${id}`)
       return submission ?? null
     })
-    on.post('/fbr/submissions/:id/send', { who: shopStaff, quiet: true, ownTransactions: true }, async (database, asker, { id }) => {
-      const { invoice_id } = await database.transaction((tx) => queueAgain(tx, asker, id))
-      await runJob(database, fbrWorker(environment), fbrJob(asker.shop, invoice_id))
-      return database.snapshot((tx) => readSubmission(tx, asker.shop, id))
-    })
+    on.post(
+      '/fbr/submissions/:id/send',
+      { who: shopStaff, quiet: true, ownTransactions: true },
+      async (database, asker, { id }) => {
+        const { invoice_id } = await database.transaction((tx) => queueAgain(tx, asker, id))
+        await runJob(database, fbrWorker(environment), fbrJob(asker.shop, invoice_id))
+        return database.snapshot((tx) => readSubmission(tx, asker.shop, id))
+      },
+    )
     on.post('/fbr/send-pending', { who: owner, quiet: true }, async (tx, { shop }) => {
       if (!(await readSetup(tx, shop)).enabled) throw new Refusal('fbr_off')
       await queueWaiting(tx, shop)
@@ -51,7 +57,12 @@ async function readSettings(tx: Transaction, shop: string, token_set: boolean): 
   return { enabled, env, kinds, token_set, ntn: (await readShopSettings(tx, shop)).ntn ?? '' }
 }
 
-async function saveSettings(tx: Transaction, asker: Asker, { enabled, env, kinds }: RequestTo<'PUT /fbr/settings'>, sealed: string | null) {
+async function saveSettings(
+  tx: Transaction,
+  asker: Asker,
+  { enabled, env, kinds }: RequestTo<'PUT /fbr/settings'>,
+  sealed: string | null,
+) {
   const { shop } = asker
   if (enabled && !(await readShopSettings(tx, shop)).ntn) throw new Refusal('fbr_needs_ntn')
   if (enabled && !sealed) throw new Refusal('fbr_needs_token')
@@ -64,10 +75,22 @@ async function saveSettings(tx: Transaction, asker: Asker, { enabled, env, kinds
   return readSettings(tx, shop, sealed !== null)
 }
 
-const testLine = { label: 'Test phone', qty: 1, discount_paisa: 0, tax_rate: 18, tax_paisa: 1800_00, net_total_paisa: 11_800_00 }
+const testLine = {
+  label: 'Test phone',
+  qty: 1,
+  discount_paisa: 0,
+  tax_rate: 18,
+  tax_paisa: 1800_00,
+  net_total_paisa: 11_800_00,
+}
 
 /** A made-up bill, to the address that only checks: nothing is filed, whatever the mode. */
-async function sendTest({ FBR_URL }: Environment, database: Database, { shop, day }: Asker, token: string | null): Promise<FbrTestResult> {
+async function sendTest(
+  { FBR_URL }: Environment,
+  database: Database,
+  { shop, day }: Asker,
+  token: string | null,
+): Promise<FbrTestResult> {
   if (!token) throw new Refusal('fbr_needs_token')
   const { settings, setup } = await database.snapshot(async (tx) => ({
     settings: await readShopSettings(tx, shop),
@@ -75,10 +98,18 @@ async function sendTest({ FBR_URL }: Environment, database: Database, { shop, da
   }))
   const bill = { day, customer: null, lines: [{ ...testLine, unit: { category: 'phone' as const } }] }
   const invoice = toInvoice(bill, settings, { ...setup, env: 'sandbox' })
-  const outcome = await askAuthority(`${FBR_URL}/validateinvoicedata_sb`, token, invoice, AbortSignal.timeout(20_000))
+  const outcome = await askAuthority(
+    `${FBR_URL}/validateinvoicedata_sb`,
+    token,
+    invoice,
+    AbortSignal.timeout(20_000),
+  )
   if (outcome.is === 'accepted') return { ok: true, error: '' }
   if (outcome.is === 'refused') return { ok: false, error: outcome.reason }
-  return { ok: false, error: reasons[outcome.is === 'unclear' ? 'unreachable' : outcome.is][settings.default_locale] }
+  return {
+    ok: false,
+    error: reasons[outcome.is === 'unclear' ? 'unreachable' : outcome.is][settings.default_locale],
+  }
 }
 
 /** A bill that was deleted before it was filed has nothing more to do with the authority. */

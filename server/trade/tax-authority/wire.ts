@@ -9,7 +9,10 @@ import type { IssuedBill, IssuedLine } from '../paper/bill.ts'
 
 /* FBR's Digital Invoicing service, as its technical document (version 1.12) describes it. */
 
-type Line = Pick<IssuedLine, 'label' | 'qty' | 'discount_paisa' | 'tax_rate' | 'tax_paisa' | 'net_total_paisa'> & {
+type Line = Pick<
+  IssuedLine,
+  'label' | 'qty' | 'discount_paisa' | 'tax_rate' | 'tax_paisa' | 'net_total_paisa'
+> & {
   unit: Pick<NonNullable<IssuedLine['unit']>, 'category'> | null
 }
 type Bill = Pick<IssuedBill, 'day' | 'customer'> & { lines: Line[] }
@@ -27,11 +30,17 @@ const provinces: Record<NonNullable<ShopSettings['province']>, string> = {
 }
 
 const digitsOf = (number: string | null) => number?.replace(/\D/g, '') ?? ''
-const addressOf = (of: { address: string | null; city: string | null } | null) => [of?.address, of?.city].filter(Boolean).join(', ')
+const addressOf = (of: { address: string | null; city: string | null } | null) =>
+  [of?.address, of?.city].filter(Boolean).join(', ')
 
-export function toInvoice({ day, customer, lines }: Bill, shop: ShopSettings, { env, kinds }: Pick<FbrSettings, 'env' | 'kinds'>) {
+export function toInvoice(
+  { day, customer, lines }: Bill,
+  shop: ShopSettings,
+  { env, kinds }: Pick<FbrSettings, 'env' | 'kinds'>,
+) {
   const items = lines.map((line) => {
-    const { sale_type, hs_code } = kinds[!line.unit ? 'item' : line.unit.category === 'phone' ? 'phone' : 'device']
+    const { sale_type, hs_code } =
+      kinds[!line.unit ? 'item' : line.unit.category === 'phone' ? 'phone' : 'device']
     const isPhone = sale_type === mobilePhones
     return {
       hsCode: hs_code,
@@ -69,7 +78,9 @@ export function toInvoice({ day, customer, lines }: Bill, shop: ShopSettings, { 
     buyerProvince: province,
     buyerAddress: addressOf(customer) || shop.city || addressOf(shop),
     invoiceRefNo: '',
-    ...(env === 'sandbox' && { scenarioId: items.some((item) => item.saleType === mobilePhones) ? 'SN015' : 'SN002' }),
+    ...(env === 'sandbox' && {
+      scenarioId: items.some((item) => item.saleType === mobilePhones) ? 'SN015' : 'SN002',
+    }),
     items,
   }
 }
@@ -81,7 +92,12 @@ export type Outcome =
   | { is: 'bad_token' | 'unreachable' | 'unclear' }
 
 /** Never fails, and never tells the token. Not by `fetch`, which does not say whether a connection was ever made. */
-export function askAuthority(address: string, token: string, invoice: object, signal: AbortSignal): Promise<Outcome> {
+export function askAuthority(
+  address: string,
+  token: string,
+  invoice: object,
+  signal: AbortSignal,
+): Promise<Outcome> {
   const isSecure = address.startsWith('https:')
   return new Promise((settle) => {
     let isConnected = false
@@ -104,7 +120,13 @@ export function askAuthority(address: string, token: string, invoice: object, si
 }
 
 const said = z.union([z.string(), z.number()]).nullish()
-const Verdict = z.object({ statusCode: z.string(), status: said, errorCode: said, error: said, itemSNo: said })
+const Verdict = z.object({
+  statusCode: z.string(),
+  status: said,
+  errorCode: said,
+  error: said,
+  itemSNo: said,
+})
 const Answer = z.object({
   invoiceNumber: said,
   validationResponse: Verdict.extend({ invoiceStatuses: z.array(Verdict).nullish() }),
@@ -122,6 +144,8 @@ function readOutcome(status: number, body: string): Outcome {
   if (!faults.length) return { is: 'accepted', number: invoiceNumber ? String(invoiceNumber) : null }
   const reasons = faults
     .filter(({ errorCode, error }) => errorCode || error)
-    .map(({ itemSNo, errorCode, error }) => [itemSNo && `Item ${itemSNo}:`, errorCode, error].filter(Boolean).join(' '))
+    .map(({ itemSNo, errorCode, error }) =>
+      [itemSNo && `Item ${itemSNo}:`, errorCode, error].filter(Boolean).join(' '),
+    )
   return { is: 'refused', reason: (reasons.join('; ') || 'Invalid').replaceAll('\0', '').slice(0, 1000) }
 }

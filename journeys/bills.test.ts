@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { findBarriers } from './barriers.ts'
+import { readCode, save } from './papers.ts'
+import { openPage, signUp, startServer } from './product.ts'
+
+test.each([
+  { language: 'ur', width: 390, button: 'sale.printThermal' },
+  { language: 'en', width: 1440, button: 'sale.printA4' },
+] as const)(
+  'a bill is printed, and its QR code opens it for a stranger ($language, $width)',
+  async ({ button, ...look }) => {
+    const server = await startServer({ PUBLIC_URL: 'https://shop.example' })
+    const visit = await openPage(server, look)
+    const { page, say } = visit
+    await page.context().addInitScript(() => {
+      window.print = () => void Object.assign(window, { isPrinted: true })
+    })
+    await signUp(visit)
+    const customer = await save(page, '/parties', { name: 'Usman Ghani', kinds: ['customer'] })
+    const misc = [{ description: 'Charger', qty: 2, unit_price: 1500 }]
+    const sale = await save(page, '/sales', { party_id: customer.id, misc, paid: 1000 })
+
+    await page.goto(`${server.address}/sales`)
+    await page.getByText(sale.no).click()
+    const [paper] = await Promise.all([
+      page.waitForEvent('popup'),
+      page.getByRole('button', { name: say(button) }).click(),
+    ])
+    await paper.waitForFunction(() => 'isPrinted' in window)
+    await paper.getByText('Usman Ghani').waitFor()
+    const address = new URL((await readCode(await paper.screenshot({ fullPage: true })))!)
+    expect(address.origin).toBe('https://shop.example')
+
+    const stranger = await openPage(server, look)
+    await stranger.page.goto(server.address + address.pathname)
+    await stranger.page.getByText(say('billcheck.state.partial')).waitFor()
+    const shown = await stranger.page.locator('main').innerText()
+    expect(shown).toMatch(/Charger.*Rs\. 2,000/s)
+    expect(shown).not.toContain('Usman')
+    expect(await findBarriers(stranger.page)).toEqual([])
+  },
+)
