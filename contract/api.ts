@@ -10,6 +10,8 @@ import { documentsApi } from './documents.ts'
 import { expensesApi } from './expenses.ts'
 import { partiesApi } from './parties.ts'
 import { paymentsApi } from './payments.ts'
+import { repairsApi } from './repairs/jobs.ts'
+import { labsApi } from './repairs/labs.ts'
 import { barcodesApi } from './reports/barcodes.ts'
 import { booksChecksApi } from './reports/checks.ts'
 import { dashboardApi } from './reports/dashboard.ts'
@@ -85,6 +87,8 @@ export const api = {
   ...booksChecksApi,
   ...loansApi,
   ...transfersApi,
+  ...repairsApi,
+  ...labsApi,
   ...controlApi,
   ...siteApi,
 } satisfies Record<string, Address>

@@ -6,6 +6,7 @@ import { controlRefusals } from './refusals/control.ts'
 import { goodsRefusals } from './refusals/goods.ts'
 import { itemRefusals } from './refusals/items.ts'
 import { moneyRefusals } from './refusals/money.ts'
+import { repairRefusals } from './refusals/repairs.ts'
 import { reportRefusals } from './refusals/reports.ts'
 import { requestRefusals } from './refusals/requests.ts'
 import { unitChangeRefusals } from './refusals/unit-changes.ts'
@@ -30,6 +31,7 @@ export const refusals = {
   ...unitChangeRefusals,
   ...goodsRefusals,
   ...itemRefusals,
+  ...repairRefusals,
   ...buyingRefusals,
 } as const satisfies Record<string, { status: number; en: string; ur: string }>
 

@@ -19,6 +19,7 @@ import { makeVaultKey } from './core/vault.ts'
 import { recountStale } from './money/recount.ts'
 import { moneyRoutes } from './money/routes.ts'
 import { parties } from './parties/parties.ts'
+import { repairRoutes } from './repairs/routes.ts'
 import { reportRoutes } from './reports/routes.ts'
 import { settingsRoutes } from './settings/routes.ts'
 import { siteRoutes } from './site/routes.ts'
@@ -89,6 +90,7 @@ export const listEndpoints = (environment: Environment, files: FileStore) =>
     tradeRoutes,
     saleReceipts(environment),
     taxAuthority(environment),
+    repairRoutes(environment),
     reportRoutes,
     controlRoutes,
     siteRoutes(environment),

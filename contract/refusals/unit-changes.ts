@@ -15,11 +15,6 @@ export const unitChangeRefusals = {
     en: '{{unit}}: tick at least one fault.',
     ur: '{{unit}}: کم از کم ایک خرابی چنیں۔',
   },
-  repair_still_open: {
-    status: 409,
-    en: '{{unit}} is on the repair job {{no}}. Finish that job: the unit comes back with it.',
-    ur: '{{unit}} مرمت {{no}} میں ہے۔ وہ مرمت مکمل کریں، یہ اس کے ساتھ واپس آ جائے گا۔',
-  },
   has_no_imei: {
     status: 422,
     en: '{{unit}} takes no SIM, so it has no IMEI.',

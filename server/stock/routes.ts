@@ -1,5 +1,4 @@
 import { unitEdits } from './changes/edits.ts'
-import { unitEvents } from './changes/events.ts'
 import { imeiCorrections } from './changes/imei.ts'
 import { writeOffs } from './changes/write-offs.ts'
 import { checks } from './checks.ts'
@@ -21,7 +20,6 @@ export const stockRoutes = [
   // One line a story.
   devices,
   unitEdits,
-  unitEvents,
   imeiCorrections,
   writeOffs,
   reclassifying,

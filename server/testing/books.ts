@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import { sql } from '../core/database/database.ts'
 import { laterPayments } from '../money/debts.ts'
+import { labCharges } from '../repairs/job-sql.ts'
 import { testApp } from './shop.ts'
 import { listStockFaults } from './stock-books.ts'
 
@@ -52,6 +53,20 @@ export async function checkBooks(shop: string) {
       select name, balance_paisa, sum(paisa) as parts from party left join part on party_id = party.id
       where shop_id = ${shop} group by shop_id, id
       having balance_paisa <> coalesce(sum(paisa), 0) or count(distinct loan) > 1`)
+    // Money not yet matched is, job by job, the advance of a customer's open repair less what labs have charged for it.
+    const unmatched = await tx.list(sql`
+      with booked as (
+        select document_id as id, sum(credit_paisa - debit_paisa) as paisa from journal_line line
+        join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
+        where line.shop_id = ${shop} and account = 'suspense' group by 1
+      ),
+      held as (
+        select id, no, advance_paisa - ${labCharges} as paisa from repair_job
+        where shop_id = ${shop} and party_id is not null and closed_on is null
+      )
+      select id, no, booked.paisa as booked, held.paisa as held from booked full join held using (id)
+      where coalesce(booked.paisa, 0) <> coalesce(held.paisa, 0)`)
+    expect(unmatched).toEqual([])
     expect(payments).toEqual([])
     expect(await listStockFaults(tx, shop)).toEqual([])
     expect({ unbalanced, accounts, khatas, debts, parts }).toEqual({

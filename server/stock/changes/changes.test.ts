@@ -167,22 +167,11 @@ test('faults move a unit on the shelf, and the shop’s own word is offered agai
 })
 
 test('a unit does not come back from repair past its open job', async () => {
-  const { id, owner } = await startShop()
+  const { owner } = await startShop()
   const phone = await enterPhone(owner, { faults: ['lcd'] })
-  const { database } = await testApp()
-  await database.transaction(async (tx) => {
-    await tx.run(sql`update device set status = 'in_repair' where id = ${phone.id}`)
-    await tx.run(sql`
-      insert into repair_job (shop_id, no, status, device_id, device_desc, day, user_id)
-      values (${id}, 'REP-000007', 'received', ${phone.id}, 'Galaxy', current_date, ${owner.id})`)
-  })
-  const back = () => owner.post(at(phone, 'events'), { type: 'repair_returned' })
-  expect((await back()).body.error).toMatchObject({
-    code: 'repair_still_open',
-    message_en: expect.stringContaining('REP-000007'),
-  })
-  await database.transaction((tx) => tx.run(sql`delete from repair_job where shop_id = ${id}`))
-  expect((await back()).body.status).toBe('faulty')
+  const job = (await owner.post('/repairs', { device_id: phone.id, fault_text: 'Lines' })).body
+  expect((await owner.post(at(phone, 'events'), { type: 'repair_returned' })).body.status).toBe('faulty')
+  expect((await owner.get(`/repairs/${job.id}`)).body.status).toBe('returned_unrepaired')
 })
 
 test('old stock entered by mistake leaves stock and books, also the second time; a bought or touched unit stays', async () => {

@@ -1,0 +1,157 @@
+import { z } from 'zod'
+import { date, file, moment, money, record } from '../answers.ts'
+import { DeleteCheck } from '../corrections.ts'
+import { PageQuery, PeriodExportQuery, StickerQuery } from '../documents.ts'
+import { day, id, LongListQuery, optionalText, pieces, queryFlag, rupees, text } from '../fields.ts'
+import { PublicBill } from '../trade/bills.ts'
+import { LabTrip } from './labs.ts'
+import { receivedItems, repairStatuses } from './values.ts'
+
+const word = z.string().nullable()
+const status = z.enum(repairStatuses)
+
+export const FaultCode = record({ code: z.string(), en: z.string(), ur: z.string() })
+export type FaultCode = z.output<typeof FaultCode>
+
+export const RepairRow = record({
+  id: z.string(),
+  no: z.string(),
+  status,
+  overdue: z.boolean(),
+  device_desc: z.string(),
+  /** Null: the shop's own unit. */
+  party_name: word,
+  promised_at: date.nullable(),
+  /** Parts and labour: 0 until a bill is saved. */
+  total: money,
+  estimate: money,
+  at_lab: LabTrip.pick({ lab_name: true, late: true }).nullable(),
+})
+export type RepairRow = z.output<typeof RepairRow>
+
+export const RepairPart = record({
+  description: z.string(),
+  accessory_id: word,
+  qty: z.number(),
+  unit_price: money,
+})
+export type RepairPart = z.output<typeof RepairPart>
+
+export const RepairJob = RepairRow.extend({
+  day: date,
+  party_id: word,
+  party_phone: word,
+  device_id: word,
+  imei: word,
+  fault_codes: z.array(z.string()),
+  fault_text: word,
+  received_accessories: z.array(z.enum(receivedItems)),
+  technician_id: word,
+  parts: z.array(RepairPart),
+  labour: money,
+  advance: money,
+  /** All that was taken: the advance, at the giving back, and later on the khata. */
+  paid: money,
+  /** What the closed job still has on the khata: owed by the customer, and owed to him. */
+  due: money,
+  credit: money,
+  warranty_days: z.number().nullable(),
+  trips: z.array(LabTrip),
+  at_lab: LabTrip.nullable(),
+  status_token: word,
+  /** The address under which customers reach this server, where it has been told one. */
+  public_url: word,
+  /** Oldest first. */
+  status_log: z.array(record({ to_status: status, note: word, at: moment, user_name: z.string() })),
+})
+export type RepairJob = z.output<typeof RepairJob>
+
+/** A customer's phone, or with `device_id` a unit of the shop's own. */
+export const NewRepair = z.object({
+  device_id: id.nullish(),
+  party_id: id.nullish(),
+  device_desc: optionalText(150),
+  imei: optionalText(64),
+  advance: rupees.default(0),
+  fault_codes: z.array(text(40)).max(40).default([]),
+  fault_text: optionalText(500),
+  received_accessories: z.array(z.enum(receivedItems)).max(20).default([]),
+  estimate: rupees.default(0),
+  promised_at: day.nullish(),
+  technician_id: id.nullish(),
+})
+export type NewRepair = z.input<typeof NewRepair>
+
+const PartRequest = z.object({
+  description: text(200),
+  accessory_id: id.nullish(),
+  qty: pieces.min(1),
+  unit_price: rupees,
+})
+
+/** What anybody may see who holds the link: nothing of the customer, the lab or the shop's costs. */
+export const PublicRepairStatus = record({
+  shop: PublicBill.shape.shop,
+  currency: record({
+    symbol: z.string(),
+    position: z.enum(['before', 'after']),
+    decimals: z.literal([0, 2]),
+  }),
+  status,
+  device: z.string(),
+  imei_last4: word,
+  no: z.string(),
+  at_workshop: z.boolean(),
+  closed: z.boolean(),
+  steps: z.array(record({ status, at: date.nullable() })),
+  faults: z.array(FaultCode),
+  fault_text: word,
+  promised_at: date.nullable(),
+  /** Else `bill` is the estimate. */
+  final: z.boolean(),
+  bill: money,
+  paid: money,
+  left: money,
+  warranty_days: z.number().nullable(),
+})
+export type PublicRepairStatus = z.output<typeof PublicRepairStatus>
+
+export const repairsApi = {
+  /** The open ones come at once, all of them as a long list. */
+  'GET /repairs': {
+    query: LongListQuery.extend({ open_only: queryFlag, q: optionalText(100) }),
+    answer: z.array(RepairRow),
+  },
+  'GET /repairs/fault-codes': { answer: z.array(FaultCode) },
+  'GET /repairs/technicians': { answer: z.array(record({ id: z.string(), name: z.string() })) },
+  'GET /repairs/report': { query: PeriodExportQuery, answer: file },
+  'GET /repairs/:id': { answer: RepairJob },
+  'POST /repairs': { body: NewRepair, answer: record({ id: z.string(), no: z.string() }) },
+  'PUT /repairs/:id/parts': {
+    body: z
+      .array(PartRequest)
+      .max(100)
+      .transform((parts) => ({ parts })),
+  },
+  'PATCH /repairs/:id': { body: z.object({ labour: rupees }) },
+  'POST /repairs/:id/status': {
+    body: z.object({
+      status: status.extract(['in_progress', 'waiting_parts', 'repaired', 'returned_unrepaired']),
+    }),
+  },
+  'POST /repairs/:id/deliver': {
+    body: z.object({
+      paid: rupees.default(0),
+      warranty_days: z.number().int().min(0).max(3650).nullish(),
+      outside_cost: rupees.nullish(),
+    }),
+  },
+  'GET /delete-check/repair/:id': { answer: DeleteCheck },
+  'POST /repairs/:id/cancel': { body: z.object({ reason: text(300, 3) }) },
+  'GET /repairs/:id/job-sheet': {
+    query: PageQuery.extend({ format: z.enum(['thermal', 'a4']).default('a4') }),
+    answer: file,
+  },
+  'GET /labels/repairs': { query: StickerQuery, answer: file },
+  'GET /public/repair/:token': { answer: PublicRepairStatus },
+} as const

@@ -1,0 +1,49 @@
+export const repairStatuses = [
+  'received',
+  'diagnosed',
+  'in_progress',
+  'waiting_parts',
+  'repaired',
+  'unclaimed',
+  'delivered',
+  'returned_unrepaired',
+  'cancelled',
+] as const
+export type RepairStatus = (typeof repairStatuses)[number]
+
+export const repairStages = ['take', 'fix', 'ready', 'given'] as const
+export type RepairStage = (typeof repairStages)[number]
+
+export function stageOf(status: string): RepairStage {
+  if (status === 'received' || status === 'diagnosed') return 'take'
+  if (status === 'in_progress' || status === 'waiting_parts') return 'fix'
+  return status === 'repaired' || status === 'unclaimed' ? 'ready' : 'given'
+}
+
+/** What a customer may leave with his phone. */
+export const receivedItems = ['sim', 'memory_card', 'cover', 'charger', 'box', 'earphones'] as const
+export type ReceivedItem = (typeof receivedItems)[number]
+
+export const repairStickerFields = [
+  'shop',
+  'no',
+  'barcode',
+  'customer',
+  'phone',
+  'device',
+  'imei',
+  'fault',
+  'accessories',
+  'received',
+  'promised',
+  'estimate',
+  'advance',
+  'left',
+  'lab',
+  'notes',
+] as const
+export type RepairStickerField = (typeof repairStickerFields)[number]
+
+/** The bill, or until there is one the estimate. */
+export const amountOfJob = ({ total, estimate }: { total: number; estimate: number }) =>
+  total > 0 ? total : estimate

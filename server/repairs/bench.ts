@@ -1,0 +1,58 @@
+import { type Paisa, sumOf, toPaisa, toRupees } from '../../contract/money.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { refuseTooLarge } from '../trade/bills.ts'
+import { returnUnrepaired } from './closing.ts'
+import { type Job, moveJob, readOpenJob, refuseAtLab } from './progress.ts'
+
+/** The work on an open job: how far it is, and its bill. Saving the bill moves neither stock nor money. */
+export const bench = subject((on) => {
+  on.post('/repairs/:id/status', { who: shopStaff, once: true }, changeStatus)
+  on.put('/repairs/:id/parts', { who: shopStaff }, saveParts)
+  on.patch('/repairs/:id', { who: shopStaff }, async (tx, asker, { id, labour }) => {
+    const job = await readOpenJob(tx, asker.shop, id)
+    await saveBill(tx, asker, job, job.total_paisa - job.labour_paisa, toPaisa(labour))
+  })
+})
+
+async function changeStatus(
+  tx: Transaction,
+  asker: Asker,
+  { id, status }: RequestTo<'POST /repairs/:id/status'>,
+) {
+  const job = await readOpenJob(tx, asker.shop, id)
+  if (status === 'repaired') refuseAtLab(job)
+  if (status === 'returned_unrepaired') await returnUnrepaired(tx, asker, job)
+  else await moveJob(tx, asker, job, status)
+  await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no })
+}
+
+async function saveParts(tx: Transaction, asker: Asker, { id, parts }: RequestTo<'PUT /repairs/:id/parts'>) {
+  const { shop } = asker
+  const job = await readOpenJob(tx, shop, id)
+  const items = [...new Set(parts.flatMap((part) => part.accessory_id ?? []))]
+  const known = await tx.list(sql`
+    select id from item where shop_id = ${shop} and id = any(${items}::uuid[]) and hidden_at is null`)
+  if (known.length < items.length) throw new Refusal('not_found')
+
+  const rows = parts.map((part, position) => ({ ...part, position, paisa: toPaisa(part.unit_price) }))
+  const sum = sumOf(rows, (row) => row.qty * row.paisa)
+  await saveBill(tx, asker, job, sum, job.labour_paisa)
+  await tx.run(sql`delete from repair_part where shop_id = ${shop} and job_id = ${id}`)
+  await tx.run(sql`
+    insert into repair_part (shop_id, job_id, position, description, item_id, qty, unit_price_paisa)
+    select ${shop}::uuid, ${id}::uuid, position, description, accessory_id, qty, paisa
+    from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb)
+      as part (position int, description text, accessory_id uuid, qty int, paisa bigint)`)
+}
+
+async function saveBill(tx: Transaction, asker: Asker, job: Job, parts: Paisa, labour: Paisa) {
+  const total = parts + labour
+  refuseTooLarge(toRupees(total))
+  await tx.run(sql`
+    update repair_job set labour_paisa = ${labour}, total_paisa = ${total} where shop_id = ${asker.shop} and id = ${job.id}`)
+  if (job.status === 'received' && total > 0) await moveJob(tx, asker, job, 'diagnosed')
+  await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no, amount_paisa: total })
+}

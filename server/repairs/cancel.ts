@@ -1,0 +1,58 @@
+import type { DeleteBlocker } from '../../contract/corrections.ts'
+import { reverse } from '../books/ledger.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { closeDebt, laterPayments } from '../money/debts.ts'
+import { undoUnitMoves } from '../stock/moves.ts'
+import { tripsWithLab } from './job-sql.ts'
+import { type Job, moveJob, readJob } from './progress.ts'
+
+export const cancelling = subject((on) => {
+  on.get('/delete-check/repair/:id', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
+    const blockers = await listBlockers(tx, shop, await readJob(tx, shop, id))
+    return { ok: !blockers.length, blockers }
+  })
+  on.post('/repairs/:id/cancel', { who: ownerOrManager, once: true }, cancelJob)
+})
+
+/** The advance leaves the drawer again, the phone is back from its lab, and an own unit stands where it stood. */
+async function cancelJob(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: RequestTo<'POST /repairs/:id/cancel'>,
+) {
+  const job = await readJob(tx, asker.shop, id)
+  if (job.status === 'cancelled') throw new Refusal('already_voided')
+  const blockers = await listBlockers(tx, asker.shop, job)
+  if (blockers.length) throw new Refusal('blocked', { no: job.no }, { blockers })
+
+  const why = { cause: 'void', reason } as const
+  // One that could not be fixed is on the shelf already, or has gone its way from there.
+  if (job.status !== 'returned_unrepaired') await undoUnitMoves(tx, asker, id, why)
+  await reverse(tx, asker, id, why)
+  await closeDebt(tx, asker, id)
+  await tx.run(sql`
+    update lab_trip set status = 'cancelled', cancel_reason = ${reason}
+    where shop_id = ${asker.shop} and job_id = ${id} and status = 'at_lab'`)
+  await moveJob(tx, asker, job, 'cancelled', reason)
+  await logActivity(tx, asker, {
+    action: 'void',
+    entity: 'repair',
+    ref: job.no,
+    amount_paisa: job.advance_paisa,
+  })
+}
+
+async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<DeleteBlocker[]> {
+  if (job.status === 'delivered') return [{ code: 'repair_given_back', ref: job.no }]
+  return tx.list<DeleteBlocker>(sql`
+    select 'lab_charge_booked' as code, ${job.no}::text as ref, lab.name as who,
+      rupees(greatest(final_cost_paisa, paid_now_paisa)) as amount, '/parties/' || lab.id as "to"
+    from ${tripsWithLab} where trip.shop_id = ${shop} and job_id = ${job.id} and final_cost_paisa + paid_now_paisa > 0
+    union all
+    -- An advance that was paid back on the khata must not leave the drawer a second time.
+    select 'later_payment', no, null, rupees(amount_paisa), '/payments' from ${laterPayments} later
+    where shop_id = ${shop} and document_id = ${job.id}`)
+}

@@ -1,0 +1,149 @@
+import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
+import { stageOf } from '../../contract/repairs/values.ts'
+import { moveItems } from '../accessories/moves.ts'
+import { accountFor } from '../books/cash-accounts.ts'
+import { credit, debit, type Line, post } from '../books/ledger.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { openDebt } from '../money/debts.ts'
+import { addDeviceEvent } from '../stock/changes/events.ts'
+import { readDevice } from '../stock/devices.ts'
+import { recordUnitEvents } from '../stock/moves.ts'
+import { readUnit } from '../stock/units.ts'
+import { documentOf, entryOf, type Job, moveJob, readOpenJob, refuseAtLab } from './progress.ts'
+
+/** The phone leaves the repair desk, fixed or not. Only now do its parts leave stock and its money count in the profit. */
+export const closing = subject((on) => {
+  on.post('/repairs/:id/deliver', { who: shopStaff, once: true }, async (tx, asker, { id, ...handover }) =>
+    giveBack(tx, asker, await readOpenJob(tx, asker.shop, id), handover),
+  )
+  on.post('/devices/:id/events', { who: shopStaff, once: true }, addEventOrCloseJob)
+})
+
+type Handover = Omit<RequestTo<'POST /repairs/:id/deliver'>, 'id'> & { note?: string | null }
+
+async function giveBack(tx: Transaction, asker: Asker, job: Job, handover: Handover) {
+  if (asker.user.role === 'technician') throw new Refusal('technician_gives_back')
+  refuseAtLab(job)
+  if (stageOf(job.status) !== 'ready') throw new Refusal('repair_not_ready', { no: job.no })
+
+  const { party_id: party } = job
+  const paid = party ? toPaisa(handover.paid) : 0
+  const outside = party ? 0 : toPaisa(handover.outside_cost ?? 0)
+  const parts = await takeParts(tx, asker, job)
+  const cash = await accountFor(tx, asker.shop, asker.day, null)
+  if (party) {
+    await settle(tx, asker, job, party, { bill: job.total_paisa, paid, parts: parts.cost }, [
+      ...parts.lines,
+      debit({ cash, reason: 'repairs' }, paid),
+    ])
+  } else {
+    await shelveUnit(tx, asker, job, { fixedFor: parts.cost + outside, note: handover.note })
+    await post(tx, asker, entryOf(job, null), [
+      debit({ unit: job.device_id! }, parts.cost + outside),
+      ...parts.lines,
+      credit({ cash, reason: 'repair_parts' }, outside),
+    ])
+  }
+  await tx.run(sql`
+    update repair_job set paid_paisa = ${paid}, parts_cost_paisa = ${parts.cost}, outside_cost_paisa = ${outside},
+      warranty_days = ${handover.warranty_days ?? null}
+    where shop_id = ${asker.shop} and id = ${job.id}`)
+  await moveJob(tx, asker, job, 'delivered', handover.note)
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'repair',
+    ref: job.no,
+    ...(party && { amount_paisa: job.total_paisa }),
+  })
+}
+
+/** Nothing is charged and no part is used. The advance is owed back on the khata, and what labs charged is lost. */
+export async function returnUnrepaired(tx: Transaction, asker: Asker, job: Job, note: string | null = null) {
+  refuseAtLab(job)
+  if (job.party_id) await settle(tx, asker, job, job.party_id, { bill: 0, paid: 0, parts: 0 }, [])
+  else await shelveUnit(tx, asker, job, { note })
+  await moveJob(tx, asker, job, 'returned_unrepaired', note)
+}
+
+/** Empties what the job holds in `suspense`. What is left between bill and money stays on the khata, either way. */
+async function settle(
+  tx: Transaction,
+  asker: Asker,
+  job: Job,
+  party: string,
+  { bill, paid, parts }: Record<'bill' | 'paid' | 'parts', Paisa>,
+  stockAndCash: Line[],
+) {
+  const khata = { party, movement: 'repairs' } as const
+  const taken = job.advance_paisa + paid
+  await post(tx, asker, entryOf(job, party), [
+    debit(khata, bill),
+    credit('repair_income', bill),
+    debit('suspense', job.advance_paisa),
+    credit(khata, taken),
+    debit('repair_income', parts + job.lab_charges_paisa),
+    credit('suspense', job.lab_charges_paisa),
+    ...stockAndCash,
+  ])
+  await openDebt(tx, asker, { type: 'repair', document: job, party, amount_paisa: bill - taken })
+}
+
+/** Takes the bill's parts out of stock. Answers what they cost, and the lines that say so. */
+async function takeParts(tx: Transaction, asker: Asker, job: Job) {
+  const ofThisJob = sql`shop_id = ${asker.shop} and job_id = ${job.id}`
+  const parts = await tx.list<{ position: number; item: string; out: number }>(sql`
+    select position, item_id as item, qty as out from repair_part where ${ofThisJob} and item_id is not null order by position`)
+  const cause = { reason: 'repair', document: documentOf(job), party: job.party_id } as const
+  const moved = await moveItems(tx, asker, cause, parts)
+  for (const [at, { position }] of parts.entries())
+    await tx.run(sql`
+      update repair_part set cost_paisa = ${0 - moved[at]!.value_paisa} where ${ofThisJob} and position = ${position}`)
+  return {
+    cost: 0 - sumOf(moved, (move) => move.value_paisa),
+    lines: moved.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
+  }
+}
+
+/** With `fixedFor` it is rid of its faults and costs that much more; without, it is as it was. */
+async function shelveUnit(
+  tx: Transaction,
+  asker: Asker,
+  job: Job,
+  { fixedFor, note }: { fixedFor?: Paisa; note: string | null | undefined },
+) {
+  const unit = await readUnit(tx, asker.shop, job.device_id!)
+  await recordUnitEvents(tx, asker, [
+    {
+      unit,
+      type: 'repair_returned',
+      document: documentOf(job),
+      changes: fixedFor === undefined ? {} : { faults: [], cost_paisa: unit.cost_paisa + fixedFor },
+      amount_paisa: fixedFor || null,
+      data: { note },
+    },
+  ])
+}
+
+/** "Back from repair" on a unit's page ends its job: as given back when it was ready, else as not repaired. */
+async function addEventOrCloseJob(
+  tx: Transaction,
+  asker: Asker,
+  request: RequestTo<'POST /devices/:id/events'>,
+) {
+  const open =
+    request.type === 'repair_returned' &&
+    (await tx.find<{ id: string }>(sql`
+      select id from repair_job where shop_id = ${asker.shop} and device_id = ${request.id} and closed_on is null`))
+  if (!open) return addDeviceEvent(tx, asker, request)
+
+  const job = await readOpenJob(tx, asker.shop, open.id)
+  if (stageOf(job.status) === 'ready') await giveBack(tx, asker, job, { paid: 0, note: request.note })
+  else {
+    await returnUnrepaired(tx, asker, job, request.note)
+    await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no })
+  }
+  return readDevice(tx, asker.shop, request.id)
+}

@@ -1,0 +1,71 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import { toPaisa } from '../../contract/money.ts'
+import { accountFor } from '../books/cash-accounts.ts'
+import { readKhata } from '../books/khata.ts'
+import { credit, debit, post } from '../books/ledger.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { nextNumber } from '../core/numbers.ts'
+import { recordUnitEvents } from '../stock/moves.ts'
+import { readUnit } from '../stock/units.ts'
+import { listTechnicians } from './jobs.ts'
+import { documentOf, entryOf } from './progress.ts'
+import { problemOf } from './words.ts'
+
+export const intake = subject((on) => {
+  on.post('/repairs', { who: shopStaff, once: true }, takeForRepair)
+})
+
+type Request = RequestTo<'POST /repairs'>
+
+/** The advance is in the drawer, but nobody's yet: it waits in `suspense` until the job is closed. */
+async function takeForRepair(tx: Transaction, asker: Asker, request: Request) {
+  const { shop, day, at, user } = asker
+  const { party_id = null, technician_id = null, fault_text } = request
+  if (!request.fault_codes.length && !fault_text) throw new Refusal('repair_needs_fault')
+  if (technician_id && !(await listTechnicians(tx, shop)).some(({ id }) => id === technician_id))
+    throw new Refusal('not_a_technician')
+  const { unit, device_desc, imei } = await readPhone(tx, shop, request)
+
+  const job = { id: randomUUID(), no: await nextNumber(tx, shop, 'repair', 'R'), device_desc }
+  const advance = toPaisa(request.advance)
+  const token = party_id && randomBytes(16).toString('base64url')
+  if (unit)
+    await recordUnitEvents(tx, asker, [
+      { unit, type: 'sent_to_repair', document: documentOf(job), data: { note: problemOf(request).en } },
+    ])
+  await tx.run(sql`
+    with logged as (
+      insert into repair_log (shop_id, job_id, to_status, at, user_id) values (${shop}, ${job.id}, 'received', ${at}, ${user.id})
+    )
+    insert into repair_job (shop_id, id, no, status, party_id, device_id, device_desc, imei, fault_codes, fault_text,
+      received_accessories, technician_id, promised_at, estimate_paisa, advance_paisa, status_token, day, user_id, created_at)
+    values (${shop}, ${job.id}, ${job.no}, 'received', ${party_id}, ${unit?.id ?? null}, ${device_desc}, ${imei},
+      ${[...new Set(request.fault_codes)]}, ${fault_text}, ${[...new Set(request.received_accessories)]}, ${technician_id},
+      ${request.promised_at ?? null}, ${toPaisa(request.estimate)}, ${advance}, ${token}, ${day}, ${user.id}, ${at})`)
+  await post(tx, asker, entryOf(job, party_id), [
+    debit({ cash: await accountFor(tx, shop, day, null), reason: 'repairs' }, advance),
+    credit('suspense', advance),
+  ])
+  await logActivity(tx, asker, {
+    action: 'create',
+    entity: 'repair',
+    ref: job.no,
+    ...(advance > 0 && { amount_paisa: advance }),
+  })
+  return { id: job.id, no: job.no }
+}
+
+async function readPhone(tx: Transaction, shop: string, request: Request) {
+  const { device_id, party_id, device_desc, imei, advance } = request
+  if (device_id) {
+    if (party_id || advance) throw new Refusal('own_repair_has_no_customer')
+    const unit = await readUnit(tx, shop, device_id)
+    return { unit, device_desc: unit.label, imei: unit.imei1 }
+  }
+  if (!party_id || !device_desc) throw new Refusal('repair_needs_phone')
+  await readKhata(tx, shop, party_id)
+  return { unit: null, device_desc, imei }
+}

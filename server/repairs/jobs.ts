@@ -1,0 +1,104 @@
+import type { Day } from '../../contract/days.ts'
+import type { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
+import { listLong, noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import type { Environment } from '../core/environment.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { nextRows } from '../core/long-lists.ts'
+import {
+  isLate,
+  isOverdue,
+  jobsWithKhata,
+  ofJob,
+  paidInAll,
+  statusOn,
+  tripColumns,
+  tripsWithLab,
+} from './job-sql.ts'
+import { faultCodes } from './words.ts'
+
+/** The repair desk as it is read. */
+export const jobs = ({ PUBLIC_URL }: Environment) =>
+  subject((on) => {
+    on.get('/repairs', { who: shopStaff }, listJobRows)
+    on.get('/repairs/fault-codes', { who: shopStaff }, async () => faultCodes)
+    on.get('/repairs/technicians', { who: shopStaff }, (tx, { shop }) => listTechnicians(tx, shop))
+    on.get('/repairs/:id', { who: shopStaff }, async (tx, asker, { id }) => ({
+      ...(await readWholeJob(tx, asker, id)),
+      public_url: PUBLIC_URL ?? null,
+    }))
+  })
+
+const rowColumns = (day: Day) => sql`repair_job.id, repair_job.no, ${statusOn(day)} as status,
+  ${isOverdue(day)} as overdue, device_desc, party.name as party_name, promised_at,
+  rupees(total_paisa) as total, rupees(estimate_paisa) as estimate`
+
+async function listJobRows(tx: Transaction, { shop, day }: Asker, request: RequestTo<'GET /repairs'>) {
+  const { open_only, q, before } = request
+  // In parts, a ready phone that has lain longest would not reach the top of the screen.
+  const which = open_only
+    ? sql`repair_job.shop_id = ${shop} and closed_on is null order by day desc, repair_job.created_at desc, repair_job.id desc`
+    : await nextRows(tx, shop, 'repair_job', before)
+  return listLong<RepairRow>(
+    tx,
+    sql`
+    select ${rowColumns(day)}, (
+      select json_build_object('lab_name', lab.name, 'late', ${isLate(day)}) from ${tripsWithLab}
+      where ${ofJob('trip')} and trip.status = 'at_lab'
+    ) as at_lab
+    from repair_job left join party on party.shop_id = repair_job.shop_id and party.id = party_id
+    where ${q ? sql`(${matches(q)}) and` : noSql} ${which}`,
+  )
+}
+
+function matches(q: string): Sql {
+  const inWords = sql`strpos(lower(concat_ws(' ', repair_job.no, device_desc, imei, party.name, party.name_ur)), ${q.toLowerCase()}) > 0`
+  // R-42 is how people say R-000042, and +92 300 1234567 is the 0300 1234567 of the khata.
+  const number = /^r[ -]?(\d{1,6})$/i.exec(q)?.[1]
+  if (number) return sql`${inWords} or repair_job.no = ${`R-${number.padStart(6, '0')}`}`
+  const digits = /^[\d\s()+-]+$/.test(q) && q.replace(/^(\+|00)92\s*/, '0').replace(/\D/g, '')
+  return digits
+    ? sql`${inWords} or strpos(party.phone, ${digits}) > 0 or strpos(imei, ${digits}) > 0`
+    : inWords
+}
+
+export type WholeJob = Omit<RepairJob, 'public_url'>
+type Reader = Pick<Asker, 'shop' | 'day'>
+
+export async function readWholeJob(tx: Transaction, reader: Reader, id: string): Promise<WholeJob> {
+  const [job] = await listWholeJobs(tx, reader, [id])
+  if (!job) throw new Refusal('not_found')
+  return job
+}
+
+export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids: string[]) {
+  const found = await tx.list<Omit<WholeJob, 'at_lab'>>(sql`
+    select ${rowColumns(day)}, repair_job.day, repair_job.party_id, party.phone as party_phone, device_id, imei, fault_codes,
+      fault_text, received_accessories, technician_id, warranty_days, status_token, rupees(labour_paisa) as labour,
+      rupees(advance_paisa) as advance, rupees(${paidInAll}) as paid,
+      rupees(coalesce(due_paisa, 0)) as due, rupees(coalesce(credit_paisa, 0)) as credit, (
+        select coalesce(json_agg(json_build_object(
+          'description', description, 'accessory_id', item_id, 'qty', qty, 'unit_price', rupees(unit_price_paisa)
+        ) order by position), '[]')
+        from repair_part part where ${ofJob('part')}
+      ) as parts, (
+        select coalesce(json_agg(its), '[]')
+        from (select ${tripColumns(day)} from ${tripsWithLab} where ${ofJob('trip')} order by trip.created_at) its
+      ) as trips, (
+        select coalesce(json_agg(json_build_object(
+          'to_status', to_status, 'note', note, 'at', moment(at),
+          'user_name', coalesce((select name from app_user where id = log.user_id), '')
+        ) order by seq), '[]')
+        from repair_log log where ${ofJob('log')}
+      ) as status_log
+    from ${jobsWithKhata} where repair_job.shop_id = ${shop} and repair_job.id = any(${ids}::uuid[])`)
+  return found.map(
+    (job): WholeJob => ({ ...job, at_lab: job.trips.find(({ status }) => status === 'at_lab') ?? null }),
+  )
+}
+
+/** Staff, not to be mixed up with parties of the kind `technician`: those are labs. */
+export const listTechnicians = (tx: Transaction, shop: string) =>
+  tx.list<{ id: string; name: string }>(sql`
+    select id, name from app_user join shop_member on user_id = id
+    where shop_id = ${shop} and role = 'technician' and is_active order by name, id`)

@@ -1,0 +1,75 @@
+import { sumOf, toPaisa } from '../../contract/money.ts'
+import type { TripOfLab } from '../../contract/repairs/labs.ts'
+import type { Transaction } from '../core/database/database.ts'
+import { column, table } from '../core/documents/content.ts'
+import { takePaper, type Words } from '../core/documents/paper.ts'
+import { exportReport } from '../core/documents/reports.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { listLabs, listTrips } from './labs.ts'
+import { ownDevice } from './words.ts'
+
+/** The phones that were sent to labs on some days. The khata is today's. */
+export const labsReport = subject((on) => {
+  on.get('/repairs/labs/report', { who: shopStaff }, exportLabs)
+})
+
+const summed = { total: 'sum' } as const
+
+async function exportLabs(tx: Transaction, asker: Asker, query: RequestTo<'GET /repairs/labs/report'>) {
+  const paper = await takePaper(tx, asker, query)
+  const labs = await listLabs(tx, asker, query)
+  const [first] = labs
+  if (query.lab_id && !first) throw new Refusal('not_found')
+  const trips = (await listTrips(tx, asker, query)).reverse()
+  const owed = paper.money(sumOf(labs, (lab) => Math.max(0, -toPaisa(lab.balance))))
+  return exportReport(paper, {
+    file: 'repair-labs',
+    title: { en: 'Outside labs', ur: 'باہر کی لیبز' },
+    period: query,
+    ...(query.lab_id && first && { person: { name: first.name, details: [first.phone, first.address] } }),
+    content: [
+      table(
+        labs,
+        [
+          column('text', 'Lab', 'لیب', (lab) => lab.name),
+          column('count', 'Sent', 'بھیجے', (lab) => lab.sent, summed),
+          column('count', 'Fixed', 'ٹھیک ہوئے', (lab) => lab.fixed, summed),
+          column('count', 'Not fixed', 'ٹھیک نہیں ہوئے', (lab) => lab.not_fixed, summed),
+          column('count', 'Still there', 'ابھی لیب میں', (lab) => lab.at_lab, summed),
+          column('money', 'Charges', 'خرچ', (lab) => toPaisa(lab.cost), summed),
+          column('money', 'Paid on the spot', 'موقع پر دیے', (lab) => toPaisa(lab.paid_now), summed),
+          column('money', 'Shop owes today', 'آج دینے ہیں', (lab) => 0 - toPaisa(lab.balance), summed),
+        ],
+        { title: { en: 'Labs', ur: 'لیبز' } },
+      ),
+      table(
+        trips,
+        [
+          column('code', 'Job', 'نمبر', (trip) => trip.job_no),
+          column('text', 'Phone', 'موبائل', (trip) => trip.device_desc),
+          column('text', 'Customer', 'گاہک', (trip) => trip.customer_name ?? ownDevice),
+          column('text', 'Task', 'کام', (trip) => trip.problem),
+          column('day', 'Sent', 'بھیجا', (trip) => trip.sent_on),
+          column('day', 'Back', 'واپس', (trip) => trip.back_on),
+          column('text', 'Result', 'نتیجہ', resultOf),
+          column('money', 'Quote', 'طے شدہ', (trip) => toPaisa(trip.quoted_cost)),
+          column('money', 'Charge', 'خرچ', (trip) => toPaisa(trip.final_cost), summed),
+        ],
+        {
+          title: { en: 'Phones sent', ur: 'بھیجے گئے موبائل' },
+          look: (trip) => trip.status === 'cancelled' && 'gone',
+          ...(!query.lab_id && { groupBy: (trip: TripOfLab) => trip.lab_name }),
+        },
+      ),
+    ],
+    result: { en: `The shop owes ${owed} today.`, ur: `آج دکان کو ${owed} دینے ہیں۔` },
+  })
+}
+
+function resultOf({ status, outcome, late }: TripOfLab): Words {
+  if (status === 'cancelled') return { en: 'Cancelled', ur: 'منسوخ' }
+  if (status === 'at_lab')
+    return late ? { en: 'At lab, late', ur: 'لیب میں، دیر سے' } : { en: 'At lab', ur: 'لیب میں' }
+  return outcome === 'fixed' ? { en: 'Fixed', ur: 'ٹھیک ہو گیا' } : { en: 'Not fixed', ur: 'ٹھیک نہیں ہوا' }
+}

@@ -1,0 +1,62 @@
+import type { Day } from '../../contract/days.ts'
+import type { RepairLab, TripOfLab } from '../../contract/repairs/labs.ts'
+import { listLong, noSql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
+import { isLate, ofJob, tripColumns, tripsWithLab } from './job-sql.ts'
+
+/** The labs of the market and their record. What the shop owes one is that party's khata. */
+export const labs = subject((on) => {
+  on.get('/repairs/labs', { who: shopStaff }, (tx, asker) => listLabs(tx, asker))
+  on.get('/repairs/labs/:id', { who: shopStaff }, async (tx, asker, { id }) => {
+    const [lab] = await listLabs(tx, asker, { lab_id: id })
+    if (!lab) throw new Refusal('not_found')
+    return { ...lab, trips: await listTrips(tx, asker, { lab_id: id }) }
+  })
+})
+
+/** One lab or all, with the phones that were sent on some days or ever. */
+interface Which {
+  lab_id?: string | undefined
+  date_from?: Day | undefined
+  date_to?: Day | undefined
+}
+
+const sentWithin = ({ date_from, date_to }: Which) =>
+  sql`sent_on between ${date_from ?? '-infinity'}::date and ${date_to ?? 'infinity'}::date`
+
+/** Also who was never sent a phone, and who was but is no longer saved as a lab. */
+export const listLabs = (tx: Transaction, { shop, day }: Asker, which: Which = {}) =>
+  tx.list<RepairLab>(sql`
+    with record as (
+      select lab_party_id, count(*) as sent, count(*) filter (where status = 'at_lab') as at_lab,
+        count(*) filter (where ${isLate(day)}) as late,
+        count(*) filter (where outcome = 'fixed') as fixed, count(*) filter (where outcome = 'not_fixed') as not_fixed,
+        round(avg(back_on - sent_on), 1)::float8 as avg_days,
+        sum(final_cost_paisa)::bigint as cost_paisa, sum(paid_now_paisa)::bigint as paid_paisa
+      from lab_trip trip where shop_id = ${shop} and status <> 'cancelled' and ${sentWithin(which)}
+      group by lab_party_id
+    )
+    select id as party_id, name, phone, address, coalesce(sent, 0) as sent, coalesce(at_lab, 0) as at_lab,
+      coalesce(late, 0) as late, coalesce(fixed, 0) as fixed, coalesce(not_fixed, 0) as not_fixed,
+      round(100.0 * fixed / nullif(fixed + not_fixed, 0))::int as fix_rate, avg_days,
+      rupees(coalesce(cost_paisa, 0)) as cost, rupees(coalesce(paid_paisa, 0)) as paid_now, rupees(balance_paisa) as balance
+    from party left join record on lab_party_id = id
+    where shop_id = ${shop} and ${
+      which.lab_id
+        ? sql`id = ${which.lab_id}`
+        : sql`(sent > 0 or 'technician' = any(kinds) and (hidden_at is null or balance_paisa <> 0))`
+    }
+    order by at_lab desc, sent desc, name, id`)
+
+/** Newest first. */
+export const listTrips = (tx: Transaction, { shop, day }: Asker, which: Which) =>
+  listLong<TripOfLab>(
+    tx,
+    sql`
+    select ${tripColumns(day)}, job_id, repair_job.no as job_no, device_desc, customer.name as customer_name
+    from ${tripsWithLab} join repair_job on ${ofJob('trip')}
+    left join party customer on customer.shop_id = repair_job.shop_id and customer.id = repair_job.party_id
+    where trip.shop_id = ${shop} and ${sentWithin(which)} ${which.lab_id ? sql`and lab_party_id = ${which.lab_id}` : noSql}
+    order by sent_on desc, trip.created_at desc`,
+  )

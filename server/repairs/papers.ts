@@ -1,0 +1,128 @@
+import { type Rupees, toPaisa } from '../../contract/money.ts'
+import type { RepairStickerField } from '../../contract/repairs/values.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { barcode } from '../core/documents/codes.ts'
+import { column, figure, table } from '../core/documents/content.ts'
+import { dayText } from '../core/documents/format.ts'
+import { html } from '../core/documents/html.ts'
+import { printPage } from '../core/documents/page.ts'
+import { bothNames, type Paper, type Text, takePaper } from '../core/documents/paper.ts'
+import { facts, lineTable, paragraph, person, signatures, stamp, totals } from '../core/documents/pieces.ts'
+import { printStickers, type StickerField } from '../core/documents/stickers.ts'
+import type { Environment } from '../core/environment.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { listWholeJobs, readWholeJob, type WholeJob } from './jobs.ts'
+import { billOf } from './public-status.ts'
+import { joinWords, ownDevice, problemOf, receivedWords, repairStatusWords } from './words.ts'
+
+/** The slip that the customer takes home, and the sticker that stays on his phone. The barcode of both is the job's number. */
+export const papers = ({ PUBLIC_URL }: Environment) =>
+  subject((on) => {
+    on.get('/repairs/:id/job-sheet', { who: shopStaff }, async (tx, asker, { id, ...query }) =>
+      printJobSheet(await takePaper(tx, asker, query), await readWholeJob(tx, asker, id), PUBLIC_URL),
+    )
+    on.get('/labels/repairs', { who: shopStaff }, printRepairStickers)
+  })
+
+const cameWith = (job: WholeJob) =>
+  job.received_accessories.length
+    ? joinWords(job.received_accessories.map((item) => receivedWords[item]))
+    : null
+
+function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefined) {
+  const { final, bill, left } = billOf(job)
+  const isCalledOff = job.status === 'cancelled' || job.status === 'returned_unrepaired'
+  const money = (en: string, ur: string, rupees: Rupees, more = {}) =>
+    rupees > 0 && figure('money', en, ur, toPaisa(rupees), more)
+  const pieces = [
+    isCalledOff && stamp(paper, repairStatusWords[job.status]),
+    person(paper, { name: job.party_name ?? ownDevice, details: [job.party_phone] }),
+    facts(paper, [
+      figure('text', 'Phone', 'موبائل', job.device_desc),
+      figure('code', 'IMEI', 'IMEI', job.imei),
+      figure('day', 'Date in', 'آمد کی تاریخ', job.day),
+      figure('day', 'Ready by', 'کب تک تیار', job.promised_at),
+      figure('text', 'Problem', 'خرابی', problemOf(job)),
+      figure('text', 'Came with', 'ساتھ آیا', cameWith(job) ?? { en: 'Nothing', ur: 'کچھ نہیں' }),
+      figure('count', 'Warranty (days)', 'وارنٹی (دن)', job.warranty_days || null),
+    ]),
+    !isCalledOff &&
+      job.parts.length > 0 &&
+      lineTable(
+        paper,
+        table(job.parts, [
+          column('text', 'Part', 'پرزہ', (part) => part.description),
+          column('count', 'Qty', 'تعداد', (part) => part.qty),
+          column('money', 'Amount', 'رقم', (part) => part.qty * toPaisa(part.unit_price)),
+        ]),
+      ),
+    totals(paper, [
+      !isCalledOff && money('Work charge', 'مزدوری', job.labour),
+      final
+        ? money('Bill', 'بل', bill)
+        : money('Likely cost', 'اندازاً خرچ', bill, { noSecret: 'It is what the customer was told.' }),
+      job.status === 'delivered' ? money('Paid', 'ادا شدہ', job.paid) : money('Advance', 'ایڈوانس', job.paid),
+      job.party_id !== null && money('Left to pay', 'باقی رقم', left, { strong: true }),
+      money('Owed to the customer', 'گاہک کو دینے ہیں', job.credit, { strong: true }),
+    ]),
+    html`<div style="text-align:center;margin:4mm 0">${barcode(job.no)}</div>`,
+    job.party_id &&
+      !isCalledOff &&
+      job.status !== 'delivered' &&
+      paragraph(paper, {
+        en: 'Please bring this slip when you come for your phone.',
+        ur: 'موبائل لینے آئیں تو یہ پرچی ساتھ لائیں۔',
+      }),
+    job.party_id &&
+      signatures(paper, [{ name: { en: 'Customer', ur: 'گاہک' } }, { name: { en: 'Shop', ur: 'دکان' } }]),
+  ]
+  return printPage(paper, {
+    title: { en: 'Repair slip', ur: 'مرمت کی پرچی' },
+    subtitle: job.no,
+    body: html`${pieces}`,
+    forCustomer: true,
+    ...(publicUrl && job.status_token && { qr: `${publicUrl}/r/${job.status_token}` }),
+  })
+}
+
+async function printRepairStickers(tx: Transaction, asker: Asker, query: RequestTo<'GET /labels/repairs'>) {
+  const paper = await takePaper(tx, asker, query)
+  const jobs = await listWholeJobs(tx, asker, query.ids)
+  if (!jobs.length) throw new Refusal('not_found')
+  const noted = await tx.list<{ job_id: string; notes: string }>(sql`
+    select job_id, notes from lab_trip
+    where shop_id = ${asker.shop} and job_id = any(${query.ids}::uuid[]) and status = 'at_lab'`)
+
+  type Field = StickerField<WholeJob>
+  const named = (en: string, ur: string, value: (job: WholeJob) => Text | null | undefined): Field => ({
+    look: 'small',
+    text(job) {
+      const said = value(job)
+      return said && `${paper.say({ en, ur })}: ${paper.say(said)}`
+    },
+  })
+  const money = (rupees: Rupees) => (rupees > 0 ? paper.money(toPaisa(rupees)) : null)
+  const fields: Record<RepairStickerField, Field> = {
+    shop: { look: 'line', text: () => bothNames(paper.settings.name, paper.settings.name_ur) },
+    no: { look: 'title', text: (job) => job.no, essential: true },
+    barcode: { look: 'barcode', text: (job) => job.no, essential: true },
+    customer: { look: 'small', text: (job) => job.party_name ?? ownDevice, essential: true },
+    phone: { look: 'small', text: (job) => job.party_phone },
+    device: { look: 'line', text: (job) => job.device_desc },
+    imei: { look: 'small', text: (job) => job.imei },
+    fault: { look: 'small', text: problemOf },
+    accessories: named('With', 'ساتھ', cameWith),
+    received: named('In', 'آمد', (job) => dayText(job.day)),
+    promised: named('Ready by', 'تیار', (job) => job.promised_at && dayText(job.promised_at)),
+    estimate: named('Estimate', 'اندازہ', (job) => money(job.estimate)),
+    advance: named('Advance', 'ایڈوانس', (job) => money(job.advance)),
+    left: named('Left', 'باقی', (job) => job.party_id && money(billOf(job).left)),
+    lab: named('Lab', 'لیب', (job) => job.at_lab?.lab_name),
+    notes: {
+      look: 'small',
+      text: (job) => noted.find(({ job_id }) => job_id === job.id)?.notes ?? job.at_lab?.problem,
+    },
+  }
+  return printStickers(paper, query, jobs, fields, { inAskedOrder: true })
+}

@@ -1,0 +1,75 @@
+import { shopDay } from '../../contract/days.ts'
+import { toPaisa, toRupees } from '../../contract/money.ts'
+import type { PublicRepairStatus } from '../../contract/repairs/jobs.ts'
+import { amountOfJob, type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
+import { type Database, sql } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { anonymous, subject, type Visitor } from '../core/http/requests.ts'
+import { readShopSettings } from '../core/shop-settings.ts'
+import { countAttempt, forgive } from '../users/attempts.ts'
+import { readWholeJob, type WholeJob } from './jobs.ts'
+import { faultOf } from './words.ts'
+
+/** What a customer sees who opens his link. */
+export const publicStatus = subject((on) => {
+  on.get('/public/repair/:token', { who: anonymous, ownTransactions: true }, readPublicStatus)
+})
+
+async function readPublicStatus(
+  database: Database,
+  { browser, day }: Visitor,
+  { token }: { token: string },
+): Promise<PublicRepairStatus> {
+  // Many customers of one mobile network share an address: a few slips must not shut them all out.
+  const counted = await countAttempt(database, [
+    { of: `repair links from ${browser.ip}`, free: 20, hours: 1 },
+  ])
+  const { job, settings } = await database.snapshot(async (tx) => {
+    const found = await tx.find<{ shop: string; id: string }>(sql`
+      select shop_id as shop, repair_job.id from repair_job
+      join shop on shop.id = shop_id join business on business.id = business_id
+      where status_token = ${token} and business.deleted_at is null`)
+    if (!found) throw new Refusal('not_found')
+    const { shop, id } = found
+    return { job: await readWholeJob(tx, { shop, day }, id), settings: await readShopSettings(tx, shop) }
+  })
+  await database.transaction((tx) => forgive(tx, counted))
+
+  const { name, name_ur, city, phone, default_locale: locale, currency } = settings
+  const { status, no, fault_text, promised_at, paid, warranty_days } = job
+  return {
+    shop: { name, name_ur, city, phone, locale },
+    ...{ currency, status, no, fault_text, promised_at, paid, warranty_days },
+    device: job.device_desc,
+    imei_last4: job.imei?.slice(-4) ?? null,
+    at_workshop: job.at_lab !== null,
+    closed: stageOf(status) === 'given',
+    steps: listSteps(job),
+    faults: job.fault_codes.map(faultOf),
+    ...billOf(job),
+  }
+}
+
+/** What the customer is asked for, and how much of it is open. A job that ended without a repair costs nothing. */
+export function billOf(job: WholeJob) {
+  const isClosed = stageOf(job.status) === 'given'
+  const bill = !isClosed ? amountOfJob(job) : job.status === 'delivered' ? job.total : 0
+  const left = toRupees(Math.max(0, toPaisa(bill) - toPaisa(job.paid)))
+  return { final: isClosed || job.total > 0, bill, left }
+}
+
+const steps: RepairStatus[] = ['received', 'diagnosed', 'in_progress', 'repaired', 'delivered']
+const stepOf = (status: RepairStatus) =>
+  steps.indexOf(status === 'waiting_parts' ? 'in_progress' : status === 'unclaimed' ? 'repaired' : status)
+
+/** A skipped step has the date of the next one reached. A phone that went back to the bench is no longer shown as ready. */
+function listSteps({ status, status_log: log }: WholeJob) {
+  const dayOf = (at: string) => shopDay(new Date(at))
+  const endsOtherwise = stepOf(status) < 0
+  const furthest = endsOtherwise ? steps.indexOf('in_progress') : stepOf(status)
+  const shown = steps.map((step, place) => {
+    const reached = place <= furthest && log.find((entry) => stepOf(entry.to_status) >= place)
+    return { status: step, at: reached ? dayOf(reached.at) : null }
+  })
+  return endsOtherwise ? [...shown.filter(({ at }) => at), { status, at: dayOf(log.at(-1)!.at) }] : shown
+}

@@ -1,0 +1,328 @@
+import { describe, expect, test } from 'vitest'
+import { addDays } from '../../contract/days.ts'
+import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
+import { checkBooks } from '../testing/books.ts'
+import { addParty, enterItem, enterPhone, readLedger, saved } from '../testing/goods.ts'
+import { knock, startShop } from '../testing/shop.ts'
+import { days, goTo } from '../testing/worked-example.ts'
+
+async function openDesk() {
+  const shop = await startShop()
+  const { owner } = shop
+  const zain = await addParty(owner, 'Zain', { phone: '03001234567' })
+  const lab = await addParty(owner, 'Chip Masters', { kinds: ['technician'] })
+  const cable = await enterItem(owner)
+  const balanceOf = async ({ id }: { id: string }) => (await owner.get(`/parties/${id}`)).body.balance
+
+  async function take(more: NewRepair = {}) {
+    const whose = more.device_id ? {} : { party_id: zain.id, device_desc: 'Oppo A57' }
+    const { id, no } = await saved<RepairJob>(
+      owner.post('/repairs', { ...whose, fault_codes: ['screen'], ...more }),
+    )
+    const at = `/repairs/${id}`
+    const read = () => saved<RepairJob>(owner.get(at))
+    const post = (path: string, body: object = {}) => owner.post(`${at}/${path}`, body)
+    const send = async (to = lab, trip = {}) =>
+      (await saved<{ id: string }>(post('lab', { lab_party_id: to.id, ...trip }))).id
+    return {
+      ...{ id, no, at, read, post, send },
+      become: (status: string) => saved(post('status', { status })),
+      async bill(labour: number, cables = 0) {
+        const part = { description: 'Cable', accessory_id: cable.id, qty: cables, unit_price: 400 }
+        await saved(owner.put(`${at}/parts`, cables ? [part] : []))
+        await saved(owner.patch(at, { labour }))
+      },
+      visit: async (outcome: string, final_cost: number, paid_now = 0, to = lab) =>
+        saved(post(`lab/${await send(to)}/back`, { outcome, final_cost, paid_now })),
+      seen: async () => (await look((await read()).status_token!)).body,
+    }
+  }
+  const pay = (party: { id: string }, direction: string, amount: number) =>
+    saved(owner.post('/payments', { party_id: party.id, direction, amount }))
+  const messages = async () => (await owner.get('/notifications')).body
+  return { ...shop, zain, lab, cable, take, balanceOf, pay, messages, ledger: () => readLedger(shop.id) }
+}
+const look = (token: string, address = '127.0.0.1') =>
+  knock(`/public/repair/${token}`, undefined, { method: 'GET', address })
+
+test('advance 500, bill 3,000, paid 2,000: the rest is on the khata until it is paid', async () => {
+  const { id, owner, zain, cable, take, balanceOf, pay, ledger, messages } = await openDesk()
+  const job = await take({ advance: 500, estimate: 2_500 })
+  await job.bill(2_200, 2)
+  expect(await ledger()).toMatchObject({ cash: 500, suspense: -500, inventory: 1_500 })
+  await job.become('repaired')
+  expect(await messages()).toMatchObject([
+    { recipient: '03001234567', body: expect.stringContaining(job.no) },
+  ])
+  await checkBooks(id)
+
+  const once = { 'idempotency-key': crypto.randomUUID() }
+  for (const _ of [1, 2])
+    await saved(owner.post(`${job.at}/deliver`, { paid: 2_000, warranty_days: 30 }, once))
+  expect(await ledger()).toEqual({
+    cash: 2_500,
+    people: 500,
+    inventory: 1_200,
+    repair_income: -2_700,
+    equity: -1_500,
+  })
+  expect((await owner.get(`/accessories/${cable.id}`)).body.qty).toBe(8)
+  expect(await job.seen()).toMatchObject({
+    bill: 3_000,
+    paid: 2_500,
+    left: 500,
+    closed: true,
+    warranty_days: 30,
+  })
+  expect(await messages()).toEqual([])
+
+  await pay(zain, 'in', 500)
+  expect(await balanceOf(zain)).toBe(0)
+  expect(await job.seen()).toMatchObject({ paid: 3_000, left: 0 })
+  expect((await job.read()).status_log.map((line) => line.to_status).join()).toBe(
+    'received,diagnosed,repaired,delivered',
+  )
+  await checkBooks(id)
+})
+
+test('a lab that could not fix it, then a second: both charges count once, on the day the job closes', async () => {
+  const { id, owner, lab, take, ledger } = await openDesk()
+  const second = await addParty(owner, 'Board Care', { kinds: ['technician'] })
+  const job = await take()
+  await job.visit('not_fixed', 300, 300)
+  expect((await job.read()).status).toBe('in_progress')
+  await job.visit('fixed', 1_200, 500, second)
+  expect(await ledger()).toMatchObject({ suspense: 1_500, cash: -800, people: -700 })
+  await checkBooks(id)
+
+  await job.bill(4_000)
+  await saved(job.post('deliver', { paid: 4_000 }))
+  expect(await ledger()).toEqual({
+    repair_income: -2_500,
+    cash: 3_200,
+    people: -700,
+    inventory: 1_500,
+    equity: -1_500,
+  })
+  expect((await owner.get('/repairs/labs')).body).toMatchObject([
+    { name: 'Board Care', sent: 1, fix_rate: 100, cost: 1_200, paid_now: 500, balance: -700 },
+    { name: 'Chip Masters', sent: 1, fix_rate: 0, balance: 0 },
+  ])
+  expect((await owner.get(`/repairs/labs/${lab.id}`)).body.trips).toMatchObject([
+    { job_no: job.no, final_cost: 300 },
+  ])
+  await checkBooks(id)
+})
+
+test.each([
+  { end: 'a bill below it', labour: 600, status: 'repaired', owed: 400, income: -400 },
+  { end: 'no repair', labour: 600, status: 'returned_unrepaired', owed: 1_000, income: 200 },
+])(
+  'an advance with $end stands on the khata in the customer’s favour',
+  async ({ labour, status, owed, income }) => {
+    const { id, zain, take, balanceOf, ledger } = await openDesk()
+    const job = await take({ advance: 1_000 })
+    await job.visit('not_fixed', 200)
+    await job.bill(labour)
+    await job.become(status)
+    if (status === 'repaired') await saved(job.post('deliver'))
+    expect([await balanceOf(zain), (await job.read()).credit]).toEqual([-owed, owed])
+    expect((await ledger()).repair_income).toBe(income)
+    expect((await job.seen()).left).toBe(0)
+    await checkBooks(id)
+  },
+)
+
+describe('the shop’s own phone', () => {
+  async function sendOwn() {
+    const desk = await openDesk()
+    const phone = await enterPhone(desk.owner, { faults: ['lcd'] })
+    const unit = async () => (await desk.owner.get(`/devices/${phone.id}`)).body
+    const back = () => desk.owner.post(`/devices/${phone.id}/events`, { type: 'repair_returned' })
+    return { ...desk, phone, unit, back, job: await desk.take({ device_id: phone.id }) }
+  }
+
+  test('costs more afterwards, and earns nothing', async () => {
+    const { id, owner, phone, job, unit, ledger } = await sendOwn()
+    expect((await owner.post('/repairs', { device_id: phone.id, fault_text: 'Again' })).code).toBe(
+      'unit_not_free',
+    )
+    await job.visit('fixed', 2_000)
+    await job.bill(900, 1)
+    await saved(job.post('deliver', { paid: 1_300, outside_cost: 500 }))
+    expect(await unit()).toMatchObject({ status: 'in_stock', faults: [], cost_price: 42_650 })
+    expect(await ledger()).toEqual({ inventory: 44_000, cash: -500, people: -2_000, equity: -41_500 })
+    await checkBooks(id)
+  })
+
+  test.each([
+    { was: 'repaired', job: 'delivered', unit: 'in_stock' },
+    { was: 'in_progress', job: 'returned_unrepaired', unit: 'faulty' },
+  ])('taken back on its own page while $was ends its job as $job', async (expected) => {
+    const { id, job, back } = await sendOwn()
+    const trip = await job.send()
+    expect((await back()).code).toBe('repair_at_lab')
+    await saved(job.post(`lab/${trip}/cancel`, { reason: 'Shut today' }))
+    expect((await job.read()).status).toBe('received')
+    await job.become(expected.was)
+    expect([(await back()).body.status, (await job.read()).status]).toEqual([expected.unit, expected.job])
+    await checkBooks(id)
+  })
+
+  test('stands where it stood when the job is deleted', async () => {
+    const { id, job, unit } = await sendOwn()
+    await job.send()
+    await saved(job.post('cancel', { reason: 'Wrong phone' }))
+    expect((await unit()).status).toBe('faulty')
+    expect(await job.read()).toMatchObject({
+      status: 'cancelled',
+      at_lab: null,
+      trips: [{ status: 'cancelled' }],
+    })
+    await checkBooks(id)
+  })
+})
+
+test('what cannot be is refused, and changes nothing', async () => {
+  const { id, owner, zain, lab, take, hire, ledger } = await openDesk()
+  const [given, away, short, fresh] = [await take(), await take(), await take({ advance: 100 }), await take()]
+  await short.bill(100, 11)
+  for (const job of [given, away, short]) await job.become('repaired')
+  await saved(given.post('deliver'))
+  const trip = await away.send()
+  const [technician, salesman, stranger] = [
+    await hire('technician'),
+    await hire('salesman'),
+    (await startShop()).owner,
+  ]
+  const before = await ledger()
+
+  for (const [code, ask] of [
+    ['repair_closed', () => given.post('deliver', { paid: 100 })],
+    ['repair_closed', () => owner.patch(given.at, { labour: 1 })],
+    ['repair_at_lab', () => away.post('deliver')],
+    ['repair_at_lab', () => away.post('status', { status: 'returned_unrepaired' })],
+    ['repair_at_lab', () => away.post('status', { status: 'repaired' })],
+    ['repair_at_lab', () => away.post('lab', { lab_party_id: lab.id })],
+    ['no_stock', () => short.post('deliver', { paid: 100 })],
+    ['technician_gives_back', () => technician.post(`${short.at}/deliver`, {})],
+    ['repair_not_ready', () => fresh.post('deliver')],
+    ['not_a_lab', () => fresh.post('lab', { lab_party_id: zain.id })],
+    ['not_found', () => fresh.post(`lab/${trip}/back`, { outcome: 'fixed', final_cost: 5 })],
+    ['not_found', () => stranger.get(fresh.at)],
+    ['forbidden', () => salesman.post(`${fresh.at}/cancel`, { reason: 'Mine now' })],
+    ['forbidden', () => salesman.get('/repairs/report')],
+    ['blocked', () => given.post('cancel', { reason: 'Too late' })],
+    [
+      'repair_needs_fault',
+      () => owner.post('/repairs', { party_id: zain.id, device_desc: 'Nokia', advance: 5 }),
+    ],
+    ['repair_needs_phone', () => owner.post('/repairs', { party_id: zain.id, fault_text: 'Dead' })],
+  ] as const)
+    expect((await ask()).code, String(ask)).toBe(code)
+  expect(await ledger()).toEqual(before)
+  await checkBooks(id)
+})
+
+test.each([
+  { since: 'nothing', blockers: [] },
+  { since: 'advance paid back', blockers: ['later_payment'] },
+  { since: 'lab charge', blockers: ['lab_charge_booked'] },
+])(
+  'a job that could not be fixed is deleted unless something stands: $since',
+  async ({ since, blockers }) => {
+    const { id, owner, zain, take, pay, ledger } = await openDesk()
+    const job = await take({ advance: 700 })
+    await job.visit('not_fixed', since === 'lab charge' ? 100 : 0)
+    await job.become('returned_unrepaired')
+    if (since === 'advance paid back') await pay(zain, 'out', 700)
+    const check = (await owner.get(`/delete-check/repair/${job.id}`)).body
+    expect(check.blockers.map(({ code }: { code: string }) => code)).toEqual(blockers)
+    expect((await job.post('cancel', { reason: 'A mistake' })).code).toBe(
+      blockers.length ? 'blocked' : undefined,
+    )
+    if (!blockers.length) expect(await ledger()).toEqual({ inventory: 1_500, equity: -1_500 })
+    await checkBooks(id)
+  },
+)
+
+test('the calendar makes a job overdue, a trip late and a ready phone unclaimed', async () => {
+  await goTo(days[0])
+  const { owner, take } = await openDesk()
+  const [away, ready] = [await take({ promised_at: days[1] }), await take()]
+  await away.send(undefined, { expected_back: days[1] })
+  await ready.become('repaired')
+  const rows = async (day: string) => goTo(day).then(() => saved(owner.get('/repairs?open_only=true')))
+  expect(await rows(days[1])).toMatchObject([
+    { status: 'repaired' },
+    { overdue: false, at_lab: { late: false } },
+  ])
+  expect(await rows(addDays(days[0], 30))).toMatchObject([
+    { status: 'unclaimed' },
+    { overdue: true, at_lab: { late: true } },
+  ])
+  expect((await away.read()).at_lab?.days).toBe(30)
+  await saved(ready.post('deliver'))
+})
+
+test('a job is found by its number, IMEI, customer or barcode', async () => {
+  const { owner, take } = await openDesk()
+  const job = await take({ imei: '356938035643809' })
+  await (await take({ party_id: (await addParty(owner, 'Sana')).id })).become('returned_unrepaired')
+  const find = async (query: string) =>
+    (await owner.get(`/repairs?${query}`)).body.map((row: RepairJob) => row.no)
+  for (const q of ['r-1', job.no, '643809', 'zAI', '+92 300 1234567'])
+    expect(await find(`q=${encodeURIComponent(q)}`), q).toEqual([job.no])
+  expect([await find('open_only=true'), await find('')]).toEqual([[job.no], ['R-000002', job.no]])
+  expect((await owner.get(`/barcodes/lookup?code=${job.no}`)).body).toMatchObject({
+    kind: 'repair',
+    repair: { id: job.id },
+  })
+})
+
+test('the link follows each step and tells nothing private; wrong links are slowed down', async () => {
+  const { take } = await openDesk()
+  const job = await take({ imei: '356938035643809', estimate: 2_000, advance: 500 })
+  const reached = async () =>
+    (await job.seen()).steps.flatMap(({ status, at }: { status: string; at: string }) => (at ? status : []))
+  await job.visit('fixed', 777)
+  expect(await reached()).toEqual(['received', 'diagnosed', 'in_progress', 'repaired'])
+  await job.send()
+  expect(await reached()).toEqual(['received', 'diagnosed', 'in_progress'])
+  const seen = await job.seen()
+  expect(seen).toMatchObject({
+    at_workshop: true,
+    imei_last4: '3809',
+    final: false,
+    bill: 2_000,
+    left: 1_500,
+  })
+  expect(JSON.stringify(seen)).not.toMatch(/Zain|03001234567|35693803|Chip|\b777\b/)
+
+  const token = (await job.read()).status_token!
+  const statuses = []
+  for (let n = 0; n < 25; n++) await look(token, '10.1.1.1')
+  for (let n = 0; n < 21; n++) statuses.push((await look(`wrong${n}`, '10.1.1.1')).status)
+  expect(statuses).toEqual([...Array(20).fill(404), 429])
+  expect((await look(token, '10.1.1.2')).status).toBe(200)
+})
+
+test('slip, sticker and reports say what the job says, and nothing typed becomes markup', async () => {
+  const { owner, lab, take } = await openDesk()
+  const job = await take({ fault_text: '<b>wet', received_accessories: ['sim'], advance: 500 })
+  await job.visit('fixed', 600, 200)
+  await job.bill(1_500, 1)
+  await saved(job.post('deliver', { paid: 1_000 }))
+  await take({ advance: 300 })
+  for (const [path, says] of [
+    [`${job.at}/job-sheet?`, /Screen, &(lt|#60);b.*SIM.*1,900.*1,500.*400/s],
+    [`/labels/repairs?ids=${job.id}&size=58x40&fields=left,customer,no`, /Left: Rs.\s400.*Zain.*R-000001/s],
+    ['/repairs/report?', /Customers still owing.*Parts used.*Repairs earned Rs.\s1,150/s],
+    [`/repairs/labs/report?lab_id=${lab.id}`, /R-000001.*The shop owes Rs.\s400/s],
+  ] as const) {
+    expect(String((await owner.get(path)).body), path).toMatch(says)
+    expect((await owner.get(`${path}&lang=ur`)).status).toBe(200)
+    if (path.includes('report'))
+      expect((await owner.get(`${path}&format=xlsx`)).headers['content-disposition']).toContain('.xlsx')
+  }
+})

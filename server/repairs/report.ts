@@ -1,0 +1,213 @@
+import type { Day } from '../../contract/days.ts'
+import { type Paisa, sumOf } from '../../contract/money.ts'
+import type { RepairStatus } from '../../contract/repairs/values.ts'
+import { listLong, sql, type Transaction } from '../core/database/database.ts'
+import { column, figure, figures, table } from '../core/documents/content.ts'
+import { type Text, takePaper, type Words } from '../core/documents/paper.ts'
+import { exportReport } from '../core/documents/reports.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { jobsWithKhata, labCharges, ofJob, paidInAll, statusOn, tripsWithLab } from './job-sql.ts'
+import { ownDevice, repairStatusWords } from './words.ts'
+
+/** The jobs that were taken in or closed on some days. Money counts on the day a job closes, as it does in the books. */
+export const repairReport = subject((on) => {
+  on.get('/repairs/report', { who: ownerOrManager }, exportRepairs)
+})
+
+interface Row {
+  no: string
+  day: Day
+  closed_on: Day | null
+  status: RepairStatus
+  party_id: string | null
+  customer: string | null
+  phone: string | null
+  device_desc: string
+  repairer: string | null
+  /** It was closed on these days, and not deleted. */
+  counts: boolean
+  /** The bill, or the estimate. */
+  expected: Paisa
+  advance: Paisa
+  bill: Paisa
+  paid: Paisa
+  due: Paisa
+  parts: Paisa
+  lab: Paisa
+}
+
+const profitOf = (job: Row) => job.bill - job.parts - job.lab
+const isEarning = (job: Row) => job.counts && job.party_id !== null
+const summed = { total: 'sum' } as const
+const amount = (en: string, ur: string, of: (job: Row) => Paisa) => column('money', en, ur, of, summed)
+
+const whichJob = [
+  column('code', 'No.', 'نمبر', (job: Row) => job.no),
+  column('day', 'Date in', 'آمد', (job: Row) => job.day),
+  column('text', 'Customer', 'گاہک', (job: Row) => job.customer ?? ownDevice),
+  column('text', 'Phone', 'موبائل', (job: Row) => job.device_desc),
+  column('text', 'Repaired by', 'کاریگر', (job: Row) => job.repairer),
+  column('text', 'Status', 'حالت', (job: Row) => repairStatusWords[job.status]),
+]
+const partsColumn = amount('Parts', 'پرزے', (job) => job.parts)
+const labColumn = amount('Lab', 'لیب', (job) => job.lab)
+
+async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GET /repairs/report'>) {
+  const paper = await takePaper(tx, asker, query)
+  const within = sql`between ${query.date_from ?? '-infinity'}::date and ${query.date_to ?? 'infinity'}::date`
+  const jobs = await listLong<Row>(
+    tx,
+    sql`
+    select repair_job.no, repair_job.day, closed_on, ${statusOn(asker.day)} as status, repair_job.party_id,
+      party.name as customer, party.phone, device_desc, coalesce((
+        select lab.name from ${tripsWithLab} where ${ofJob('trip')} and trip.status <> 'cancelled'
+          and (outcome is distinct from 'not_fixed' or repair_job.status <> 'delivered')
+        order by trip.created_at desc limit 1
+      ), (select name from app_user where id = technician_id)) as repairer,
+      coalesce(closed_on ${within} and status <> 'cancelled', false) as counts,
+      case when status = 'cancelled' then 0 else coalesce(nullif(total_paisa, 0), estimate_paisa) end as expected,
+      case when status = 'cancelled' then 0 else advance_paisa end as advance,
+      case when status = 'delivered' then total_paisa else 0 end as bill, ${paidInAll} as paid,
+      coalesce(due_paisa, 0) as due, parts_cost_paisa as parts, ${labCharges} + outside_cost_paisa as lab
+    from ${jobsWithKhata}
+    where repair_job.shop_id = ${asker.shop} and (repair_job.day ${within} or closed_on ${within})
+    order by repair_job.day, repair_job.no`,
+  )
+  const parts = await tx.list<{ description: string; qty: number; billed: Paisa; cost: Paisa }>(sql`
+    select description, sum(qty) as qty, coalesce(sum(cost_paisa), 0)::bigint as cost,
+      coalesce(sum(qty * unit_price_paisa) filter (where party_id is not null), 0)::bigint as billed
+    from repair_job join repair_part part on ${ofJob('part')}
+    where repair_job.shop_id = ${asker.shop} and status = 'delivered' and closed_on ${within}
+    group by description order by qty desc, description`)
+
+  const closed = jobs.filter(isEarning)
+  const own = jobs.filter((job) => job.counts && !job.party_id)
+  const others = jobs.filter((job) => !job.counts)
+  const owing = closed.filter((job) => job.due > 0)
+  const profit = sumOf(closed, profitOf)
+  const inAll = (en: string, ur: string, of: (job: Row) => Paisa) =>
+    figure('money', en, ur, sumOf(closed, of))
+  return exportReport(paper, {
+    file: 'repairs',
+    title: { en: 'Shop repairs', ur: 'دکان کی مرمت' },
+    secret: true,
+    period: query,
+    content: [
+      figures([
+        figure('count', 'Jobs', 'کام', jobs.length),
+        inAll('Bills', 'بل', (job) => job.bill),
+        inAll('Parts', 'پرزے', (job) => job.parts),
+        inAll('Lab charges', 'لیب کا خرچ', (job) => job.lab),
+        inAll('Profit', 'منافع', profitOf),
+        inAll('Udhaar', 'ادھار', (job) => job.due),
+      ]),
+      table(
+        closed,
+        [
+          ...whichJob,
+          amount('Bill', 'بل', (job) => job.bill),
+          amount('Paid', 'ادا', (job) => job.paid),
+          amount('Udhaar', 'ادھار', (job) => job.due),
+          partsColumn,
+          labColumn,
+          amount('Profit', 'منافع', profitOf),
+        ],
+        { title: { en: 'Given back', ur: 'واپس دیے' } },
+      ),
+      others.length > 0 &&
+        table(
+          others,
+          [
+            ...whichJob,
+            amount('Bill or estimate', 'بل یا اندازہ', (job) => job.expected),
+            amount('Advance', 'ایڈوانس', (job) => job.advance),
+            labColumn,
+          ],
+          {
+            title: { en: 'Not given back in these days', ur: 'ان دنوں میں واپس نہیں ہوئے' },
+            look: (job) => job.status === 'cancelled' && 'gone',
+          },
+        ),
+      own.length > 0 &&
+        table(
+          own,
+          [
+            ...whichJob,
+            partsColumn,
+            labColumn,
+            amount('Added to its cost', 'لاگت میں شامل', (job) => job.parts + job.lab),
+          ],
+          { title: { en: "The shop's own devices", ur: 'دکان کے اپنے موبائل' } },
+        ),
+      splitBy(jobs, { en: 'By status', ur: 'حالت کے حساب سے' }, (job) => repairStatusWords[job.status]),
+      splitBy(
+        jobs,
+        { en: 'By technician or lab', ur: 'کاریگر یا لیب کے حساب سے' },
+        (job) => job.repairer ?? inTheShop,
+      ),
+      owing.length > 0 &&
+        table(
+          groups(owing, (job) => job.party_id),
+          [
+            column('text', 'Customer', 'گاہک', ([job]) => job!.customer),
+            column('code', 'Mobile', 'موبائل نمبر', ([job]) => job!.phone),
+            column('text', 'Jobs', 'کام', (his) => his.map((job) => job.no).join(', ')),
+            column('money', 'Udhaar', 'ادھار', (his) => sumOf(his, (job) => job.due), summed),
+          ],
+          { title: { en: 'Customers still owing', ur: 'جن گاہکوں پر باقی ہے' } },
+        ),
+      parts.length > 0 &&
+        table(
+          parts,
+          [
+            column('text', 'Part', 'پرزہ', (part) => part.description),
+            column('count', 'Qty', 'تعداد', (part) => part.qty, summed),
+            column('money', 'Billed', 'بل میں', (part) => part.billed, summed),
+            column('money', 'Cost', 'لاگت', (part) => part.cost, summed),
+          ],
+          { title: { en: 'Parts used', ur: 'لگے ہوئے پرزے' } },
+        ),
+    ],
+    result:
+      profit < 0
+        ? {
+            en: `Repairs lost ${paper.money(-profit)}.`,
+            ur: `مرمت میں ${paper.money(-profit)} کا نقصان ہوا۔`,
+          }
+        : {
+            en: `Repairs earned ${paper.money(profit)}.`,
+            ur: `مرمت سے ${paper.money(profit)} کا منافع ہوا۔`,
+          },
+  })
+}
+
+const inTheShop: Words = { en: 'In the shop', ur: 'دکان میں' }
+
+function splitBy(jobs: Row[], title: Words, nameOf: (job: Row) => Text) {
+  const earned = (of: (job: Row) => Paisa) => (some: Row[]) => sumOf(some.filter(isEarning), of)
+  return (
+    jobs.length > 0 &&
+    table(
+      groups(jobs, nameOf),
+      [
+        column('text', 'Name', 'نام', ([job]) => nameOf(job!)),
+        column('count', 'Jobs', 'کام', (some) => some.length, summed),
+        column(
+          'money',
+          'Bills',
+          'بل',
+          earned((job) => job.bill),
+          summed,
+        ),
+        column('money', 'Profit', 'منافع', earned(profitOf), summed),
+      ],
+      { title },
+    )
+  )
+}
+
+function groups(jobs: Row[], keyOf: (job: Row) => unknown): Row[][] {
+  const found = new Map<unknown, Row[]>()
+  for (const job of jobs) found.get(keyOf(job))?.push(job) ?? found.set(keyOf(job), [job])
+  return [...found.values()]
+}
