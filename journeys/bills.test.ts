@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
 import { expect, test } from 'vitest'
 import { findBarriers } from './barriers.ts'
 import { readCode, save } from './papers.ts'
@@ -9,7 +11,8 @@ test.each([
 ] as const)(
   'a bill is printed, and its QR code opens it for a stranger ($language, $width)',
   async ({ button, ...look }) => {
-    const server = await startServer({ PUBLIC_URL: 'https://shop.example' })
+    const PORT = await findFreePort()
+    const server = await startServer({ PORT, PUBLIC_URL: `http://localhost:${PORT}` })
     const visit = await openPage(server, look)
     const { page, say } = visit
     await page.context().addInitScript(() => {
@@ -26,13 +29,12 @@ test.each([
       page.waitForEvent('popup'),
       page.getByRole('button', { name: say(button) }).click(),
     ])
-    await paper.waitForFunction(() => 'isPrinted' in window)
+    await expect.poll(() => paper.evaluate(() => 'isPrinted' in window), { timeout: 10_000 }).toBe(true)
     await paper.getByText('Usman Ghani').waitFor()
-    const address = new URL((await readCode(await paper.screenshot({ fullPage: true })))!)
-    expect(address.origin).toBe('https://shop.example')
+    const address = await readCode(await paper.screenshot({ fullPage: true }))
 
     const stranger = await openPage(server, look)
-    await stranger.page.goto(server.address + address.pathname)
+    await stranger.page.goto(address!)
     await stranger.page.getByText(say('billcheck.state.partial')).waitFor()
     const shown = await stranger.page.locator('main').innerText()
     expect(shown).toMatch(/Charger.*Rs\. 2,000/s)
@@ -40,3 +42,12 @@ test.each([
     expect(await findBarriers(stranger.page)).toEqual([])
   },
 )
+
+/** The server must know its public address before it starts. */
+async function findFreePort() {
+  const trial = createServer().listen(0)
+  await once(trial, 'listening')
+  const { port } = trial.address() as AddressInfo
+  await once(trial.close(), 'close')
+  return String(port)
+}

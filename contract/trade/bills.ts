@@ -3,15 +3,17 @@ import { date, file, money, record } from '../answers.ts'
 import { PageQuery, PeriodExportQuery } from '../documents.ts'
 import { id, text } from '../fields.ts'
 
+export const PublicShop = record({
+  name: z.string(),
+  name_ur: z.string().nullable(),
+  city: z.string().nullable(),
+  phone: z.string().nullable(),
+  locale: z.string(),
+})
+
 /** What anybody may see who holds the bill's QR code: nothing of the customer, and of an IMEI only its end. */
 export const PublicBill = record({
-  shop: record({
-    name: z.string(),
-    name_ur: z.string().nullable(),
-    city: z.string().nullable(),
-    phone: z.string().nullable(),
-    locale: z.string(),
-  }),
+  shop: PublicShop,
   no: z.string(),
   date,
   state: z.enum(['paid', 'partial', 'unpaid', 'void', 'returned']),

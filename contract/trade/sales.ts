@@ -134,6 +134,8 @@ export const Sale = SaleRow.extend({
   khata_adjust: money,
   installment_plan_id: word,
   void_reason: word,
+  /** Of an edited bill: the number of the one that took its place. */
+  replaced_by: word,
   profit: secret(money.nullable()),
 })
 export type Sale = z.output<typeof Sale>

@@ -8,7 +8,6 @@ import { formatDate, formatMoney } from '../../foundation/format/index.ts'
 import {
   Badge,
   type BadgeTone,
-  ChoiceChips,
   Column,
   Columns,
   Facts,
@@ -18,6 +17,7 @@ import {
   MoneyAmount,
   PageHeader,
   SearchBox,
+  Tabs,
   Text,
   type Tone,
   tints,
@@ -89,23 +89,25 @@ export function InvoicesPage() {
           ) : (
             <PeriodPicker value={period} onChange={setPeriod} />
           )}
-          <ChoiceChips
-            label="inv.type"
-            help="invoices.kind"
-            options={chips(
-              'inv.kinds.',
-              kinds.filter((one) => seesPurchases || one !== 'purchase'),
-            )}
-            value={kind}
-            onChange={setKind}
-          />
-          <ChoiceChips
-            label="inv.stateLabel"
-            help="invoices.state"
-            options={chips('inv.state.', Object.keys(invoiceStateTones))}
-            value={state}
-            onChange={setState}
-          />
+          <div role="group" aria-label={pick('inv.type')}>
+            <Tabs
+              help="invoices.kind"
+              options={chips(
+                'inv.kinds.',
+                kinds.filter((one) => seesPurchases || one !== 'purchase'),
+              )}
+              value={kind}
+              onChange={setKind}
+            />
+          </div>
+          <div role="group" aria-label={pick('inv.stateLabel')}>
+            <Tabs
+              help="invoices.state"
+              options={chips('inv.state.', Object.keys(invoiceStateTones))}
+              value={state}
+              onChange={setState}
+            />
+          </div>
           {data && data.to_get + data.to_give > 0 && (
             <Figures columns={2}>
               <Figure
@@ -139,7 +141,7 @@ export function InvoicesPage() {
 }
 
 const BillRow = memo(({ row }: { row: InvoiceRow }) => {
-  const { pick } = useUiLanguage()
+  const { pick, dir } = useUiLanguage()
   const navigate = useNavigate()
   const { kind, state, due } = row
   const { icon: Icon, tone, opens } = invoiceKinds[kind]
@@ -151,7 +153,7 @@ const BillRow = memo(({ row }: { row: InvoiceRow }) => {
       voided={state === 'void'}
       title={row.party_name ?? pick(kind === 'repair' ? 'inv.noName' : 'sale.cashCustomer')}
       sub={
-        <>
+        <span dir={dir}>
           <Facts>
             <span>
               {pick(keyOf('inv.kind.', kind))} <span className="number whitespace-nowrap">{row.no}</span>
@@ -164,7 +166,7 @@ const BillRow = memo(({ row }: { row: InvoiceRow }) => {
               ({pick('inv.ofBill')} <span className="number">{row.ref_no}</span>)
             </span>
           )}
-        </>
+        </span>
       }
       right={
         <span className="flex flex-col items-end gap-0.5">

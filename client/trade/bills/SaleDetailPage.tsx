@@ -26,6 +26,12 @@ import { SaleStatusBadge } from './SaleStatusBadge.tsx'
 
 type Sheet = 'customer' | 'return' | 'delete'
 
+const replacedBy = (no: string) => ({
+  en: `Edited, replaced by ${no}`,
+  roman: `Edit hua, is ki jagah ${no}`,
+  ur: `ترمیم ہوئی، اس کی جگہ ${no}`,
+})
+
 /** One sale bill, and all that can be done to it. */
 export function SaleDetailPage() {
   const { data: sale, error, refetch } = useSaleQuery(useParams().id)
@@ -49,7 +55,7 @@ function SaleBill({ sale }: { sale: Sale }) {
       <PageHeader title={{ en: no }} help="sale.detail" right={<SaleStatusBadge status={status} />} />
       <FbrBillStrip saleId={id} />
       {status === 'void' && (
-        <Notice tone="payable" title="sale.status.void">
+        <Notice tone="payable" title={sale.replaced_by ? replacedBy(sale.replaced_by) : 'sale.status.void'}>
           <bdi>{sale.void_reason}</bdi>
         </Notice>
       )}

@@ -3,6 +3,7 @@ import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
 import { keyOf, translator } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 export const lineName = (line: SaleLine) => line.device_label ?? line.description ?? ''
 
@@ -11,6 +12,7 @@ const inUrdu = (kinds: string[]) =>
 
 export function SaleLines({ lines }: { lines: SaleLine[] }) {
   const navigate = useNavigate()
+  const { dir } = useUiLanguage()
   return (
     <CardList>
       {lines.map((line) => {
@@ -23,7 +25,7 @@ export function SaleLines({ lines }: { lines: SaleLine[] }) {
             voided={line.returned_at !== null}
             title={lineName(line)}
             sub={
-              <span className="flex flex-wrap items-center gap-1.5">
+              <span dir={dir} className="flex flex-wrap items-center gap-1.5">
                 {line.imei1 && <span className="number">{line.imei1}</span>}
                 {qty > 1 && <span className="number">× {qty}</span>}
                 {given.length > 0 && <Badge tone="ok" text={{ en: given.join(', '), ur: inUrdu(given) }} />}

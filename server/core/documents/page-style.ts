@@ -80,6 +80,7 @@ dl > div { break-inside: avoid }
 .a4 .sums { display: flex; flex-direction: row-reverse; gap: 40px; align-items: last baseline }
 .a4 .sums > div { flex: 1 }
 .sums .totals { flex: none }
+.sums .strong:first-child { border-top: 0 }
 .plan { break-inside: avoid }
 .a4 .plan table { width: 50% }
 .seal { text-align: center; margin-top: 12px; break-inside: avoid }

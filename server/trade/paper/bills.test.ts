@@ -50,8 +50,8 @@ test.each(['thermal', 'a4'])(
     for (const words of [
       `IMEI ${phone.imei1}`,
       'Warranty 7 days',
-      'Given with it: box',
-      'charger ( 31-01-2099 )',
+      'Given with it: Box',
+      'Charger ( 31-01-2099 )',
       'Sold as faulty',
       'Cable &lt;b&gt;',
       'Total without tax Rs. 52,000 Sales tax 18% Rs. 9,180 Sales tax 5% Rs. 50 Total Rs. 61,230',

@@ -1,9 +1,9 @@
 import { addDays, type Day } from '../../../contract/days.ts'
 import type { Paisa } from '../../../contract/money.ts'
-import type { accessoryKinds } from '../../../contract/stock/values.ts'
 import { amountText, dayText } from '../../core/documents/format.ts'
 import { type Html, html, ltr } from '../../core/documents/html.ts'
 import type { Paper, Words } from '../../core/documents/paper.ts'
+import { boxItemWords } from '../../stock/unit-words.ts'
 import type { IssuedBill, IssuedLine } from './bill.ts'
 
 /** The goods of a bill, each with what was promised about it. A roll gives the name a line of its own. */
@@ -39,7 +39,7 @@ function listRemarks({ say, lang }: Paper, line: IssuedLine, soldOn: Day) {
   const until = ltr(dayText(addDays(soldOn, days)))
   const owed = pending.map(
     ({ kind, promised_at: by }, at) =>
-      html`${at > 0 && comma}${say(boxItems[kind])}${by && html` (${ltr(dayText(by))})`}`,
+      html`${at > 0 && comma}${say(boxItemWords[kind])}${by && html` (${ltr(dayText(by))})`}`,
   )
   return [
     unit && ltr(`${/^\d{15}$/.test(unit.imei1) ? 'IMEI' : 'S/N'} ${unit.imei1}`),
@@ -47,7 +47,7 @@ function listRemarks({ say, lang }: Paper, line: IssuedLine, soldOn: Day) {
     days > 0 &&
       (lang === 'ur' ? html`${days} دن وارنٹی، ${until} تک` : html`Warranty ${days} days, until ${until}`),
     given.length > 0 &&
-      `${say({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => say(boxItems[kind])).join(comma)}`,
+      `${say({ en: 'Given with it', ur: 'ساتھ دیا' })}: ${given.map((kind) => say(boxItemWords[kind])).join(comma)}`,
     owed.length > 0 && html`${say({ en: 'Still to be given', ur: 'ابھی دینا باقی' })}: ${owed}`,
     line.is_faulty && strong({ en: 'Sold as faulty', ur: 'خراب حالت میں بیچا گیا' }),
     lock &&
@@ -57,15 +57,3 @@ function listRemarks({ say, lang }: Paper, line: IssuedLine, soldOn: Day) {
 }
 
 const locks: Record<string, string> = { icloud: ': iCloud', google: ': Google FRP' }
-
-const boxItems: Record<(typeof accessoryKinds)[number], Words> = {
-  box: { en: 'box', ur: 'ڈبہ' },
-  charger: { en: 'charger', ur: 'چارجر' },
-  cable: { en: 'cable', ur: 'تار' },
-  earphones: { en: 'earphones', ur: 'ہینڈ فری' },
-  airpods: { en: 'AirPods', ur: 'ایئر پوڈز' },
-  stylus: { en: 'pen', ur: 'پین' },
-  keyboard: { en: 'keyboard cover', ur: 'کی بورڈ کور' },
-  strap: { en: 'extra strap', ur: 'اضافی پٹا' },
-  other: { en: 'other', ur: 'دیگر' },
-}
