@@ -43,6 +43,8 @@ const accessories = screensOf(() => import('./accessories/pages.ts'))
 export const AccessoriesPage = accessories('AccessoriesPage')
 export const AccessoryDetailPage = accessories('AccessoryDetailPage')
 export const AccessoryReportsPage = accessories('AccessoryReportsPage')
+const reports = screensOf(() => import('./reports/pages.ts'))
+export const DayReportPage = reports('DayReportPage')
 
 const settings = screensOf(() => import('./settings/pages.ts'))
 export const AppearancePage = settings('AppearancePage')

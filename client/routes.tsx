@@ -43,6 +43,7 @@ const routeTable: RouteObject[] = [
           { path: '/transfers/:id', element: lazyPage('TransferDetailPage') },
           { path: '/stock/count', element: lazyPage('StockCountPage') },
           { path: '/stock/:id', element: lazyPage('DeviceDetailPage') },
+          { path: '/hisaab', element: lazyPage('DayReportPage') },
           { path: '/khata', element: lazyPage('KhataPage') },
           { path: '/khata/reminders', element: lazyPage('RemindersPage') },
           { path: '/installments', element: lazyPage('InstallmentsPage') },

@@ -12,9 +12,11 @@ import { partiesApi } from './parties.ts'
 import { paymentsApi } from './payments.ts'
 import { repairsApi } from './repairs/jobs.ts'
 import { labsApi } from './repairs/labs.ts'
+import { auditOverviewApi } from './reports/audit-overview.ts'
 import { barcodesApi } from './reports/barcodes.ts'
 import { booksChecksApi } from './reports/checks.ts'
 import { dashboardApi } from './reports/dashboard.ts'
+import { dayApi } from './reports/day.ts'
 import { invoicesApi } from './reports/invoices.ts'
 import { itemReportsApi } from './reports/items.ts'
 import { periodsApi } from './reports/periods.ts'
@@ -39,6 +41,8 @@ import { purchasesApi } from './trade/purchases.ts'
 import { returnsApi } from './trade/returns.ts'
 import { salesApi } from './trade/sales.ts'
 import { taxAuthorityApi } from './trade/tax-authority.ts'
+import { attendanceApi } from './users/attendance.ts'
+import { securityApi } from './users/security.ts'
 import { signingInApi } from './users/signing-in.ts'
 import { staffApi } from './users/staff.ts'
 import { usersApi } from './users/users.ts'
@@ -89,6 +93,10 @@ export const api = {
   ...transfersApi,
   ...repairsApi,
   ...labsApi,
+  ...dayApi,
+  ...auditOverviewApi,
+  ...attendanceApi,
+  ...securityApi,
   ...controlApi,
   ...siteApi,
 } satisfies Record<string, Address>

@@ -1,3 +1,4 @@
+import { attendanceRefusals } from './refusals/attendance.ts'
 import { awayRefusals } from './refusals/away.ts'
 import { billRefusals } from './refusals/bills.ts'
 import { buyingRefusals } from './refusals/buying.ts'
@@ -24,6 +25,7 @@ export const refusals = {
   ...userRefusals,
   ...moneyRefusals,
   ...reportRefusals,
+  ...attendanceRefusals,
   ...billRefusals,
   ...catalogueRefusals,
   ...awayRefusals,

@@ -47,7 +47,7 @@ test('three days of money come out to the rupee, and earlier days stay as they s
   await spend('rent', 10_000)
   await spend('owner_drawing', 5_000)
   await pay(bilal, 'out', 3_000, { purpose: 'lending', due_date: '2026-03-02' })
-  expect(await figures()).toEqual({
+  expect(await figures()).toMatchObject({
     cash_in_hand: 69_500,
     today_cash: -35_000,
     today_bank: 4_500,

@@ -110,8 +110,15 @@ async function changeDueDate(
 
 /** People who are late in returning len-den, and len-den that the shop must soon return. */
 export const countDueLending = (tx: Transaction, shop: string, today: Day) =>
-  tx.one<{ lending_late: number; lending_we_owe_due: number }>(sql`
+  tx.one<{
+    lending_late: number
+    lending_late_amount_paisa: Paisa
+    lending_we_owe_due: number
+    lending_we_owe_amount_paisa: Paisa
+  }>(sql`
     select count(distinct party_id) filter (where direction = 'out' and due_date < ${today})::int as lending_late,
-      count(*) filter (where direction = 'in')::int as lending_we_owe_due
+      count(*) filter (where direction = 'in')::int as lending_we_owe_due,
+      coalesce(sum(open_paisa) filter (where direction = 'out' and due_date < ${today}), 0)::bigint as lending_late_amount_paisa,
+      coalesce(sum(open_paisa) filter (where direction = 'in'), 0)::bigint as lending_we_owe_amount_paisa
     from payment
     where shop_id = ${shop} and open_paisa > 0 and due_date is not null and due_date <= ${addDays(today, 3)}`)

@@ -1,27 +1,104 @@
-import { toRupees } from '../../contract/money.ts'
-import type { DashboardFigures } from '../../contract/reports/dashboard.ts'
+import { sumOf, toRupees } from '../../contract/money.ts'
+import type { DashboardFigures, TrendSeries } from '../../contract/reports/dashboard.ts'
+import { isListed, isLow } from '../accessories/item-sql.ts'
 import { sumMoney } from '../books/cash-accounts.ts'
 import { sumKhatas } from '../books/khata.ts'
-import type { Transaction } from '../core/database/database.ts'
-import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { countDueLending } from '../money/lending.ts'
+import { checkOpen, onShelf } from '../stock/unit-sql.ts'
+import { countDueInstallments } from '../trade/installments/plans.ts'
+import { listBillTotals, sumReturns } from './figures/by-bill.ts'
+import { listProfits } from './figures/by-book.ts'
+import { sumKhatasOn } from './figures/khatas.ts'
+import { lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
+import { inRupees } from './figures/rupees.ts'
+import { type StockSums, sumStockOn } from './figures/stock.ts'
 
-/** The home screen's figures, each from the subject that keeps it. */
+/** The home screen's figures and its charts. */
 export const dashboard = subject((on) => {
   on.get('/reports/dashboard', { who: shopStaff }, readDashboard)
+  on.get('/reports/trends', { who: shopStaff }, readTrends)
 })
 
 async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFigures> {
-  const money = await sumMoney(tx, asker.shop, asker.day)
-  const khatas = await sumKhatas(tx, asker.shop)
+  const { shop, day } = asker
+  const { trades_devices, ...open } = await countWhatIsOpen(tx, asker)
+  const { now: units } = await sumStockOn(tx, asker, { now: day })
+  const goods = trades_devices ? units : await sumItems(tx, shop)
+  const money = await sumMoney(tx, shop, day)
   const netToday = (isDrawer: boolean) =>
-    money.reduce((net, sums) => (sums.is_drawer === isDrawer ? net + sums.in_paisa - sums.out_paisa : net), 0)
+    toRupees(sumOf(money, (sums) => (sums.is_drawer === isDrawer ? sums.in_paisa - sums.out_paisa : 0)))
+  const countReturns = async (period: Period) =>
+    (await sumReturns(tx, 'sale', shop, period))[trades_devices ? 'phones' : 'count']
+  const week = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
+  const { installments_overdue, installments_due_today } = await countDueInstallments(tx, shop, day)
+  const { lending_late, lending_we_owe_due } = await countDueLending(tx, shop, day)
   return {
-    cash_in_hand: toRupees(money.reduce((total, sums) => total + sums.balance_paisa, 0)),
-    today_cash: toRupees(netToday(true)),
-    today_bank: toRupees(netToday(false)),
-    receivable: toRupees(khatas.receivable_paisa),
-    payable: toRupees(khatas.payable_paisa),
-    ...(await countDueLending(tx, asker.shop, asker.day)),
+    stock_value_cost: toRupees(goods.cost_value_paisa),
+    stock_value_asking: toRupees(goods.asking_value_paisa),
+    stock_count: units.count,
+    cash_in_hand: toRupees(sumOf(money, (sums) => sums.balance_paisa)),
+    today_cash: netToday(true),
+    today_bank: netToday(false),
+    ...inRupees(await sumKhatas(tx, shop)),
+    returns_month: await countReturns(monthUpTo(day)),
+    returns_today: await countReturns(oneDay(day)),
+    sales_7d: week.map(({ bucket, total_paisa }) => ({ date: bucket, total: toRupees(total_paisa) })),
+    ...open,
+    installments_overdue,
+    installments_due_today,
+    lending_late,
+    lending_we_owe_due,
+  }
+}
+
+const countWhatIsOpen = (tx: Transaction, { shop, business }: Asker) =>
+  tx.one<
+    Pick<DashboardFigures, 'pending_verification' | 'repairs_open' | 'low_stock_items'> & {
+      trades_devices: boolean
+    }
+  >(sql`
+    select (select count(*) from device where shop_id = ${shop} and ${onShelf} and ${checkOpen}) as pending_verification,
+      (select count(*) from repair_job where shop_id = ${shop} and closed_on is null) as repairs_open,
+      (select count(*) from item where shop_id = ${shop} and ${isListed} and ${isLow}) as low_stock_items,
+      coalesce('no_mobiles' <> all(modules) or 'laptops' = any(modules), true) as trades_devices
+    from business where id = ${business}`)
+
+/** What was sold past zero is not on the shelf. */
+const sumItems = (tx: Transaction, shop: string) =>
+  tx.one<Omit<StockSums, 'count'>>(sql`
+    select coalesce(sum(value_paisa), 0)::bigint as cost_value_paisa, coalesce(sum(qty * price_paisa), 0)::bigint as asking_value_paisa
+    from item where shop_id = ${shop} and qty > 0`)
+
+async function readTrends(
+  tx: Transaction,
+  asker: Asker,
+  { days }: RequestTo<'GET /reports/trends'>,
+): Promise<TrendSeries> {
+  const { shop } = asker
+  const period = lastDays(days, asker.day)
+  const sales = await listBillTotals(tx, 'sale', shop, period)
+  const purchases = await listBillTotals(tx, 'purchase', shop, period)
+  const profits = await listProfits(tx, shop, period)
+  const khatas = await sumKhatasOn(tx, shop, Object.fromEntries(sales.map(({ bucket }) => [bucket, bucket])))
+  const rows = sales.map(({ bucket, total_paisa }, index) => ({
+    date: bucket,
+    sales_paisa: total_paisa,
+    purchases_paisa: purchases[index]!.total_paisa,
+    profit_paisa: profits[index]!.net_profit_paisa,
+    to_get_paisa: khatas[bucket]!.receivable_paisa,
+    to_give_paisa: khatas[bucket]!.payable_paisa,
+  }))
+  return {
+    rows: rows.map(inRupees),
+    totals: inRupees({
+      sales_paisa: sumOf(rows, (row) => row.sales_paisa),
+      purchases_paisa: sumOf(rows, (row) => row.purchases_paisa),
+      profit_paisa: sumOf(rows, (row) => row.profit_paisa),
+      to_get_paisa: rows.at(-1)!.to_get_paisa,
+      to_give_paisa: rows.at(-1)!.to_give_paisa,
+    }),
+    show_cost: mayManage(asker),
   }
 }

@@ -1,5 +1,7 @@
+import { auditOverview } from './audit/overview.ts'
 import { barcodes } from './barcodes.ts'
 import { dashboard } from './dashboard.ts'
+import { dayReport } from './day/day.ts'
 import { auditFrame } from './figures/routes.ts'
 import { invoices } from './invoices.ts'
 import { itemReports } from './items.ts'
@@ -23,6 +25,8 @@ export const reportRoutes = [
   dashboard,
   auditFrame,
   invoices,
+  auditOverview,
+  dayReport,
   priceHint,
   itemReports,
 ].flat()

@@ -1,4 +1,5 @@
 import type { Environment } from '../core/environment.ts'
+import { attendance } from './attendance.ts'
 import { credentials } from './credentials.ts'
 import { fingerprint } from './fingerprint.ts'
 import { links } from './links.ts'
@@ -16,4 +17,5 @@ export const userRoutes = (environment: Environment) =>
     links,
     me,
     staff,
+    attendance,
   ].flat()

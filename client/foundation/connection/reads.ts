@@ -1,5 +1,6 @@
 import { onlineManager, type UseQueryResult } from '@tanstack/react-query'
 import type { CatalogueKind } from '../../../contract/catalogue.ts'
+import type { Day } from '../../../contract/days.ts'
 import type { PartyChanges, PartyFilter } from '../../../contract/parties.ts'
 import type { BodyAt } from '../../../contract/paths.ts'
 import type { DeviceFilter } from '../../../contract/stock/devices.ts'
@@ -128,5 +129,11 @@ export const usePaymentsQuery = (filters: object = {}) =>
 export const useNotificationSettingsQuery = (on = true) =>
   useShopQuery(['notif-settings'], on ? '/api/v1/notifications/settings' : null)
 export const useMessagesQuery = () => useLongList(['messages'], '/api/v1/notifications')
+
+export const useDashboardQuery = () => useShopQuery(['dashboard'], '/api/v1/reports/dashboard')
+export const useDayReportQuery = ({ from, to }: { from: Day; to: Day }) =>
+  useShopQuery(['day', from, to], `/api/v1/reports/day${queryString({ date_from: from, date_to: to })}`)
+export const useTallyAccessQuery = (on = true) =>
+  useShopQuery(['tally-access'], on ? '/api/v1/staff-access/stock_tally' : null)
 
 export const useAiStatusQuery = () => useShopQuery(['ai-status'], '/api/v1/ai/status')

@@ -31,6 +31,16 @@ export function formatDate(value: string | null | undefined): string {
   return dayFirst(/^\d{4}-\d\d-\d\d$/.test(value) ? value : localDate(0, readInstant(value)))
 }
 
+const atNoon = (day: Day) => new Date(`${day}T12:00`)
+
+/** Mon, or پیر */
+export const weekdayName = (day: Day, ur: boolean) =>
+  atNoon(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', { weekday: 'short' })
+
+/** 5 Jan, in every language. */
+export const dayAndMonth = (day: Day) =>
+  `${Number(day.slice(8))} ${atNoon(day).toLocaleDateString('en-US', { month: 'short' })}`
+
 /** 3:05 PM */
 export function clockTime(timestamp: string | null | undefined): string {
   if (!timestamp) return ''

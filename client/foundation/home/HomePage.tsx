@@ -1,110 +1,235 @@
-import { Link } from 'react-router'
-import { useSession, useTradeLines } from '../connection/session.ts'
+import {
+  ChartColumn,
+  ClipboardCheck,
+  ClipboardList,
+  LayoutDashboard,
+  type LucideIcon,
+  Palette,
+  Search,
+  ShieldAlert,
+  Sparkles,
+} from 'lucide-react'
+import { useState } from 'react'
+import { Link, useNavigate } from 'react-router'
+import { useShopQuery } from '../connection/queries.ts'
+import { useAiStatusQuery, useDashboardQuery, useTallyAccessQuery } from '../connection/reads.ts'
+import { useIsOwnerOrManager, useSession, useTradeLines } from '../connection/session.ts'
 import { partOfDay } from '../format/dates.ts'
-import { DirChevron } from '../kit/index.ts'
-import { type Look, useAppearance } from '../look/appearance.ts'
-import { type JobColours, jobColours, jobsFor, type ShopJob } from '../shell/jobs.ts'
+import { DirChevron, HelpButton, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
+import { useAppearance } from '../look/appearance.ts'
+import { type DateRange, PeriodPicker, rangeOfPreset } from '../periods.tsx'
+import { ScanButton } from '../scan/index.ts'
+import { jobsFor } from '../shell/jobs.ts'
+import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
+import { AttendanceCard } from './AttendanceCard.tsx'
+import { Attention } from './Attention.tsx'
+import { GlanceBlock } from './GlanceBlock.tsx'
+import { auditLinkPeriod, dayLink, useGlance } from './glance.ts'
+import { HomeCharts } from './HomeCharts.tsx'
+import { HomeSectionHeading } from './HomeSectionHeading.tsx'
+import { FastActions, MainJobs } from './Jobs.tsx'
+import { covering, TapCard } from './TapCard.tsx'
+import { TrendCharts } from './TrendCharts.tsx'
 
-/** The counter: what a shopkeeper opens the app for, one tap away. */
+/** The counter: what a shopkeeper opens the app for, one tap away, and how the shop stands. */
 export function HomePage() {
-  const { pick, cls, ur } = useUiLanguage()
   const layout = useAppearance((look) => look.dashboardLayout)
+  const mayManage = useIsOwnerOrManager()
+  const jobs = jobsFor(useTradeLines())
+  // Without a choice it is today, also when the screen has stood open since yesterday.
+  const [chosen, choose] = useState<DateRange>()
+  const range = (mayManage && chosen) || rangeOfPreset('today')
+  const glance = useGlance(range)
+  const { data: dashboard } = useDashboardQuery()
+  const { data: assistant } = useAiStatusQuery()
+  const audit = `/audit?${auditLinkPeriod(range)}`
+  return (
+    <div className="flex flex-col gap-4">
+      <Greeting />
+      <HomeSearch />
+      {/* At a desk the side panel lists them. */}
+      <div className="flex flex-col gap-4 wide:hidden">
+        <MainJobs jobs={jobs.slice(0, 2)} layout={layout} />
+        <FastActions jobs={jobs.slice(2)} layout={layout} />
+      </div>
+      {mayManage && (
+        <div data-testid="home-big-reports" className="grid grid-cols-2 gap-2.5">
+          <Door
+            testid="home-overview"
+            to="/overview"
+            icon={LayoutDashboard}
+            title="ov.title"
+            hint="home.ovHint"
+            tone="buy"
+            half
+          />
+          <Door
+            testid="home-audit"
+            to={audit}
+            icon={ClipboardCheck}
+            title="audit.title"
+            hint="home.auditHint"
+            half
+          />
+        </div>
+      )}
+      <section className="space-y-2.5">
+        <HomeSectionHeading
+          text="home.glance"
+          help="counter.glanceAll"
+          to={mayManage ? audit : dayLink(range)}
+        />
+        {mayManage && <PeriodPicker size="sm" value={range} onChange={choose} />}
+        <GlanceBlock items={glance} layout={layout} />
+        <OwnerAsks />
+        {dashboard?.sales_7d && <HomeCharts figures={dashboard} range={range} />}
+      </section>
+      <TrendCharts />
+      <AttendanceCard />
+      {assistant?.configured && (
+        <Door
+          to="/assistant"
+          icon={Sparkles}
+          title="ai.homeTitle"
+          hint="ai.homeHint"
+          help="counter.ai"
+          tone="stock"
+        />
+      )}
+      {mayManage && (
+        <Door
+          to="/reports?tab=profit"
+          icon={ChartColumn}
+          title="counter.reportTitle"
+          hint="counter.reportHint"
+          help="counter.reports"
+        />
+      )}
+      {dashboard && <Attention figures={dashboard} />}
+    </div>
+  )
+}
+
+function Greeting() {
+  const { pick, cls, ur } = useUiLanguage()
   const name = useSession((session) => session.me?.user.name)
     ?.trim()
     .split(/\s+/)[0]
-  const jobs = jobsFor(useTradeLines())
   const greeting = pick(`home.greet.${partOfDay()}`)
   return (
-    <div className="flex flex-col gap-4">
-      <h1 className={`font-bold ${cls('xl')}`}>
-        {name ? `${greeting}${ur ? '، ' : ', '}${name}` : greeting}
-      </h1>
-      <div className="grid grid-cols-2 gap-3">
-        {jobs.slice(0, 2).map((job, i) => (
-          <MainJob key={job.id} job={job} colours={layout === 'bold' ? boldColours[i] : undefined} />
-        ))}
-      </div>
-      <FastActions jobs={jobs.slice(2)} layout={layout} />
-    </div>
-  )
-}
-
-const boldColours = ['bg-emerald text-white', 'bg-night text-white']
-
-function MainJob({
-  job,
-  colours = jobColours[job.colours].tile,
-}: {
-  job: ShopJob
-  colours?: string | undefined
-}) {
-  const { pick, cls } = useUiLanguage()
-  const { to, label, hint, icon: Icon } = job
-  return (
-    <Link
-      to={to}
-      className={`flex min-h-32 flex-col justify-between gap-2 rounded-card p-4 transition hover:shade active:scale-[0.98] ${colours}`}
-    >
-      <span className="flex items-center justify-between">
-        <Icon size={30} />
-        <DirChevron className="opacity-60" />
-      </span>
-      <span>
-        <span className={`block font-bold ${cls('xl')}`}>{pick(label)}</span>
-        {hint && <span className={`block ${cls('sm')}`}>{pick(hint)}</span>}
-      </span>
-    </Link>
-  )
-}
-
-/** The other jobs, smaller: a grid, a row of round icons, or pills. */
-function FastActions({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dashboardLayout'] }) {
-  const { pick, cls, ur } = useUiLanguage()
-  const design = actionDesigns[layout] ?? pills
-  return (
-    <div className={design.list}>
-      {jobs.map(({ id, to, label, icon: Icon, colours }) => (
+    <header>
+      <div className="flex items-center gap-0.5">
+        <h1 className={`font-bold ${cls('xl')}`}>
+          {name ? `${greeting}${ur ? '، ' : ', '}${name}` : greeting}
+        </h1>
+        <HelpButton term="counter.home" />
         <Link
-          key={id}
-          to={to}
-          className={`font-semibold transition hover:shade ${ur ? cls('sm') : 'text-[0.8125rem] leading-tight'} ${design.job(jobColours[colours])}`}
+          to="/more/appearance"
+          className={`ms-auto flex min-h-11 min-w-11 shrink-0 items-center justify-center gap-1.5 rounded-full px-2 text-muted hover:shade ${cls('sm')}`}
         >
-          <span className={design.icon(jobColours[colours])}>
-            <Icon size={20} />
-          </span>
-          {pick(label)}
+          <Palette size={18} />
+          <span className="max-[380px]:sr-only">{pick('look.title')}</span>
         </Link>
-      ))}
-    </div>
+      </div>
+      <Text text="home.sub" size="sm" tone="muted" />
+    </header>
   )
 }
 
-interface ActionDesign {
-  list: string
-  job: (colours: JobColours) => string
-  icon: (colours: JobColours) => string
+function HomeSearch() {
+  const { pick, cls, dir } = useUiLanguage()
+  const navigate = useNavigate()
+  const { devices, mobiles } = useTradeLines()
+  const [text, setText] = useState('')
+  const find = (words: string) =>
+    navigate(`${devices ? '/stock' : '/accessories'}?q=${encodeURIComponent(words.trim())}`)
+  return (
+    <form
+      className="flex items-center gap-1.5"
+      onSubmit={(event) => {
+        event.preventDefault()
+        find(text)
+      }}
+    >
+      <input
+        inputMode="search"
+        enterKeyHint="search"
+        dir={text ? 'auto' : dir}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        aria-label={pick('common.search')}
+        placeholder={pick(mobiles ? 'counter.search' : 'goods.search')}
+        className={`min-h-14 w-0 flex-1 rounded-control border border-edge bg-surface ps-3 text-ink outline-none placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${cls('md')}`}
+      />
+      <HelpButton term="counter.search" size="sm" />
+      {mobiles && <ScanButton size="sm" onImei={find} />}
+      <SquareButton icon={<Search size={20} />} text="common.search" onClick={() => find(text)} />
+    </form>
+  )
 }
 
-const pills: ActionDesign = {
-  list: 'flex flex-wrap gap-2',
-  job: () => 'flex min-h-12 items-center gap-2 rounded-full border border-line bg-surface ps-1.5 pe-4',
-  icon: ({ tile }: JobColours) => `grid size-9 place-items-center rounded-full ${tile}`,
+/** What only the owner can answer. */
+function OwnerAsks() {
+  const { pick, cls } = useUiLanguage()
+  const isOwner = useSession((session) => session.me?.user.role === 'owner')
+  const { data: security } = useShopQuery(['security'], isOwner ? '/api/v1/security' : null, {
+    mayBeNone: true,
+  })
+  const { data: tally } = useTallyAccessQuery(isOwner)
+  const tallyAsks = tally?.requests?.filter(({ status }) => status === 'pending').length
+  const asks = [
+    ['home-device-asks', '/more/security', 'sec.homeAsks', security?.pending, ShieldAlert],
+    ['home-tally-asks', '/stock/summary', 'tally.homeAsks', tallyAsks, ClipboardList],
+  ] as const
+  return asks.map(
+    ([testid, to, text, n, Icon]) =>
+      isOwner &&
+      !!n && (
+        <Link
+          key={testid}
+          to={to}
+          data-testid={testid}
+          className={`flex min-h-14 items-center gap-3 rounded-card px-4 py-2 font-semibold hover:shade ${tints.gold} ${cls('md')}`}
+        >
+          <Icon size={20} className="shrink-0" />
+          <span className="flex-1">{fill(pick(text), { n })}</span>
+          <DirChevron />
+        </Link>
+      ),
+  )
 }
 
-const actionDesigns: Record<Look['dashboardLayout'], ActionDesign> = {
-  classic: pills,
-  simple: { ...pills, icon: ({ icon }) => `grid size-9 place-items-center rounded-full bg-ground ${icon}` },
-  tiles: {
-    list: 'grid grid-cols-3 gap-2 wide:grid-cols-4',
-    job: ({ tile }) =>
-      `flex min-h-26 flex-col items-center justify-center gap-2.5 rounded-card p-2 text-center ${tile}`,
-    icon: () => '',
-  },
-  bold: {
-    list: '-mx-4 flex gap-1 overflow-x-auto px-4 pb-2',
-    // On every phone half a job is seen at the edge: there are more.
-    job: () => 'flex w-[min(20vw,5rem)] shrink-0 flex-col items-center gap-2.5 text-center',
-    icon: ({ tile }) => `grid size-14 place-items-center rounded-full ${tile}`,
-  },
+interface DoorProps {
+  to: string
+  icon: LucideIcon
+  title: TextValue
+  hint: TextValue
+  help?: string
+  tone?: Tone
+  /** One of two side by side: on a phone its icon stands above its words. */
+  half?: boolean
+  testid?: string
 }
+
+/** The way to a larger report, or to the assistant. */
+const Door = ({ to, icon: Icon, title, hint, help, tone = 'ok', half = false, testid }: DoorProps) => (
+  <TapCard
+    {...(testid && { testid })}
+    className={`card flex gap-x-3 gap-y-2 p-3 ${half ? 'flex-col wide:flex-row wide:items-center' : 'items-center'}`}
+  >
+    <span className={`grid size-11 shrink-0 place-items-center rounded-control ${tints[tone]}`}>
+      <Icon size={22} />
+    </span>
+    <div className="min-w-0 flex-1 space-y-0.5">
+      <div className="flex items-center">
+        <Link to={to} className={covering}>
+          <Text text={title} bold />
+        </Link>
+        {help && <HelpButton term={help} size="sm" />}
+      </div>
+      <Text text={hint} size="sm" tone="muted" />
+    </div>
+    <DirChevron className={`text-muted ${half ? 'hidden wide:block' : ''}`} />
+  </TapCard>
+)

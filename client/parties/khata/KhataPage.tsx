@@ -3,8 +3,7 @@ import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction } from '../../../contract/payments.ts'
-import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { usePartiesQuery } from '../../foundation/connection/reads.ts'
+import { useDashboardQuery, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -35,7 +34,7 @@ export function KhataPage() {
   const [search, setSearch] = useState('')
   const q = useSettledText(search)
   const parties = usePartiesQuery(q ? { q } : { with_balance: true })
-  const { data: totals } = useShopQuery(['dashboard'], '/api/v1/reports/dashboard')
+  const { data: totals } = useDashboardQuery()
   const [sheet, setSheet] = useState<Direction | 'newPerson'>()
 
   const owing = parties.data?.filter(({ balance }) => balance > 0)

@@ -1,7 +1,8 @@
 import { ClipboardCheck, Clock } from 'lucide-react'
 import { useState } from 'react'
 import type { TallyAccess } from '../../../contract/stock/shelf.ts'
-import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { useTallyAccessQuery } from '../../foundation/connection/reads.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatDateTime } from '../../foundation/format/index.ts'
 import {
@@ -16,8 +17,6 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PrintButtons } from '../list/PrintButtons.tsx'
-
-export const useTallyAccessQuery = () => useShopQuery(['tally-access'], '/api/v1/staff-access/stock_tally')
 
 /** The sheet for counting by hand. Staff get a copy without money, once the owner has allowed it. */
 export function TallyCard() {

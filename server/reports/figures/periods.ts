@@ -1,14 +1,11 @@
-import { addDays, type Day, daysBetween } from '../../../contract/days.ts'
-import type { AuditQuery, Granularity, PeriodQuery } from '../../../contract/reports/periods.ts'
+import { addDays, type Day } from '../../../contract/days.ts'
+import type { AuditQuery, Granularity } from '../../../contract/reports/periods.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
-import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
+import { daysOf, firstOfMonth, type Period, readPeriod, within } from '../../core/periods.ts'
 
-/** Days of the shop, the first and the last included. */
-export interface Period {
-  date_from: Day
-  date_to: Day
-}
+// Subjects below the reports are asked for days too.
+export { daysOf, type Period, readPeriod, within }
 
 export const oneDay = (day: Day): Period => ({ date_from: day, date_to: day })
 export const monthUpTo = (day: Day): Period => ({ date_from: firstOfMonth(day), date_to: day })
@@ -16,24 +13,8 @@ export const lastDays = (days: number, day: Day): Period => ({
   date_from: addDays(day, 1 - days),
   date_to: day,
 })
-export const daysOf = ({ date_from, date_to }: Period) => daysBetween(date_from, date_to) + 1
-
 /** An opening balance is the one at the end of this day. */
 export const dayBefore = (period: Period) => addDays(period.date_from, -1)
-
-/** `within(period, 'sale.day')`. The column is the caller's own text, never a request's. */
-export const within = ({ date_from, date_to }: Period, column = 'day') =>
-  sql`${rawSql(column)} between ${date_from} and ${date_to}`
-
-/** Without a last day up to today, without a first one from the 1st of the last day's month. */
-export function readPeriod({ day: today }: Pick<Asker, 'day'>, query: PeriodQuery): Period {
-  const date_to = query.date_to ?? today
-  const period = { date_from: query.date_from ?? firstOfMonth(date_to), date_to }
-  if (period.date_from > date_to) throw new Refusal('invalid_period')
-  // A slip in the year would ask for a chart of ten thousand months.
-  if (daysOf(period) > 36_600) throw new Refusal('period_too_long')
-  return period
-}
 
 /** The day of a balance: never after today. */
 export const readAsOf = ({ day: today }: Pick<Asker, 'day'>, asked: Day = today) =>
@@ -89,7 +70,6 @@ export async function findFirstDay(tx: Transaction, shop: string): Promise<Day |
   return first
 }
 
-const firstOfMonth = (day: Day): Day => `${day.slice(0, 8)}01`
 const mondayOf = (day: Day): Day => addDays(day, -((new Date(day).getUTCDay() + 6) % 7))
 
 export const granularityOf = (period: Period): Granularity =>
@@ -143,3 +123,4 @@ export const balanceDays = (period: AuditPeriod, today: Day) => ({
   as_of: period.as_of,
   current: today,
 })
+export type BalanceDay = keyof ReturnType<typeof balanceDays>

@@ -93,8 +93,8 @@ test('a due plan is listed, counted, printed and reminded of, until it is cancel
   const { database } = await testApp()
   const counted = (days: number) =>
     database.snapshot((tx) => countDueInstallments(tx, shop.id, addDays(sale.date, days)))
-  expect(await counted(0)).toEqual({ installments_due_today: 1, installments_overdue: 0 })
-  expect(await counted(1)).toEqual({ installments_due_today: 0, installments_overdue: 1 })
+  expect(await counted(0)).toMatchObject({ installments_due_today: 1, installments_overdue: 0 })
+  expect(await counted(1)).toMatchObject({ installments_due_today: 0, installments_overdue: 1 })
   expect((await owner.get(`/sales/${sale.id}/receipt`)).body).toMatch(/8,330.*Kashif/s)
   expect((await owner.post(`${path}/remind`)).body.link).toMatch(/^https:\/\/wa.me\/923001234567.*8%2C334/)
 

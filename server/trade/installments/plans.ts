@@ -1,5 +1,5 @@
 import type { Day } from '../../../contract/days.ts'
-import type { Paisa } from '../../../contract/money.ts'
+import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
@@ -69,6 +69,7 @@ export async function countDueInstallments(tx: Transaction, shop: string, day: D
   const plans = begun.map((plan) => standingOf(plan, day))
   return {
     installments_overdue: plans.filter((plan) => plan.overdue_count).length,
+    installments_late_amount_paisa: sumOf(plans, (plan) => plan.late_paisa),
     installments_due_today: plans.filter((plan) => plan.next_due === day).length,
   }
 }

@@ -1,0 +1,59 @@
+import { Clock } from 'lucide-react'
+import { useShopQuery } from '../connection/queries.ts'
+import { useShopMutation } from '../connection/shopMutation.ts'
+import { clockTime } from '../format/dates.ts'
+import { Badge, Button, ErrorNote, HelpButton, Text, tints } from '../kit/index.ts'
+import { fill } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+
+/** The user's own day: he checks in when he comes and out when he goes. */
+export function AttendanceCard() {
+  const { pick, cls } = useUiLanguage()
+  const { data } = useShopQuery(['hazri-today'], '/api/v1/attendance/today')
+  const check = useShopMutation('POST', (way: 'check-in' | 'check-out') => `/api/v1/attendance/${way}`, {
+    body: () => ({}),
+  })
+  if (!data) return null
+
+  const { in_at, out_at, hours } = data.record ?? {}
+  const isIn = in_at && !out_at
+  const status = !in_at
+    ? pick('hazri.notIn')
+    : isIn
+      ? fill(pick('hazri.inAt'), { t: clockTime(in_at) })
+      : fill(pick('hazri.inOut'), { a: clockTime(in_at), b: clockTime(out_at) }) +
+        (hours == null ? '' : ` · ${fill(pick('hazri.hours'), { h: hours })}`)
+  return (
+    <div className="space-y-2">
+      <section className="card flex items-center gap-3 p-3">
+        <span
+          className={`grid size-11 shrink-0 place-items-center rounded-control ${isIn ? tints.ok : 'bg-ground text-muted'}`}
+        >
+          <Clock size={22} />
+        </span>
+        <div className="min-w-0 flex-1">
+          <div className="flex items-center">
+            <h2>
+              <Text text="hazri.title" bold />
+            </h2>
+            <HelpButton term="counter.hazri" size="sm" />
+          </div>
+          <p className={`text-muted ${cls('sm')}`}>{status}</p>
+        </div>
+        {out_at ? (
+          <Badge text="hazri.done" tone="ok" />
+        ) : (
+          <Button
+            type="button"
+            size="sm"
+            text={isIn ? 'hazri.checkOut' : 'hazri.checkIn'}
+            variant={isIn ? 'secondary' : 'primary'}
+            loading={check.isPending}
+            onClick={() => check.mutate(isIn ? 'check-out' : 'check-in')}
+          />
+        )}
+      </section>
+      <ErrorNote error={check.error} />
+    </div>
+  )
+}

@@ -1,0 +1,79 @@
+import {
+  CalendarClock,
+  CalendarX,
+  CircleAlert,
+  HandCoins,
+  Headphones,
+  IdCard,
+  type LucideIcon,
+  Wrench,
+} from 'lucide-react'
+import { Link } from 'react-router'
+import type { DashboardFigures } from '../../../contract/reports/dashboard.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
+import { DirChevron, HelpButton, tints } from '../kit/index.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { HomeSectionHeading } from './HomeSectionHeading.tsx'
+import { covering, TapCard } from './TapCard.tsx'
+
+/** What waits for somebody. A quiet shop has no such list. */
+export function Attention({ figures }: { figures: DashboardFigures }) {
+  const mayManage = useIsOwnerOrManager()
+  const { accessories } = useTradeLines()
+  const lending = (side: string) => (mayManage ? '/audit/lending' : `/khata?f=${side}`)
+  const rows = (
+    [
+      ['pendingCheck', figures.pending_verification, '/stock', IdCard],
+      ['openRepairs', figures.repairs_open, '/repairs', Wrench],
+      ['instOverdue', figures.installments_overdue, '/installments?view=overdue', CalendarX],
+      ['instToday', figures.installments_due_today, '/installments?view=today', CalendarClock],
+      ['lendLate', figures.lending_late, lending('get'), HandCoins],
+      ['lendWeOwe', figures.lending_we_owe_due, lending('give'), HandCoins],
+      ['lowStock', accessories ? figures.low_stock_items : 0, '/accessories?tab=low', Headphones],
+    ] as const
+  ).filter(([, n]) => n > 0)
+  if (!rows.length) return null
+  return (
+    <section className="space-y-2">
+      <HomeSectionHeading text="counter.attention" help="counter.attention" />
+      <div className="grid gap-2 wide:grid-cols-2">
+        {rows.map(([name, n, to, icon]) => (
+          <AttentionRow
+            key={name}
+            to={to}
+            icon={icon}
+            n={n}
+            text={`counter.${name}`}
+            help={`counter.att.${name}`}
+          />
+        ))}
+      </div>
+    </section>
+  )
+}
+
+interface RowProps {
+  to: string
+  icon: LucideIcon
+  n: number
+  text: TextKey
+  help: string
+}
+
+export function AttentionRow({ to, icon: Icon, n, text, help }: RowProps) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <TapCard tinted className={`flex min-h-14 items-center gap-2 px-3 py-2 ${tints.gold}`}>
+      <span className="me-1 grid size-9 shrink-0 place-items-center rounded-control bg-surface">
+        <Icon size={18} />
+      </span>
+      <Link to={to} className={`min-w-0 font-semibold ${cls('md')} ${covering}`}>
+        <span className="number font-extrabold">{n}</span> {pick(text)}
+      </Link>
+      <HelpButton term={help} size="sm" />
+      <CircleAlert size={16} className="ms-auto shrink-0" />
+      <DirChevron />
+    </TapCard>
+  )
+}

@@ -1,0 +1,166 @@
+import { Link } from 'react-router'
+import { DirChevron, HelpButton, Text, tints } from '../kit/index.ts'
+import type { Look } from '../look/appearance.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { type GlanceItem, glanceFigure } from './glance.ts'
+import { covering, TapCard } from './TapCard.tsx'
+
+/** The same figures in the device's layout. */
+export function GlanceBlock({ items, layout }: { items: GlanceItem[]; layout: Look['dashboardLayout'] }) {
+  const name = Object.hasOwn(layouts, layout) ? layout : 'classic'
+  return (
+    <div data-testid="glance" data-layout={name}>
+      {layouts[name](items)}
+    </div>
+  )
+}
+
+// An odd last card fills its line.
+const grid = 'grid grid-cols-2 gap-2.5 *:odd:last:col-span-full'
+
+const layouts = {
+  classic: (items) => (
+    <div className={`${grid} wide:grid-cols-4`}>
+      {items.map((item) => (
+        <GlanceCard key={item.id} item={item} />
+      ))}
+    </div>
+  ),
+  tiles: (items) => (
+    <div className={`${grid} wide:grid-cols-4`}>
+      {items.map((item) => (
+        <GlanceTile key={item.id} item={item} />
+      ))}
+    </div>
+  ),
+  simple: (items) => (
+    <div className="card overflow-hidden">
+      <div className="-mb-px grid wide:grid-cols-2 wide:*:odd:last:col-span-full">
+        {items.map((item) => (
+          <GlanceRow key={item.id} item={item} />
+        ))}
+      </div>
+    </div>
+  ),
+  bold: (items) => {
+    const isHero = ({ id }: GlanceItem) => ['sales', 'profit', 'inHand'].includes(id)
+    return (
+      <div className="space-y-2.5">
+        <Hero items={items.filter(isHero)} />
+        <div className="grid grid-cols-2 gap-2.5 wide:grid-cols-5">
+          {items.map((item) => !isHero(item) && <GlanceCard key={item.id} item={item} />)}
+        </div>
+      </div>
+    )
+  },
+} satisfies Record<Look['dashboardLayout'], (items: GlanceItem[]) => unknown>
+
+type Props = { item: GlanceItem }
+
+export const GlanceCard = ({ item }: Props) => (
+  <TapCard testid={`glance-${item.id}`} className="card flex flex-col gap-1.5 p-3">
+    <div className="mb-auto flex items-center gap-2">
+      <span className={`grid size-8 shrink-0 place-items-center rounded-control ${tints[item.tone]}`}>
+        <item.icon size={17} />
+      </span>
+      <Label item={item} className="text-muted" />
+    </div>
+    <Amount item={item} className="text-2xl" />
+    <Sub item={item} className="text-muted" />
+  </TapCard>
+)
+
+const GlanceTile = ({ item }: Props) => (
+  <TapCard testid={`glance-${item.id}`} tinted className={`flex flex-col gap-2 p-3.5 ${tints[item.tone]}`}>
+    <div className="mb-auto flex items-center gap-2">
+      <item.icon size={20} className="shrink-0" />
+      <Label item={item} />
+    </div>
+    <Amount item={item} className="text-3xl" />
+    <Sub item={item} />
+  </TapCard>
+)
+
+const GlanceRow = ({ item }: Props) => (
+  <TapCard
+    testid={`glance-${item.id}`}
+    className="flex min-h-16 items-center gap-3 border-b border-line px-4 py-2"
+  >
+    <span className={`grid size-9 shrink-0 place-items-center rounded-control ${tints[item.tone]}`}>
+      <item.icon size={18} />
+    </span>
+    <div className="min-w-0 flex-1">
+      <Label item={item} />
+      {item.sub && <Sub item={item} className="text-muted" />}
+    </div>
+    <span
+      className={`number text-lg font-extrabold whitespace-nowrap ${item.negative ? 'text-payable' : ''}`}
+    >
+      {glanceFigure(item)}
+    </span>
+    <DirChevron className="text-muted" />
+  </TapCard>
+)
+
+function Hero({ items: [first, ...others] }: { items: GlanceItem[] }) {
+  const { pick, cls } = useUiLanguage()
+  if (!first) return null
+  return (
+    <div className="space-y-2 rounded-card bg-night p-2 text-white [--payable:#fecaca]">
+      <TapCard testid={`glance-${first.id}`} tinted className="space-y-1 p-2.5">
+        <div className="flex items-center gap-2">
+          <first.icon size={20} />
+          <Label item={first} />
+        </div>
+        <Amount item={first} className="text-5xl" />
+        <Sub item={first} />
+      </TapCard>
+      <div className={grid}>
+        {others.map((item) => (
+          <TapCard key={item.id} testid={`glance-${item.id}`} tinted className="space-y-1 bg-white/10 p-3">
+            <Label item={item} />
+            <Amount item={item} className="text-2xl" />
+          </TapCard>
+        ))}
+      </div>
+      <Link
+        to={first.to}
+        className={`flex min-h-11 items-center justify-center gap-1 rounded-control font-semibold hover:shade ${cls('sm')}`}
+      >
+        {pick('home.seeAll')}
+        <DirChevron />
+      </Link>
+    </div>
+  )
+}
+
+type PartProps = Props & { className?: string }
+
+const Label = ({ item, className = '' }: PartProps) => (
+  <div className={`flex min-w-0 items-center ${className}`}>
+    <Link to={item.to} className={`min-w-0 ${covering}`}>
+      <Text text={item.label} size="sm" tone="inherit" bold />
+    </Link>
+    <HelpButton term={item.help} size="sm" />
+  </div>
+)
+
+/** It shrinks before it breaks: crores find room on a narrow phone. */
+function Amount({ item, className }: PartProps) {
+  const text = glanceFigure(item)
+  return (
+    <div
+      className={`@container pointer-events-none font-extrabold ${item.negative ? 'text-payable' : ''} ${className}`}
+    >
+      <span className="number whitespace-nowrap" style={{ fontSize: `min(1em, ${160 / text.length}cqw)` }}>
+        {text}
+      </span>
+    </div>
+  )
+}
+
+/** Also without words it keeps its line, so that figures side by side stand level. */
+function Sub({ item, className = '' }: PartProps) {
+  const { ur } = useUiLanguage()
+  return <div className={`min-h-lh text-xs ${ur ? 'urdu leading-[1.9]' : ''} ${className}`}>{item.sub}</div>
+}

@@ -1,0 +1,49 @@
+import { useNavigate } from 'react-router'
+import type { DashboardFigures } from '../../../contract/reports/dashboard.ts'
+import { BarChart, DonutChart } from '../charts/index.ts'
+import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
+import { weekdayName } from '../format/dates.ts'
+import { Card } from '../kit/index.ts'
+import type { DateRange } from '../periods.tsx'
+import { stockPlace } from '../shell/jobs.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { dayLink, stockWorth } from './glance.ts'
+
+/** The week's sales, and where the shop's money sits. */
+export function HomeCharts({ figures, range }: { figures: DashboardFigures; range: DateRange }) {
+  const { pick, ur } = useUiLanguage()
+  const navigate = useNavigate()
+  const lines = useTradeLines()
+  const cash = useIsOwnerOrManager()
+    ? { label: pick('audit.cashBank'), value: figures.cash_in_hand ?? 0, to: '/more/cash' }
+    : { label: pick('home.todayCash'), value: figures.today_cash, to: dayLink(range) }
+  return (
+    <div className="grid grid-cols-1 gap-2.5 wide:grid-cols-2">
+      <Card testid="home-bars" title="home.week" help="counter.chart.week">
+        <BarChart
+          height={120}
+          empty="audit.noData"
+          data={figures.sales_7d.map(({ date, total }) => ({
+            key: date,
+            label: weekdayName(date, ur),
+            value: total,
+          }))}
+          onTap={({ key }) => navigate(dayLink({ from: key, to: key }))}
+        />
+      </Card>
+      <Card testid="home-donut" title="home.moneySplit" help="counter.chart.moneySplit">
+        <DonutChart
+          size={104}
+          empty="audit.noData"
+          data={[
+            { ...cash, value: Math.max(0, cash.value) },
+            { label: pick('counter.toGet'), value: figures.receivable, to: '/khata?f=get' },
+            { label: pick('counter.toGive'), value: figures.payable, to: '/khata?f=give' },
+            { label: pick('home.worth'), value: stockWorth(figures), to: stockPlace(lines).to },
+          ]}
+          onTap={({ to }) => navigate(to)}
+        />
+      </Card>
+    </div>
+  )
+}

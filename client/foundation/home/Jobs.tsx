@@ -1,0 +1,90 @@
+import { Link } from 'react-router'
+import { DirChevron, HelpButton } from '../kit/index.ts'
+import type { Look } from '../look/appearance.ts'
+import { type JobColours, jobColours, type ShopJob } from '../shell/jobs.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { covering, TapCard } from './TapCard.tsx'
+
+const boldColours = ['bg-emerald text-white', 'bg-night text-white']
+
+/** Selling and buying: the two largest things under a thumb. */
+export function MainJobs({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dashboardLayout'] }) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <div className="grid grid-cols-2 gap-3">
+      {jobs.map(({ id, to, label, hint, icon: Icon, colours }, index) => (
+        <TapCard
+          key={id}
+          tinted
+          className={`flex min-h-32 flex-col justify-between gap-2 p-4 ${layout === 'bold' ? boldColours[index] : jobColours[colours].tile}`}
+        >
+          <span className="flex items-center gap-1">
+            <Icon size={30} className="me-auto" />
+            <HelpButton term={`counter.job.${id}`} size="sm" />
+            <DirChevron className="opacity-60" />
+          </span>
+          <Link to={to} className={covering}>
+            <span className={`block font-bold ${cls('xl')}`}>{pick(label)}</span>
+            {hint && <span className={`block ${cls('sm')}`}>{pick(hint)}</span>}
+          </Link>
+        </TapCard>
+      ))}
+    </div>
+  )
+}
+
+/** The other jobs, smaller: a grid, a row of round icons, or pills. */
+export function FastActions({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dashboardLayout'] }) {
+  const { pick, cls, ur } = useUiLanguage()
+  const design = actionDesigns[layout] ?? pills
+  return (
+    <div className={design.list}>
+      {jobs.map(({ id, to, label, icon: Icon, colours }) => (
+        <Link
+          key={id}
+          to={to}
+          className={`font-semibold transition hover:shade ${ur ? cls('sm') : 'text-[0.8125rem] leading-tight'} ${design.job(jobColours[colours])}`}
+        >
+          <span className={design.icon(jobColours[colours])}>
+            <Icon size={20} />
+          </span>
+          {pick(label)}
+        </Link>
+      ))}
+      {layout !== 'tiles' && (
+        <span className="flex items-center">
+          <HelpButton term="counter.otherJobs" />
+        </span>
+      )}
+    </div>
+  )
+}
+
+interface ActionDesign {
+  list: string
+  job: (colours: JobColours) => string
+  icon: (colours: JobColours) => string
+}
+
+const pills: ActionDesign = {
+  list: 'flex flex-wrap gap-2',
+  job: () => 'flex min-h-12 items-center gap-2 rounded-full border border-line bg-surface ps-1.5 pe-4',
+  icon: ({ tile }: JobColours) => `grid size-9 place-items-center rounded-full ${tile}`,
+}
+
+const actionDesigns: Record<Look['dashboardLayout'], ActionDesign> = {
+  classic: pills,
+  simple: { ...pills, icon: ({ icon }) => `grid size-9 place-items-center rounded-full bg-ground ${icon}` },
+  tiles: {
+    list: 'grid grid-cols-3 gap-2',
+    job: ({ tile }) =>
+      `flex min-h-26 flex-col items-center justify-center gap-2.5 rounded-card p-2 text-center ${tile}`,
+    icon: () => '',
+  },
+  bold: {
+    list: '-mx-4 flex gap-1 overflow-x-auto px-4 pb-2',
+    // On every phone half a job is seen at the edge: there are more.
+    job: () => 'flex w-[min(20vw,5rem)] shrink-0 flex-col items-center gap-2.5 text-center',
+    icon: ({ tile }) => `grid size-14 place-items-center rounded-full ${tile}`,
+  },
+}

@@ -1,0 +1,125 @@
+import { type ReactNode, useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { TrendSeries } from '../../../contract/reports/dashboard.ts'
+import { BarChart, LineChart } from '../charts/index.ts'
+import { useShopQuery } from '../connection/queries.ts'
+import { dayAndMonth, weekdayName } from '../format/dates.ts'
+import { Card, MoneyAmount, Text } from '../kit/index.ts'
+import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+import { dayLink } from './glance.ts'
+
+const chart = { height: 130, empty: 'audit.noData' } as const
+
+/** The last 7 or 30 days: sales against purchases, profit by day, to get against to give. */
+export function TrendCharts() {
+  const { pick, cls, ur } = useUiLanguage()
+  const navigate = useNavigate()
+  const [days, setDays] = useState<7 | 30>(7)
+  // The last span stays until the other has come: the page must not fold up under the finger.
+  const [last, setLast] = useState<TrendSeries>()
+  const { data } = useShopQuery(['trends', days], `/api/v1/reports/trends?days=${days}`, {
+    known: () => last,
+  })
+  if (!data) return null
+
+  const { rows, totals, show_cost } = data
+  const labels = rows.map(({ date }) => (rows.length > 7 ? dayAndMonth(date) : weekdayName(date, ur)))
+  const line = (label: TextValue, field: keyof TrendSeries['totals'], color: string, dash = false) => ({
+    label: pick(label),
+    values: rows.map((row) => row[field] ?? 0),
+    color,
+    dash,
+  })
+  return (
+    <section className="space-y-2.5">
+      <div className="flex items-center gap-1.5">
+        <h2 className="me-auto">
+          <Text text="trend.title" size="lg" bold />
+        </h2>
+        {([7, 30] as const).map((span) => (
+          <button
+            key={span}
+            type="button"
+            data-testid={`trend-${span}`}
+            aria-pressed={span === days}
+            onClick={() => {
+              setLast(data)
+              setDays(span)
+            }}
+            className={`choice min-h-9 rounded-full px-3.5 font-semibold ${cls('sm')}`}
+          >
+            {pick(`trend.d${span}`)}
+          </button>
+        ))}
+      </div>
+      <div className="grid grid-cols-1 gap-2.5 wide:grid-cols-2 wide:*:odd:last:col-span-full">
+        <Card
+          testid="trend-trade"
+          title={show_cost ? 'trend.salesPurchases' : 'ov.sales'}
+          help="trend.salesPurchases"
+        >
+          <div className="flex flex-wrap gap-x-6 gap-y-2">
+            <Total label="ov.sales">
+              <MoneyAmount value={totals.sales} tone="ink" />
+            </Total>
+            {show_cost && (
+              <Total label="ov.purchases">
+                <MoneyAmount value={totals.purchases} tone="ink" />
+              </Total>
+            )}
+          </div>
+          <LineChart
+            {...chart}
+            labels={labels}
+            series={[
+              line('ov.sales', 'sales', 'var(--accent)'),
+              ...(show_cost ? [line('ov.purchases', 'purchases', 'var(--ink)', true)] : []),
+            ]}
+          />
+        </Card>
+        {show_cost && (
+          <Card testid="trend-profit" title="trend.profit" help="trend.profit">
+            <Total label="trend.profitSum">
+              <MoneyAmount value={totals.profit} tone={(totals.profit ?? 0) < 0 ? 'auto' : 'ink'} signed />
+            </Total>
+            <BarChart
+              {...chart}
+              data={rows.map(({ date, profit }, index) => ({
+                key: date,
+                label: labels[index]!,
+                value: profit ?? 0,
+              }))}
+              onTap={({ key }) => navigate(dayLink({ from: key, to: key }))}
+            />
+          </Card>
+        )}
+        <Card testid="trend-debt" title="trend.debt" help="trend.debt">
+          <div className="flex flex-wrap gap-x-6 gap-y-2">
+            <Total label="counter.toGet">
+              <MoneyAmount value={totals.to_get} tone="ink" />
+            </Total>
+            <Total label="counter.toGive">
+              <MoneyAmount value={totals.to_give} tone="ink" />
+            </Total>
+          </div>
+          <LineChart
+            {...chart}
+            labels={labels}
+            series={[
+              line('counter.toGet', 'to_get', 'var(--receivable)'),
+              line('counter.toGive', 'to_give', 'var(--payable)', true),
+            ]}
+          />
+        </Card>
+      </div>
+    </section>
+  )
+}
+
+const Total = ({ label, children }: { label: TextValue; children: ReactNode }) => (
+  <div>
+    <Text text={label} size="sm" tone="muted" />
+    {children}
+  </div>
+)

@@ -1,0 +1,178 @@
+import {
+  ArrowDownLeft,
+  ArrowUpRight,
+  HandCoins,
+  Landmark,
+  type LucideIcon,
+  ReceiptText,
+  TrendingDown,
+  TrendingUp,
+  Undo2,
+  Wallet,
+} from 'lucide-react'
+import type { DashboardFigures } from '../../../contract/reports/dashboard.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { useShopQuery } from '../connection/queries.ts'
+import { useDashboardQuery, useDayReportQuery } from '../connection/reads.ts'
+import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
+import { formatWhole } from '../format/numbers.ts'
+import type { Tone } from '../kit/index.ts'
+import { type DateRange, presetOfRange, rangeQuery } from '../periods.tsx'
+import { stockPlace } from '../shell/jobs.ts'
+import { fill } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
+
+export interface GlanceItem {
+  id: string
+  to: string
+  help: string
+  icon: LucideIcon
+  tone: Tone
+  label: TextKey
+  figure: number | null | undefined
+  sub?: string | undefined
+  /** Written with a minus, in the colour of what is to give. */
+  negative?: boolean
+  /** A count, not an amount. */
+  plain?: boolean
+}
+
+export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
+  `${negative ? '−' : ''}${plain ? (figure ?? 0) : formatWhole(figure)}`
+
+export const dayLink = ({ from, to }: DateRange) => `/hisaab?from=${from}&to=${to}`
+
+/** The audit's week and month are not the picker's, so only single days go by name. */
+function namedOr(range: DateRange, days: string) {
+  const preset = presetOfRange(range)
+  return preset === 'today' || preset === 'yesterday' ? `preset=${preset}` : `preset=custom&${days}`
+}
+
+/** The period as the addresses of the audit's screens hold it. */
+export const auditLinkPeriod = (range: DateRange) => namedOr(range, `from=${range.from}&to=${range.to}`)
+
+/** At cost for those who may see it. */
+export const stockWorth = (dashboard?: DashboardFigures) =>
+  dashboard?.stock_value_cost ?? dashboard?.stock_value_asking ?? 0
+
+/** The figures of a period, in the order in which they are shown. */
+export function useGlance(range: DateRange) {
+  const { pick } = useUiLanguage()
+  const mayManage = useIsOwnerOrManager()
+  const lines = useTradeLines()
+  const auditPeriod = namedOr(range, rangeQuery(range))
+  const { data: dashboard } = useDashboardQuery()
+  const { data: day } = useDayReportQuery(range)
+  const { data: overview } = useShopQuery(
+    ['home-glance', auditPeriod],
+    mayManage ? `/api/v1/shop-audit/overview?${auditPeriod}` : null,
+  )
+  const { data: status } = useShopQuery(
+    ['stock-status-items'],
+    lines.devices ? null : '/api/v1/devices/stock-status',
+  )
+
+  // A loss before, or more paid out than taken, must not read as money that came.
+  const told = (label: TextKey, amount = 0) =>
+    fill(`${pick(label)} {{n}}`, { n: `${amount <= -0.5 ? '−' : ''}${formatWhole(amount)}` })
+  const signed = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })
+  const isLoss = (day?.profit ?? 0) < 0
+  const worth = stockWorth(dashboard)
+  const items: (GlanceItem | false)[] = [
+    {
+      ...{ id: 'sales', label: 'home.sales', help: 'counter.glance.sales', icon: HandCoins, tone: 'sell' },
+      to: dayLink(range),
+      figure: day?.sales_total,
+      sub: lines.devices ? fill(pick('home.phonesSold'), { n: day?.phones_sold ?? 0 }) : undefined,
+    },
+    mayManage && {
+      ...{ id: 'profit', label: 'home.profit', help: 'counter.glance.profit' },
+      icon: isLoss ? TrendingDown : TrendingUp,
+      tone: isLoss ? 'payable' : 'ok',
+      to: `/audit/finance?${auditLinkPeriod(range)}`,
+      ...signed(day?.profit),
+      sub: overview && told('audit.vsPrevious', overview.previous.net_profit),
+    },
+    {
+      ...{ id: 'inHand', label: 'counter.inHand', help: 'inHand', icon: Wallet, tone: 'buy' },
+      to: dayLink(range),
+      ...signed(day?.cash_net),
+      sub:
+        overview &&
+        `${told('audit.moneyIn', overview.money.inflows)} · ${told('audit.moneyOut', overview.money.outflows)}`,
+    },
+    mayManage
+      ? {
+          ...{
+            id: 'cashBank',
+            label: 'audit.cashBank',
+            help: 'counter.glance.cashBank',
+            icon: Landmark,
+            tone: 'repair',
+          },
+          to: '/more/cash',
+          ...signed(dashboard?.cash_in_hand),
+          sub: pick('audit.now'),
+        }
+      : {
+          ...{
+            id: 'cashBank',
+            label: 'home.todayCash',
+            help: 'counter.glance.todayCashBank',
+            icon: Landmark,
+            tone: 'repair',
+          },
+          to: dayLink(range),
+          ...signed(dashboard?.today_cash),
+          sub: told('home.todayBank', dashboard?.today_bank),
+        },
+    {
+      ...{
+        id: 'toGet',
+        label: 'counter.toGet',
+        help: 'counter.glance.toGet',
+        icon: ArrowDownLeft,
+        tone: 'receivable',
+      },
+      to: '/khata?f=get',
+      figure: dashboard?.receivable,
+      sub: overview && told('audit.receivedInPeriod', overview.debt.received_in_period),
+    },
+    {
+      ...{
+        id: 'toGive',
+        label: 'counter.toGive',
+        help: 'counter.glance.toGive',
+        icon: ArrowUpRight,
+        tone: 'payable',
+      },
+      to: '/khata?f=give',
+      figure: dashboard?.payable,
+    },
+    {
+      ...{ id: 'inStock', help: 'counter.glance.inStock', tone: 'stock', plain: true },
+      ...stockPlace(lines),
+      label: lines.devices ? 'home.inStock' : 'goods.inStock',
+      figure: lines.devices ? dashboard?.stock_count : status?.items.on_hand,
+      sub: worth ? told('home.worth', worth) : undefined,
+    },
+    {
+      ...{ id: 'returns', help: 'ret.home', icon: Undo2, tone: 'return', to: '/returns', plain: true },
+      label: lines.devices ? 'ret.homeLabel' : 'goods.returned',
+      figure: dashboard?.returns_month,
+      sub: fill(pick('ret.homeToday'), { n: dashboard?.returns_today ?? 0 }),
+    },
+    {
+      ...{
+        id: 'expenses',
+        label: 'home.expenses',
+        help: 'counter.glance.expenses',
+        icon: ReceiptText,
+        tone: 'expense',
+      },
+      to: '/expenses',
+      figure: day?.expenses,
+    },
+  ]
+  return items.filter((item) => item !== false)
+}

@@ -1,0 +1,99 @@
+import { fireEvent, screen, within } from '@testing-library/react'
+import { afterEach, expect, test } from 'vitest'
+import { DashboardFigures, TrendSeries } from '../../../contract/reports/dashboard.ts'
+import { DayReport } from '../../../contract/reports/day.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { refusal, serve } from '../../testing/server.ts'
+import { localDate } from '../format/dates.ts'
+import { useAppearance } from '../look/appearance.ts'
+import { AttendanceCard } from './AttendanceCard.tsx'
+import { HomePage } from './HomePage.tsx'
+
+const home = (
+  <>
+    <HomePage />
+    <Address />
+  </>
+)
+const answers = {
+  'GET /reports/dashboard': aRecord(DashboardFigures, {
+    stock_count: 1250,
+    lending_late: 2,
+    today_bank: -700,
+  }),
+  'GET /reports/day': aRecord(DayReport, { sales_total: 144_190, cash_net: -2_500, profit: 13_650 }),
+}
+const glance = (id: string) => screen.getByTestId(`glance-${id}`)
+const leadsTo = (name: RegExp) => screen.getAllByRole('link', { name })[0]?.getAttribute('href')
+afterEach(() => useAppearance.setState({ dashboardLayout: 'classic' }))
+
+test.each(['classic', 'tiles', 'simple', 'bold'] as const)(
+  'the %s layout shows every figure',
+  async (dashboardLayout) => {
+    useAppearance.setState({ dashboardLayout })
+    serve(answers)
+    await openScreen(home)
+    expect(within(screen.getByTestId('glance')).getAllByTestId(/^glance-/)).toHaveLength(9)
+    for (const [id, figure] of [
+      ['sales', '144,190'],
+      ['inHand', '−2,500'],
+      ['inStock', '1250'],
+    ] as const)
+      expect(glance(id).textContent).toContain(figure)
+  },
+)
+
+test("the owner's week is asked for, and goes with him into the audit", async () => {
+  const requests = serve(answers)
+  await openScreen(home)
+  await tap(screen.getByRole('button', { name: /week/i }))
+  const [from, to] = [localDate(-6), localDate()]
+  expect(JSON.stringify(requests)).toContain(`preset=custom&date_from=${from}&date_to=${to}`)
+  expect(leadsTo(/^Profit$/)).toBe(`/audit/finance?preset=custom&from=${from}&to=${to}`)
+  expect(leadsTo(/late returning/)).toBe('/audit/lending')
+})
+
+test("a salesman sees today, without profit, and nothing of the owner's is asked for", async () => {
+  const requests = serve({ ...answers, 'GET /reports/trends': aRecord(TrendSeries, { show_cost: false }) })
+  await openScreen(home, 'salesman')
+  for (const id of ['home-big-reports', 'glance-profit', 'trend-profit'])
+    expect(screen.queryByTestId(id)).toBeNull()
+  expect(glance('cashBank').textContent).toContain('−700')
+  expect(leadsTo(/See all/)).toBe(`/hisaab?from=${localDate()}&to=${localDate()}`)
+  expect(leadsTo(/late returning/)).toBe('/khata?f=get')
+  expect(JSON.stringify(requests)).not.toMatch(/shop-audit|security|staff-access/)
+})
+
+test('the search opens the stock', async () => {
+  serve({})
+  await openScreen(home)
+  const field = screen.getByRole('textbox', { name: 'Search' })
+  type(field, ' a15 & co ')
+  fireEvent.submit(field.closest('form')!)
+  expect(screen.getByRole('status').textContent).toBe('/stock?q=a15%20%26%20co')
+})
+
+test('the attendance card follows the day, and tells a refusal', async () => {
+  const in_at = '2025-03-03T05:00:00.000Z'
+  let record: { in_at: string; out_at: string | null; hours: number | null } | null = null
+  let isRefused = true
+  serve({
+    'GET /attendance/today': () => ({ record }),
+    'POST /attendance/check-in': () => {
+      record = { in_at, out_at: null, hours: null }
+    },
+    'POST /attendance/check-out': () => {
+      if (isRefused) return refusal(409, 'not_checked_in')
+      record = { in_at, out_at: in_at, hours: 0 }
+    },
+  })
+  await openScreen(<AttendanceCard />)
+  await tap(screen.getByRole('button', { name: 'Check in' }))
+  await tap(await screen.findByRole('button', { name: 'Check out' }))
+  await screen.findByRole('alert')
+  isRefused = false
+  await tap(screen.getByRole('button', { name: 'Check out' }))
+  await screen.findByText(/ · 0 h$/)
+  screen.getByText('Day done')
+})

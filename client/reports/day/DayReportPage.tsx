@@ -1,0 +1,208 @@
+import { useNavigate, useSearchParams } from 'react-router'
+import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
+import { useDayReportQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { ExportButtons } from '../../foundation/documents/index.ts'
+import { formatWhole, localDate, withCurrency } from '../../foundation/format/index.ts'
+import {
+  Column,
+  Columns,
+  HelpButton,
+  ListRow,
+  LoadState,
+  PageHeader,
+  Text,
+  tints,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
+import { PeriodPicker, rangeQuery } from '../../foundation/periods.tsx'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { DayTile, Heading, heroTone, MoneyFlowBox, minus } from './pieces.tsx'
+
+/** The hisaab of a day, or for the owner and managers of any period. */
+export function DayReportPage() {
+  const mayManage = useIsOwnerOrManager()
+  const [address, setAddress] = useSearchParams()
+  const end = (name: 'from' | 'to') =>
+    (mayManage && (address.get(name) || address.get('date'))) || localDate()
+  const range = { from: end('from'), to: end('to') }
+  const isOneDay = range.from === range.to
+  const { data: day, error, refetch } = useDayReportQuery(range)
+  return (
+    <div className="space-y-3">
+      <PageHeader
+        title={isOneDay ? 'counter.dayTitle' : 'counter.hisaab'}
+        help="counter.dayReport"
+        right={
+          <ExportButtons
+            path={`/api/v1/exports/day?${rangeQuery(range)}`}
+            name={`hisaab-${isOneDay ? range.from : `${range.from}-to-${range.to}`}`}
+          />
+        }
+      />
+      {mayManage && (
+        <PeriodPicker
+          value={range}
+          onChange={({ from, to }) => setAddress({ from, to }, { replace: true })}
+        />
+      )}
+      {day ? (
+        <Columns>
+          <Column>
+            <Sold day={day} />
+            <Cash day={day} />
+            <Tiles day={day} />
+          </Column>
+          <Column>
+            <div className="flex items-center gap-0.5">
+              <h2>
+                <Text text="counter.whatSold" size="lg" bold />
+              </h2>
+              <HelpButton term="counter.day.items" />
+            </div>
+            <VirtualRows rows={day.items} keyOf={(_, index) => index} empty="counter.nothingSold">
+              {(item) => <SoldLine item={item} />}
+            </VirtualRows>
+          </Column>
+        </Columns>
+      ) : (
+        <LoadState error={error} retry={refetch} />
+      )}
+    </div>
+  )
+}
+
+function Sold({ day }: { day: DayReport }) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <div
+      data-testid="day-sold"
+      className={`flex flex-wrap items-center justify-between gap-x-3 rounded-card p-4 ${tints.sell}`}
+    >
+      <div>
+        <Heading text="counter.sold" help="counter.glance.sales" />
+        <p className={cls('sm')}>
+          <span className="number">{day.phones_sold}</span> {pick('counter.phones')}
+        </p>
+      </div>
+      <span className="number text-3xl font-extrabold whitespace-nowrap">
+        {withCurrency(formatWhole(day.sales_total))}
+      </span>
+    </div>
+  )
+}
+
+const Cash = ({ day }: { day: DayReport }) => (
+  <div data-testid="day-cash" className={`space-y-3 rounded-card p-4 ${heroTone}`}>
+    <div>
+      <Heading text="counter.netCash" help="inHand" />
+      <span
+        className={`number text-4xl font-extrabold whitespace-nowrap ${day.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}
+      >
+        {minus(day.cash_net) + withCurrency(formatWhole(day.cash_net))}
+      </span>
+    </div>
+    <MoneyFlowBox side="in" total={day.money_in} reasons={day.came_in} />
+    <MoneyFlowBox side="out" total={day.money_out} reasons={day.went_out} />
+    <Text text="counter.netCashHint" size="sm" tone="inherit" className="text-white/85" />
+  </div>
+)
+
+function Tiles({ day }: { day: DayReport }) {
+  const { cash, bank, easypaisa, jazzcash } = day.received
+  return (
+    <div className="grid grid-cols-3 gap-2">
+      <DayTile
+        label="counter.cashIn"
+        help="counter.day.cashIn"
+        figure={formatWhole(cash)}
+        tone="text-emerald"
+      />
+      <DayTile
+        label={bank > 0 ? 'counter.bank' : 'counter.easypaisa'}
+        help="counter.day.digital"
+        figure={formatWhole(easypaisa + jazzcash + bank)}
+      />
+      <DayTile
+        label="counter.udhaarGiven"
+        help="counter.day.udhaarGiven"
+        figure={formatWhole(day.udhaar_given)}
+        fill={tints.khata}
+      />
+      <DayTile
+        label="counter.udhaarBack"
+        help="counter.day.udhaarBack"
+        figure={formatWhole(day.udhaar_received)}
+        tone="text-emerald"
+      />
+      <DayTile
+        label="counter.expenses"
+        help="counter.glance.expenses"
+        figure={formatWhole(day.expenses)}
+        tone="text-payable"
+      />
+      {(day.returns_refunded > 0 || day.returns_kept > 0) && (
+        <>
+          <DayTile
+            label="counter.returnsRefunded"
+            help="counter.day.refunded"
+            figure={formatWhole(day.returns_refunded)}
+            fill={tints.return}
+          />
+          <DayTile
+            label="counter.returnsKept"
+            help="cut"
+            figure={formatWhole(day.returns_kept)}
+            fill={tints.return}
+          />
+        </>
+      )}
+      {day.profit !== null && (
+        <DayTile
+          label="counter.profit"
+          help="counter.glance.profit"
+          figure={minus(day.profit) + formatWhole(day.profit)}
+          fill={heroTone}
+        />
+      )}
+    </div>
+  )
+}
+
+const howTones: Record<DayItem['how'], string> = {
+  cash: tints.sell,
+  bank: tints.buy,
+  easypaisa: tints.buy,
+  jazzcash: tints.buy,
+  udhaar: tints.khata,
+  part: tints.khata,
+}
+
+function SoldLine({ item }: { item: DayItem }) {
+  const { pick, ur } = useUiLanguage()
+  const navigate = useNavigate()
+  const { qty, name, returned, how } = item
+  return (
+    <ListRow
+      onClick={() => navigate(`/sales/${item.invoice_id}`)}
+      title={
+        <span className={`font-extrabold ${returned ? 'text-muted line-through' : ''}`}>
+          {qty > 1 ? `${qty} × ${name}` : name}
+        </span>
+      }
+      sub={[item.party_name ?? pick('counter.walkIn'), item.sold_by].filter(Boolean).join(' · ')}
+      right={
+        <span className="flex flex-col items-end gap-0.5">
+          <span className={`number font-bold ${returned ? 'text-muted' : ''}`}>
+            {formatWhole(item.amount)}
+          </span>
+          <span
+            className={`rounded-full px-2 text-[0.6875rem] font-bold ${ur ? 'urdu leading-[2]' : 'py-0.5'} ${returned ? tints.return : (howTones[how] ?? tints.plain)}`}
+          >
+            {pick(returned ? 'counter.returned' : `counter.how.${how}`)}
+          </span>
+        </span>
+      }
+    />
+  )
+}

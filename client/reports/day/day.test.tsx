@@ -1,0 +1,61 @@
+import { screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { DayItem, DayReport } from '../../../contract/reports/day.ts'
+import { localDate } from '../../foundation/format/index.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { Address, openScreen, tap } from '../../testing/screen.tsx'
+import { serve } from '../../testing/server.ts'
+import { DayReportPage } from './DayReportPage.tsx'
+
+const page = (
+  <>
+    <DayReportPage />
+    <Address />
+  </>
+)
+const today = localDate()
+
+test.each([
+  ['owner', '?date=2025-03-03', '2025-03-03', '2025-03-03', "Day's hisaab"],
+  ['manager', '?date=2025-03-03&to=2025-03-05', '2025-03-03', '2025-03-05', 'Hisaab'],
+  ['salesman', '?from=2025-03-03&to=2025-03-05', today, today, "Day's hisaab"],
+] as const)('the %s who opens %s', async (role, search, from, to, title) => {
+  const requests = serve({})
+  await openScreen(page, role, `/hisaab${search}`)
+  expect(JSON.stringify(requests)).toContain(`date_from=${from}&date_to=${to}`)
+  screen.getByRole('heading', { name: title })
+  expect(Boolean(screen.queryByRole('button', { name: 'Yesterday' }))).toBe(role !== 'salesman')
+})
+
+test.each<[Partial<DayReport>, string[], string[]]>([
+  [
+    { received: { cash: 0, bank: 0, easypaisa: 500, jazzcash: 200 }, profit: null },
+    ['Easypaisa700'],
+    ['Profit', 'returns'],
+  ],
+  [
+    { received: { cash: 0, bank: 100, easypaisa: 500, jazzcash: 200 }, profit: -300 },
+    ['Bank800', 'Profit− 300'],
+    [],
+  ],
+  [
+    { returns_kept: 300, cash_net: -2_000 },
+    ['Given back on returns0', 'Cut on returns300', '− Rs. 2,000'],
+    [],
+  ],
+])('the figures of %j', async (figures, shown, hidden) => {
+  serve({ 'GET /reports/day': aRecord(DayReport, figures) })
+  const text = (await openScreen(page)).container.textContent?.replaceAll('\u00a0', ' ')
+  for (const words of shown) expect(text).toContain(words)
+  for (const words of hidden) expect(text).not.toContain(words)
+})
+
+test('a new period takes the place of the old one in the address, and a sold line opens its bill', async () => {
+  const items = [aRecord(DayItem, { invoice_id: 'bill', name: 'Cable', qty: 3 })]
+  serve({ 'GET /reports/day': aRecord(DayReport, { items }) })
+  await openScreen(page, 'owner', '/hisaab?date=2025-03-03')
+  await tap(screen.getByRole('button', { name: 'Today' }))
+  expect(screen.getByRole('status').textContent).toBe(`/hisaab?from=${today}&to=${today}`)
+  await tap(await screen.findByRole('button', { name: /3 × Cable/ }))
+  expect(screen.getByRole('status').textContent).toBe('/sales/bill')
+})

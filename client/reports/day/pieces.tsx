@@ -1,0 +1,115 @@
+import { formatWhole } from '../../foundation/format/index.ts'
+import { HelpButton, Text } from '../../foundation/kit/index.ts'
+import { keyOf, type TextValue } from '../../foundation/text/translator.ts'
+
+/** Dark in every look, with a light green and a light red that can be read on it. */
+export const heroTone = 'bg-night text-white [--in:#bbf7d0] [--out:#fecaca] **:data-help:text-current'
+
+export const minus = (amount: number) => (amount < 0 ? '− ' : '')
+
+export const Heading = ({ text, help }: { text: TextValue; help: string }) => (
+  <div className="flex items-center">
+    <Text text={text} tone="inherit" bold />
+    <HelpButton term={help} size="sm" />
+  </div>
+)
+
+interface TileProps {
+  label: TextValue
+  help?: string
+  figure: string
+  /** The class of the figure's colour. */
+  tone?: string
+  /** Classes that colour the whole tile instead. */
+  fill?: string
+}
+
+export const DayTile = ({ label, help, figure, tone = '', fill }: TileProps) => (
+  <div
+    data-testid="day-tile"
+    className={`flex min-w-0 flex-col justify-between gap-1 rounded-card p-2.5 ${fill ?? 'card'}`}
+  >
+    <div className="flex items-start justify-between">
+      <Text text={label} size="sm" tone={fill ? 'inherit' : 'muted'} bold className="min-w-0" />
+      {help && (
+        <span className="-me-1.5 -mt-1 flex">
+          <HelpButton term={help} size="sm" />
+        </span>
+      )}
+    </div>
+    {/* Crores shrink before they break. */}
+    <div className={`@container text-xl font-extrabold ${tone}`}>
+      <span className="number whitespace-nowrap" style={{ fontSize: `min(1em, ${160 / figure.length}cqw)` }}>
+        {figure}
+      </span>
+    </div>
+  </div>
+)
+
+const sides = {
+  in: {
+    ...({
+      label: 'counter.cameIn',
+      help: 'counter.day.cameIn',
+      prefix: 'counter.inWhy.',
+      tone: 'text-(--in)',
+    } as const),
+    terms: {
+      sales: 'sales',
+      udhaar_back: 'udhaarBack',
+      repairs: 'repairs',
+      lending: 'lendingIn',
+      transfer: 'transfer',
+      other: 'other',
+    },
+  },
+  out: {
+    ...({
+      label: 'counter.wentOut',
+      help: 'counter.day.wentOut',
+      prefix: 'counter.outWhy.',
+      tone: 'text-(--out)',
+    } as const),
+    terms: {
+      stock: 'stock',
+      returns: 'returns',
+      expenses: 'expenses',
+      paid_out: 'paidOut',
+      lending: 'lendingOut',
+      transfer: 'transfer',
+      other: 'other',
+    },
+  },
+}
+
+interface FlowProps {
+  side: keyof typeof sides
+  total: number
+  reasons: Record<string, number>
+}
+
+/** What came in or went out, and why. It stands on `heroTone`. */
+export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
+  const { label, help, prefix, tone } = sides[side]
+  const terms: Record<string, string> = sides[side].terms
+  const moved = Object.entries(reasons).filter(([, amount]) => amount !== 0)
+  return (
+    <div data-testid={`day-${side}`} className="space-y-2 rounded-control bg-white/10 p-3">
+      <div className="flex items-center justify-between gap-3">
+        <Heading text={label} help={help} />
+        <span className={`number text-xl font-extrabold ${tone}`}>{formatWhole(total)}</span>
+      </div>
+      {moved.length > 0 && (
+        <ul className="flex flex-wrap gap-1.5">
+          {moved.map(([reason, amount]) => (
+            <li key={reason} className="flex min-h-8 items-center gap-1.5 rounded-full bg-black/25 ps-3 pe-1">
+              <Text text={keyOf(prefix, reason)} size="sm" tone="inherit" />
+              <span className="number text-sm font-bold last:me-2">{formatWhole(amount)}</span>
+              {terms[reason] && <HelpButton term={`counter.why.${terms[reason]}`} size="sm" />}
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,1 @@
+export { DayReportPage } from './day/DayReportPage.tsx'

@@ -1,0 +1,65 @@
+import { z } from 'zod'
+import { file, money, record, secret } from '../answers.ts'
+import { ExportQuery } from '../documents.ts'
+import { PeriodQuery } from './periods.ts'
+
+/** One line of a bill. */
+export const DayItem = record({
+  invoice_id: z.string(),
+  name: z.string(),
+  qty: z.number(),
+  /** Null: a walk-in customer. */
+  party_name: z.string().nullable(),
+  sold_by: z.string().nullable(),
+  /** How its bill was paid at the counter. */
+  how: z.enum(['cash', 'bank', 'easypaisa', 'jazzcash', 'udhaar', 'part']),
+  /** After its share of the discount, with tax. */
+  amount: money,
+  returned: z.boolean(),
+})
+export type DayItem = z.output<typeof DayItem>
+
+/** The hisaab of a day or a period. Salesmen and technicians get today's, whatever they ask. */
+export const DayReport = record({
+  phones_sold: z.number(),
+  /** The period's bills, less what came back of them on any day. */
+  sales_total: money,
+  /** Moves between the shop's own accounts stand on both sides. */
+  money_in: money,
+  came_in: record({
+    sales: money,
+    udhaar_back: money,
+    repairs: money,
+    lending: money,
+    transfer: money,
+    other: money,
+  }),
+  money_out: money,
+  went_out: record({
+    stock: money,
+    returns: money,
+    expenses: money,
+    paid_out: money,
+    lending: money,
+    transfer: money,
+    other: money,
+  }),
+  cash_net: money,
+  /** Paid with the bills. Cheques and money from abroad count as bank. */
+  received: record({ cash: money, easypaisa: money, jazzcash: money, bank: money }),
+  udhaar_given: money,
+  udhaar_received: money,
+  /** As in profit and loss: without what the owner took. */
+  expenses: money,
+  returns_refunded: money,
+  returns_kept: money,
+  profit: secret(money.nullable()),
+  /** Newest first. */
+  items: z.array(DayItem),
+})
+export type DayReport = z.output<typeof DayReport>
+
+export const dayApi = {
+  'GET /reports/day': { query: PeriodQuery, answer: DayReport },
+  'GET /exports/day': { query: ExportQuery.extend(PeriodQuery.shape), answer: file },
+} as const

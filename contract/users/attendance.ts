@@ -1,0 +1,50 @@
+import { z } from 'zod'
+import { date, moment, record } from '../answers.ts'
+import { id, optionalText } from '../fields.ts'
+import { PeriodQuery } from '../reports/periods.ts'
+import { Role } from './users.ts'
+
+export const AttendanceStatus = z.enum(['present', 'half', 'leave', 'absent'])
+export type AttendanceStatus = z.output<typeof AttendanceStatus>
+
+/** One user's day. One that was marked by hand has no times. */
+export const AttendanceDay = record({
+  id: z.string(),
+  day: date,
+  in_at: moment.nullable(),
+  out_at: moment.nullable(),
+  /** From check-in to check-out, with one decimal. */
+  hours: z.number().nullable(),
+  note: z.string().nullable(),
+  status: AttendanceStatus,
+})
+export type AttendanceDay = z.output<typeof AttendanceDay>
+
+/** One user's days of a period, counted. */
+export const AttendanceSummaryRow = record({
+  user_id: z.string(),
+  user_name: z.string(),
+  role: Role,
+  hours: z.number(),
+  today: AttendanceStatus.nullable(),
+  present: z.number(),
+  half: z.number(),
+  leave: z.number(),
+  absent: z.number(),
+  /** Days without a record, from the day on which he was added up to today. */
+  missing: z.number(),
+})
+export type AttendanceSummaryRow = z.output<typeof AttendanceSummaryRow>
+
+export const attendanceApi = {
+  'GET /attendance/today': {
+    answer: record({
+      record: record({ in_at: moment, out_at: moment.nullable(), hours: z.number().nullable() }).nullable(),
+    }),
+  },
+  'POST /attendance/check-in': { body: z.object({}) },
+  'POST /attendance/check-out': { body: z.object({}) },
+  'GET /attendance/summary': { query: PeriodQuery, answer: z.array(AttendanceSummaryRow) },
+  'GET /attendance': { query: PeriodQuery.extend({ user_id: id }), answer: z.array(AttendanceDay) },
+  'PUT /attendance/:user_id/:day': { body: z.object({ status: AttendanceStatus, note: optionalText(300) }) },
+} as const

@@ -1,0 +1,29 @@
+import { type Day, daysBetween } from '../../contract/days.ts'
+import type { PeriodQuery } from '../../contract/reports/periods.ts'
+import { rawSql, sql } from './database/database.ts'
+import { Refusal } from './http/refusal.ts'
+import type { Asker } from './http/requests.ts'
+
+/** Days of the shop, the first and the last included. */
+export interface Period {
+  date_from: Day
+  date_to: Day
+}
+
+export const daysOf = ({ date_from, date_to }: Period) => daysBetween(date_from, date_to) + 1
+
+export const firstOfMonth = (day: Day): Day => `${day.slice(0, 8)}01`
+
+/** `within(period, 'sale.day')`. The column is the caller's own text, never a request's. */
+export const within = ({ date_from, date_to }: Period, column = 'day') =>
+  sql`${rawSql(column)} between ${date_from} and ${date_to}`
+
+/** Without a last day up to today, without a first one from the 1st of the last day's month. */
+export function readPeriod({ day: today }: Pick<Asker, 'day'>, query: PeriodQuery): Period {
+  const date_to = query.date_to ?? today
+  const period = { date_from: query.date_from ?? firstOfMonth(date_to), date_to }
+  if (period.date_from > date_to) throw new Refusal('invalid_period')
+  // A slip in the year would ask for a chart of ten thousand months.
+  if (daysOf(period) > 36_600) throw new Refusal('period_too_long')
+  return period
+}

@@ -1,0 +1,152 @@
+import { sumOf, toRupees } from '../../../contract/money.ts'
+import type { AuditOverview, KhataSide } from '../../../contract/reports/audit-overview.ts'
+import { joinSql, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
+import { readShopSettings } from '../../core/shop-settings.ts'
+import { countDueLending } from '../../money/lending.ts'
+import { onShelf } from '../../stock/unit-sql.ts'
+import { countDueInstallments } from '../../trade/installments/plans.ts'
+import { sumBills, sumReturns } from '../figures/by-bill.ts'
+import { readProfit } from '../figures/by-book.ts'
+import { type KhataSums, sumKhatasOn } from '../figures/khatas.ts'
+import { type Flows, listMoneyOn, readFlows } from '../figures/money.ts'
+import {
+  type AuditPeriod,
+  type BalanceDay,
+  balanceDays,
+  findFirstDay,
+  readAuditPeriod,
+} from '../figures/periods.ts'
+import { inRupees } from '../figures/rupees.ts'
+import { stockAlerts, sumStockOn } from '../figures/stock.ts'
+
+export const auditOverview = subject((on) => {
+  on.get('/shop-audit/overview', { who: shopStaff }, async (tx, asker, query) =>
+    readAuditOverview(tx, asker, await readAuditPeriod(tx, asker, query)),
+  )
+})
+
+/** The whole shop on one page: what the period brought, how it stood before and after, and what asks for a look now. */
+export async function readAuditOverview(
+  tx: Transaction,
+  asker: Asker,
+  period: AuditPeriod,
+): Promise<AuditOverview> {
+  const { shop } = asker
+  const days = balanceDays(period, asker.day)
+  const profit = inRupees(await readProfit(tx, shop, period))
+  const before = inRupees(await readProfit(tx, shop, period.previous))
+  const flows = await readFlows(tx, shop, period)
+  const flowsBefore = inRupees(await readFlows(tx, shop, period.previous))
+  const sales = await sumBills(tx, 'sale', shop, period)
+  const purchases = await sumBills(tx, 'purchase', shop, period)
+  const sentBack = await sumReturns(tx, 'purchase', shop, period)
+  const stock = await sumStockOn(tx, asker, days)
+  const khatas = await sumKhatasOn(tx, shop, days)
+  return {
+    period: { date_from: period.date_from, date_to: period.date_to },
+    sales: {
+      net_sales: profit.net_sales,
+      invoices: sales.bills,
+      phones_sold: sales.phones,
+      discounts: profit.discounts,
+      sales_returns: profit.sales_returns,
+    },
+    profit: {
+      net_profit: profit.net_profit,
+      gross_profit: profit.gross_profit,
+      cogs: profit.cogs,
+      operating_expenses: profit.total_expenses,
+    },
+    previous: {
+      net_sales: before.net_sales,
+      net_profit: before.net_profit,
+      total_expenses: before.total_expenses,
+      inflows: flowsBefore.inflows,
+      outflows: flowsBefore.outflows,
+    },
+    attention: await readAttention(tx, asker),
+    purchases: {
+      purchases_net: toRupees(purchases.billed_paisa - sentBack.amount_paisa + sentBack.kept_paisa),
+      purchases: purchases.bills,
+      phones_bought: purchases.phones,
+    },
+    expenses: { total: profit.total_expenses },
+    money: await readMoney(tx, asker, period, flows),
+    stock: onFourDays((day) => inRupees(stock[day])),
+    debt: {
+      receivable: khataSide(khatas, 'receivable'),
+      payable: khataSide(khatas, 'payable'),
+      received_in_period: toRupees(flows.live('udhaar_received')),
+      paid_in_period: toRupees(flows.live('paid_to_people')),
+    },
+    coverage: { first_day: await findFirstDay(tx, shop) },
+  }
+}
+
+const onFourDays = <Figure>(figureOf: (day: BalanceDay) => Figure) => ({
+  opening: figureOf('opening'),
+  closing: figureOf('closing'),
+  as_of: figureOf('as_of'),
+  current: figureOf('current'),
+})
+
+export const khataSide = (
+  khatas: Record<BalanceDay, KhataSums>,
+  side: 'receivable' | 'payable',
+): KhataSide => ({
+  ...onFourDays((day) => toRupees(khatas[day][`${side}_paisa`])),
+  parties: khatas.current[`${side}_parties`],
+})
+
+async function readMoney(
+  tx: Transaction,
+  asker: Asker,
+  period: AuditPeriod,
+  flows: Flows,
+): Promise<AuditOverview['money']> {
+  const all = await listMoneyOn(tx, asker.shop, balanceDays(period, asker.day))
+  const shown = all.filter(({ is_hidden, paisa }) => !is_hidden || paisa.closing || paisa.as_of)
+  const held = (accounts: typeof all, day: BalanceDay) => toRupees(sumOf(accounts, ({ paisa }) => paisa[day]))
+  return {
+    inflows: toRupees(flows.inflows_paisa),
+    outflows: toRupees(flows.outflows_paisa),
+    transfers: toRupees(flows.live('transfer_out')),
+    ...onFourDays((day) => held(all, day)),
+    accounts: shown.map(({ cash_account_id, name, name_ur, paisa }) => ({
+      cash_account_id,
+      name,
+      name_ur,
+      closing: toRupees(paisa.closing),
+      as_of: toRupees(paisa.as_of),
+    })),
+    by_kind: Object.fromEntries(
+      shown.map(({ kind }) => [
+        kind,
+        held(
+          shown.filter((account) => account.kind === kind),
+          'closing',
+        ),
+      ]),
+    ),
+  }
+}
+
+async function readAttention(tx: Transaction, asker: Asker): Promise<AuditOverview['attention']> {
+  const { shop, day } = asker
+  const { audit_prefs } = await readShopSettings(tx, shop)
+  const counts = Object.entries(stockAlerts(audit_prefs, day, mayManage(asker))).map(
+    ([kind, test]) => sql`count(*) filter (where ${test}) as ${rawSql(kind)}`,
+  )
+  const alerts = await tx.one<Record<string, number>>(
+    sql`select ${joinSql(counts)} from device where shop_id = ${shop} and ${onShelf}`,
+  )
+  return {
+    verification_pending: alerts.verification_pending!,
+    verification_flagged: alerts.verification_flagged!,
+    alerts_total: sumOf(Object.values(alerts), (count) => count),
+    alerts: Object.fromEntries(Object.entries(alerts).filter(([, count]) => count > 0)),
+    ...inRupees(await countDueInstallments(tx, shop, day)),
+    ...inRupees(await countDueLending(tx, shop, day)),
+  }
+}

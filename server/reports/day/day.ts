@@ -1,0 +1,78 @@
+import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
+import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
+import type { PeriodQuery } from '../../../contract/reports/periods.ts'
+import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { takePaper } from '../../core/documents/paper.ts'
+import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
+import { liveBills, onCreditPaisa, sumBills, sumReturns } from '../figures/by-bill.ts'
+import { readProfit } from '../figures/by-book.ts'
+import { groupReasons, readFlows } from '../figures/money.ts'
+import { oneDay, type Period, readPeriod, within } from '../figures/periods.ts'
+import { eachInRupees } from '../figures/rupees.ts'
+import { exportDay } from './export.ts'
+
+/** The hisaab: what was sold, what money came and went and why, and what was earned. */
+export const dayReport = subject((on) => {
+  on.get('/reports/day', { who: shopStaff }, (tx, asker, query) =>
+    readDayReport(tx, asker.shop, allowedPeriod(asker, query)),
+  )
+  on.get('/exports/day', { who: shopStaff }, async (tx, asker, query) => {
+    const period = allowedPeriod(asker, query)
+    return exportDay(await takePaper(tx, asker, query), period, await readDayReport(tx, asker.shop, period))
+  })
+})
+
+/** Staff get today, and no refusal: their phone's clock may be on another day. */
+export const allowedPeriod = (asker: Asker, query: PeriodQuery): Period =>
+  mayManage(asker) ? readPeriod(asker, query) : oneDay(asker.day)
+
+export async function readDayReport(tx: Transaction, shop: string, period: Period): Promise<DayReport> {
+  const sales = await sumBills(tx, 'sale', shop, period)
+  const flows = await readFlows(tx, shop, period)
+  const profit = await readProfit(tx, shop, period)
+  const returns = await sumReturns(tx, 'sale', shop, period)
+  return {
+    phones_sold: sales.phones,
+    sales_total: toRupees(sales.total_paisa),
+    money_in: toRupees(flows.in_paisa),
+    came_in: eachInRupees(groupReasons(flows, 'in')),
+    money_out: toRupees(flows.out_paisa),
+    went_out: eachInRupees(groupReasons(flows, 'out')),
+    cash_net: toRupees(flows.in_paisa - flows.out_paisa),
+    received: await sumReceived(tx, shop, period),
+    udhaar_given: toRupees(sales.on_credit_paisa),
+    udhaar_received: toRupees(flows.live('udhaar_received')),
+    expenses: toRupees(profit.total_expenses_paisa),
+    returns_refunded: toRupees(returns.refund_paisa),
+    returns_kept: toRupees(returns.kept_paisa),
+    profit: toRupees(profit.net_profit_paisa),
+    items: await listSoldLines(tx, shop, period),
+  }
+}
+
+// A bill that an old phone paid in full has no account.
+const withAccount = sql`left join cash_account account on account.shop_id = sale.shop_id and account.id = sale.cash_account_id`
+const paidInto = sql`case when account.kind in ('cheque', 'remittance') then 'bank' else coalesce(account.kind, 'cash') end`
+
+async function sumReceived(tx: Transaction, shop: string, period: Period): Promise<DayReport['received']> {
+  const sums = await tx.list<{ kind: string; paisa: Paisa }>(sql`
+    select ${paidInto} as kind, sum(paid_paisa)::bigint as paisa
+    from sale ${withAccount} where ${liveBills('sale', shop, period)} group by 1`)
+  const into = (kind: string) => toRupees(sumOf(sums, (sum) => (sum.kind === kind ? sum.paisa : 0)))
+  return { cash: into('cash'), easypaisa: into('easypaisa'), jazzcash: into('jazzcash'), bank: into('bank') }
+}
+
+const listSoldLines = (tx: Transaction, shop: string, period: Period) =>
+  listLong<DayItem>(
+    tx,
+    sql`
+    select sale.id as invoice_id, label as name, qty,
+      (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,
+      case ${onCreditPaisa.sale} when 0 then ${paidInto} when sale.total_paisa then 'udhaar' else 'part' end as how,
+      rupees(net_total_paisa) as amount, return_id is not null as returned
+    from sale ${withAccount}
+    join app_user on app_user.id = sale.user_id
+    join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id and ${within(period, 'line.day')}
+    where ${liveBills('sale', shop, period)}
+    order by sale.at desc, sale.id, position`,
+  )

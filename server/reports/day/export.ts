@@ -1,0 +1,128 @@
+import { type Rupees, toPaisa } from '../../../contract/money.ts'
+import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
+import { column, figure, figures, table } from '../../core/documents/content.ts'
+import type { Paper, Words } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import type { Period } from '../figures/periods.ts'
+
+/** The screen's own figures, on paper. */
+export function exportDay(paper: Paper, period: Period, day: DayReport) {
+  const isOneDay = period.date_from === period.date_to
+  const amount = (
+    en: string,
+    ur: string,
+    rupees: Rupees | null,
+    more: { secret?: true; strong?: true } = {},
+  ) => figure('money', en, ur, toPaisa(rupees ?? 0), more)
+  const hasReturns = day.returns_refunded > 0 || day.returns_kept > 0
+  const [sold, net] = [day.sales_total, Math.abs(day.cash_net)].map((rupees) => paper.money(toPaisa(rupees)))
+  const kept = day.items.filter((item) => !item.returned)
+  const cameBack = day.items.filter((item) => item.returned)
+  return exportReport(paper, {
+    file: 'hisaab',
+    title: isOneDay ? { en: "Day's hisaab", ur: 'دن کا حساب' } : { en: 'Hisaab', ur: 'حساب' },
+    period,
+    content: [
+      figures([
+        amount('Sold', 'سیل', day.sales_total, { strong: true }),
+        figure('count', 'Phones sold', 'بکے فون', day.phones_sold),
+        amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
+        amount('Profit', 'منافع', day.profit, { secret: true }),
+        amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),
+        amount('Udhaar received', 'ادھار واپس ملا', day.udhaar_received),
+        amount('Expenses', 'خرچے', day.expenses),
+        hasReturns && amount('Given back on returns', 'واپسی پر لوٹائے', day.returns_refunded),
+        hasReturns && amount('Cut on returns', 'واپسی پر کٹوتی', day.returns_kept),
+      ]),
+      amountsBy({ en: 'Came in', ur: 'پیسے آئے' }, why, day.came_in, cameIn),
+      amountsBy({ en: 'Went out', ur: 'پیسے گئے' }, why, day.went_out, wentOut),
+      amountsBy(
+        { en: 'Paid with the bills', ur: 'بل کے ساتھ ملے' },
+        { en: 'How', ur: 'کیسے' },
+        day.received,
+        ways,
+      ),
+      table(
+        day.items,
+        [
+          column('count', 'Qty', 'تعداد', (item) => item.qty),
+          column('text', 'Item', 'چیز', (item) => item.name),
+          column('text', 'Buyer', 'خریدار', (item) => item.party_name ?? { en: 'Customer', ur: 'گاہک' }),
+          column('text', 'Sold by', 'کس نے بیچا', (item) => item.sold_by),
+          column('text', 'How paid', 'ادائیگی', (item) => ways[item.how]),
+          column('money', 'Amount', 'رقم', (item) => toPaisa(item.amount), { total: 'sum' }),
+          column('text', 'Returned', 'واپسی', (item) =>
+            item.returned ? { en: 'Returned', ur: 'واپس آیا' } : null,
+          ),
+        ],
+        {
+          title: { en: 'What was sold', ur: 'کیا بکا' },
+          look: (item) => item.returned && 'gone',
+          totals: [
+            { name: { en: 'Total', ur: 'کل' }, rows: kept },
+            ...(cameBack.length ? [{ name: { en: 'Came back', ur: 'واپس آیا' }, rows: cameBack }] : []),
+          ],
+        },
+      ),
+    ],
+    result:
+      day.cash_net < 0
+        ? {
+            en: `The shop sold for ${sold}. ${net} more went out than came in.`,
+            ur: `${sold} کی سیل ہوئی۔ جتنے پیسے آئے ان سے ${net} زیادہ گئے۔`,
+          }
+        : {
+            en: `The shop sold for ${sold}, and ${net} is left in hand.`,
+            ur: `${sold} کی سیل ہوئی، اور ${net} ہاتھ میں بچے۔`,
+          },
+  })
+}
+
+/** No table where no money moved. */
+function amountsBy<Key extends string>(
+  title: Words,
+  heading: Words,
+  amounts: Record<Key, Rupees>,
+  names: Record<NoInfer<Key>, Words>,
+) {
+  const keys = (Object.keys(amounts) as Key[]).filter((key) => amounts[key] !== 0)
+  return (
+    keys.length > 0 &&
+    table(
+      keys,
+      [
+        column('text', heading.en, heading.ur, (key) => names[key]),
+        column('money', 'Amount', 'رقم', (key) => toPaisa(amounts[key]), { total: 'sum' }),
+      ],
+      { title },
+    )
+  )
+}
+
+const why = { en: 'Why', ur: 'وجہ' }
+const other = { en: 'Other', ur: 'دیگر' }
+const cameIn = {
+  sales: { en: 'Sales', ur: 'سیل' },
+  udhaar_back: { en: 'Udhaar received', ur: 'ادھار واپس ملا' },
+  repairs: { en: 'Repairs', ur: 'مرمت' },
+  lending: { en: 'Len-den taken', ur: 'لین دین: لے لیے' },
+  transfer: { en: 'Moved in from own account', ur: 'اپنے اکاؤنٹ سے آئے' },
+  other,
+}
+const wentOut = {
+  stock: { en: 'Stock bought', ur: 'مال خریدا' },
+  returns: { en: 'Returns', ur: 'واپسی' },
+  expenses: { en: 'Expenses', ur: 'خرچے' },
+  paid_out: { en: 'Paid to people', ur: 'لوگوں کو دیے' },
+  lending: { en: 'Len-den given', ur: 'لین دین: دے دیے' },
+  transfer: { en: 'Moved to own account', ur: 'اپنے اکاؤنٹ میں گئے' },
+  other,
+}
+const ways: Record<DayItem['how'], Words> = {
+  cash: { en: 'Cash', ur: 'نقد' },
+  bank: { en: 'Bank', ur: 'بینک' },
+  easypaisa: { en: 'Easypaisa', ur: 'ایزی پیسہ' },
+  jazzcash: { en: 'JazzCash', ur: 'جاز کیش' },
+  udhaar: { en: 'Udhaar', ur: 'ادھار' },
+  part: { en: 'Part udhaar', ur: 'کچھ ادھار' },
+}

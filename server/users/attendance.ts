@@ -1,0 +1,111 @@
+import { z } from 'zod'
+import { addDays, shopClock } from '../../contract/days.ts'
+import { dayNotAfterToday } from '../../contract/fields.ts'
+import type { AttendanceDay, AttendanceSummaryRow } from '../../contract/users/attendance.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { refusalFor } from '../core/http/problems.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, owner, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { readPeriod, within } from '../core/periods.ts'
+
+/** Hazri: everybody checks in and out by himself, and the owner marks the days on which nobody did. */
+export const attendance = subject((on) => {
+  on.get('/attendance/today', { who: shopStaff }, async (tx, asker) => {
+    const own = await findOwnDay(tx, asker)
+    return { record: own ? { in_at: own.in_at, out_at: own.out_at, hours: own.hours } : null }
+  })
+  on.post('/attendance/check-in', { who: shopStaff }, checkIn)
+  on.post('/attendance/check-out', { who: shopStaff }, checkOut)
+  on.get('/attendance/summary', { who: owner }, sumDays)
+  on.get('/attendance', { who: owner }, listDays)
+  on.put('/attendance/:user_id/:day', { who: owner }, markDay)
+})
+
+const hours = sql`round(extract(epoch from out_at - in_at) / 3600, 1)`
+const selectDays = sql`
+  select id, day, moment(in_at) as in_at, moment(out_at) as out_at, ${hours} as hours, note, status from attendance`
+
+// Shops close after midnight. Who comes in the morning has forgotten to check out, and begins a new day.
+const nightEnds = '06:00'
+
+/** The day that he has checked in for: today, or in the night an evening that is still open. */
+function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
+  const since = shopClock(at) < nightEnds ? addDays(day, -1) : day
+  return tx.find<AttendanceDay & { in_at: string }>(sql`
+    ${selectDays}
+    where shop_id = ${shop} and user_id = ${user.id} and day between ${since} and ${day}
+      and in_at is not null and (day = ${day} or out_at is null)
+    order by day desc limit 1`)
+}
+
+async function checkIn(tx: Transaction, asker: Asker) {
+  if (await findOwnDay(tx, asker)) throw new Refusal('already_checked_in')
+  // Who was marked absent and comes after all is present. A half day is the owner's word, and stays.
+  await tx.run(sql`
+    insert into attendance (shop_id, user_id, day, status, in_at)
+    values (${asker.shop}, ${asker.user.id}, ${asker.day}, 'present', ${asker.at})
+    on conflict (shop_id, user_id, day) do update
+      set in_at = excluded.in_at, status = case attendance.status when 'half' then 'half' else 'present' end`)
+  await logActivity(tx, asker, { action: 'create', entity: 'attendance', ref: asker.user.name })
+}
+
+async function checkOut(tx: Transaction, asker: Asker) {
+  const own = await findOwnDay(tx, asker)
+  if (!own) throw new Refusal('not_checked_in')
+  if (own.out_at) throw new Refusal('already_checked_out')
+  await tx.run(sql`
+    update attendance set out_at = greatest(in_at, ${asker.at})
+    where shop_id = ${asker.shop} and user_id = ${asker.user.id} and day = ${own.day}`)
+  await logActivity(tx, asker, { action: 'update', entity: 'attendance', ref: asker.user.name })
+}
+
+/** Who no longer works here is listed for the periods in which he did. */
+function sumDays(tx: Transaction, { shop, day }: Asker, query: RequestTo<'GET /attendance/summary'>) {
+  const period = readPeriod({ day }, query)
+  return tx.list<AttendanceSummaryRow>(sql`
+    select app_user.id as user_id, name as user_name, role,
+      (select status from attendance where shop_id = ${shop} and user_id = app_user.id and day = ${day}) as today,
+      hours, present, half, leave, absent,
+      greatest(least(${period.date_to}::date, ${day}::date) - greatest(${period.date_from}::date, added_on) + 1 - since_added, 0) as missing
+    from shop_member join app_user on app_user.id = shop_member.user_id
+    cross join lateral (select (app_user.created_at at time zone 'UTC' + interval '5 hours')::date as added_on) joined
+    cross join lateral (
+      select coalesce(sum(${hours}), 0) as hours, count(*) as days, count(*) filter (where day >= added_on) as since_added,
+        count(*) filter (where status = 'present') as present, count(*) filter (where status = 'half') as half,
+        count(*) filter (where status = 'leave') as leave, count(*) filter (where status = 'absent') as absent
+      from attendance where shop_id = ${shop} and user_id = app_user.id and ${within(period)}
+    ) counted
+    where shop_member.shop_id = ${shop} and not is_superuser and (is_active or days > 0)
+    order by role <> 'owner', name, app_user.id`)
+}
+
+async function listDays(tx: Transaction, asker: Asker, query: RequestTo<'GET /attendance'>) {
+  await readMember(tx, asker.shop, query.user_id)
+  return tx.list<AttendanceDay>(sql`
+    ${selectDays}
+    where shop_id = ${asker.shop} and user_id = ${query.user_id} and ${within(readPeriod(asker, query))} order by day desc`)
+}
+
+/** The times of a check-in stay as they were. */
+async function markDay(
+  tx: Transaction,
+  asker: Asker,
+  { user_id, day, status, note }: RequestTo<'PUT /attendance/:user_id/:day'>,
+) {
+  const { error } = z.object({ date: dayNotAfterToday }).safeParse({ date: day })
+  if (error) throw refusalFor(error)
+  const { name } = await readMember(tx, asker.shop, user_id)
+  await tx.run(sql`
+    insert into attendance (shop_id, user_id, day, status, note) values (${asker.shop}, ${user_id}, ${day}, ${status}, ${note})
+    on conflict (shop_id, user_id, day) do update set status = excluded.status, note = excluded.note`)
+  await logActivity(tx, asker, { action: 'mark', entity: 'attendance', ref: `${name} ${day}` })
+}
+
+async function readMember(tx: Transaction, shop: string, user: string) {
+  const member = await tx.find<{ name: string }>(sql`
+    select name from shop_member join app_user on app_user.id = user_id
+    where shop_id = ${shop} and user_id = ${user} and not is_superuser`)
+  if (!member) throw new Refusal('not_found')
+  return member
+}
