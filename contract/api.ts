@@ -5,7 +5,6 @@ import { accountsApi } from './accounts.ts'
 import type { Address } from './answers.ts'
 import { catalogueApi } from './catalogue.ts'
 import { controlApi } from './control.ts'
-import { correctionsApi } from './corrections.ts'
 import { documentsApi } from './documents.ts'
 import { expensesApi } from './expenses.ts'
 import { partiesApi } from './parties.ts'
@@ -34,6 +33,7 @@ import { shelfApi } from './stock/shelf.ts'
 import { transfersApi } from './stock/transfers.ts'
 import { unitPageApi } from './stock/unit-page.ts'
 import { billsApi } from './trade/bills.ts'
+import { exchangesApi } from './trade/exchanges.ts'
 import { heldSalesApi } from './trade/held-sales.ts'
 import { installmentsApi } from './trade/installments.ts'
 import { purchaseCorrectionsApi } from './trade/purchase-corrections.ts'
@@ -53,7 +53,6 @@ import { usersApi } from './users/users.ts'
  */
 export const api = {
   ...documentsApi,
-  ...correctionsApi,
   ...usersApi,
   ...signingInApi,
   ...staffApi,
@@ -85,6 +84,7 @@ export const api = {
   ...taxAuthorityApi,
   ...invoicesApi,
   ...returnsApi,
+  ...exchangesApi,
   ...barcodesApi,
   ...dashboardApi,
   ...periodsApi,

@@ -118,11 +118,3 @@ export const ChangePreview = record({
   balanced: secret(z.boolean()),
 })
 export type ChangePreview = z.output<typeof ChangePreview>
-
-/** A return is undone only as its preview showed it. */
-export const correctionsApi = {
-  'GET /delete-check/saleReturn/:id': { answer: DeleteCheck },
-  'GET /delete-check/purchaseReturn/:id': { answer: DeleteCheck },
-  'GET /returns/:id/void-preview': { answer: ChangePreview },
-  'POST /returns/:id/void': { query: z.object({ preview_token: z.string().optional() }), body: VoidRequest },
-} as const

@@ -10,6 +10,7 @@ import { moneyRefusals } from './refusals/money.ts'
 import { repairRefusals } from './refusals/repairs.ts'
 import { reportRefusals } from './refusals/reports.ts'
 import { requestRefusals } from './refusals/requests.ts'
+import { returnRefusals } from './refusals/returns.ts'
 import { unitChangeRefusals } from './refusals/unit-changes.ts'
 import { userRefusals } from './refusals/users.ts'
 
@@ -32,6 +33,7 @@ export const refusals = {
   ...controlRefusals,
   ...unitChangeRefusals,
   ...goodsRefusals,
+  ...returnRefusals,
   ...itemRefusals,
   ...repairRefusals,
   ...buyingRefusals,

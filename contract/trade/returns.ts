@@ -1,14 +1,28 @@
 import { z } from 'zod'
-import { money, record } from '../answers.ts'
-import { id, optionalText, rupees } from '../fields.ts'
+import { date, money, noSecret, record, secret } from '../answers.ts'
+import { ChangePreview, DeleteCheck, VoidRequest } from '../corrections.ts'
+import { id, optionalText, rupees, text } from '../fields.ts'
+import { AuditQuery, PeriodQuery } from '../reports/periods.ts'
+import { deviceStatuses } from '../stock/values.ts'
+import { returnReasons } from './values.ts'
+
+const word = z.string().nullable()
+const lineIds = z.array(id).min(1).max(2500)
+/** Of the preview that the user saw. Without one nothing is compared. */
+const previewToken = z.string().max(100).nullish()
 
 /** What becomes of the money that was paid: it is handed back, kept by the shop, or stays on the khata. */
 export const ReturnSettlement = z.enum(['refund', 'income', 'credit'])
 export type ReturnSettlement = z.output<typeof ReturnSettlement>
 
+export const ReturnReason = z.enum([...returnReasons.sale, 'not_selling'])
+export type ReturnReason = z.output<typeof ReturnReason>
+
+const ItemCondition = z.enum(['ok', 'damaged'])
+
 export const SaleReturnRequest = z.object({
   invoice_id: id,
-  line_ids: z.array(id).min(1).max(1000),
+  line_ids: lineIds,
   /** Of a walk-in bill: who brought the goods. */
   party_id: id.nullish(),
   settlement: ReturnSettlement,
@@ -17,17 +31,147 @@ export const SaleReturnRequest = z.object({
   kept_amount: rupees.nullish(),
   cash_account_id: id.nullish(),
   reason: optionalText(300),
-  reason_code: z.enum(['changed_mind', 'fault', 'not_as_told', 'price', 'another_phone', 'other']).nullish(),
-  item_condition: z.enum(['ok', 'damaged']).nullish(),
+  reason_code: z.enum(returnReasons.sale).nullish(),
+  item_condition: ItemCondition.nullish(),
   /** The undone return that it corrects. */
   replaces_id: id.nullish(),
-  preview_token: z.string().nullish(),
+  preview_token: previewToken,
 })
 export type SaleReturnRequest = z.input<typeof SaleReturnRequest>
 
+export const PurchaseReturnRequest = z.object({
+  purchase_id: id,
+  line_ids: lineIds,
+  /** What the seller pays back now. */
+  refund_amount: rupees.default(0),
+  /** He takes the goods back for so much less. */
+  cut_amount: rupees.default(0),
+  cash_account_id: id.nullish(),
+  reason: optionalText(300),
+  reason_code: z.enum(returnReasons.purchase).nullish(),
+  preview_token: previewToken,
+})
+export type PurchaseReturnRequest = z.input<typeof PurchaseReturnRequest>
+
+const Replacement = z.object({ reason: text(300, 2), sale: SaleReturnRequest, preview_token: previewToken })
+
+export const SavedReturn = record({
+  id: z.string(),
+  no: z.string(),
+  refund_amount: money,
+  kept_amount: money,
+})
+export type SavedReturn = z.output<typeof SavedReturn>
+
+/** `sale`: from a customer. `purchase`: to the seller. */
+const ReturnKind = z.enum(['sale', 'purchase'])
+export type ReturnKind = z.output<typeof ReturnKind>
+
+/** Every amount of a return to the seller tells what its goods were bought for. */
+const amountOfKind = secret(money, ({ kind }) => kind === 'purchase')
+
+export const ReturnRecord = record({
+  id: z.string(),
+  kind: ReturnKind,
+  status: z.enum(['posted', 'voided']),
+  no: z.string(),
+  date: date,
+  days_after: z.number().nullable(),
+  bill_id: z.string(),
+  bill_no: z.string(),
+  bill_date: date,
+  document_id: z.string(),
+  /** What would be due on its bill without it: a correction starts from there. */
+  due_without: amountOfKind,
+  lines: z.array(record({ invoice_line_id: z.string() })),
+  party_id: word,
+  party_name: word,
+  party_phone: word,
+  by: z.string(),
+  by_id: z.string(),
+  reason_code: ReturnReason.nullable(),
+  reason: word,
+  in_warranty: z.boolean(),
+  item_condition: ItemCondition.nullable(),
+  replaces_no: word,
+  /** The phone that the customer bought instead. */
+  another_bill: record({ id: z.string(), no: z.string(), total: money }).nullable(),
+  items: z.array(
+    record({
+      kind: ReturnKind,
+      label: z.string(),
+      imei: word,
+      device_id: word,
+      price: amountOfKind,
+      cost: secret(money.nullable()),
+      status_now: z.enum(deviceStatuses).nullable(),
+      sold_again: record({ price: money, date: date, profit: secret(money.nullable()) }).nullable(),
+    }),
+  ),
+  amount: amountOfKind,
+  refund: amountOfKind,
+  refund_account: word,
+  kept: amountOfKind,
+  to_khata: amountOfKind,
+  profit_undone: secret(money),
+  /** The effect on profit. */
+  net: secret(money),
+})
+export type ReturnRecord = z.output<typeof ReturnRecord>
+
+function sideOf(kind: ReturnKind) {
+  const amount = secret(money, () => kind === 'purchase')
+  const count = z.number()
+  return record({
+    totals: record({
+      count,
+      phones: count,
+      amount,
+      refund: amount,
+      kept: amount,
+      to_khata: amount,
+      profit_undone: secret(money),
+      net: secret(money),
+      took_another: count,
+      sold_again: count,
+      in_warranty: count,
+      /** Undone returns count here and nowhere else. */
+      voided: count,
+      phones_sold: count,
+      rate_pct: z.number().nullable(),
+    }),
+    rows: z.array(ReturnRecord),
+    by_reason: z.array(record({ key: ReturnReason.nullable(), count, amount })),
+    by_user: z.array(record({ key: z.string(), name: z.string(), count, amount })),
+  })
+}
+
+export const ReturnsReport = record({
+  show_cost: noSecret(z.boolean(), 'says only whether the reader may see cost'),
+  sale: sideOf('sale'),
+  purchase: sideOf('purchase'),
+})
+export type ReturnsReport = z.output<typeof ReturnsReport>
+
 export const returnsApi = {
-  'POST /returns/sale': {
-    body: SaleReturnRequest,
-    answer: record({ no: z.string(), refund_amount: money, kept_amount: money }),
+  'POST /returns/sale': { body: SaleReturnRequest, answer: SavedReturn },
+  'POST /returns/sale/preview': { body: SaleReturnRequest, answer: ChangePreview },
+  'POST /returns/purchase': { body: PurchaseReturnRequest, answer: SavedReturn },
+  'POST /returns/purchase/preview': { body: PurchaseReturnRequest, answer: ChangePreview },
+  'GET /returns/report': { query: PeriodQuery, answer: ReturnsReport },
+  'GET /shop-audit/returns': { query: AuditQuery, answer: ReturnsReport },
+  'GET /returns/:id': { answer: ReturnRecord },
+  'PATCH /returns/:id': {
+    body: z.object({ reason: optionalText(300).optional(), reason_code: ReturnReason.nullish() }),
+    answer: ReturnRecord,
   },
+  'POST /returns/:id/replace': { body: Replacement, answer: SavedReturn },
+  'POST /returns/:id/replace/preview': { body: Replacement, answer: ChangePreview },
+  'GET /returns/:id/void-preview': { answer: ChangePreview },
+  'POST /returns/:id/void': {
+    query: z.object({ preview_token: z.string().optional() }),
+    body: VoidRequest.extend({ preview_token: z.string().optional() }),
+  },
+  'GET /delete-check/saleReturn/:id': { answer: DeleteCheck },
+  'GET /delete-check/purchaseReturn/:id': { answer: DeleteCheck },
 } as const

@@ -17,3 +17,9 @@ export type InstallmentView = (typeof installmentViews)[number]
 /** The goods that the tax authority is told apart: phones, other devices, everything else. */
 export const fbrKinds = ['phone', 'device', 'item'] as const
 export type FbrKind = (typeof fbrKinds)[number]
+
+/** Why goods come back from a customer, and why they go back to their seller, as the screens offer it. */
+export const returnReasons = {
+  sale: ['changed_mind', 'fault', 'not_as_told', 'price', 'another_phone', 'other'],
+  purchase: ['fault', 'not_as_told', 'not_selling', 'other'],
+} as const

@@ -13,7 +13,7 @@ import {
   type Reversal,
   typeWhenReversed,
 } from '../books/ledger.ts'
-import { type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
@@ -199,6 +199,8 @@ export async function listItemBlockers(
   tx: Transaction,
   shop: string,
   document: string,
+  /** Only these of its movements: the lines of a return. */
+  only?: string[],
 ): Promise<DeleteBlocker[]> {
   const blockers = await tx.list<DeleteBlocker>(sql`
     with brought as (
@@ -206,6 +208,7 @@ export async function listItemBlockers(
       from item_movement movement
       join item_batch batch on batch.shop_id = movement.shop_id and batch.id = (takings -> 0 ->> 'batch')::uuid
       where ${movesOf(shop, document)} and qty_delta > 0 and undoes_id is null
+        ${only ? sql`and movement.id = any(${only}::uuid[])` : noSql}
       group by movement.item_id
     )
     select case when is_gone then 'not_in_shop' else 'reserved' end as code, ${itemLabel} as phone,

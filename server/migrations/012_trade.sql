@@ -277,6 +277,8 @@ create table bill_return_line (
   movement_id uuid,
   amount_paisa bigint not null,
   cost_paisa bigint not null,
+  -- Of a customer's unit: { given, pending } of its box as they stood, which undoing the return puts back.
+  accessories jsonb,
   primary key (shop_id, return_id, position),
   foreign key (shop_id, return_id) references bill_return (shop_id, id),
   foreign key (shop_id, sale_line_id) references sale_line (shop_id, id),

@@ -6,6 +6,7 @@ import { auditFrame } from './figures/routes.ts'
 import { invoices } from './invoices.ts'
 import { itemReports } from './items.ts'
 import { priceHint } from './price-hint.ts'
+import { returnsReport } from './returns.ts'
 import { stockCount } from './stock/count.ts'
 import { stockTally } from './stock/tally.ts'
 import { stockWorth } from './stock/worth.ts'
@@ -28,5 +29,6 @@ export const reportRoutes = [
   auditOverview,
   dayReport,
   priceHint,
+  returnsReport,
   itemReports,
 ].flat()

@@ -60,8 +60,7 @@ export async function handOverBoxItems(tx: Transaction, shop: string, units: (Ro
 /** The sale is deleted or the unit has come back: its box is as before, and its buyer is owed nothing. */
 export async function takeBackBoxItems(tx: Transaction, shop: string, units: string[]) {
   if (!units.length) return
-  const ofTheirRound = sql`box.shop_id = ${shop} and device_id = any(${units}::uuid[])
-    and round = (select round from device where device.shop_id = box.shop_id and device.id = box.device_id)`
+  const ofTheirRound = ofPresentRound(shop, units)
   await tx.run(
     sql`delete from device_accessory box where ${ofTheirRound} and not came_with and not owed_by_seller`,
   )
@@ -76,3 +75,16 @@ export const listThingsInBox = (tx: Transaction, shop: string, units: string[]) 
     select device_id, kind, label from device_accessory thing
     join device on device.shop_id = thing.shop_id and device.id = device_id and device.round = thing.round
     where thing.shop_id = ${shop} and device_id = any(${units}::uuid[]) and came_with and not given_at_sale`)
+
+/** What the buyers of these units have got of their boxes by now, and what they are still owed. */
+export const listHandedOver = (tx: Transaction, shop: string, units: string[]) =>
+  tx.list<HandedOver & { id: string }>(sql`
+    select device_id as id, coalesce(json_agg(kind) filter (where given_at_sale), '[]') as given,
+      coalesce(json_agg(json_build_object('kind', kind, 'promised_at', promised_at)) filter (where owed_to_buyer), '[]') as pending
+    from device_accessory box where ${ofPresentRound(shop, units)} group by device_id`)
+
+const ofPresentRound = (
+  shop: string,
+  units: string[],
+) => sql`box.shop_id = ${shop} and device_id = any(${units}::uuid[])
+  and round = (select round from device where device.shop_id = box.shop_id and device.id = box.device_id)`

@@ -28,9 +28,12 @@ export function checkPaid(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
   if (total <= 0) throw new Refusal('empty_bill')
   const toPay = total - setOff
   if (Math.abs(toPay - paid) <= 5) return toPay
-  if (paid > toPay) throw new Refusal('paid_above_total', { total: toRupees(toPay).toLocaleString('en') })
+  if (paid > toPay) throw new Refusal('paid_above_total', { total: inFigures(toPay) })
   return paid
 }
+
+/** An amount as a refusal names it. */
+export const inFigures = (paisa: Paisa) => toRupees(paisa).toLocaleString('en')
 
 export function refuseTooLarge(rupees: number) {
   if (rupees > mostRupees) throw new Refusal('amount_too_large')

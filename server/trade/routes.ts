@@ -1,9 +1,11 @@
 import { installments } from './installments/installments.ts'
 import { publicBills } from './paper/public-bill.ts'
 import { salesExport } from './paper/sales-export.ts'
+import { exchanges } from './exchanges.ts'
 import { purchaseCorrections } from './purchases/corrections.ts'
 import { purchasesExport } from './purchases/export.ts'
 import { purchases } from './purchases/purchases.ts'
+import { returns } from './returns/routes.ts'
 import { amanatSales } from './sales/amanat.ts'
 import { saleCustomer } from './sales/customer.ts'
 import { heldSales } from './sales/held.ts'
@@ -14,6 +16,8 @@ export const tradeRoutes = [
   purchases,
   purchaseCorrections,
   purchasesExport,
+  returns,
+  exchanges,
   sales,
   saleCustomer,
   salesExport,

@@ -15,7 +15,7 @@ import { changeDebt, moveDebt } from '../../money/debts.ts'
 import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
 import { listUnits, nameOf, readUnit, wordsFor } from '../../stock/units.ts'
 import { withDebt } from '../bill-sql.ts'
-import { type LiveBill, listBillBlockers, readLiveBill, refuseTooLarge } from '../bills.ts'
+import { inFigures, type LiveBill, listBillBlockers, readLiveBill, refuseTooLarge } from '../bills.ts'
 import { bookPurchase, nextPurchaseNumber } from './book.ts'
 import { readPurchase } from './purchases.ts'
 import { takeBackPurchase } from './void.ts'
@@ -259,4 +259,3 @@ const listBoughtUnits = (tx: Transaction, shop: string, purchase: string) =>
   )
 
 const khataOf = (party: string) => ({ party, movement: 'udhaar_taken' }) as const
-const inFigures = (paisa: Paisa) => toRupees(paisa).toLocaleString('en')

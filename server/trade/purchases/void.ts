@@ -44,7 +44,8 @@ const codes: Partial<Record<Unit['status'], DeleteBlocker['code']>> = {
 
 const pages: Record<string, string> = { invoice: '/sales', repair: '/repairs' }
 
-function whatHolds({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
+/** Why a unit is not free to leave with the document that brought it. */
+export function whatHolds({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
   const about = { phone: nameOf(unit), to: `/stock/${unit.id}` }
   if (!moved_on)
     return unit.reserved_party_id ? [{ ...about, code: 'reserved', who: unit.reserved_party_name }] : []

@@ -1,0 +1,70 @@
+import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
+import type { ReturnKind, ReturnsReport } from '../../contract/trade/returns.ts'
+import type { Transaction } from '../core/database/database.ts'
+import { type Asker, mayManage, shopStaff, subject } from '../core/http/requests.ts'
+import { listReturnRecords, type FullReturnRecord as Row } from '../trade/returns/records.ts'
+import { sumBills } from './figures/by-bill.ts'
+import { type Period, readAuditPeriod, readPeriod, within } from './figures/periods.ts'
+
+/** What came back from customers in a period, and what went back to sellers. */
+export const returnsReport = subject((on) => {
+  on.get('/returns/report', { who: shopStaff }, (tx, asker, query) =>
+    readReport(tx, asker, readPeriod(asker, query)),
+  )
+  on.get('/shop-audit/returns', { who: shopStaff }, async (tx, asker, query) =>
+    readReport(tx, asker, await readAuditPeriod(tx, asker, query)),
+  )
+})
+
+async function readReport(tx: Transaction, asker: Asker, period: Period): Promise<ReturnsReport> {
+  const all = await listReturnRecords(tx, asker.shop, within(period, 'back.day'))
+  const { phones } = await sumBills(tx, 'sale', asker.shop, period)
+  return {
+    show_cost: mayManage(asker),
+    sale: sumUp(all, 'sale', phones),
+    purchase: sumUp(all, 'purchase', 0),
+  }
+}
+
+function sumUp(all: Row[], kind: ReturnKind, phones_sold: number): ReturnsReport[ReturnKind] {
+  const ofKind = all.filter((row) => row.kind === kind)
+  const rows = ofKind.filter((row) => row.status === 'posted')
+  const items = rows.flatMap((row) => row.items)
+  const phones = items.filter((item) => item.device_id).length
+  return {
+    totals: {
+      count: rows.length,
+      phones,
+      amount: total(rows, 'amount'),
+      refund: total(rows, 'refund'),
+      kept: total(rows, 'kept'),
+      to_khata: total(rows, 'to_khata'),
+      profit_undone: total(rows, 'profit_undone'),
+      net: total(rows, 'net'),
+      took_another: rows.filter((row) => row.another_bill).length,
+      sold_again: items.filter((item) => item.sold_again).length,
+      in_warranty: rows.filter((row) => row.in_warranty).length,
+      voided: ofKind.length - rows.length,
+      phones_sold,
+      rate_pct: phones_sold ? Math.round((phones * 1000) / phones_sold) / 10 : null,
+    },
+    rows,
+    by_reason: countBy(rows, (row) => row.reason_code),
+    by_user: countBy(rows, (row) => row.by_id).map((user) => ({
+      ...user,
+      name: rows.find((row) => row.by_id === user.key)!.by,
+    })),
+  }
+}
+
+const total = (rows: Row[], field: 'amount' | 'refund' | 'kept' | 'to_khata' | 'profit_undone' | 'net') =>
+  toRupees(sumOf(rows, (row) => toPaisa(row[field])))
+
+/** The most frequent first. */
+const countBy = <Key>(rows: Row[], keyOf: (row: Row) => Key) =>
+  [...new Set(rows.map(keyOf))]
+    .map((key) => {
+      const group = rows.filter((row) => keyOf(row) === key)
+      return { key, count: group.length, amount: total(group, 'amount') }
+    })
+    .sort((a, b) => b.count - a.count)

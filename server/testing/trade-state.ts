@@ -1,0 +1,36 @@
+import { sql } from '../core/database/database.ts'
+import { checkBooks } from './books.ts'
+import { readLedger } from './goods.ts'
+import { testApp } from './shop.ts'
+
+/** All that a bill or a return moves, to be compared before it and after its undoing. The books must hold each time. */
+export async function readTradeState(shop: string) {
+  await checkBooks(shop)
+  const { database } = await testApp()
+  const rows = await database.snapshot((tx) =>
+    tx.list<{ row: unknown[] }>(sql`
+      with state (id, row) as (
+        select id, jsonb_build_array(imei1, status, cost_paisa, current_party_id, came_in_at, round) from device
+        where shop_id = ${shop} and status <> 'removed'
+        union all
+        select device_id, jsonb_build_array(kind, given_at_sale, owed_to_buyer, promised_at) from device_accessory
+        where shop_id = ${shop} and (device_id, round) in (select id, round from device where shop_id = ${shop} and status <> 'removed')
+        union all
+        select id, jsonb_build_array(name, qty, value_paisa) from item where shop_id = ${shop}
+        union all
+        select id, jsonb_build_array('batch', qty_left, value_left_paisa) from item_batch where shop_id = ${shop}
+        union all
+        select id, jsonb_build_array(name, balance_paisa) from cash_account where shop_id = ${shop}
+        union all
+        select id, jsonb_build_array(name, balance_paisa) from party where shop_id = ${shop}
+        union all
+        select document_id, jsonb_build_array(document_no, due_paisa, credit_paisa) from debt where shop_id = ${shop}
+        union all
+        select id, jsonb_build_array(no, returned_paisa, is_returned) from sale where shop_id = ${shop} and voided_at is null
+        union all
+        select id, jsonb_build_array(no, returned_paisa) from purchase where shop_id = ${shop} and voided_at is null
+      )
+      select row from state order by id, row`),
+  )
+  return { ledger: await readLedger(shop), rows: rows.map(({ row }) => row.join(' ')) }
+}

@@ -1,0 +1,85 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import type { SavedExchange } from '../../contract/trade/exchanges.ts'
+import { addParty, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { startShop } from '../testing/shop.ts'
+import { readTradeState } from '../testing/trade-state.ts'
+
+/** The new phone cost 40,000, and 45,000 is asked. */
+async function startExchange(value: number, price = 60_000) {
+  const shop = await startShop()
+  const { owner } = shop
+  const [ali, phone] = [await addParty(owner), await enterPhone(owner)]
+  const request = {
+    party_id: ali.id,
+    trade_in: [await phoneLine(value, { condition: 'used' })],
+    devices: [unitAt(phone, price)],
+  }
+  return { shop, owner, ali, phone, request }
+}
+const why = { reason: 'A mistake' }
+
+test.each([
+  { value: 45_000, paid: 0, refund: 0, balance: 15_000 },
+  { value: 45_000, paid: 15_000, refund: 0, balance: 0 },
+  { value: 70_000, paid: 0, refund: 4000, balance: -6000 },
+  { value: 60_000, paid: 0, refund: 0, balance: 0 },
+])(
+  'an old phone at $value for one at 60,000 leaves $balance, is made once, and deleted leaves all as before',
+  async ({ value, balance, ...money }) => {
+    const { shop, owner, request } = await startExchange(value)
+    const before = await readTradeState(shop.id)
+    const key = { 'idempotency-key': randomUUID() }
+    const send = () => saved<SavedExchange>(owner.post('/exchanges', { ...request, ...money }, key))
+    const made = await send()
+    expect(await send()).toEqual(made)
+    expect(made).toMatchObject({ no: 'EX-000001', new_balance: balance, original_invoice_no: null })
+    const { cash = 0, inventory } = (await readTradeState(shop.id)).ledger
+    expect([cash, inventory]).toEqual([money.paid - money.refund, value])
+    expect((await owner.get(`/sales/${made.invoice_id}`)).body.balance_due).toBe(Math.max(0, balance))
+    expect((await owner.post(`/sales/${made.invoice_id}/void`, why)).code).toBe('blocked')
+
+    expect((await (await shop.hire('salesman')).post(`/exchanges/${made.id}/void`, why)).status).toBe(403)
+    await saved(owner.post(`/exchanges/${made.id}/void`, why))
+    expect(await readTradeState(shop.id)).toEqual(before)
+    expect((await owner.post(`/exchanges/${made.id}/void`, why)).code).toBe('already_voided')
+  },
+)
+
+test.each([
+  { code: 'paid_above_total', price: 60_000, more: { paid: 15_001 } },
+  { code: 'paid_above_total', price: 60_000, more: { refund: 100 } },
+  { code: 'exchange_below_cost', price: 39_000 },
+  { code: 'approval_required', price: 44_000, bySalesman: true },
+  { code: 'duplicate_imei', price: 60_000, samePhone: true },
+])(
+  'an exchange is refused as $code, and neither half is saved (%#)',
+  async ({ code, price, more, bySalesman, samePhone }) => {
+    const { shop, owner, phone, request } = await startExchange(45_000, price)
+    if (samePhone) request.trade_in[0]!.device.imei1 = phone.imei1
+    const user = bySalesman ? await shop.hire('salesman') : owner
+    const before = await readTradeState(shop.id)
+    expect((await user.post('/exchanges', { ...request, ...more })).code).toBe(code)
+    expect(await readTradeState(shop.id)).toEqual(before)
+  },
+)
+
+test('the old phone names the bill on which it was sold, and a later payment holds the exchange', async () => {
+  const { shop, owner, ali, request } = await startExchange(30_000)
+  const old = await enterPhone(owner)
+  const first = await sell(owner, { party_id: ali.id, devices: [unitAt(old, 45_000)] })
+  request.trade_in[0]!.device.imei1 = old.imei1
+  const before = await readTradeState(shop.id)
+  const made = await saved<SavedExchange>(owner.post('/exchanges', request))
+  expect(made.original_invoice_no).toBe(first.no)
+  const payment = await saved<{ id: string }>(
+    owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 500 }),
+  )
+  expect((await owner.get(`/delete-check/exchange/${made.id}`)).body.blockers).toMatchObject([
+    { code: 'later_payment' },
+  ])
+  expect((await owner.post(`/exchanges/${made.id}/void`, why)).code).toBe('blocked')
+  await saved(owner.post(`/payments/${payment.id}/void`, why))
+  await saved(owner.post(`/exchanges/${made.id}/void`, why))
+  expect(await readTradeState(shop.id)).toEqual(before)
+})

@@ -1,0 +1,123 @@
+import { toPaisa, toRupees } from '../../contract/money.ts'
+import { PurchaseRequest } from '../../contract/trade/purchases.ts'
+import { SaleRequest } from '../../contract/trade/sales.ts'
+import { readKhata } from '../books/khata.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import {
+  type Asker,
+  mayManage,
+  ownerOrManager,
+  type RequestTo,
+  shopStaff,
+  subject,
+} from '../core/http/requests.ts'
+import { nextNumber } from '../core/numbers.ts'
+import { nameOf, readUnit } from '../stock/units.ts'
+import { isKept } from './bill-sql.ts'
+import { readLiveBill } from './bills.ts'
+import { bookPurchase } from './purchases/book.ts'
+import { listPurchaseBlockers, takeBackPurchase } from './purchases/void.ts'
+import { bookSale } from './sales/book.ts'
+import { listSaleBlockers, takeBackSale } from './sales/void.ts'
+
+/** An old phone for a new one: a purchase and a sale on one khata, which pay each other as far as they can. */
+export const exchanges = subject((on) => {
+  on.post('/exchanges', { who: shopStaff, once: true }, bookExchange)
+  on.post('/exchanges/:id/void', { who: ownerOrManager, once: true }, voidExchange)
+  on.get('/delete-check/exchange/:id', { who: shopStaff }, async (tx, { shop }, { id }) => {
+    const blockers = await listExchangeBlockers(tx, shop, await readLiveExchange(tx, shop, id))
+    return { ok: !blockers.length, blockers }
+  })
+})
+
+async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'POST /exchanges'>) {
+  const { shop } = asker
+  const { trade_in, devices, paid, refund, payment } = request
+  const party_id = (await readKhata(tx, shop, request.party_id)).id
+  // The sale would ask him for a tick that this form does not have.
+  const unit = await readUnit(tx, shop, devices[0]!.device_id)
+  if (mayManage(asker) && toPaisa(devices[0]!.price) < unit.cost_paisa)
+    throw new Refusal('exchange_below_cost', { what: nameOf(unit) })
+  const no = await nextNumber(tx, shop, 'exchange', 'EX')
+  const { id } = await tx.one<{ id: string }>(sql`
+    insert into exchange (shop_id, no, party_id, day, user_id)
+    values (${shop}, ${no}, ${party_id}, ${asker.day}, ${asker.user.id}) returning id`)
+  const exchange = { id, set_off_paisa: toPaisa(Math.min(trade_in[0]!.cost, devices[0]!.price)) }
+
+  // The old phone first: were it the new one itself, the sale would free its IMEI and the shop would buy it back.
+  const buying = PurchaseRequest.parse({ kind: 'walk_in', party_id, paid: refund, payment })
+  const purchase = await bookPurchase(
+    tx,
+    asker,
+    { ...buying, kind: 'trade_in', devices: trade_in },
+    { exchange },
+  )
+  const sale = await bookSale(tx, asker, SaleRequest.parse({ party_id, devices, paid, payment }), {
+    exchange,
+  })
+  await logActivity(tx, asker, {
+    action: 'create',
+    entity: 'exchange',
+    ref: no,
+    amount_paisa: sale.total_paisa,
+  })
+
+  const original = await tx.find<{ no: string }>(sql`
+    select sale.no from purchase_line bought
+    join sale_line line on line.shop_id = bought.shop_id and line.device_id = bought.device_id and ${isKept}
+    join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
+    where bought.shop_id = ${shop} and bought.purchase_id = ${purchase.id} order by line.round desc limit 1`)
+  return {
+    ...{ id, no, invoice_id: sale.id, invoice_no: sale.no },
+    new_balance: toRupees((await readKhata(tx, shop, party_id)).balance_paisa),
+    original_invoice_no: original?.no ?? null,
+  }
+}
+
+async function voidExchange(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: RequestTo<'POST /exchanges/:id/void'>,
+) {
+  const exchange = await readLiveExchange(tx, asker.shop, id)
+  const blockers = await listExchangeBlockers(tx, asker.shop, exchange)
+  if (blockers.length) throw new Refusal('blocked', { no: exchange.no }, { blockers })
+  const why = { cause: 'void', reason } as const
+  const sale = await takeBackSale(tx, asker, exchange.sale_id, why, { withItsExchange: true })
+  await takeBackPurchase(tx, asker, exchange.purchase_id, why, { withItsExchange: true })
+  await tx.run(sql`
+    update exchange set voided_at = ${asker.at}, voided_by = ${asker.user.id}, void_reason = ${reason}
+    where shop_id = ${asker.shop} and id = ${id}`)
+  await logActivity(tx, asker, {
+    action: 'void',
+    entity: 'exchange',
+    ref: exchange.no,
+    amount_paisa: sale.total_paisa,
+  })
+}
+
+interface LiveExchange {
+  no: string
+  sale_id: string
+  purchase_id: string
+}
+
+async function readLiveExchange(tx: Transaction, shop: string, id: string): Promise<LiveExchange> {
+  const found = await tx.find<LiveExchange & { is_void: boolean }>(sql`
+    select no, voided_at is not null as is_void,
+      (select id from sale where shop_id = ${shop} and exchange_id = exchange.id) as sale_id,
+      (select id from purchase where shop_id = ${shop} and exchange_id = exchange.id) as purchase_id
+    from exchange where shop_id = ${shop} and id = ${id}`)
+  if (!found) throw new Refusal('not_found')
+  if (found.is_void) throw new Refusal('already_voided')
+  return found
+}
+
+async function listExchangeBlockers(tx: Transaction, shop: string, { sale_id, purchase_id }: LiveExchange) {
+  return [
+    ...(await listSaleBlockers(tx, shop, await readLiveBill(tx, shop, 'sale', sale_id))),
+    ...(await listPurchaseBlockers(tx, shop, await readLiveBill(tx, shop, 'purchase', purchase_id))),
+  ].filter(({ code }) => code !== 'in_exchange')
+}

@@ -1,0 +1,322 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import type { ChangePreview } from '../../../contract/corrections.ts'
+import type { SaleReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
+import type { Sale, SaleRequest } from '../../../contract/trade/sales.ts'
+import { checkBooks } from '../../testing/books.ts'
+import {
+  addParty,
+  buy,
+  enterItem,
+  enterPhone,
+  phoneLine,
+  piecesOf,
+  readLedger,
+  saved,
+  sell,
+  unitAt,
+} from '../../testing/goods.ts'
+import { startShop } from '../../testing/shop.ts'
+import { readTradeState } from '../../testing/trade-state.ts'
+
+/** Ali has bought a phone for 48,000 and two cables for 600, and paid for them. */
+async function startWithSale(more: Partial<SaleRequest> = {}) {
+  const shop = await startShop()
+  const { owner } = shop
+  const [ali, phone, cable] = [await addParty(owner), await enterPhone(owner), await enterItem(owner)]
+  const line = {
+    ...unitAt(phone, 48_000),
+    warranty_days: 7,
+    accessories_given: ['box' as const],
+    accessories_pending: [{ kind: 'charger' as const }],
+  }
+  const sale = await sell(owner, {
+    party_id: ali.id,
+    devices: [line],
+    misc: [piecesOf(cable, 2, 300)],
+    ...more,
+  })
+  const back = (terms: Partial<SaleReturnRequest> = {}, lines = [0]) => linesBack(sale, lines, terms)
+  const take = (...given: Parameters<typeof back>) =>
+    saved<SavedReturn>(owner.post('/returns/sale', back(...given)))
+  const get = async (path: string) => (await owner.get(path)).body
+  const pay = (amount: number) =>
+    saved(owner.post('/payments', { party_id: ali.id, direction: 'in', amount }))
+  return { shop, owner, ali, phone, cable, sale, back, take, get, pay }
+}
+
+const linesBack = (
+  sale: Sale,
+  lines: number[],
+  terms: Partial<SaleReturnRequest> = {},
+): SaleReturnRequest => ({
+  invoice_id: sale.id,
+  line_ids: lines.map((at) => sale.lines[at]?.id ?? randomUUID()),
+  settlement: 'refund',
+  ...terms,
+})
+const why = { reason: 'A mistake' }
+
+test.each([
+  { rule: 'hands back what was paid', paid: 48_600, terms: {}, refund: 48_000, kept: 0, due: 0, khata: 0 },
+  { rule: 'clears the udhaar first', paid: 30_000, terms: {}, refund: 29_400, kept: 0, due: 0, khata: 0 },
+  {
+    rule: 'keeps only what was paid',
+    paid: 30_000,
+    terms: { settlement: 'income' },
+    refund: 0,
+    kept: 29_400,
+    due: 0,
+    khata: 0,
+  },
+  {
+    rule: 'leaves a credit on the khata',
+    paid: 30_000,
+    terms: { settlement: 'credit' },
+    refund: 0,
+    kept: 0,
+    due: 0,
+    khata: -29_400,
+  },
+  {
+    rule: 'leaves its cut owed',
+    paid: 0,
+    terms: { kept_amount: 2000 },
+    refund: 0,
+    kept: 2000,
+    due: 2600,
+    khata: 2600,
+  },
+  {
+    rule: 'splits three ways',
+    paid: 48_600,
+    terms: { refund_amount: 40_000, kept_amount: 1000 },
+    refund: 40_000,
+    kept: 1000,
+    due: 0,
+    khata: -7000,
+  },
+] as const)(
+  'a return $rule, and undone leaves all as before',
+  async ({ paid, terms, refund, kept, due, khata }) => {
+    const { shop, owner, ali, phone, sale, take, get } = await startWithSale({ paid })
+    const before = await readTradeState(shop.id)
+    const made = await take(terms)
+    expect(made).toMatchObject({ refund_amount: refund, kept_amount: kept })
+    expect(await get(`/sales/${sale.id}`)).toMatchObject({ returned_total: 48_000, balance_due: due })
+    expect((await get(`/parties/${ali.id}`)).balance).toBe(khata)
+    expect((await get(`/devices/${phone.id}`)).status).toBe('in_stock')
+    const { cash = 0, other_income = 0 } = (await readTradeState(shop.id)).ledger
+    expect([cash, Math.abs(other_income)]).toEqual([paid - refund, kept])
+    await saved(owner.post(`/returns/${made.id}/void`, why))
+    expect(await readTradeState(shop.id)).toEqual(before)
+  },
+)
+
+test('discounted and taxed lines give back what was paid for them, and all lines together the whole bill', async () => {
+  const { shop, owner, sale, take, get } = await startWithSale({
+    party_id: null,
+    discount: 1000,
+    tax_rate: 18,
+    paid: 56_168,
+  })
+  const sold = await readTradeState(shop.id)
+  const cables = await take({}, [1])
+  expect(cables.refund_amount).toBe(sale.lines[1]!.net_total)
+  expect(cables.refund_amount).toBeCloseTo(693.43, 1)
+  const phone = await take({ item_condition: 'damaged' })
+  expect(cables.refund_amount + phone.refund_amount).toBeCloseTo(56_168, 2)
+  expect((await get(`/sales/${sale.id}`)).status).toBe('returned')
+  expect((await get(`/returns/${phone.id}`)).items[0].status_now).toBe('faulty')
+  expect(await readLedger(shop.id)).toEqual({
+    inventory: 41_500,
+    equity: -41_500,
+    sales: -1000,
+    discounts: 1000,
+  })
+  for (const { id } of [cables, phone]) await saved(owner.post(`/returns/${id}/void`, why))
+  expect(await readTradeState(shop.id)).toEqual(sold)
+  await take({}, [0, 1])
+  await checkBooks(shop.id)
+})
+
+test.each([
+  { code: 'refund_above_paid', sale: { paid: 10_000 }, terms: { refund_amount: 10_001 }, lines: [0] },
+  {
+    code: 'refund_above_paid',
+    sale: { paid: 500 },
+    first: { refund_amount: 400 },
+    terms: { refund_amount: 101 },
+    lines: [0],
+  },
+  { code: 'return_above_value', terms: { refund_amount: 48_000, kept_amount: 1 }, lines: [0] },
+  { code: 'walk_in_has_no_khata', sale: { party_id: null }, terms: { settlement: 'credit' }, lines: [0] },
+  { code: 'already_returned', first: {}, lines: [0, 1] },
+  { code: 'line_twice', lines: [1, 1] },
+  { code: 'not_found', lines: [0, 7] },
+  { code: 'not_found', terms: { cash_account_id: randomUUID() }, lines: [0] },
+  { code: 'validation', lines: [] },
+] as { code: string; sale?: object; first?: object; terms?: object; lines: number[] }[])(
+  'a return is refused as $code and changes nothing (%#)',
+  async ({ code, sale, first, terms, lines }) => {
+    const { shop, owner, back, take } = await startWithSale(sale)
+    if (first) await take(first, [1])
+    const before = await readTradeState(shop.id)
+    expect((await owner.post('/returns/sale', back(terms, lines))).code).toBe(code)
+    expect(await readTradeState(shop.id)).toEqual(before)
+  },
+)
+
+test('a preview changes nothing, goes stale after a payment, and shows exactly what then happens', async () => {
+  const { shop, owner, ali, phone, back, get, pay } = await startWithSale({ paid: 30_000 })
+  const body = back({ refund_amount: 20_000, kept_amount: 2000 })
+  const look = () => saved<ChangePreview>(owner.post('/returns/sale/preview', body))
+  const stale = await look()
+  await pay(8000)
+  expect((await owner.post('/returns/sale', { ...body, preview_token: stale.token })).code).toBe(
+    'preview_stale',
+  )
+
+  const before = await readTradeState(shop.id)
+  const shown = await look()
+  expect(await readTradeState(shop.id)).toEqual(before)
+  expect(shown).toMatchObject({
+    devices: [{ device_id: phone.id, before: 'sold', after: 'in_stock' }],
+    cash: [{ account: 'Cash (galla)', change: -20_000 }],
+    khata: [{ name: 'Ali', before: 10_600, after: -15_400 }],
+    ...{ stock_count: 1, kept: 2000, profit: -6000, stock_value: 40_000, balanced: true },
+  })
+  const confirmed = { ...body, ...why, preview_token: shown.token }
+  expect((await owner.post('/returns/sale', { ...confirmed, refund_amount: 21_000 })).code).toBe(
+    'preview_stale',
+  )
+  // Another till's sale is none of its business.
+  await sell(owner, { misc: [{ description: 'Glass', qty: 1, unit_price: 100 }] })
+  const ledger = await readLedger(shop.id)
+  const key = { 'idempotency-key': randomUUID() }
+  const made = await saved<SavedReturn>(owner.post('/returns/sale', confirmed, key))
+  expect(made.no).toBe('SR-000001')
+  expect((await owner.post('/returns/sale', confirmed, key)).body).toEqual(made)
+  const after = await readLedger(shop.id)
+  const accounts: Record<string, string> = { 'Cash (galla)': 'cash', [`receivable:${ali.id}`]: 'people' }
+  for (const { account, debit, credit } of shown.journal!) {
+    const name = accounts[account] ?? account
+    ledger[name] = (ledger[name] ?? 0) + debit - credit
+  }
+  expect(after).toEqual(ledger)
+  expect(await look()).toMatchObject({ ok: false, blockers: [{ code: 'has_return', ref: made.no }] })
+
+  const undo: ChangePreview = await get(`/returns/${made.id}/void-preview`)
+  expect(undo).toMatchObject({
+    ...{ undo: true, original: { no: made.no }, stock_count: -1, profit: 6000 },
+    cash: [{ change: 20_000 }],
+    khata: [{ before: -15_400, after: 10_600 }],
+  })
+  await pay(100)
+  expect((await owner.post(`/returns/${made.id}/void?preview_token=${undo.token}`, why)).code).toBe(
+    'preview_stale',
+  )
+  const { token } = await get(`/returns/${made.id}/void-preview`)
+  await saved(owner.post(`/returns/${made.id}/void?preview_token=${token}`, why))
+  await checkBooks(shop.id)
+})
+
+test('a correction undoes the old return and saves the new one, both or neither', async () => {
+  const { shop, owner, back, take, get } = await startWithSale({ paid: 30_000 })
+  const old = await take({}, [0, 1])
+  expect((await get(`/returns/${old.id}`)).due_without).toBe(18_600)
+  const before = await readTradeState(shop.id)
+  const replace = (sale: SaleReturnRequest, step = '', preview_token?: string) =>
+    owner.post(`/returns/${old.id}/replace${step}`, { ...why, sale, preview_token })
+  expect((await replace(back({ refund_amount: 31_000 }))).code).toBe('refund_above_paid')
+  expect(await readTradeState(shop.id)).toEqual(before)
+
+  const right = back({ refund_amount: 27_400, kept_amount: 2000 })
+  const shown = await saved<ChangePreview>(replace(right, '/preview'))
+  expect(shown).toMatchObject({ replaces: true, stock_count: 0, cash: [{ change: 2600 }], profit: 2300 })
+  const made = await saved<SavedReturn>(replace(right, '', shown.token))
+  expect(await get(`/returns/${made.id}`)).toMatchObject({ replaces_no: old.no, amount: 48_000 })
+  expect((await get(`/returns/${old.id}`)).status).toBe('voided')
+  expect((await replace(right)).body.error.message_en).toContain(made.no)
+  expect((await readTradeState(shop.id)).ledger).toMatchObject({
+    cash: 2600,
+    other_income: -2000,
+    sales: -600,
+  })
+  expect((await owner.post('/returns/sale', back({ replaces_id: made.id }, [1]))).code).toBe(
+    'return_not_undone',
+  )
+})
+
+test('a return is not undone once its goods have moved on, and a phone that was bought back is not returned', async () => {
+  const { shop, owner, phone, cable, take, back, get } = await startWithSale()
+  const made = await take({}, [0, 1])
+  const again = await sell(owner, { devices: [unitAt(phone, 46_000)], misc: [piecesOf(cable, 9, 300)] })
+  const blockers = [
+    { code: 'sold', ref: again.no },
+    { code: 'moved_after_return', phone: 'Cable' },
+  ]
+  expect(await get(`/delete-check/saleReturn/${made.id}`)).toMatchObject({ ok: false, blockers })
+  expect(await get(`/returns/${made.id}/void-preview`)).toMatchObject({ ok: false, blockers })
+  expect((await owner.post(`/returns/${made.id}/void`, why)).code).toBe('blocked')
+  await saved(owner.post(`/sales/${again.id}/void`, why))
+  await saved(owner.post(`/returns/${made.id}/void`, why))
+
+  await buy(owner, { devices: [await phoneLine(30_000, { imei1: phone.imei1 })] })
+  expect((await owner.post('/returns/sale', back())).code).toBe('not_returnable')
+  await checkBooks(shop.id)
+})
+
+test('the report tells what came back and what became of it, and a salesman learns no cost', async () => {
+  const { shop, owner, ali, phone, back, take, get } = await startWithSale()
+  const salesman = await shop.hire('salesman')
+  await saved(owner.post(`/returns/${(await take({}, [1])).id}/void`, why))
+  const terms = back({ refund_amount: 46_000, kept_amount: 2000, reason_code: 'fault', reason: 'No sound' })
+  const shown = await saved(salesman.post('/returns/sale/preview', terms))
+  const { id } = await saved<SavedReturn>(salesman.post('/returns/sale', terms))
+  const another = await sell(owner, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 50_000)] })
+  await sell(owner, { devices: [unitAt(phone, 47_000)] })
+  await saved(owner.patch(`/returns/${id}`, { reason_code: 'price' }))
+
+  const report = await get('/returns/report')
+  expect(await get('/shop-audit/returns?preset=today')).toEqual(report)
+  expect(report.sale).toMatchObject({
+    totals: {
+      ...{
+        count: 1,
+        phones: 1,
+        amount: 48_000,
+        refund: 46_000,
+        kept: 2000,
+        to_khata: 0,
+        profit_undone: 8000,
+        net: -6000,
+      },
+      ...{ took_another: 1, sold_again: 1, in_warranty: 1, voided: 1, phones_sold: 3, rate_pct: 33.3 },
+    },
+    by_reason: [{ key: 'price', count: 1, amount: 48_000 }],
+    by_user: [{ key: salesman.id, count: 1 }],
+    rows: [
+      {
+        days_after: 0,
+        reason: 'No sound',
+        another_bill: { no: another.no },
+        items: [{ cost: 40_000, sold_again: { price: 47_000, profit: 7000 } }],
+      },
+    ],
+  })
+  const his = [
+    shown,
+    await saved(salesman.get(`/returns/${id}`)),
+    await saved(salesman.get('/returns/report')),
+  ]
+  expect(JSON.stringify(his)).not.toMatch(/:-?(40000|8000|7000|6000)\b|journal/)
+  const tries = [
+    salesman.get(`/returns/${id}/void-preview`),
+    salesman.post(`/returns/${id}/void`, why),
+    salesman.post(`/returns/${id}/replace`, { ...why, sale: terms }),
+    salesman.patch(`/returns/${id}`, why),
+    (await startShop()).owner.get(`/returns/${id}`),
+  ]
+  expect((await Promise.all(tries)).map(({ status }) => status)).toEqual([403, 403, 403, 403, 404])
+})

@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto'
+import type { DeleteBlocker } from '../../../contract/corrections.ts'
+import { shopDay } from '../../../contract/days.ts'
+import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
+import { moveItems } from '../../accessories/moves.ts'
+import { readKhata } from '../../books/khata.ts'
+import { credit, debit, post } from '../../books/ledger.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import type { Asker, RequestTo } from '../../core/http/requests.ts'
+import { nextNumber } from '../../core/numbers.ts'
+import { listHandedOver, takeBackBoxItems } from '../../stock/box-items.ts'
+import { recordUnitEvents } from '../../stock/moves.ts'
+import { nameOf, readUnits } from '../../stock/units.ts'
+import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
+import { inFigures, type LiveBill, readLiveBill } from '../bills.ts'
+import { accountOfRefund, type LiveReturn, readOpenLines, refuseWhileBlocked, saveReturn } from './rows.ts'
+
+type Request = RequestTo<'POST /returns/sale'>
+
+/** Goods come back at the cost they left with, for what the customer was charged. `replaces` was taken back just before. */
+export async function bookSaleReturn(tx: Transaction, asker: Asker, request: Request, replaces?: LiveReturn) {
+  const { shop } = asker
+  const bill = await readLiveBill(tx, shop, 'sale', request.invoice_id)
+  const lines = await readOpenLines(tx, shop, 'sale', bill, request.line_ids)
+  const unitLines = lines.filter((line) => line.device_id)
+  const itemLines = lines.filter((line) => line.item_id)
+  const unitIds = unitLines.map((line) => line.device_id!)
+  const units = await readUnits(tx, shop, unitIds)
+  refuseWhileBlocked(
+    bill,
+    units
+      .filter((unit, at) => unit.status !== 'sold' || unit.round !== unitLines[at]!.round)
+      .map(
+        (unit): DeleteBlocker => ({ code: 'moved_after_sale', phone: nameOf(unit), to: `/stock/${unit.id}` }),
+      ),
+  )
+  const value = sumOf(lines, (line) => line.amount_paisa)
+  const { refund, kept } = await checkMoney(tx, shop, bill, value, request)
+  const party = bill.party_id ?? (request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null)
+  const replaces_id = replaces?.id ?? (await checkUndone(tx, shop, request.replaces_id))
+
+  // A correction may have chosen another bill, and nothing comes back before it was sold.
+  const at = replaces && shopDay(replaces.at) >= shopDay(bill.at) ? replaces.at : asker.at
+  const day = shopDay(at)
+  const id = randomUUID()
+  const document = { type: 'sale_return', id, no: await nextNumber(tx, shop, 'sale_return', 'SR') } as const
+  const item_condition = units.length ? (request.item_condition ?? 'ok') : null
+  await recordUnitEvents(
+    tx,
+    asker,
+    unitLines.map((line, index) => ({
+      ...{ document, day, party, unit: units[index]!, type: 'sale_returned' },
+      amount_paisa: line.amount_paisa,
+      changes: { cost_paisa: line.booked_paisa, ...(item_condition === 'damaged' && { status: 'faulty' }) },
+      data: { reason: request.reason ?? undefined },
+    })),
+  )
+  const boxes = await listHandedOver(tx, shop, unitIds)
+  await takeBackBoxItems(tx, shop, unitIds)
+  const moved = await moveItems(
+    tx,
+    asker,
+    { reason: 'return', document, day, party },
+    itemLines.map((line) => ({ undo: line.movement_id! })),
+  )
+
+  const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
+  const tax = sumOf(lines, (line) => line.tax_paisa)
+  const khata = bill.party_id && ({ party: bill.party_id, movement: 'sale_returns' } as const)
+  await post(tx, asker, { type: 'sale_return', document, day, party }, [
+    debit('sales', value - tax),
+    debit('tax_payable', tax),
+    ...(khata ? [credit(khata, value), debit(khata, refund), debit(khata, kept)] : []),
+    ...(cash ? [credit({ cash, reason: 'refunds' }, refund)] : []),
+    credit('other_income', kept),
+    ...unitLines.map((line) => debit({ unit: line.device_id! }, line.booked_paisa)),
+    ...moved.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
+    credit(
+      'cogs',
+      sumOf(lines, (line) => line.booked_paisa),
+    ),
+  ])
+  return saveReturn(
+    tx,
+    asker,
+    bill,
+    {
+      ...{ id, no: document.no, kind: 'sale', party_id: party, day, at, replaces_id, item_condition },
+      ...{ refund_paisa: refund, kept_paisa: kept, cash_account_id: cash },
+      settlement: refund ? 'refund' : kept ? 'income' : 'credit',
+      reason_code: request.reason_code ?? null,
+      reason: request.reason,
+    },
+    lines.map((line) => ({
+      line,
+      movement_id: moved[itemLines.indexOf(line)]?.id ?? null,
+      cost_paisa: line.booked_paisa,
+      accessories: boxes.find((box) => box.id === line.device_id),
+    })),
+  )
+}
+
+/** What is handed back and what the shop keeps. The rest of the value goes to the khata, where it first clears this bill. */
+async function checkMoney(tx: Transaction, shop: string, bill: LiveBill, value: Paisa, request: Request) {
+  const { due, refundable } = await tx.one<{ due: Paisa; refundable: Paisa }>(sql`
+    select ${duePaisa} as due, (${paidPaisa('sale')} - (
+      select coalesce(sum(refund_paisa), 0) from bill_return back
+      where back.shop_id = sale.shop_id and sale_id = sale.id and back.voided_at is null
+    ))::bigint as refundable
+    from sale ${withDebt('sale')} where sale.shop_id = ${shop} and sale.id = ${bill.id}`)
+  const { settlement, refund_amount, kept_amount } = request
+  const alreadyPaid = refund_amount == null && kept_amount == null ? Math.max(0, value - due) : 0
+  const refund = toPaisa(refund_amount ?? 0) + (settlement === 'refund' ? alreadyPaid : 0)
+  const kept = toPaisa(kept_amount ?? 0) + (settlement === 'income' ? alreadyPaid : 0)
+  if (refund + kept > value) throw new Refusal('return_above_value', { value: inFigures(value) })
+  if (refund > Math.max(0, refundable))
+    throw new Refusal('refund_above_paid', { most: inFigures(Math.max(0, refundable)) })
+  if (!bill.party_id && refund + kept < value)
+    throw new Refusal('walk_in_has_no_khata', { value: inFigures(value) })
+  return { refund, kept }
+}
+
+async function checkUndone(tx: Transaction, shop: string, id: string | null | undefined) {
+  if (!id) return null
+  const old = await tx.find<{ no: string; is_live: boolean }>(sql`
+    select no, voided_at is null as is_live from bill_return where shop_id = ${shop} and id = ${id}`)
+  if (!old) throw new Refusal('not_found')
+  if (old.is_live) throw new Refusal('return_not_undone', { no: old.no })
+  return id
+}

@@ -1,0 +1,192 @@
+import { createHash } from 'node:crypto'
+import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
+import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
+import { isOnShelf } from '../../../contract/stock/values.ts'
+import type { ReturnKind } from '../../../contract/trade/returns.ts'
+import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import type { Asker } from '../../core/http/requests.ts'
+import { listUnits } from '../../stock/units.ts'
+import { withDebt } from '../bill-sql.ts'
+import { readReturnRecord } from './records.ts'
+import type { LiveReturn } from './rows.ts'
+import { knowsPrices } from './to-seller.ts'
+
+/** A return that is made, undone, or both. The user is shown it first, and then confirms it. */
+export interface Change<Made extends { id: string } = { id: string }> {
+  kind: ReturnKind
+  bill_id: string
+  /** The return that is undone or replaced. */
+  old?: LiveReturn
+  /** What was asked of the new return. An undoing has none. */
+  terms?: object
+  make: () => Promise<Made>
+}
+
+export async function confirm<Made extends { id: string }>(
+  tx: Transaction,
+  { shop }: Asker,
+  change: Change<Made>,
+  token: string | null | undefined,
+) {
+  if (token && token !== (await tokenOf(tx, shop, change))) throw new Refusal('preview_stale')
+  return change.make()
+}
+
+/** Makes the change and reads what it did from the units and the ledger. The gate takes it all back. */
+export async function preview(tx: Transaction, asker: Asker, change: Change): Promise<ChangePreview> {
+  const { shop } = asker
+  const { kind, old, terms } = change
+  const about = { kind, undo: !terms, replaces: Boolean(old && terms) }
+  const token = await tokenOf(tx, shop, change)
+  const unitsOfBills = sql`id = any(array(
+    select device_id from ${rawSql(kind)}_line where shop_id = ${shop} and ${rawSql(kind)}_id = any(${billsOf(change)}::uuid[])
+  ))`
+  const before = new Map((await listUnits(tx, shop, unitsOfBills)).map((unit) => [unit.id, unit]))
+  const earlier = old ? await listEntries(tx, shop, [old.id]) : []
+
+  const made = await change.make().catch(blockersOf)
+  if (Array.isArray(made)) return { ...about, ok: false, blockers: made }
+
+  const back = await readReturnRecord(tx, shop, made.id)
+  const devices = (await listUnits(tx, shop, unitsOfBills))
+    .filter((unit) => unit.last_seq !== before.get(unit.id)!.last_seq)
+    .map(({ id, label, imei1, status }) => ({
+      device_id: id,
+      label,
+      imei: imei1,
+      before: before.get(id)!.status,
+      after: status,
+    }))
+  const entries = await listEntries(tx, shop, old ? [old.id, made.id] : [made.id])
+  const posted = await listPosted(
+    tx,
+    shop,
+    entries.filter((id) => !earlier.includes(id)),
+  )
+  const showsPrices = kind === 'sale' || (await knowsPrices(tx, asker, change.bill_id))
+  return {
+    ...about,
+    ok: true,
+    blockers: [],
+    token,
+    original: {
+      ...(old && { no: old.no }),
+      bill_no: back.bill_no,
+      bill_date: back.bill_date,
+      party_name: back.party_name,
+      items: back.items.map(({ label, imei, price, cost }) => ({
+        label,
+        imei,
+        sold_for: showsPrices ? price : null,
+        cost,
+      })),
+    },
+    devices,
+    stock_count: sumOf(devices, (unit) => Number(isOnShelf(unit.after)) - Number(isOnShelf(unit.before))),
+    cash: posted
+      .filter(({ account, paisa }) => account === 'cash' && paisa)
+      .map(({ name, paisa }) => ({ account: name!, change: toRupees(paisa) })),
+    kept: back.kept,
+    // By how much the seller's khata would move is the price of the goods.
+    khata: (showsPrices ? posted : [])
+      .filter(({ account }) => account === 'people')
+      .map(({ party_id, name, balance_paisa, paisa }) => ({
+        party_id: party_id!,
+        name: name!,
+        before: toRupees(balance_paisa! - paisa),
+        after: toRupees(balance_paisa!),
+      })),
+    ...booksOf(kind, posted),
+  }
+}
+
+/** What stands in the way is the preview's answer. Any other refusal is told as it is. */
+function blockersOf(error: unknown): DeleteBlocker[] {
+  const { blockers } = ((error instanceof Refusal && error.body.details) || {}) as {
+    blockers?: DeleteBlocker[]
+  }
+  if (!blockers) throw error
+  return blockers
+}
+
+const billsOf = ({ bill_id, old }: Change) => (old ? [bill_id, old.bill_id] : [bill_id])
+
+/**
+ * A digest of what was asked and of all that its outcome depends on: the bill, its units and its party's khata. Not of the
+ * drawer, or a busy shop would never get past it; and of no cost, which could be found from it by trying.
+ */
+async function tokenOf(tx: Transaction, shop: string, change: Change) {
+  const bill = rawSql(change.kind)
+  const state = await tx.list(sql`
+    select ${bill}.id, ${bill}.party_id, ${bill}.voided_at, debt.amount_paisa, debt.settled_paisa, debt.covered_paisa,
+      (select balance_paisa from party where shop_id = ${shop} and id = ${bill}.party_id),
+      (select count(*) from journal_entry where shop_id = ${shop} and document_id = ${bill}.id) as entries,
+      (select count(*) + count(voided_at) from bill_return where shop_id = ${shop} and ${bill}_id = ${bill}.id) as returns, (
+        select sum((select last_seq from device where shop_id = ${shop} and id = line.device_id))
+        from ${bill}_line line where line.shop_id = ${shop} and ${bill}_id = ${bill}.id
+      ) as events
+    from ${bill} ${withDebt(change.kind)}
+    where ${bill}.shop_id = ${shop} and ${bill}.id = any(${billsOf(change)}::uuid[]) order by ${bill}.id`)
+  return createHash('sha256')
+    .update(JSON.stringify([change.old?.id, change.terms, state]))
+    .digest('base64url')
+}
+
+interface Posted {
+  account: string
+  /** Of a money account or a party. */
+  name: string | null
+  party_id: string | null
+  balance_paisa: Paisa | null
+  debit_paisa: Paisa
+  credit_paisa: Paisa
+  /** Debit less credit. */
+  paisa: Paisa
+}
+
+/** Of these returns, and of what their pieces turned out to have cost, which stands under the pieces' movements. */
+async function listEntries(tx: Transaction, shop: string, returns: string[]) {
+  const entries = await tx.list<{ id: string }>(sql`
+    select id from journal_entry where shop_id = ${shop} and document_id = any(${returns}::uuid[] || array(
+      select id from item_movement where shop_id = ${shop} and document_id = any(${returns}::uuid[])
+    ))`)
+  return entries.map(({ id }) => id)
+}
+
+/** What entries come to, by account. */
+const listPosted = (tx: Transaction, shop: string, entries: string[]) =>
+  listLong<Posted>(
+    tx,
+    sql`
+    with posted as (
+      select account, cash_account_id, party_id, min(id) as first,
+        sum(debit_paisa)::bigint as debit_paisa, sum(credit_paisa)::bigint as credit_paisa
+      from journal_line where shop_id = ${shop} and entry_id = any(${entries}::uuid[]) group by 1, 2, 3
+    )
+    select account, coalesce(cash_account.name, party.name) as name, party_id, party.balance_paisa,
+      debit_paisa, credit_paisa, debit_paisa - credit_paisa as paisa
+    from posted
+    left join cash_account on cash_account.shop_id = ${shop} and cash_account.id = cash_account_id
+    left join party on party.shop_id = ${shop} and party.id = party_id
+    order by first`,
+  )
+
+function booksOf(kind: ReturnKind, posted: Posted[]) {
+  const credited = (accounts: RegExp) =>
+    toRupees(sumOf(posted, (row) => (accounts.test(row.account) ? -row.paisa : 0)))
+  const people = kind === 'sale' ? 'receivable' : 'payable'
+  return {
+    profit: credited(/^(sales|cogs|other_income|purchases|expense:.*)$/),
+    stock_value: -credited(/^inventory$/),
+    sales_change: credited(/^sales$/),
+    cogs_reversed: credited(/^cogs$/),
+    retained_income: credited(/^other_income$/),
+    journal: posted.map(({ account, name, party_id, debit_paisa, credit_paisa }) => ({
+      account: party_id ? `${people}:${party_id}` : (name ?? account),
+      debit: toRupees(debit_paisa),
+      credit: toRupees(credit_paisa),
+    })),
+    balanced: sumOf(posted, (row) => row.paisa) === 0,
+  }
+}

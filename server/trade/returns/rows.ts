@@ -1,0 +1,180 @@
+import type { DeleteBlocker } from '../../../contract/corrections.ts'
+import type { Day } from '../../../contract/days.ts'
+import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
+import type { ReturnKind, SavedReturn } from '../../../contract/trade/returns.ts'
+import { accountFor, readAccount } from '../../books/cash-accounts.ts'
+import { logActivity } from '../../core/activity.ts'
+import { joinSql, listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import type { Asker } from '../../core/http/requests.ts'
+import { changeDebt, findDebt } from '../../money/debts.ts'
+import type { HandedOver } from '../../stock/box-items.ts'
+import type { LiveBill } from '../bills.ts'
+
+/* What returns do alike, whichever way the goods go. */
+
+/** As the activity log calls their bills. */
+export const entities = { sale: 'invoice', purchase: 'purchase' } as const
+
+export interface BillLine {
+  id: string
+  label: string
+  device_id: string | null
+  round: number | null
+  item_id: string | null
+  movement_id: string | null
+  /** What it is worth on its bill: after the discount, with tax, without freight. */
+  amount_paisa: Paisa
+  tax_paisa: Paisa
+  /** What it left the books at, or entered them at. */
+  booked_paisa: Paisa
+}
+
+const amounts = {
+  sale: sql`net_total_paisa as amount_paisa, tax_paisa, cost_paisa as booked_paisa`,
+  purchase: sql`net_cost_paisa as amount_paisa, 0 as tax_paisa, landed_cost_paisa as booked_paisa`,
+}
+
+/** The lines that are asked back, in the bill's order. Each must be on it, named once, and not returned yet. */
+export async function readOpenLines(
+  tx: Transaction,
+  shop: string,
+  kind: ReturnKind,
+  bill: LiveBill,
+  ids: string[],
+): Promise<BillLine[]> {
+  const lines = await listLong<BillLine & { returned_with: string | null }>(
+    tx,
+    sql`
+    select id, label, device_id, round, item_id, movement_id, ${amounts[kind]},
+      (select no from bill_return where shop_id = line.shop_id and id = line.return_id) as returned_with
+    from ${rawSql(kind)}_line line
+    where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill.id} and id = any(${ids}::uuid[]) order by position`,
+  )
+  if (lines.length < new Set(ids).size) throw new Refusal('not_found')
+  const twice = lines.find(({ id }) => ids.indexOf(id) < ids.lastIndexOf(id))
+  if (twice) throw new Refusal('line_twice', { what: twice.label })
+  const gone = lines.find((line) => line.returned_with)
+  if (!gone) return lines
+  const no = gone.returned_with!
+  const blockers: DeleteBlocker[] = [{ code: 'has_return', phone: gone.label, ref: no, to: '/returns' }]
+  throw new Refusal('already_returned', { what: gone.label, no }, { blockers })
+}
+
+export function refuseWhileBlocked(bill: LiveBill, blockers: DeleteBlocker[]) {
+  const [first] = blockers
+  if (first) throw new Refusal('not_returnable', { what: first.phone!, no: bill.no }, { blockers })
+}
+
+/** The account that a refund moves: the one named, else the drawer. None when there is no refund. */
+export async function accountOfRefund(tx: Transaction, asker: Asker, refund: Paisa, named?: string | null) {
+  if (!refund) return null
+  return named ? (await readAccount(tx, asker.shop, named)).id : accountFor(tx, asker.shop, asker.day, null)
+}
+
+interface NewReturn {
+  id: string
+  no: string
+  kind: ReturnKind
+  party_id: string | null
+  day: Day
+  at: Date
+  refund_paisa: Paisa
+  kept_paisa: Paisa
+  cash_account_id: string | null
+  reason_code: string | null
+  reason: string | null
+  settlement?: string
+  item_condition?: string | null
+  replaces_id?: string | null
+}
+
+export interface ReturnedLine {
+  line: BillLine
+  /** Of an item: how its pieces came back or left. */
+  movement_id: string | null
+  /** Its part of the stock in the books. A typed line has none. */
+  cost_paisa: Paisa
+  accessories?: HandedOver | undefined
+}
+
+/** Keeps the return, and tells its bill and the bill's debt. Goods and books are the caller's. */
+export async function saveReturn(
+  tx: Transaction,
+  asker: Asker,
+  bill: LiveBill,
+  saved: NewReturn,
+  lines: ReturnedLine[],
+): Promise<SavedReturn> {
+  const { shop } = asker
+  const { id, no, kind, refund_paisa, kept_paisa } = saved
+  const amount_paisa = sumOf(lines, ({ line }) => line.amount_paisa)
+  const to_khata_paisa = amount_paisa - refund_paisa - kept_paisa
+  const debt = await findDebt(tx, shop, bill.id)
+  const row = {
+    ...saved,
+    [`${kind}_id`]: bill.id,
+    amount_paisa,
+    to_khata_paisa,
+    cleared_paisa: Math.min(to_khata_paisa, debt?.due_paisa ?? 0),
+    tax_paisa: sumOf(lines, ({ line }) => line.tax_paisa),
+    cost_paisa: sumOf(lines, (line) => line.cost_paisa),
+    user_id: asker.user.id,
+  }
+  const rows = lines.map(({ line, ...own }, position) => ({
+    ...own,
+    shop_id: shop,
+    return_id: id,
+    position,
+    [`${kind}_line_id`]: line.id,
+    amount_paisa: line.amount_paisa,
+  }))
+  await tx.run(sql`
+    with saved as (
+      insert into bill_return (shop_id, ${rawSql(Object.keys(row).join(', '))}) values (${shop}, ${joinSql(Object.values(row))})
+    ),
+    taken as (
+      update ${rawSql(kind)}_line set return_id = ${id}
+      where shop_id = ${shop} and id = any(${lines.map(({ line }) => line.id)}::uuid[])
+    )
+    insert into bill_return_line select * from jsonb_populate_recordset(null::bill_return_line, ${JSON.stringify(rows)}::jsonb)`)
+  await sumUpReturns(tx, shop, kind, bill.id)
+  if (debt) await changeDebt(tx, asker, bill.id, { by_paisa: -to_khata_paisa })
+  await logActivity(tx, asker, { action: 'return', entity: entities[kind], ref: no, amount_paisa })
+  return { id, no, refund_amount: toRupees(refund_paisa), kept_amount: toRupees(kept_paisa) }
+}
+
+/** What a bill says of its live returns. A seller's cut is not given back, and so stays part of the purchase. */
+export function sumUpReturns(tx: Transaction, shop: string, kind: ReturnKind, bill: string) {
+  const live = sql`from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill} and voided_at is null`
+  const sums = {
+    sale: sql`returned_paisa = (select coalesce(sum(amount_paisa), 0) ${live}),
+      is_returned = not exists (select from sale_line where shop_id = ${shop} and sale_id = ${bill} and return_id is null)`,
+    purchase: sql`returned_paisa = (select coalesce(sum(amount_paisa - kept_paisa), 0) ${live})`,
+  }
+  return tx.run(sql`update ${rawSql(kind)} set ${sums[kind]} where shop_id = ${shop} and id = ${bill}`)
+}
+
+export interface LiveReturn {
+  id: string
+  no: string
+  kind: ReturnKind
+  bill_id: string
+  at: Date
+  amount_paisa: Paisa
+  to_khata_paisa: Paisa
+}
+
+/** Refuses an undone one. Of a corrected one it says which took its place: the answer to the correction may have been lost. */
+export async function readLiveReturn(tx: Transaction, shop: string, id: string): Promise<LiveReturn> {
+  const found = await tx.find<LiveReturn & { is_void: boolean; successor: string | null }>(sql`
+    select id, no, kind, coalesce(sale_id, purchase_id) as bill_id, at, amount_paisa, to_khata_paisa,
+      voided_at is not null as is_void,
+      (select max(no) from bill_return where shop_id = back.shop_id and replaces_id = back.id) as successor
+    from bill_return back where shop_id = ${shop} and id = ${id}`)
+  if (!found) throw new Refusal('not_found')
+  const { is_void, successor, ...live } = found
+  if (successor) throw new Refusal('already_replaced', { no: successor })
+  if (is_void) throw new Refusal('already_voided')
+  return live
+}

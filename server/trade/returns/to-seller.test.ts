@@ -1,0 +1,143 @@
+import { expect, test } from 'vitest'
+import type { ChangePreview } from '../../../contract/corrections.ts'
+import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
+import type { PurchaseReturnRequest, SavedReturn } from '../../../contract/trade/returns.ts'
+import { checkBooks } from '../../testing/books.ts'
+import { buy, enterItem, phoneLine, piecesOf, saved, sell, unitAt } from '../../testing/goods.ts'
+import { startShop } from '../../testing/shop.ts'
+import { readTradeState } from '../../testing/trade-state.ts'
+
+/** From Hamza, for 60,000: a phone of 40,000, a hundred cables of 190 and a typed line of 1,000. */
+async function startWithPurchase(more: Partial<PurchaseRequest> = {}) {
+  const shop = await startShop()
+  const { owner } = shop
+  const cable = await enterItem(owner, { opening_qty: 0 })
+  const misc = [piecesOf(cable, 100, 190), { description: 'Bags', qty: 1, unit_cost: 1000 }]
+  const bill = await buy(owner, { devices: [await phoneLine(40_000)], misc, ...more })
+  const back = (terms: Partial<PurchaseReturnRequest> = {}, lines = [0]) => ({
+    purchase_id: bill.id,
+    line_ids: lines.map((at) => bill.lines[at]!.id),
+    ...terms,
+  })
+  const get = async (path: string) => (await owner.get(path)).body
+  return { shop, owner, cable, bill, phone: { id: bill.lines[0]!.device_id! }, back, get }
+}
+const why = { reason: 'A mistake' }
+
+test.each([
+  { rule: 'cancels the debt', bill: {}, terms: {}, lines: [0], due: 20_000, khata: -20_000, net: 0 },
+  {
+    rule: 'leaves the cut owed',
+    bill: {},
+    terms: { cut_amount: 5000 },
+    lines: [0],
+    due: 25_000,
+    khata: -25_000,
+    net: -5000,
+  },
+  {
+    rule: 'leaves on his khata what he does not pay now',
+    bill: { paid: 60_000 },
+    terms: { refund_amount: 10_000 },
+    lines: [0],
+    due: 0,
+    khata: 30_000,
+    net: 0,
+  },
+  {
+    rule: 'counts the discount and loses the freight',
+    bill: { discount: 6000, extra_costs: 600 },
+    terms: {},
+    lines: [0, 1],
+    due: 1500,
+    khata: -1500,
+    net: -590,
+  },
+  {
+    rule: 'takes a typed line out of the expenses',
+    bill: {},
+    terms: {},
+    lines: [2],
+    due: 59_000,
+    khata: -59_000,
+    net: 1000,
+  },
+])(
+  'a return to the seller $rule, and undone leaves all as before',
+  async ({ terms, lines, due, khata, net, ...given }) => {
+    const { shop, owner, bill, back, get } = await startWithPurchase(given.bill)
+    const before = await readTradeState(shop.id)
+    const shown = await saved<ChangePreview>(owner.post('/returns/purchase/preview', back(terms, lines)))
+    expect(shown).toMatchObject({ khata: [{ after: khata }], profit: net })
+    const confirmed = { ...back(terms, lines), reason_code: 'fault', preview_token: shown.token }
+    const { id } = await saved<SavedReturn>(owner.post('/returns/purchase', confirmed))
+    expect((await owner.post('/returns/purchase', confirmed)).code).toBe('preview_stale')
+    expect((await get(`/purchases/${bill.id}`)).balance_due).toBe(due)
+    expect((await get(`/parties/${bill.party_id}`)).balance).toBe(khata)
+    expect((await get('/returns/report')).purchase.totals).toMatchObject({ count: 1, net })
+    await checkBooks(shop.id)
+    await saved(owner.post(`/returns/${id}/void`, why))
+    expect(await readTradeState(shop.id)).toEqual(before)
+    await saved(owner.post(`/purchases/${bill.id}/void`, why))
+    expect((await readTradeState(shop.id)).ledger).toEqual({})
+  },
+)
+
+test.each([
+  { code: 'refund_above_paid', terms: { refund_amount: 10_001 } },
+  { code: 'refund_above_paid', terms: { refund_amount: 10_000, cut_amount: 1 } },
+  { code: 'return_above_value', terms: { cut_amount: 40_001 } },
+])('with half of the bill paid, $terms is refused as $code', async ({ code, terms }) => {
+  const { owner, back } = await startWithPurchase({ paid: 30_000 })
+  expect((await owner.post('/returns/purchase', back(terms))).code).toBe(code)
+})
+
+test('sold goods cannot go back until the customer has brought them, nor is the return undone once they are bought again', async () => {
+  const { shop, owner, phone, cable, bill, back, get } = await startWithPurchase()
+  const sale = await sell(owner, { devices: [unitAt(phone, 45_000)], misc: [piecesOf(cable, 1, 300)] })
+  expect((await owner.post('/returns/purchase/preview', back({}, [0, 1]))).body).toMatchObject({
+    ok: false,
+    blockers: [
+      { code: 'sold', ref: sale.no },
+      { code: 'not_in_shop', phone: 'Cable' },
+    ],
+  })
+  expect((await owner.post('/returns/purchase', back())).code).toBe('not_returnable')
+  await saved(
+    owner.post('/returns/sale', { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund' }),
+  )
+  const { id } = await saved<SavedReturn>(owner.post('/returns/purchase', back()))
+  expect((await owner.post('/returns/purchase', back())).code).toBe('already_returned')
+
+  await buy(owner, { devices: [await phoneLine(35_000, { imei1: bill.lines[0]!.imei1 })] })
+  expect((await get(`/delete-check/purchaseReturn/${id}`)).blockers).toMatchObject([
+    { code: 'moved_after_return' },
+  ])
+  expect((await owner.post(`/returns/${id}/void`, why)).code).toBe('blocked')
+  await checkBooks(shop.id)
+})
+
+test('a salesman sends back what another bought without learning its price, and settles only his own purchases', async () => {
+  const { shop, back } = await startWithPurchase()
+  const salesman = await shop.hire('salesman')
+  const shown = await saved(salesman.post('/returns/purchase/preview', back()))
+  expect((await salesman.post('/returns/purchase/preview', back({ cut_amount: 50_000 }))).code).toBe(
+    'return_money_needs_manager',
+  )
+  const made = await saved<SavedReturn>(salesman.post('/returns/purchase', back()))
+  const his = [
+    shown,
+    made,
+    await saved(salesman.get(`/returns/${made.id}`)),
+    await saved(salesman.get('/returns/report')),
+  ]
+  expect(JSON.stringify(his)).not.toMatch(/:-?[246]0000\b/)
+
+  const own = await buy(salesman, { devices: [await phoneLine(9000)], paid: 9000 })
+  const terms = { purchase_id: own.id, line_ids: [own.lines[0]!.id], refund_amount: 8000, cut_amount: 1000 }
+  expect((await salesman.post('/returns/purchase/preview', terms)).body).toMatchObject({
+    original: { items: [{ sold_for: 9000, cost: null }] },
+    cash: [{ change: 8000 }],
+    kept: 1000,
+  })
+})

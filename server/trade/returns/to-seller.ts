@@ -1,0 +1,122 @@
+import { randomUUID } from 'node:crypto'
+import type { DeleteBlocker } from '../../../contract/corrections.ts'
+import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
+import { isOnShelf } from '../../../contract/stock/values.ts'
+import { listItemBlockers, moveItems } from '../../accessories/moves.ts'
+import { credit, debit, post } from '../../books/ledger.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, mayManage, type RequestTo } from '../../core/http/requests.ts'
+import { nextNumber } from '../../core/numbers.ts'
+import { findDebt } from '../../money/debts.ts'
+import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
+import { readUnits } from '../../stock/units.ts'
+import { inFigures, type LiveBill, readLiveBill } from '../bills.ts'
+import { whatHolds } from '../purchases/void.ts'
+import { accountOfRefund, type BillLine, readOpenLines, refuseWhileBlocked, saveReturn } from './rows.ts'
+
+type Request = RequestTo<'POST /returns/purchase'>
+
+/** Goods leave at their book cost. What the seller does not give for them is a loss: his cut, freight, repairs. */
+export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request: Request) {
+  const { shop, day, at } = asker
+  const bill = await readLiveBill(tx, shop, 'purchase', request.purchase_id)
+  const lines = await readOpenLines(tx, shop, 'purchase', bill, request.line_ids)
+  refuseWhileBlocked(bill, await listGoodsNotFree(tx, shop, bill, lines))
+  const value = sumOf(lines, (line) => line.amount_paisa)
+  const { refund, cut } = await checkMoney(tx, asker, bill, value, request)
+
+  const id = randomUUID()
+  const party = bill.party_id!
+  const document = {
+    type: 'purchase_return',
+    id,
+    no: await nextNumber(tx, shop, 'purchase_return', 'PR'),
+  } as const
+  const unitLines = lines.filter((line) => line.device_id)
+  const itemLines = lines.filter((line) => line.item_id)
+  const units = await readUnits(
+    tx,
+    shop,
+    unitLines.map((line) => line.device_id!),
+  )
+  await recordUnitEvents(
+    tx,
+    asker,
+    unitLines.map((line, index) => ({
+      ...{ document, party, unit: units[index]!, type: 'returned_to_supplier' },
+      amount_paisa: line.amount_paisa,
+      data: { reason: request.reason ?? undefined },
+    })),
+  )
+  const moved = await moveItems(
+    tx,
+    asker,
+    { reason: 'return', document, party },
+    itemLines.map((line) => ({ undo: line.movement_id! })),
+  )
+  const returned = lines.map((line) => {
+    const move = moved[itemLines.indexOf(line)]
+    const cost_paisa = units[unitLines.indexOf(line)]?.cost_paisa ?? Math.abs(move?.value_paisa ?? 0)
+    return { line, movement_id: move?.id ?? null, cost_paisa }
+  })
+
+  const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
+  const typed = sumOf(lines, (line) => (line.device_id || line.item_id ? 0 : line.booked_paisa))
+  const khata = { party, movement: 'purchase_returns' } as const
+  await post(tx, asker, { type: 'purchase_return', document, party }, [
+    debit(khata, value - cut),
+    debit('expense:stock_loss', sumOf(returned, (line) => line.cost_paisa) + typed - (value - cut)),
+    ...units.map((unit) => credit({ unit: unit.id }, unit.cost_paisa)),
+    ...moved.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
+    credit('purchases', typed),
+    ...(cash ? [debit({ cash, reason: 'refund_from_supplier' }, refund), credit(khata, refund)] : []),
+  ])
+  return saveReturn(
+    tx,
+    asker,
+    bill,
+    {
+      ...{ id, no: document.no, kind: 'purchase', party_id: party, day, at },
+      ...{ refund_paisa: refund, kept_paisa: cut, cash_account_id: cash },
+      reason_code: request.reason_code ?? null,
+      reason: request.reason,
+    },
+    returned,
+  )
+}
+
+/** A salesman knows the prices of a purchase only when he entered it himself. */
+export async function knowsPrices(tx: Transaction, asker: Asker, purchase: string) {
+  const isHis = sql`select 1 from purchase where shop_id = ${asker.shop} and id = ${purchase} and user_id = ${asker.user.id}`
+  return mayManage(asker) || Boolean(await tx.find(isHis))
+}
+
+/** What the shop still owes on the bill is cancelled first. Only the rest can come back as money. */
+async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: Paisa, request: Request) {
+  const [refund, cut] = [toPaisa(request.refund_amount), toPaisa(request.cut_amount)]
+  // By trying amounts in the preview he would find the price, and leave no trace.
+  if (refund + cut > 0 && !(await knowsPrices(tx, asker, bill.id)))
+    throw new Refusal('return_money_needs_manager')
+  if (refund + cut > value) throw new Refusal('return_above_value', { value: inFigures(value) })
+  const most = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
+  if (refund > most) throw new Refusal('refund_above_paid', { most: inFigures(most) })
+  return { refund, cut }
+}
+
+/** A unit that a customer had and brought back may go; one that was bought again since belongs to its later bill. */
+async function listGoodsNotFree(
+  tx: Transaction,
+  shop: string,
+  bill: LiveBill,
+  lines: BillLine[],
+): Promise<DeleteBlocker[]> {
+  const units = (await listMovedUnits(tx, shop, bill.id)).flatMap((moved) => {
+    const line = lines.find(({ device_id }) => device_id === moved.unit.id)
+    if (!line) return []
+    const isHere = isOnShelf(moved.unit.status) && moved.unit.round === line.round
+    return whatHolds(isHere ? { ...moved, moved_on: null } : moved)
+  })
+  const movements = lines.flatMap((line) => line.movement_id ?? [])
+  return [...units, ...(await listItemBlockers(tx, shop, bill.id, movements))]
+}

@@ -1,0 +1,77 @@
+import type { DeleteBlocker } from '../../../contract/corrections.ts'
+import type { Paisa } from '../../../contract/money.ts'
+import { heldPieces, itemLabel } from '../../accessories/item-sql.ts'
+import { undoItemMoves } from '../../accessories/moves.ts'
+import { type Reversal, reverse } from '../../books/ledger.ts'
+import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import type { Asker } from '../../core/http/requests.ts'
+import { readShopSettings } from '../../core/shop-settings.ts'
+import { changeDebt } from '../../money/debts.ts'
+import { type HandedOver, handOverBoxItems } from '../../stock/box-items.ts'
+import { listMovedUnits, undoUnitMoves } from '../../stock/moves.ts'
+import { nameOf } from '../../stock/units.ts'
+import { whatHolds } from '../purchases/void.ts'
+import { type LiveReturn, sumUpReturns } from './rows.ts'
+
+/** Goods, money and khata are as before the return, and it stays as deleted. Refused while a blocker stands. */
+export async function takeBackReturn(tx: Transaction, asker: Asker, back: LiveReturn, why: Reversal) {
+  const { shop } = asker
+  const blockers = await listReturnBlockers(tx, shop, back)
+  if (blockers.length) throw new Refusal('blocked', { no: back.no }, { blockers })
+  await undoUnitMoves(tx, asker, back.id, why)
+  await undoItemMoves(tx, asker, back.id, why)
+  await reverse(tx, asker, back.id, why)
+  if (back.to_khata_paisa) await changeDebt(tx, asker, back.bill_id, { by_paisa: back.to_khata_paisa })
+  const sold = await listSoldUnits(tx, shop, back.id)
+  await handOverBoxItems(
+    tx,
+    shop,
+    sold.flatMap(({ id, round, box }) => (box ? { ...box, id, round } : [])),
+  )
+  await tx.run(sql`
+    with lines as (
+      update ${rawSql(back.kind)}_line set return_id = null
+      where shop_id = ${shop} and ${rawSql(back.kind)}_id = ${back.bill_id} and return_id = ${back.id}
+    )
+    update bill_return set voided_at = ${asker.at}, voided_by = ${asker.user.id}, void_reason = ${why.reason}
+    where shop_id = ${shop} and id = ${back.id}`)
+  await sumUpReturns(tx, shop, back.kind, back.bill_id)
+}
+
+export async function listReturnBlockers(
+  tx: Transaction,
+  shop: string,
+  back: LiveReturn,
+): Promise<DeleteBlocker[]> {
+  const sold = await listSoldUnits(tx, shop, back.id)
+  const units = (await listMovedUnits(tx, shop, back.id)).flatMap((moved): DeleteBlocker[] => {
+    const { unit, moved_on } = moved
+    // Leaving at another cost than it came back with, it would leave the difference in the stock for ever.
+    const isRevalued = sold.some(({ id, cost_paisa }) => id === unit.id && cost_paisa !== unit.cost_paisa)
+    if ((moved_on && unit.status !== 'sold') || (!moved_on && isRevalued))
+      return [{ code: 'moved_after_return', phone: nameOf(unit), to: `/stock/${unit.id}` }]
+    return whatHolds(moved)
+  })
+  return [...units, ...(await listPiecesGone(tx, shop, back.id))]
+}
+
+/** Of a customer's return: its units, with what each had cost and what he had of its box. */
+const listSoldUnits = (tx: Transaction, shop: string, id: string) =>
+  tx.list<{ id: string; round: number; cost_paisa: Paisa; box: HandedOver | null }>(sql`
+    select line.device_id as id, line.round, back.cost_paisa, back.accessories as box
+    from bill_return_line back join sale_line line on line.shop_id = back.shop_id and line.id = back.sale_line_id
+    where back.shop_id = ${shop} and back.return_id = ${id} and line.device_id is not null`)
+
+/** Pieces that came back must be there to go out again, unless the shop sells past zero. */
+async function listPiecesGone(tx: Transaction, shop: string, id: string) {
+  if ((await readShopSettings(tx, shop)).item_prefs.allow_negative_stock) return []
+  return tx.list<DeleteBlocker>(sql`
+    with came as (
+      select item_id, sum(qty_delta) as qty from item_movement
+      where shop_id = ${shop} and document_id = ${id} and qty_delta > 0 group by item_id
+    )
+    select 'moved_after_return' as code, ${itemLabel} as phone, '/accessories/' || item.id as "to"
+    from came join item on item.shop_id = ${shop} and item.id = item_id
+    where item.qty - ${heldPieces()} < came.qty`)
+}
