@@ -1,7 +1,7 @@
+import { exchanges } from './exchanges.ts'
 import { installments } from './installments/installments.ts'
 import { publicBills } from './paper/public-bill.ts'
 import { salesExport } from './paper/sales-export.ts'
-import { exchanges } from './exchanges.ts'
 import { purchaseCorrections } from './purchases/corrections.ts'
 import { purchasesExport } from './purchases/export.ts'
 import { purchases } from './purchases/purchases.ts'
