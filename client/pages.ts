@@ -51,6 +51,7 @@ export const AppearancePage = settings('AppearancePage')
 export const CataloguePage = settings('CataloguePage')
 export const CredentialHistoryPage = settings('CredentialHistoryPage')
 export const MorePage = settings('MorePage')
+export const SettingsPage = settings('SettingsPage')
 
 const control = screensOf(() => import('./control/pages.ts'), { ahead: false })
 export const AdminPage = control('AdminPage')

@@ -65,6 +65,7 @@ const routeTable: RouteObject[] = [
           },
           { path: '/more/cash', element: lazyPage('CashAccountsPage') },
           { path: '/more', element: lazyPage('MorePage') },
+          { path: '/more/settings', element: lazyPage('SettingsPage') },
           { path: '/more/appearance', element: lazyPage('AppearancePage') },
           { path: '/more/catalogue', element: lazyPage('CataloguePage') },
           { path: '/more/credentials', element: lazyPage('CredentialHistoryPage') },

@@ -20,6 +20,7 @@ import { invoicesApi } from './reports/invoices.ts'
 import { itemReportsApi } from './reports/items.ts'
 import { periodsApi } from './reports/periods.ts'
 import { settingsApi } from './settings/changes.ts'
+import { labelSettingsApi } from './settings/labels.ts'
 import { messagesApi } from './settings/messages.ts'
 import { siteApi } from './site.ts'
 import { deviceChangesApi } from './stock/changes.ts'
@@ -59,6 +60,7 @@ export const api = {
   ...partiesApi,
   ...catalogueApi,
   ...settingsApi,
+  ...labelSettingsApi,
   ...messagesApi,
   ...paymentsApi,
   ...accountsApi,

@@ -24,7 +24,7 @@ const besideCode = z.string().regex(/^\S{0,8}$/)
 const allDiffer = (signs: string[]) => new Set(signs).size === signs.length
 
 /** A pattern that can be read back: no two digits share a sign, and no two sizes. A size may use a digit's sign. */
-const PriceCode = z
+export const PriceCode = z
   .object({
     digits: z.array(priceSign).length(10).refine(allDiffer, 'signs'),
     lakh: sizeSign,

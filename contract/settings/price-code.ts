@@ -1,8 +1,6 @@
-import type { ShopSettings } from './settings.ts'
+import type { PriceCodePattern, ShopSettings } from './settings.ts'
 
 /* Prices on a sticker that only the shop can read. No schemas here: screens load this file. */
-
-type PriceCodePattern = NonNullable<ShopSettings['price_code']>
 
 /** Of a shop that has chosen none. Screens and server are built with the same one: ten different capitals. */
 export const defaultCodeWord = 'BLACKHORSE'

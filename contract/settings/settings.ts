@@ -67,7 +67,7 @@ type SaleRule = 'allow' | 'manager' | 'pin'
 export type SaleRules = Record<'below_asking' | 'asking_change', SaleRule>
 
 /** How a price is written on a sticker so that only the shop can read it. */
-interface PriceCodePattern {
+export interface PriceCodePattern {
   /** The sign of each digit; the index is the digit. */
   digits: string[]
   lakh: string

@@ -1,26 +1,19 @@
+import type { BarcodeChoices, BarcodeSettings } from '../../contract/settings/labels.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 
-export interface BarcodeSettings {
-  type: 'code128' | 'ean13' | 'qr'
-  prefix: string
-  /** `imei`: a unit that has one carries it as its barcode. */
-  value_mode: 'sequence' | 'imei'
-  start_number: number
-  /** The last number given, in any shop of the business. */
-  seq: number
-}
+export type OwnBarcodes = BarcodeChoices & Pick<BarcodeSettings, 'seq'>
 
 export const readBarcodeSettings = (tx: Transaction, shop: string) =>
-  tx.one<BarcodeSettings>(sql`
+  tx.one<OwnBarcodes>(sql`
     select coalesce(type, 'code128') as type, coalesce(prefix, 'VQ') as prefix, coalesce(value_mode, 'sequence') as value_mode,
       coalesce(start_number, 1) as start_number, coalesce(last, 0) as seq
     from shop left join barcode_setting on shop_id = shop.id left join barcode_series using (business_id)
     where shop.id = ${shop}`)
 
 /** The shop's code of that number (VQ000123), and what its sticker's bars say: the same, unless they hold only digits. */
-export function codesOf({ type, prefix }: Pick<BarcodeSettings, 'type' | 'prefix'>, number: number) {
+export function codesOf({ type, prefix }: Pick<OwnBarcodes, 'type' | 'prefix'>, number: number) {
   const code = prefix + String(number).padStart(6, '0')
   if (type !== 'ean13') return { code, barcode: code }
   const lead = prefix.replace(/\D/g, '')
@@ -30,7 +23,7 @@ export function codesOf({ type, prefix }: Pick<BarcodeSettings, 'type' | 'prefix
 }
 
 /** The next codes of the business. A number whose code somebody has typed by hand is passed over. */
-export async function takeBarcodes(tx: Transaction, asker: Asker, settings: BarcodeSettings, count: number) {
+export async function takeBarcodes(tx: Transaction, asker: Asker, settings: OwnBarcodes, count: number) {
   const taken: ReturnType<typeof codesOf>[] = []
   let last = Math.max(settings.seq, settings.start_number - 1)
   while (taken.length < count) {

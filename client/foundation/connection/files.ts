@@ -5,11 +5,7 @@ export type UploadPurpose = 'misc' | 'cnic' | 'seller' | 'device' | 'thumb' | 's
 
 /** Stores a file for the shop; the records that it belongs to keep the path that comes back. */
 export async function uploadFile(file: File, purpose: UploadPurpose = 'misc'): Promise<string> {
-  const answer = await sendFile(`/api/v1/files?purpose=${encodeURIComponent(purpose)}`, file, file.name, [
-    'upload_failed',
-    'Upload failed',
-    'اپ لوڈ ناکام',
-  ])
+  const answer = await sendFile(`/api/v1/files?purpose=${encodeURIComponent(purpose)}`, file, file.name)
   return ((await answer.json()) as { path: string }).path
 }
 
@@ -35,7 +31,9 @@ export async function readPhotoWithAi<Kind extends keyof PhotoReadings>(
   return answer.json()
 }
 
-function sendFile(path: string, file: Blob, name: string, failure: Failure) {
+const uploadFailed: Failure = ['upload_failed', 'Upload failed', 'اپ لوڈ ناکام']
+
+export function sendFile(path: string, file: Blob, name: string, failure = uploadFailed) {
   const body = new FormData()
   body.append('file', file, name)
   return fetchWithSession(path, { method: 'POST', body, failure })

@@ -3,14 +3,15 @@ import { firstShop, useSession } from './session.ts'
 
 /** Reads the user's own record again, now and after each shop switch, so that a changed role, name or shop arrives. */
 export function keepOwnRecordFresh() {
-  void readAgain()
+  void readOwnRecordAgain()
   useSession.subscribe((now, before) => {
     const onlySwitched = now.activeShopId !== before.activeShopId && now.me === before.me
-    if (onlySwitched) void readAgain()
+    if (onlySwitched) void readOwnRecordAgain()
   })
 }
 
-async function readAgain() {
+/** When it fails, the record stays as it is. */
+export async function readOwnRecordAgain() {
   const asked = useSession.getState()
   if (!asked.accessToken) return
   const me = await apiGet('/api/v1/me').catch(() => null)

@@ -7,12 +7,15 @@ export function usePrinting() {
     isPending: false,
     error: null,
   })
-  const start = (...what: Parameters<typeof printDocument>) => {
+  /** Answers whether the page came. */
+  const start = async (...what: Parameters<typeof printDocument>) => {
     setState({ isPending: true, error: null })
-    printDocument(...what).then(
-      () => setState({ isPending: false, error: null }),
-      (error) => setState({ isPending: false, error }),
+    const error = await printDocument(...what).then(
+      () => null,
+      (error: unknown) => error,
     )
+    setState({ isPending: false, error })
+    return error === null
   }
   return { ...state, start }
 }

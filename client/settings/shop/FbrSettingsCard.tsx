@@ -1,7 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
-import { BookOpen, Landmark } from 'lucide-react'
+import { Landmark } from 'lucide-react'
 import { useState } from 'react'
-import { Link } from 'react-router'
 import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
 import { type FbrKind, fbrKinds } from '../../../contract/trade/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -17,13 +16,13 @@ import {
   OnOff,
   SaveButton,
   SegmentedChoice,
-  Text,
   TextField,
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FbrSubmissions } from './FbrSubmissions.tsx'
+import { GuideLink } from './pieces.tsx'
 
 /** Digital invoicing with the tax authority. The server does all the talking; the token never comes back from it. */
 export function FbrSettingsCard() {
@@ -35,17 +34,7 @@ export function FbrSettingsCard() {
   if (!saved && !error) return null
   return (
     <Card title="fbr.title" hint="fbr.hint" help="fbr.what" icon={<Landmark size={22} />}>
-      <Link
-        to="/fbr-guide"
-        data-testid="fbr-guide-open"
-        className="flex items-center gap-3 rounded-control bg-ink px-4 py-3 text-ground"
-      >
-        <BookOpen size={22} className="shrink-0" />
-        <span>
-          <Text text="fguide.open" tone="inherit" bold />
-          <Text text="fguide.openHint" tone="inherit" size="sm" />
-        </span>
-      </Link>
+      <GuideLink to="/fbr-guide" text="fguide.open" hint="fguide.openHint" testid="fbr-guide-open" />
       {saved ? (
         <>
           {!saved.ntn && <Alert kind="info" text="fbr.needNtn" />}

@@ -1,9 +1,10 @@
 import { Camera, Check } from 'lucide-react'
 import { useRef } from 'react'
 import type { UploadPurpose } from '../../foundation/connection/files.ts'
+import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
 import { ErrorNote, Text } from '../../foundation/kit/index.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { usePhotoUpload, useStoredPicture } from './storedPictures.ts'
+import { usePhotoUpload } from './storedPictures.ts'
 
 interface Props {
   label: TextKey

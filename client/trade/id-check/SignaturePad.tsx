@@ -1,8 +1,9 @@
 import { useMutation } from '@tanstack/react-query'
 import { type PointerEvent, useRef, useState } from 'react'
 import { uploadFile } from '../../foundation/connection/files.ts'
+import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
 import { Badge, Button, ErrorNote, FieldLabel, LinkButton } from '../../foundation/kit/index.ts'
-import { uploads, useStoredPicture } from './storedPictures.ts'
+import { uploads } from './storedPictures.ts'
 
 interface Props {
   path: string | null

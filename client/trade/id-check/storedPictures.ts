@@ -1,22 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
-import { useEffect, useState } from 'react'
-import { fileBlobUrl, type UploadPurpose, uploadFile } from '../../foundation/connection/files.ts'
-
-/** The address at which a stored picture can be shown; none while it is on its way, or when it can't be fetched. */
-export function useStoredPicture(path: string | null | undefined): string | undefined {
-  const [shown, setShown] = useState<{ path: string; url: string }>()
-  useEffect(() => {
-    if (!path) return
-    let isWanted = true
-    const fetched = fileBlobUrl(path).catch(() => undefined)
-    fetched.then((url) => url && isWanted && setShown({ path, url }))
-    return () => {
-      isWanted = false
-      fetched.then((url) => url && URL.revokeObjectURL(url))
-    }
-  }, [path])
-  return shown?.path === path ? shown?.url : undefined
-}
+import { type UploadPurpose, uploadFile } from '../../foundation/connection/files.ts'
 
 /** Marks the uploads of a check: it is not saved while one of its pictures is on the way. */
 export const uploads = { mutationKey: ['id-check-upload'] }

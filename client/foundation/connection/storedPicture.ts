@@ -1,0 +1,18 @@
+import { useEffect, useState } from 'react'
+import { fileBlobUrl } from './files.ts'
+
+/** The address at which a stored picture can be shown; none while it is on its way, or when it can't be fetched. */
+export function useStoredPicture(path: string | null | undefined): string | undefined {
+  const [shown, setShown] = useState<{ path: string; url: string }>()
+  useEffect(() => {
+    if (!path) return
+    let isWanted = true
+    const fetched = fileBlobUrl(path).catch(() => undefined)
+    fetched.then((url) => url && isWanted && setShown({ path, url }))
+    return () => {
+      isWanted = false
+      fetched.then((url) => url && URL.revokeObjectURL(url))
+    }
+  }, [path])
+  return shown?.path === path ? shown?.url : undefined
+}

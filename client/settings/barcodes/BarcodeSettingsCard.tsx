@@ -1,0 +1,154 @@
+import { Barcode } from 'lucide-react'
+import type { BarcodeSettings } from '../../../contract/settings/labels.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { usePrinting } from '../../foundation/documents/index.ts'
+import {
+  Alert,
+  Button,
+  ErrorNote,
+  LoadState,
+  NumberField,
+  SegmentedChoice,
+  Text,
+  TextField,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useCardForm } from '../shop/cardForm.ts'
+import { CardFields, SettingsCard, SideBySide, WhereRoom } from '../shop/pieces.tsx'
+import { TestScan } from './TestScan.tsx'
+
+/** How the server makes the next barcodes, with a label to print and to scan back. */
+export function BarcodeSettingsCard() {
+  const { data, error, refetch } = useShopQuery(['barcode-settings'], '/api/v1/barcodes/settings', {
+    staleTime: 0,
+  })
+  return (
+    <SettingsCard
+      title="barcode.title"
+      hint="barcode.hint"
+      help="barcode.card"
+      tone="stock"
+      icon={<Barcode size={22} />}
+    >
+      {data ? <BarcodeForm saved={data} /> : <LoadState error={error} retry={refetch} />}
+      <TestScan />
+    </SettingsCard>
+  )
+}
+
+const valueModes = [
+  { value: 'sequence', text: 'barcode.modeSeq' },
+  { value: 'imei', text: 'barcode.modeImei' },
+] as const
+
+function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
+  const { pick, cls } = useUiLanguage()
+  const stored = {
+    type: saved.type,
+    prefix: saved.prefix,
+    value_mode: saved.value_mode,
+    // Never a number that was given already.
+    start: String(Math.max(saved.start_number, saved.seq + 1)),
+  }
+  const patch = useShopMutation('PATCH', () => '/api/v1/barcodes/settings')
+  const form = useCardForm(stored, (changes) => {
+    const { start, ...choices } = { ...stored, ...changes }
+    return patch.mutateAsync({ ...choices, start_number: Number(start) || 1 })
+  })
+  const { type, prefix, value_mode } = form.fields
+  return (
+    <>
+      <CardFields form={form} testid="save-barcodes">
+        <div className="space-y-2">
+          <SegmentedChoice
+            label="barcode.type"
+            help="barcode.type"
+            options={saved.types.map(({ key, label }) => ({ value: key, text: { en: label } }))}
+            {...form.field('type')}
+          />
+          <Text text="barcode.typeNote" size="sm" tone="muted" />
+        </div>
+        <SideBySide>
+          <TextField
+            label="barcode.prefix"
+            help="barcode.prefix"
+            dir="ltr"
+            autoComplete="off"
+            value={prefix}
+            onChange={(text) =>
+              form.change({
+                prefix: text
+                  .toUpperCase()
+                  .replace(/[^A-Z0-9]/g, '')
+                  .slice(0, 6),
+              })
+            }
+          />
+          <NumberField label="barcode.start" help="barcode.start" decimals={0} {...form.field('start')} />
+        </SideBySide>
+        <SegmentedChoice
+          label="barcode.mode"
+          help="barcode.mode"
+          options={valueModes}
+          {...form.field('value_mode')}
+        />
+        {type === 'ean13' && (value_mode === 'imei' || /\D/.test(prefix)) && (
+          <Alert kind="info" text={value_mode === 'imei' ? 'barcode.eanImeiWarn' : 'barcode.eanPrefixWarn'} />
+        )}
+        <WithHelp help="barcode.next">
+          <p data-testid="next-barcode" className={`text-muted ${cls('md')}`}>
+            {pick('barcode.next')}:{' '}
+            <bdi dir="ltr" className="number">
+              <b className="text-ink">{saved.next_value}</b> · {saved.next_type}
+            </bdi>
+          </p>
+        </WithHelp>
+      </CardFields>
+      <BarcodeActions type={type} />
+    </>
+  )
+}
+
+function BarcodeActions({ type }: Pick<BarcodeSettings, 'type'>) {
+  const { pick } = useUiLanguage()
+  const printing = usePrinting()
+  const backfill = useShopMutation('POST', () => '/api/v1/barcodes/backfill')
+  const given = backfill.data
+  return (
+    <>
+      <WhereRoom>
+        <WithHelp help="barcode.testPrint">
+          <Button
+            full
+            variant="ghost"
+            size="md"
+            text="barcode.testPrint"
+            loading={printing.isPending}
+            onClick={() => printing.start(`/api/v1/barcodes/test-label?type=${type}`)}
+          />
+        </WithHelp>
+        <WithHelp help="barcode.backfill">
+          <Button
+            full
+            variant="ghost"
+            size="md"
+            text={given ? 'barcode.backfilled' : 'barcode.backfill'}
+            loading={backfill.isPending}
+            onClick={() => backfill.mutate(undefined)}
+          />
+        </WithHelp>
+      </WhereRoom>
+      <ErrorNote error={printing.error} />
+      <ErrorNote error={backfill.error} />
+      {given && (
+        <Alert
+          kind="info"
+          text={{ en: fill(pick('barcode.backfillResult'), { d: given.devices, i: given.items }) }}
+        />
+      )}
+    </>
+  )
+}

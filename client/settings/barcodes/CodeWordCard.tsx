@@ -1,0 +1,56 @@
+import { KeyRound } from 'lucide-react'
+import { defaultCodeWord, inCodeWord } from '../../../contract/settings/price-code.ts'
+import { TextField } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { type ShopProps, useShopCard } from '../shop/cardForm.ts'
+import { CardFields, SettingsCard } from '../shop/pieces.tsx'
+
+const lettersIn = (typed: string) => typed.replace(/[^A-Z]/g, '')
+
+/** The ten letters in which stickers write the cost. Without any, the built-in word counts. */
+export function CodeWordCard({ shop }: ShopProps) {
+  const { pick, cls } = useUiLanguage()
+  const form = useShopCard(
+    shop,
+    ({ label_code_word }) => ({ typed: label_code_word ?? '' }),
+    ({ typed }) => ({ label_code_word: lettersIn(typed) || null }),
+  )
+  const { typed } = form.fields
+  const word = lettersIn(typed)
+  const isWrong = typed !== '' && new Set(word).size !== 10
+  const example = inCodeWord(45_000, word.length === 10 ? word : defaultCodeWord)
+  return (
+    <SettingsCard
+      title="settings.codeWord"
+      hint="settings.codeWordHint"
+      help="settings.codeWord"
+      tone="gold"
+      icon={<KeyRound size={22} />}
+    >
+      <CardFields form={form} disabled={isWrong || !(form.isChanged || form.isSaved)} testid="codeword-save">
+        <div className="space-y-2">
+          <TextField
+            label="settings.codeWordLabel"
+            help="settings.codeWordInput"
+            error={isWrong ? 'settings.codeWordBad' : undefined}
+            dir="ltr"
+            autoComplete="off"
+            autoCapitalize="characters"
+            spellCheck={false}
+            maxLength={10}
+            className="tracking-[0.3em]"
+            value={typed}
+            onChange={(text) => form.change({ typed: text.toUpperCase().slice(0, 10) })}
+          />
+          {/* Not the field's own hint, which would give way to the error. */}
+          <p data-testid="codeword-example" className={`text-muted ${cls('sm')}`}>
+            {pick('settings.codeWordExample')}:{' '}
+            <bdi dir="ltr" className="number">
+              45000 = {example}
+            </bdi>
+          </p>
+        </div>
+      </CardFields>
+    </SettingsCard>
+  )
+}

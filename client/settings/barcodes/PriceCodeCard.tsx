@@ -1,0 +1,203 @@
+import { Hash } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { PriceCodePreview } from '../../../contract/settings/labels.ts'
+import type { PriceCodePattern, ShopSettings } from '../../../contract/settings/settings.ts'
+import { ApiError, apiPost } from '../../foundation/connection/requests.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import {
+  Alert,
+  ChoiceCards,
+  FieldLabel,
+  LinkButton,
+  LoadState,
+  NumberField,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { keyOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { type ShopProps, useShopCard } from '../shop/cardForm.ts'
+import { CardFields, SettingsCard, SettingsToggle, SideBySide } from '../shop/pieces.tsx'
+
+/** Each digit is the letter under it on a keyboard. The sizes take letters that no digit has. */
+const builtIn: PriceCodePattern = {
+  digits: [...'PQWERTYUIO'],
+  lakh: 'L',
+  thousand: 'K',
+  hundred: 'H',
+  prefix: '',
+  postfix: '',
+  style: 'short',
+}
+
+const styles = (['short', 'exact', 'digits'] as const).map((value) => ({
+  value,
+  text: keyOf('pcode.styles.', `${value}.t`),
+  hint: keyOf('pcode.styles.', `${value}.d`),
+}))
+
+const fieldsOf = ({ price_code }: ShopSettings) => ({ isOn: Boolean(price_code), ...(price_code ?? builtIn) })
+
+/** The shop's own signs for prices on stickers, in place of its code word. */
+export function PriceCodeCard({ shop }: ShopProps) {
+  const { pick } = useUiLanguage()
+  const form = useShopCard(shop, fieldsOf, ({ isOn, ...pattern }) => ({ price_code: isOn ? pattern : null }))
+  const { isOn, ...pattern } = form.fields
+  const [tried, setTried] = useState('')
+  const preview = usePreview(isOn ? pattern : null, Math.floor(Number(tried)))
+  const maySave = isOn ? form.isChanged && Boolean(preview.answer) : Boolean(shop.price_code)
+  const beside = (name: 'prefix' | 'postfix') => ({
+    dir: 'ltr',
+    autoComplete: 'off',
+    value: pattern[name],
+    onChange: (text: string) => form.change({ [name]: text.replace(/\s/g, '').slice(0, 8) }),
+  })
+  return (
+    <SettingsCard
+      title="pcode.title"
+      hint="pcode.hint"
+      help="settings.priceCode"
+      tone="return"
+      icon={<Hash size={22} />}
+    >
+      <CardFields form={form} disabled={!maySave} testid="save-price-code">
+        <SettingsToggle
+          text="pcode.use"
+          hint={isOn ? 'pcode.useOn' : 'pcode.useOff'}
+          {...form.field('isOn')}
+        />
+        {isOn && (
+          <>
+            <div className="@container">
+              <div className="flex items-center justify-between gap-3">
+                <FieldLabel label="pcode.digits" />
+                <LinkButton text="pcode.reset" onClick={() => form.change({ digits: builtIn.digits })} />
+              </div>
+              <div dir="ltr" className="grid grid-cols-5 gap-1.5 @lg:grid-cols-10">
+                {[1, 2, 3, 4, 5, 6, 7, 8, 9, 0].map((digit) => (
+                  <SignBox
+                    key={digit}
+                    caption={String(digit)}
+                    spoken={`${pick('pcode.signFor')} ${digit}`}
+                    value={pattern.digits[digit]!}
+                    onChange={(sign) =>
+                      form.change({ digits: pattern.digits.map((old, at) => (at === digit ? sign : old)) })
+                    }
+                  />
+                ))}
+              </div>
+            </div>
+            <div>
+              <FieldLabel label="pcode.units" help="settings.priceCodeUnits" />
+              <div className="grid grid-cols-3 gap-2">
+                {(['lakh', 'thousand', 'hundred'] as const).map((size) => (
+                  <SignBox key={size} caption={pick(`pcode.${size}`)} {...form.field(size)} />
+                ))}
+              </div>
+            </div>
+            <SideBySide>
+              <TextField label="pcode.prefix" placeholder="##" {...beside('prefix')} />
+              <TextField label="pcode.postfix" placeholder="@@" {...beside('postfix')} />
+            </SideBySide>
+            <ChoiceCards
+              label="pcode.style"
+              help="settings.priceCodeStyle"
+              options={styles}
+              {...form.field('style')}
+            />
+            <div data-testid="price-code-preview" className="space-y-3 rounded-control bg-ground p-4">
+              <Text text="pcode.preview" bold />
+              <Codes {...preview} />
+              <NumberField label="pcode.try" maxLength={13} value={tried} onChange={setTried} />
+            </div>
+          </>
+        )}
+        {form.isSaved && <Alert kind="success" text="pcode.saved" />}
+      </CardFields>
+    </SettingsCard>
+  )
+}
+
+interface SignProps {
+  caption: string
+  spoken?: string
+  value: string
+  onChange: (sign: string) => void
+}
+
+/** Holds one sign: typing over it replaces it. */
+function SignBox({ caption, spoken, value, onChange }: SignProps) {
+  const { cls } = useUiLanguage()
+  return (
+    <label className="min-w-0 text-center">
+      <span className={`block text-muted ${cls('sm')}`}>{caption}</span>
+      <input
+        dir="ltr"
+        aria-label={spoken}
+        autoComplete="off"
+        autoCapitalize="characters"
+        value={value}
+        onFocus={({ target }) => target.select()}
+        onChange={({ target }) => onChange([...target.value.trim().toUpperCase()].at(-1) ?? '')}
+        className="min-h-12 w-full rounded-control border border-edge bg-surface text-center font-mono text-lg font-bold text-ink outline-none ring-emerald/25 focus:border-emerald-deep focus:ring-2"
+      />
+    </label>
+  )
+}
+
+interface Preview {
+  answer?: PriceCodePreview
+  error?: unknown
+  retry: () => void
+}
+
+function Codes({ answer, error, retry }: Preview) {
+  const { ur, pick, cls } = useUiLanguage()
+  if (error instanceof ApiError && error.status === 422)
+    return <p className={`font-semibold text-payable ${cls('md')}`}>{pick('pcode.bad')}</p>
+  // A broken connection is not the pattern's fault.
+  if (error) return <LoadState error={error} retry={retry} />
+  if (!answer) return <p className="text-muted">…</p>
+  return (
+    <>
+      {answer.codes.map(({ amount, code }, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the owner's own price may be one of the samples
+        <p key={at} className="flex flex-wrap items-center justify-between gap-x-3">
+          <span className="number text-muted">{formatMoney(amount)}</span>
+          <bdi dir="ltr" className="font-mono text-xl font-bold wrap-anywhere">
+            {code}
+          </bdi>
+        </p>
+      ))}
+      {answer.overlap.length > 0 && (
+        <p className={`text-muted ${cls('sm')}`}>
+          {pick('pcode.overlap')} {answer.overlap.join(ur ? '، ' : ', ')}
+        </p>
+      )}
+    </>
+  )
+}
+
+/** The server's codes for some prices, once the typing rests. The last ones stay until the next have come. */
+function usePreview(pattern: PriceCodePattern | null, tried: number): Preview {
+  const [state, setState] = useState<Omit<Preview, 'retry'>>({})
+  const [attempt, setAttempt] = useState(0)
+  const amounts = [285_000, 45_000, 12_500, 950, ...(tried > 0 && tried < 1e10 ? [tried] : [])]
+  const question = pattern && JSON.stringify({ pattern, amounts })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a further attempt asks the same again
+  useEffect(() => {
+    if (!question) return setState({})
+    let isLatest = true
+    const waiting = setTimeout(() => {
+      apiPost('/api/v1/labels/price-code/preview', JSON.parse(question)).then(
+        (answer) => isLatest && setState({ answer }),
+        (error) => isLatest && setState({ error }),
+      )
+    }, 300)
+    return () => {
+      isLatest = false
+      clearTimeout(waiting)
+    }
+  }, [question, attempt])
+  return { ...state, retry: () => setAttempt(attempt + 1) }
+}

@@ -1,0 +1,66 @@
+import { useMutation } from '@tanstack/react-query'
+import { useEffect, useRef, useState } from 'react'
+import type { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
+import { ErrorNote, FieldLabel, Notice, onEnter, Text, TextField } from '../../foundation/kit/index.ts'
+import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+/** Shows what a code reads as. A scanner needs no tap in its field. */
+export function TestScan() {
+  const { pick } = useUiLanguage()
+  const [typed, setTyped] = useState('')
+  const lookup = useMutation({
+    mutationFn: (code: string) => lookupBarcode(code),
+    onSettled: (found) => beep(found && found.kind !== 'none' ? 'ok' : 'error'),
+  })
+  function look(code: string) {
+    setTyped('')
+    lookup.mutate(code)
+  }
+  useBarcodeScan(look, { untyped: true })
+
+  // The page is long, and the scan may come while another card is in sight.
+  const result = useRef<HTMLDivElement>(null)
+  const { data: found, error, variables: code } = lookup
+  useEffect(() => {
+    if (found || error) result.current?.scrollIntoView?.({ block: 'center' })
+  }, [found, error])
+
+  const goods = found && goodsText(found)
+  return (
+    <div className="space-y-2 border-line border-t pt-3">
+      <FieldLabel label="barcode.testScan" help="barcode.testScan" />
+      <Text text="barcode.testScanHint" size="sm" tone="muted" />
+      <TextField
+        label="barcode.testScanBox"
+        dir="ltr"
+        autoComplete="off"
+        value={typed}
+        onChange={setTyped}
+        onKeyDown={onEnter(() => typed.trim() && look(typed.trim()))}
+      />
+      <div ref={result} aria-live="polite">
+        {found && (
+          <Notice tone={found.kind === 'none' ? 'payable' : 'ok'} testid="test-scan">
+            <p className="font-bold wrap-anywhere">
+              <bdi className="number">{code}</bdi>
+            </p>
+            {found.kind === 'none' && <p>{pick('barcode.notFound')}</p>}
+            {goods && (
+              <p>
+                {pick('barcode.read')}: <bdi>{`${goods} (${found.matched})`}</bdi>
+              </p>
+            )}
+          </Notice>
+        )}
+        {/* Not "Item not found": that would blame the label for the connection. */}
+        <ErrorNote error={error} />
+      </div>
+    </div>
+  )
+}
+
+const goodsText = ({ device, item }: BarcodeLookup) =>
+  device
+    ? `${device.brand_name} ${device.model_name} · ${device.imei1}`
+    : item && `${item.name} · ${item.sku}`

@@ -1,0 +1,210 @@
+import { FileText, Printer, ReceiptText, Tag } from 'lucide-react'
+import { useState } from 'react'
+import {
+  type PrinterKind,
+  printerKinds,
+  type RollSize,
+  rollSizes,
+} from '../../../contract/settings/printers.ts'
+import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
+import { usePrinting } from '../../foundation/documents/index.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import { Badge, Button, ChoiceChips, ErrorNote, Notice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { isNativeApp } from '../../foundation/native.ts'
+import { fill, keyOf, translator } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { GuideLink, SettingsCard } from '../shop/pieces.tsx'
+
+const devices = ['pc', 'phone'] as const
+const connections = ['usb', 'wifi', 'bluetooth'] as const
+type Device = (typeof devices)[number]
+
+interface OnePrinter {
+  conn?: (typeof connections)[number]
+  size?: RollSize
+  /** When the user last said that a test page came out right. */
+  ok?: string
+  /** A test page is out, and the user has not said yet how it looks. */
+  asked?: boolean
+  failed?: boolean
+}
+
+/** Of this device, not of the shop. */
+type PrinterSetup = { device?: Device } & Partial<Record<PrinterKind, OnePrinter>>
+
+const place = 'veltora.printers'
+
+function readSetup(): PrinterSetup {
+  const setup = readRecord<PrinterSetup>(place)
+  return setup && typeof setup === 'object' && !Array.isArray(setup) ? setup : {}
+}
+
+const detectDevice = (): Device =>
+  isNativeApp() || /android|iphone|ipad/i.test(navigator.userAgent) ? 'phone' : 'pc'
+
+/** Leads through connecting each printer to this device. Printing itself is the device's own print window. */
+export function PrintersCard() {
+  const [setup, setSetup] = useState(readSetup)
+  const change = (more: (setup: PrinterSetup) => PrinterSetup) =>
+    setSetup((now) => {
+      const next = { ...now, ...more(now) }
+      keepRecord(place, next)
+      return next
+    })
+  const device = setup.device ?? detectDevice()
+  return (
+    <SettingsCard
+      title="printers.title"
+      hint="printers.hint"
+      help="settings.printers"
+      tone="khata"
+      icon={<Printer size={22} />}
+    >
+      <Text text="printers.how" />
+      <GuideLink
+        to="/printer-guide"
+        text="printers.guide"
+        hint="printers.guideHint"
+        testid="printer-guide-open"
+      />
+      <ChoiceChips
+        label="printers.device"
+        options={devices.map((value) => ({ value, text: `printers.${value}` as const }))}
+        value={device}
+        onChange={(device) => change(() => ({ device }))}
+      />
+      {printerKinds.map((kind) => (
+        <PrinterSection
+          key={kind}
+          kind={kind}
+          device={device}
+          printer={setup[kind] ?? {}}
+          onChange={(more) => change((now) => ({ [kind]: { ...now[kind], ...more } }))}
+        />
+      ))}
+      <WithHelp help="settings.printers">
+        <Text text="printers.perDevice" size="sm" tone="muted" />
+      </WithHelp>
+    </SettingsCard>
+  )
+}
+
+const icons = { sticker: Tag, receipt: ReceiptText, a4: FileText }
+
+interface SectionProps {
+  kind: PrinterKind
+  device: Device
+  printer: OnePrinter
+  onChange: (more: OnePrinter) => void
+}
+
+function PrinterSection({ kind, device, printer, onChange }: SectionProps) {
+  const { pick } = useUiLanguage()
+  const { conn, ok, size = '60x40' } = printer
+  const Icon = icons[kind]
+  const warning = keyOf('printers.warn.', `${device}.${conn}`)
+  return (
+    <div data-testid={`printer-${kind}`} className="space-y-3 rounded-control border border-line p-3">
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
+        <Icon size={22} className="shrink-0 text-muted" />
+        <div className="min-w-36 flex-1">
+          <h3>
+            <Text text={`printers.kind.${kind}`} bold />
+          </h3>
+          <Text text={`printers.kindHint.${kind}`} size="sm" tone="muted" />
+        </div>
+        {ok ? (
+          <Badge tone="ok" text={{ en: fill(pick('printers.working'), { date: formatDate(ok) }) }} />
+        ) : (
+          <Badge text="printers.notTested" />
+        )}
+      </div>
+      <ChoiceChips
+        label="printers.conn"
+        options={connections.map((value) => ({ value, text: `printers.c.${value}` as const }))}
+        value={conn}
+        onChange={(conn) => onChange({ conn, asked: false, failed: false })}
+      />
+      {conn && (
+        <>
+          <FourSteps of={`printers.steps.${device}.${conn}.`} />
+          {translator.has(warning) && <Notice testid="printer-warning">{pick(warning)}</Notice>}
+        </>
+      )}
+      {kind === 'sticker' && (
+        <ChoiceChips
+          label="printers.size"
+          options={rollSizes.map((value) => ({ value, text: { en: value.replace('x', ' × ') } }))}
+          value={size}
+          onChange={(size) => onChange({ size })}
+        />
+      )}
+      <TestPrint
+        query={kind === 'sticker' ? `kind=${kind}&size=${size}` : `kind=${kind}`}
+        printer={printer}
+        onChange={onChange}
+      />
+    </div>
+  )
+}
+
+function TestPrint({
+  query,
+  printer,
+  onChange,
+}: { query: string } & Pick<SectionProps, 'printer' | 'onChange'>) {
+  const print = usePrinting()
+  async function test() {
+    onChange({ asked: false, failed: false })
+    // Only a page that came can be judged.
+    if (await print.start(`/api/v1/labels/printer-test?${query}`)) onChange({ asked: true })
+  }
+  return (
+    <>
+      <Button
+        full
+        variant="ghost"
+        size="md"
+        text="printers.test"
+        icon={<Printer size={18} />}
+        loading={print.isPending}
+        onClick={test}
+      />
+      <ErrorNote error={print.error} />
+      {printer.asked && (
+        <Notice tone="plain" title="printers.asked">
+          <div className="flex gap-2">
+            <Button
+              className="flex-1"
+              size="md"
+              text="printers.yes"
+              onClick={() => onChange({ ok: new Date().toISOString(), asked: false, failed: false })}
+            />
+            <Button
+              variant="secondary"
+              size="md"
+              text="printers.no"
+              onClick={() => onChange({ ok: undefined, asked: false, failed: true })}
+            />
+          </div>
+        </Notice>
+      )}
+      {printer.failed && (
+        <Notice tone="payable" title="printers.fixTitle">
+          <FourSteps of="printers.fix." />
+        </Notice>
+      )}
+    </>
+  )
+}
+
+function FourSteps({ of }: { of: string }) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <ol className={`list-decimal space-y-1.5 ps-6 ${cls('md')}`}>
+      {['1', '2', '3', '4'].map((step) => (
+        <li key={step}>{pick(keyOf(of, step))}</li>
+      ))}
+    </ol>
+  )
+}

@@ -1,0 +1,185 @@
+import { Banknote, FileText, Stamp } from 'lucide-react'
+import { setCurrencySettings } from '../../foundation/format/index.ts'
+import {
+  ChoiceChips,
+  FieldLabel,
+  SegmentedChoice,
+  Text,
+  TextArea,
+  TextField,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import { keyOf } from '../../foundation/text/translator.ts'
+import { asStored, asTyped, type ShopProps, useShopCard } from './cardForm.ts'
+import { CardFields, inUrdu, SettingsCard, SettingsToggle, SideBySide, WhereRoom } from './pieces.tsx'
+
+/* What stands on the shop's bills, and how. */
+
+const taxNumbers = ['ntn', 'strn', 'fbr_pos_id'] as const
+
+export function TaxRegistrationCard({ shop }: ShopProps) {
+  const form = useShopCard(
+    shop,
+    (record) => asTyped(record, taxNumbers),
+    (fields) => asStored(fields, taxNumbers),
+  )
+  const number = (name: (typeof taxNumbers)[number]) => ({ dir: 'ltr', maxLength: 40, ...form.field(name) })
+  return (
+    <SettingsCard
+      title="biz.taxTitle"
+      hint="biz.taxHint"
+      help="biz.taxCard"
+      tone="gold"
+      icon={<Stamp size={22} />}
+    >
+      <CardFields form={form} testid="save-tax">
+        <SideBySide>
+          <TextField label="settings.ntn" help="biz.ntn" placeholder="1234567-8" {...number('ntn')} />
+          <TextField label="settings.strn" help="biz.strn" placeholder="13 digits" {...number('strn')} />
+        </SideBySide>
+        <TextField label="biz.fbrPos" help="biz.fbrPos" hint="biz.fbrPosHint" {...number('fbr_pos_id')} />
+      </CardFields>
+    </SettingsCard>
+  )
+}
+
+const currencySymbols = ['Rs.', 'Rs', 'PKR', '₨', 'روپے'] as const
+const positions = [
+  { value: 'before', text: 'biz.before' },
+  { value: 'after', text: 'biz.after' },
+] as const
+const decimalChoices = [
+  { value: 0, text: 'biz.noPaisa' },
+  { value: 2, text: 'biz.paisa' },
+] as const
+
+export function CurrencyCard({ shop }: ShopProps) {
+  const form = useShopCard(
+    shop,
+    ({ currency }) => ({ ...currency, symbol: currency.symbol as (typeof currencySymbols)[number] }),
+    (currency) => ({ currency }),
+    ({ currency }) => setCurrencySettings(currency),
+  )
+  const { symbol, position, decimals } = form.fields
+  const sample = decimals ? '45,000.00' : '45,000'
+  return (
+    <SettingsCard
+      title="biz.currency"
+      hint="biz.currencyHint"
+      help="biz.currency"
+      icon={<Banknote size={22} />}
+    >
+      <CardFields form={form} testid="save-currency">
+        <div data-testid="currency-symbols">
+          <ChoiceChips
+            label="biz.symbol"
+            help="biz.symbol"
+            options={currencySymbols.map((value) => ({ value, text: { en: value } }))}
+            {...form.field('symbol')}
+          />
+        </div>
+        <SegmentedChoice
+          label="biz.position"
+          help="biz.position"
+          options={positions}
+          {...form.field('position')}
+        />
+        <WithHelp help="biz.paisa">
+          <SegmentedChoice options={decimalChoices} {...form.field('decimals')} />
+        </WithHelp>
+        <div className="flex flex-wrap items-center justify-between gap-x-3 rounded-control bg-ground px-4 py-3">
+          <WithHelp help="biz.preview">
+            <Text text="biz.preview" tone="muted" />
+          </WithHelp>
+          <span dir="ltr" data-testid="currency-preview" className="number text-xl font-bold">
+            {position === 'after' ? (
+              <>
+                {sample} <bdi>{symbol}</bdi>
+              </>
+            ) : (
+              <>
+                <bdi>{symbol}</bdi> {sample}
+              </>
+            )}
+          </span>
+        </div>
+      </CardFields>
+    </SettingsCard>
+  )
+}
+
+const printOptions = ['logo', 'tagline', 'ntn', 'owner', 'bank', 'terms', 'social', 'qr'] as const
+
+export function PrintOptionsCard({ shop }: ShopProps) {
+  const form = useShopCard(
+    shop,
+    ({ print_prefs, terms, terms_ur, bank_details: { bank, ...details } }) => ({
+      ...print_prefs,
+      ...details,
+      bankName: bank,
+      english: terms ?? '',
+      urdu: terms_ur ?? '',
+    }),
+    ({ english, urdu, bankName, title, account, iban, wallet, ...print_prefs }) => ({
+      print_prefs,
+      terms: english.trim() || null,
+      terms_ur: urdu.trim() || null,
+      bank_details: { bank: bankName, title, account, iban, wallet },
+    }),
+  )
+  const { field } = form
+  return (
+    <SettingsCard
+      title="biz.printTitle"
+      hint="biz.printHint"
+      help="biz.printCard"
+      tone="buy"
+      icon={<FileText size={22} />}
+    >
+      <CardFields form={form} testid="save-print">
+        <div className="space-y-2">
+          {printOptions.map((option) => (
+            <SettingsToggle
+              key={option}
+              text={keyOf('biz.print.', option)}
+              help={`biz.print.${option}`}
+              {...field(option)}
+            />
+          ))}
+        </div>
+        <TextArea
+          label="biz.terms"
+          help="biz.terms"
+          dir="ltr"
+          placeholder="No return after 7 days. Warranty by the company."
+          maxLength={1000}
+          {...field('english')}
+        />
+        <TextArea label="biz.termsUr" help="biz.termsUr" maxLength={1000} {...inUrdu} {...field('urdu')} />
+        <div className="space-y-3 rounded-control border border-line p-3">
+          <FieldLabel label="biz.bank" help="biz.bank" />
+          <WhereRoom>
+            <TextField label="admin.bankName" help="biz.bankName" maxLength={200} {...field('bankName')} />
+            <TextField label="admin.accountTitle" help="biz.bankTitle" maxLength={200} {...field('title')} />
+            <TextField
+              label="admin.accountNumber"
+              help="biz.bankAccount"
+              dir="ltr"
+              maxLength={200}
+              {...field('account')}
+            />
+            <TextField label="admin.iban" help="biz.iban" dir="ltr" maxLength={200} {...field('iban')} />
+          </WhereRoom>
+          <TextField
+            label="biz.wallet"
+            help="biz.wallet"
+            dir="ltr"
+            placeholder="Easypaisa 0300 1234567"
+            maxLength={200}
+            {...field('wallet')}
+          />
+        </div>
+      </CardFields>
+    </SettingsCard>
+  )
+}

@@ -1,0 +1,134 @@
+import { Package, Smartphone } from 'lucide-react'
+import { defaultSettings } from '../../../contract/settings/settings.ts'
+import {
+  ChoiceChips,
+  FieldLabel,
+  NumberField,
+  SegmentedChoice,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { type ShopProps, useShopCard } from './cardForm.ts'
+import { CardFields, SettingsCard, SettingsToggle } from './pieces.tsx'
+
+const valuations = [
+  { value: 'avg', text: 'acc.prefs.avg' },
+  { value: 'fifo', text: 'acc.prefs.fifo' },
+] as const
+const packs = [
+  { name: 'dozen', label: 'acc.units.dozen', help: 'settings.unitDozen' },
+  { name: 'box', label: 'acc.units.box', help: 'settings.unitBox' },
+  { name: 'carton', label: 'acc.units.carton', help: 'settings.unitCarton' },
+] as const
+const usual = defaultSettings.item_prefs.units
+
+export function ItemPrefsCard({ shop }: ShopProps) {
+  const form = useShopCard(
+    shop,
+    ({ item_prefs: { units, ...prefs } }) => ({
+      ...prefs,
+      dozen: String(units.dozen),
+      box: String(units.box),
+      carton: String(units.carton),
+    }),
+    ({ dozen, box, carton, ...prefs }) => ({
+      item_prefs: {
+        ...prefs,
+        units: {
+          piece: 1,
+          dozen: Number(dozen) || usual.dozen,
+          box: Number(box) || usual.box,
+          carton: Number(carton) || usual.carton,
+        },
+      },
+    }),
+  )
+  return (
+    <SettingsCard
+      title="acc.prefs.title"
+      hint="acc.prefs.hint"
+      help="settings.items"
+      tone="buy"
+      icon={<Package size={22} />}
+    >
+      <CardFields form={form} testid="save-items">
+        <SegmentedChoice
+          label="acc.prefs.valuation"
+          help="settings.valuation"
+          options={valuations}
+          {...form.field('valuation')}
+        />
+        <SettingsToggle
+          text="acc.prefs.negative"
+          hint="acc.prefs.negativeHint"
+          help="settings.negative"
+          {...form.field('allow_negative_stock')}
+        />
+        <div>
+          <FieldLabel label="acc.prefs.units" help="settings.units" />
+          <div className="grid grid-cols-3 items-end gap-2">
+            {packs.map(({ name, label, help }) => (
+              <NumberField
+                key={name}
+                label={label}
+                help={help}
+                decimals={0}
+                placeholder={String(usual[name])}
+                {...form.field(name)}
+              />
+            ))}
+          </div>
+        </div>
+      </CardFields>
+    </SettingsCard>
+  )
+}
+
+const cpidMarks = ['★', '◆', '●', '▲', '■', '✦', '♦', '✱', 'C', 'S']
+const cpidChoices = [...cpidMarks, ''].map((value) => ({ value, text: { en: value || 'CP ID' } }))
+
+export function DevicePrefsCard({ shop }: ShopProps) {
+  const form = useShopCard(
+    shop,
+    ({ device_prefs }) => ({ ...device_prefs, grades: device_prefs.grades.join(', ') }),
+    ({ require_lock_check, grades, cpid_label }) => ({
+      device_prefs: { require_lock_check, grades: gradesIn(grades), cpid_label: cpid_label.trim() },
+    }),
+  )
+  return (
+    <SettingsCard
+      title="devx.prefs.title"
+      hint="devx.prefs.hint"
+      help="settings.devices"
+      tone="repair"
+      icon={<Smartphone size={22} />}
+    >
+      <CardFields form={form} testid="save-devices">
+        <SettingsToggle
+          text="devx.prefs.requireLock"
+          hint="devx.prefs.requireLockHint"
+          help="settings.lockCheck"
+          {...form.field('require_lock_check')}
+        />
+        <TextField label="devx.prefs.grades" help="settings.grades" dir="ltr" {...form.field('grades')} />
+        <TextField
+          label="devx.prefs.cpid"
+          hint="devx.prefs.cpidHint"
+          help="settings.cpid"
+          data-testid="cpid-label"
+          placeholder="CP ID"
+          maxLength={20}
+          {...form.field('cpid_label')}
+        />
+        <div data-testid="cpid-marks">
+          <ChoiceChips options={cpidChoices} {...form.field('cpid_label')} />
+        </div>
+      </CardFields>
+    </SettingsCard>
+  )
+}
+
+/** An Urdu keyboard has a comma of its own. */
+function gradesIn(text: string) {
+  const grades = text.split(/[,،]/).map((grade) => grade.trim().toLowerCase())
+  return [...new Set(grades.filter(Boolean))]
+}

@@ -1,0 +1,99 @@
+import { useMutation } from '@tanstack/react-query'
+import { Image } from 'lucide-react'
+import { useRef } from 'react'
+import { sendFile } from '../../foundation/connection/files.ts'
+import { sendRequest } from '../../foundation/connection/requests.ts'
+import { useStoredPicture } from '../../foundation/connection/storedPicture.ts'
+import { Button, ErrorNote, LinkButton, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useRefreshShop } from './cardForm.ts'
+
+const address = '/api/v1/shops/current/logo'
+
+/** The shop's logo. It is saved as soon as it is chosen. */
+export function LogoBox({ path }: { path: string | null }) {
+  const { pick } = useUiLanguage()
+  const chooser = useRef<HTMLInputElement>(null)
+  const picture = useStoredPicture(path)
+  const write = useMutation({
+    mutationFn: (file: File | null) => (file ? uploadLogo(file) : sendRequest('DELETE', address)),
+    onSuccess: useRefreshShop(),
+  })
+  return (
+    <div className="space-y-2">
+      <div className="flex items-center gap-4">
+        {/* White in the dark too, like the paper that it is printed on. */}
+        <div
+          data-testid="logo-box"
+          className={`grid size-24 shrink-0 place-items-center overflow-hidden rounded-control border border-line ${picture ? 'bg-white' : 'bg-ground text-muted'}`}
+        >
+          {picture ? (
+            <img
+              data-testid="logo-img"
+              src={picture}
+              alt={pick('biz.print.logo')}
+              className="size-22 object-contain"
+            />
+          ) : (
+            <Image size={32} />
+          )}
+        </div>
+        <div className="flex min-w-0 flex-col items-start">
+          <Button
+            type="button"
+            variant="secondary"
+            size="md"
+            text={path ? 'biz.changeLogo' : 'biz.uploadLogo'}
+            loading={write.isPending}
+            onClick={() => chooser.current!.click()}
+          />
+          {path && (
+            <LinkButton
+              text="biz.removeLogo"
+              tone="text-payable"
+              disabled={write.isPending}
+              onClick={() => write.mutate(null)}
+            />
+          )}
+        </div>
+        <input
+          ref={chooser}
+          hidden
+          type="file"
+          accept="image/png,image/jpeg,image/webp"
+          data-testid="logo-input"
+          onChange={({ target }) => {
+            const file = target.files?.[0]
+            // Or the same file could not be chosen again.
+            target.value = ''
+            if (file) write.mutate(file)
+          }}
+        />
+      </div>
+      <WithHelp help="biz.logo">
+        <Text text="biz.logoHint" size="sm" tone="muted" />
+      </WithHelp>
+      <ErrorNote error={write.error} />
+    </div>
+  )
+}
+
+async function uploadLogo(file: File) {
+  // What the browser can't read goes as it is: the server says what is wrong with it.
+  const logo = await resizeLogo(file).catch(() => null)
+  await sendFile(address, logo ?? file, 'logo.png')
+}
+
+/** The logo lies in every bill, so it is kept small. */
+async function resizeLogo(file: File): Promise<Blob | null> {
+  const picture = await createImageBitmap(file)
+  const scale = Math.min(1, 512 / Math.max(picture.width, picture.height))
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.max(1, Math.round(picture.width * scale))
+  canvas.height = Math.max(1, Math.round(picture.height * scale))
+  const pen = canvas.getContext('2d')!
+  pen.imageSmoothingQuality = 'high'
+  pen.drawImage(picture, 0, 0, canvas.width, canvas.height)
+  picture.close()
+  return new Promise((resolve) => canvas.toBlob(resolve, 'image/png'))
+}

@@ -1,0 +1,104 @@
+import { ClipboardCheck, Tag } from 'lucide-react'
+import type { ShopSettings } from '../../../contract/settings/settings.ts'
+import { Alert, NumberField, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { type ShopProps, useShopCard } from './cardForm.ts'
+import { CardFields, SettingsCard, SideBySide } from './pieces.tsx'
+
+const whoMay = [
+  { value: 'allow', text: 'rules.allow' },
+  { value: 'manager', text: 'rules.manager' },
+  { value: 'pin', text: 'rules.pin' },
+] as const
+
+export function PriceRulesCard({ shop }: ShopProps) {
+  const form = useShopCard(
+    shop,
+    ({ sale_rules }) => sale_rules,
+    (sale_rules) => ({ sale_rules }),
+  )
+  return (
+    <SettingsCard
+      title="rules.title"
+      hint="rules.hint"
+      help="settings.rules"
+      tone="expense"
+      icon={<Tag size={22} />}
+    >
+      <CardFields form={form} testid="save-rules">
+        <SegmentedChoice
+          label="rules.belowAsking"
+          help="settings.rulesBelow"
+          options={whoMay}
+          {...form.field('below_asking')}
+        />
+        <SegmentedChoice
+          label="rules.askingChange"
+          help="settings.rulesAsking"
+          options={whoMay}
+          {...form.field('asking_change')}
+        />
+        <WithHelp help="settings.rulesPin">
+          <Text text="rules.pinNote" size="sm" tone="muted" />
+        </WithHelp>
+      </CardFields>
+    </SettingsCard>
+  )
+}
+
+const thresholds = [
+  { name: 'fresh', label: 'audit.prefs.fresh', help: 'settings.ageFresh' },
+  { name: 'normal', label: 'audit.prefs.normal', help: 'settings.ageNormal' },
+  { name: 'slow', label: 'audit.prefs.slow', help: 'settings.ageSlow' },
+  { name: 'attention', label: 'audit.prefs.attention', help: 'settings.ageAttention' },
+  { name: 'high_value', label: 'audit.prefs.highValue', help: 'settings.highValue' },
+  { name: 'low_margin_pct', label: 'audit.prefs.lowMargin', help: 'settings.lowMargin' },
+  { name: 'bypass_min', label: 'audit.prefs.bypassMin', help: 'settings.bypassMin' },
+  { name: 'bypass_share', label: 'audit.prefs.bypassShare', help: 'settings.bypassShare' },
+  { name: 'top_share', label: 'audit.prefs.topShare', help: 'settings.topShare' },
+  { name: 'low_units', label: 'audit.prefs.lowUnits', help: 'settings.lowUnits' },
+] as const
+
+/** Texts until they are saved: a field that is emptied stays empty. */
+type Thresholds = Record<(typeof thresholds)[number]['name'], string>
+
+function thresholdsOf({ audit_prefs: { age_bands, ...others } }: ShopSettings) {
+  const [fresh, normal, slow, attention] = age_bands
+  const numbers = { fresh, normal, slow, attention, ...others }
+  return Object.fromEntries(thresholds.map(({ name }) => [name, String(numbers[name])])) as Thresholds
+}
+
+const numberIn = (text: string) => Number(text) || 0
+
+const auditPrefsOf = ({ fresh, normal, slow, attention, ...others }: Thresholds) => ({
+  age_bands: [fresh, normal, slow, attention].map(numberIn),
+  ...Object.fromEntries(Object.entries(others).map(([name, text]) => [name, numberIn(text)])),
+})
+
+export function AuditPrefsCard({ shop }: ShopProps) {
+  const form = useShopCard(shop, thresholdsOf, (fields) => ({ audit_prefs: auditPrefsOf(fields) }))
+  const inOrder = auditPrefsOf(form.fields).age_bands.every((band, at, bands) => band > (bands[at - 1] ?? 0))
+  return (
+    <SettingsCard
+      title="audit.prefs.title"
+      hint="audit.prefs.hint"
+      help="settings.auditPrefs"
+      tone="stock"
+      icon={<ClipboardCheck size={22} />}
+    >
+      <CardFields form={form} disabled={!inOrder} testid="save-audit">
+        <SideBySide>
+          {thresholds.map(({ name, label, help }) => (
+            <NumberField
+              key={name}
+              label={label}
+              help={help}
+              decimals={name === 'low_margin_pct' ? 2 : 0}
+              {...form.field(name)}
+            />
+          ))}
+        </SideBySide>
+        {!inOrder && <Alert text="audit.prefs.bandsOrder" />}
+      </CardFields>
+    </SettingsCard>
+  )
+}

@@ -1,0 +1,81 @@
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useSession } from '../../foundation/connection/session.ts'
+import {
+  Alert,
+  BottomBar,
+  Column,
+  Columns,
+  LoadState,
+  PageHeader,
+  SaveButton,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { BarcodeSettingsCard } from '../barcodes/BarcodeSettingsCard.tsx'
+import { CodeWordCard } from '../barcodes/CodeWordCard.tsx'
+import { PriceCodeCard } from '../barcodes/PriceCodeCard.tsx'
+import { PrintersCard } from '../printers/PrintersCard.tsx'
+import { CurrencyCard, PrintOptionsCard, TaxRegistrationCard } from './BillCards.tsx'
+import { BusinessProfileCard, OwnerCard } from './BusinessCards.tsx'
+import type { ShopProps } from './cardForm.ts'
+import { FbrSettingsCard } from './FbrSettingsCard.tsx'
+import { DevicePrefsCard, ItemPrefsCard } from './GoodsCards.tsx'
+import { MainCards, useMainSettings } from './MainCards.tsx'
+import { AuditPrefsCard, PriceRulesCard } from './RuleCards.tsx'
+
+/** Where the owner sets up his shop. The first five cards share one save bar; each of the others saves itself. */
+export function SettingsPage() {
+  const shopId = useSession((session) => session.activeShopId)
+  const { data, error, refetch } = useShopQuery(['shop-full'], '/api/v1/shops/current', { staleTime: 0 })
+  return (
+    <div className="space-y-4">
+      <PageHeader title="settings.title" help="more.tile.settings" />
+      {/* What was typed for one shop is not saved in the next. */}
+      {data ? <AllCards key={shopId} shop={data} /> : <LoadState error={error} retry={refetch} />}
+    </div>
+  )
+}
+
+function AllCards({ shop }: ShopProps) {
+  const main = useMainSettings(shop)
+  const { write, isChanged, isSaved, save: saveMainSettings } = main
+  return (
+    <>
+      <Columns>
+        <Column>
+          <MainCards form={main} />
+          {isSaved && <Alert kind="success" text="settings.saved" />}
+          <BusinessCards shop={shop} />
+        </Column>
+        <Column>
+          <FbrSettingsCard />
+          <PrintersCard />
+          <BarcodeSettingsCard />
+          <CodeWordCard shop={shop} />
+          <PriceCodeCard shop={shop} />
+          <PriceRulesCard shop={shop} />
+          <AuditPrefsCard shop={shop} />
+          <ItemPrefsCard shop={shop} />
+          <DevicePrefsCard shop={shop} />
+        </Column>
+      </Columns>
+      {(isChanged || write.isPending || write.isError) && (
+        <BottomBar>
+          <div data-testid="save-bar" className="mx-auto w-full max-w-md space-y-1.5">
+            <SaveButton write={write} onClick={saveMainSettings} />
+            <Text text="settings.unsaved" size="sm" tone="muted" align="center" />
+          </div>
+        </BottomBar>
+      )}
+    </>
+  )
+}
+
+const BusinessCards = ({ shop }: ShopProps) => (
+  <>
+    <BusinessProfileCard shop={shop} />
+    <OwnerCard shop={shop} />
+    <TaxRegistrationCard shop={shop} />
+    <CurrencyCard shop={shop} />
+    <PrintOptionsCard shop={shop} />
+  </>
+)

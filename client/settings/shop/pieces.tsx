@@ -1,0 +1,65 @@
+import { BookOpen } from 'lucide-react'
+import type { PropsWithChildren, ReactNode } from 'react'
+import { Link } from 'react-router'
+import { Form, SaveButton, Text, type Write } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+
+export { Card as SettingsCard, OnOff as SettingsToggle } from '../../foundation/kit/index.ts'
+
+interface FormProps {
+  form: { save: () => void; write: Write; isSaved: boolean }
+  disabled?: boolean
+  /** Of its button. */
+  testid?: string
+}
+
+/** A card's fields over its own save button. */
+export const CardFields = ({ form, disabled, testid, children }: PropsWithChildren<FormProps>) => (
+  <Form focus={false} onSubmit={form.save}>
+    {children}
+    <SaveButton
+      write={form.write}
+      variant="secondary"
+      text={form.isSaved ? 'settings.saved' : 'common.save'}
+      disabled={disabled}
+      data-testid={testid}
+    />
+  </Form>
+)
+
+/** Short fields side by side, level also where a label takes two lines. */
+export const SideBySide = ({ children }: { children: ReactNode }) => (
+  <div className="grid grid-cols-2 items-end gap-3">{children}</div>
+)
+
+/** Long fields: side by side only where there is room. */
+export const WhereRoom = ({ children }: { children: ReactNode }) => (
+  <div className="grid grid-cols-[repeat(auto-fit,minmax(min(12.5rem,100%),1fr))] items-start gap-3">
+    {children}
+  </div>
+)
+
+interface GuideProps {
+  to: string
+  text: TextValue
+  hint: TextValue
+  testid: string
+}
+
+/** Leads to a guide on the website. */
+export const GuideLink = ({ to, text, hint, testid }: GuideProps) => (
+  <Link
+    to={to}
+    data-testid={testid}
+    className="flex items-center gap-3 rounded-control bg-ink px-4 py-3 text-ground"
+  >
+    <BookOpen size={22} className="shrink-0" />
+    <span>
+      <Text text={text} tone="inherit" bold />
+      <Text text={hint} tone="inherit" size="sm" />
+    </span>
+  </Link>
+)
+
+/** Of a field that is written in Urdu on every screen. */
+export const inUrdu = { dir: 'rtl', lang: 'ur', className: 'urdu' } as const

@@ -1,0 +1,57 @@
+import { z } from 'zod'
+import { file, record } from '../answers.ts'
+import { PageQuery } from '../documents.ts'
+import { PriceCode } from './changes.ts'
+import { printerKinds, rollSizes } from './printers.ts'
+
+const barcodeType = z.enum(['code128', 'ean13', 'qr'])
+
+/** How the shop's next barcodes are made. Those that were given stay as they are. */
+const BarcodeChoices = z.object({
+  type: barcodeType,
+  prefix: z.string().regex(/^[A-Z0-9]{0,6}$/),
+  /** `imei`: a unit that has one carries it as its barcode. */
+  value_mode: z.enum(['sequence', 'imei']),
+  /** The count only moves forward: a number that was given is not given again. */
+  start_number: z.number().int().min(1).max(999_999_999),
+})
+export type BarcodeChoices = z.output<typeof BarcodeChoices>
+
+export const BarcodeSettings = record({
+  ...BarcodeChoices.shape,
+  start_number: z.number(),
+  /** The last number given, in any shop of the business. */
+  seq: z.number(),
+  next_value: z.string(),
+  /** To be shown as it is. */
+  next_type: z.string(),
+  types: z.array(record({ key: barcodeType, label: z.string() })),
+})
+export type BarcodeSettings = z.output<typeof BarcodeSettings>
+
+const PriceCodePreview = record({
+  codes: z.array(record({ amount: z.number(), code: z.string() })),
+  /** The signs that stand for a digit and for a size. */
+  overlap: z.array(z.string()),
+})
+export type PriceCodePreview = z.output<typeof PriceCodePreview>
+
+const { lang } = PageQuery.shape
+
+export const labelSettingsApi = {
+  'GET /barcodes/settings': { answer: BarcodeSettings },
+  'PATCH /barcodes/settings': { body: BarcodeChoices },
+  'POST /barcodes/backfill': { answer: record({ devices: z.number(), items: z.number() }) },
+  'GET /barcodes/test-label': { query: z.object({ type: barcodeType.optional(), lang }), answer: file },
+  'POST /labels/price-code/preview': {
+    body: z.object({
+      pattern: PriceCode,
+      amounts: z.array(z.number().int().min(0).max(9_999_999_999)).max(20),
+    }),
+    answer: PriceCodePreview,
+  },
+  'GET /labels/printer-test': {
+    query: z.object({ kind: z.enum(printerKinds), size: z.enum(rollSizes).default('60x40'), lang }),
+    answer: file,
+  },
+} as const

@@ -1,0 +1,86 @@
+import type { BarcodeChoices, BarcodeSettings } from '../../contract/settings/labels.ts'
+import { inPattern } from '../../contract/settings/price-code.ts'
+import { logActivity } from '../core/activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { bothNames, takePaper } from '../core/documents/paper.ts'
+import { printStickers } from '../core/documents/stickers.ts'
+import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
+import { onShelf } from '../stock/unit-sql.ts'
+import { codesOf, type OwnBarcodes, readBarcodeSettings } from './own-barcodes.ts'
+
+const typeNames = { code128: 'Code 128', ean13: 'EAN-13', qr: 'QR' }
+
+/** The codes on the shop's stickers: its barcodes, and prices that only it can read. */
+export const stickerCodes = subject((on) => {
+  on.get('/barcodes/settings', { who: owner }, showSettings)
+  on.patch('/barcodes/settings', { who: owner }, saveSettings)
+  on.get('/barcodes/test-label', { who: owner }, printTestLabel)
+
+  // Nothing is ever left to give: the tables take no unit and no item without a barcode, however it comes in.
+  on.post('/barcodes/backfill', { who: owner }, async () => ({ devices: 0, items: 0 }))
+
+  on.post('/labels/price-code/preview', { who: owner }, async (_tx, _asker, { pattern, amounts }) => ({
+    codes: amounts.map((amount) => ({ amount, code: inPattern(amount, pattern) })),
+    overlap: [pattern.lakh, pattern.thousand, pattern.hundred].filter((sign) =>
+      pattern.digits.includes(sign),
+    ),
+  }))
+})
+
+async function showSettings(tx: Transaction, asker: Asker): Promise<BarcodeSettings> {
+  const settings = await readBarcodeSettings(tx, asker.shop)
+  return {
+    ...settings,
+    next_value: await foreseeBarcode(tx, asker, settings),
+    next_type: typeNames[settings.type],
+    types: Object.entries(typeNames).map(([key, label]) => ({ key: key as keyof typeof typeNames, label })),
+  }
+}
+
+async function saveSettings(tx: Transaction, asker: Asker, choices: BarcodeChoices) {
+  const { type, prefix, value_mode, start_number } = choices
+  await tx.run(sql`
+    insert into barcode_setting (shop_id, type, prefix, value_mode, start_number)
+    values (${asker.shop}, ${type}, ${prefix}, ${value_mode}, ${start_number})
+    on conflict (shop_id) do update
+    set type = excluded.type, prefix = excluded.prefix, value_mode = excluded.value_mode, start_number = excluded.start_number`)
+  await logActivity(tx, asker, { action: 'update', entity: 'shop' })
+}
+
+/** What `takeBarcodes` would give now, without giving it. */
+async function foreseeBarcode(tx: Transaction, asker: Asker, settings: OwnBarcodes): Promise<string> {
+  for (let number = Math.max(settings.seq + 1, settings.start_number); ; number++) {
+    const { code, barcode } = codesOf(settings, number)
+    const taken = await tx.find(sql`
+      select code from own_barcode where business_id = ${asker.business} and code in (${code}, ${barcode}) limit 1`)
+    if (!taken) return barcode
+  }
+}
+
+/** With the code of something on the shelf, where that fits the type: scanning it then shows that all works. */
+async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'GET /barcodes/test-label'>) {
+  const paper = await takePaper(tx, asker, query)
+  const saved = await readBarcodeSettings(tx, asker.shop)
+  const type = query.type ?? saved.type
+  const fits = sql`shop_id = ${asker.shop} and barcode ~ ${type === 'ean13' ? '^[0-9]{13}$' : '^.{1,15}$'}`
+  const inStock = await tx.find<{ barcode: string }>(sql`
+    select barcode from device where ${fits} and ${onShelf}
+    union all select barcode from item where ${fits} and qty > 0
+    limit 1`)
+  const code = inStock?.barcode ?? (await foreseeBarcode(tx, asker, { ...saved, type }))
+  const { name, name_ur, label_prefs } = paper.settings
+  const [, w, h] = /^([2-9]\d)x([1-9]\d)$/.exec(label_prefs?.size ?? '') ?? []
+  return printStickers(
+    paper,
+    { ids: [code], copies: 1, size: '50x30', lang: query.lang, ...(w && { w: Number(w), h: Number(h) }) },
+    [{ id: code }],
+    {
+      shop: { look: 'line', text: () => bothNames(name, name_ur) },
+      name: { look: 'title', text: () => ({ en: 'Test label', ur: 'ٹیسٹ لیبل' }) },
+      type: { look: 'small', text: () => typeNames[type] },
+      barcode: { look: 'barcode', text: () => code, essential: true },
+      number: { look: 'line', text: () => code, essential: true },
+    },
+    { symbol: type },
+  )
+}

@@ -1,0 +1,79 @@
+import type { PrinterKind, RollSize } from '../../contract/settings/printers.ts'
+import { barcode } from '../core/documents/codes.ts'
+import { html } from '../core/documents/html.ts'
+import { shopName, writeDocument } from '../core/documents/page.ts'
+import { type Paper, takePaper } from '../core/documents/paper.ts'
+import { owner, subject } from '../core/http/requests.ts'
+
+export const printerTest = subject((on) => {
+  on.get('/labels/printer-test', { who: owner }, async (tx, asker, { kind, size, lang }) =>
+    writeTestPage(await takePaper(tx, asker, { lang }), sheetOf(kind, size)),
+  )
+})
+
+/** In millimetres. */
+interface Sheet {
+  name: string
+  /** For the device, as other documents name it. */
+  size: string
+  page: string
+  width: number
+  height: number
+  /** What such a printer leaves white. */
+  edge: number
+  letters: number
+}
+
+function sheetOf(kind: PrinterKind, roll: RollSize): Sheet {
+  if (kind === 'a4')
+    return { name: 'A4', size: 'a4', page: 'A4', width: 210, height: 296, edge: 10, letters: 6 }
+  if (kind === 'receipt')
+    return { name: '80 mm', size: 'thermal', page: 'auto', width: 80, height: 80, edge: 4, letters: 3.6 }
+  const [width, height] = roll.split('x').map(Number) as [number, number]
+  const page = `${width}mm ${height}mm`
+  return { name: `${width} × ${height} mm`, size: 'a4', page, width, height, edge: 1, letters: height / 13 }
+}
+
+const title = { en: 'Test print', ur: 'ٹیسٹ پرنٹ' }
+const whatToCheck = {
+  en: 'The whole frame should be on the paper, and the ruler as long as a real one.',
+  ur: 'پورا فریم کاغذ پر آنا چاہیے، اور پیمانہ اصل پیمانے کے برابر ہونا چاہیے۔',
+}
+
+/** A frame shows what is cut off, a ruler that the page was scaled, a barcode whether the bars come out sharp. */
+function writeTestPage(paper: Paper, { name, size, page, width, height, edge, letters }: Sheet) {
+  const inside = width - 2 * edge - 2
+  const isSticker = height <= 40
+  const body = html`<main><div class="frame">
+${!isSticker && html`<h1><bdi>${shopName(paper)}</bdi></h1>`}
+<p><b>${paper.say(title)}</b> · <bdi dir="ltr">${name}</bdi></p>
+${barcode('12345678', { widthMm: inside, heightMm: Math.min(height * 0.26, 18) })}
+${ruler(Math.floor((inside - 3) / 10))}
+${!isSticker && html`<p>${paper.say(whatToCheck)}</p>`}
+</div></main>`
+  const style = `
+@page { size: ${page}; margin: 0 }
+* { box-sizing: border-box; margin: 0 }
+body { background: #fff; color: #000; font: 500 ${letters.toFixed(2)}mm/${paper.lang === 'ur' ? 2 : 1.3} Inter, 'Noto Nastaliq Urdu', sans-serif }
+main { width: ${width}mm; height: ${height}mm; padding: ${edge}mm; margin: auto; overflow: hidden }
+.frame { height: 100%; border: 0.5mm solid; display: flex; flex-direction: column; align-items: center;
+  justify-content: space-evenly; text-align: center }
+h1 { font-size: 1.3em }
+h1, p { padding: 0 1mm }
+svg { flex: none; direction: ltr }`
+  return writeDocument(paper, { title: paper.say(title), size, style, body })
+}
+
+/** One unit of the picture is a millimetre. */
+function ruler(centimetres: number) {
+  const length = centimetres * 10
+  const marks = Array.from(
+    { length: length + 1 },
+    (_, at) => `M${at} 0v${at % 10 === 0 ? 2.6 : at % 5 === 0 ? 1.8 : 1}`,
+  )
+  const numbers = Array.from(
+    { length: centimetres + 1 },
+    (_, at) => html`<text x="${at * 10}" y="4.8">${at}</text>`,
+  )
+  return html`<svg xmlns="http://www.w3.org/2000/svg" class="ruler" width="${length + 3}mm" height="5.2mm" viewBox="-1.5 -0.2 ${length + 3} 5.2" font-size="2.2" text-anchor="middle"><path d="M0 0h${length}${marks.join('')}" fill="none" stroke="#000" stroke-width="0.25"/>${numbers}</svg>`
+}
