@@ -5,7 +5,6 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { bothNames, takePaper } from '../core/documents/paper.ts'
 import { printStickers } from '../core/documents/stickers.ts'
 import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
-import { onShelf } from '../stock/unit-sql.ts'
 import { codesOf, type OwnBarcodes, readBarcodeSettings } from './own-barcodes.ts'
 
 const typeNames = { code128: 'Code 128', ean13: 'EAN-13', qr: 'QR' }
@@ -64,7 +63,7 @@ async function printTestLabel(tx: Transaction, asker: Asker, query: RequestTo<'G
   const type = query.type ?? saved.type
   const fits = sql`shop_id = ${asker.shop} and barcode ~ ${type === 'ean13' ? '^[0-9]{13}$' : '^.{1,15}$'}`
   const inStock = await tx.find<{ barcode: string }>(sql`
-    select barcode from device where ${fits} and ${onShelf}
+    select barcode from device where ${fits} and status = 'in_stock'
     union all select barcode from item where ${fits} and qty > 0
     limit 1`)
   const code = inStock?.barcode ?? (await foreseeBarcode(tx, asker, { ...saved, type }))

@@ -161,7 +161,6 @@ function Codes({ answer, error, retry }: Preview) {
   return (
     <>
       {answer.codes.map(({ amount, code }, at) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the owner's own price may be one of the samples
         <p key={at} className="flex flex-wrap items-center justify-between gap-x-3">
           <span className="number text-muted">{formatMoney(amount)}</span>
           <bdi dir="ltr" className="font-mono text-xl font-bold wrap-anywhere">
