@@ -13,12 +13,15 @@ import { repairsApi } from './repairs/jobs.ts'
 import { labsApi } from './repairs/labs.ts'
 import { auditOverviewApi } from './reports/audit-overview.ts'
 import { barcodesApi } from './reports/barcodes.ts'
+import { booksApi } from './reports/books.ts'
 import { booksChecksApi } from './reports/checks.ts'
 import { dashboardApi } from './reports/dashboard.ts'
 import { dayApi } from './reports/day.ts'
 import { invoicesApi } from './reports/invoices.ts'
 import { itemReportsApi } from './reports/items.ts'
+import { overviewApi } from './reports/overview.ts'
 import { periodsApi } from './reports/periods.ts'
+import { reportTabsApi } from './reports/tabs.ts'
 import { settingsApi } from './settings/changes.ts'
 import { labelSettingsApi } from './settings/labels.ts'
 import { messagesApi } from './settings/messages.ts'
@@ -88,6 +91,9 @@ export const api = {
   ...returnsApi,
   ...exchangesApi,
   ...barcodesApi,
+  ...reportTabsApi,
+  ...booksApi,
+  ...overviewApi,
   ...dashboardApi,
   ...periodsApi,
   ...booksChecksApi,

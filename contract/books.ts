@@ -54,3 +54,10 @@ export type KhataMovement =
   | 'borrowed'
   | 'repairs'
   | 'other'
+
+/** In the order of the chart of accounts. */
+export const accountKinds = ['asset', 'liability', 'equity', 'income', 'expense', 'other'] as const
+export type AccountKind = (typeof accountKinds)[number]
+
+/** The most entries of one account that a screen is sent. */
+export const mostLedgerRows = 5_000

@@ -1,15 +1,24 @@
 import { auditOverview } from './audit/overview.ts'
 import { barcodes } from './barcodes.ts'
+import { bookBalances } from './books/balances.ts'
+import { generalLedger } from './books/general-ledger.ts'
 import { dashboard } from './dashboard.ts'
 import { dayReport } from './day/day.ts'
 import { auditFrame } from './figures/routes.ts'
 import { invoices } from './invoices.ts'
 import { itemReports } from './items.ts'
+import { businessOverview } from './overview/overview.ts'
 import { priceHint } from './price-hint.ts'
 import { returnsReport } from './returns.ts'
 import { stockCount } from './stock/count.ts'
 import { stockTally } from './stock/tally.ts'
 import { stockWorth } from './stock/worth.ts'
+import { forecast } from './tabs/forecast.ts'
+import { peopleList } from './tabs/people.ts'
+import { priceChanges } from './tabs/price-changes.ts'
+import { profitLoss } from './tabs/profit-loss.ts'
+import { stockTabs } from './tabs/stock.ts'
+import { topSellers } from './tabs/top-sellers.ts'
 import { unitHistory } from './units/history.ts'
 import { unitMoney } from './units/money.ts'
 import { unitSheet } from './units/sheet.ts'
@@ -20,6 +29,15 @@ export const reportRoutes = [
   unitSheet,
   unitHistory,
   barcodes,
+  bookBalances,
+  generalLedger,
+  profitLoss,
+  topSellers,
+  forecast,
+  stockTabs,
+  priceChanges,
+  peopleList,
+  businessOverview,
   stockCount,
   stockTally,
   stockWorth,

@@ -25,6 +25,7 @@ const fields: Record<string, [string, string]> = {
   age_bands: ['Age bands (days)', 'اسٹاک کی عمر کی حدیں (دن)'],
   amount: ['Amount', 'رقم'],
   as_of: ['Date', 'تاریخ'],
+  account: ['Account', 'اکاؤنٹ'],
   asking_price: ['Asking price', 'مانگی قیمت'],
   bank: ['Bank', 'بینک'],
   battery_cycles: ['Battery cycles', 'بیٹری سائیکل'],

@@ -1,0 +1,76 @@
+import { z } from 'zod'
+import { date, file, money, record } from '../answers.ts'
+import { accountKinds, entryTypes } from '../books.ts'
+import { AsOfQuery, PeriodQuery } from './periods.ts'
+import { ReportExportQuery } from './tabs.ts'
+
+/** Money accounts (`cash:<id>`) and kinds of expenses (`expense:<key>`) have names; the screens name all others by their key. */
+const named = { key: z.string(), name: z.string().optional(), name_ur: z.string().nullish() }
+
+/** `count`: the people behind `receivable` and `payable`. */
+export const BookLine = record({ ...named, amount: money, count: z.number().optional() })
+export type BookLine = z.output<typeof BookLine>
+
+export const BalanceSheet = record({
+  assets: z.array(BookLine),
+  total_assets: money,
+  liabilities: z.array(BookLine),
+  total_liabilities: money,
+  owner: z.array(BookLine),
+  total_owner: money,
+  balanced: z.boolean(),
+})
+export type BalanceSheet = z.output<typeof BalanceSheet>
+
+/** Each account stands with its balance on one side. */
+export const TrialBalance = record({
+  rows: z.array(record({ ...named, debit: money, credit: money })),
+  debit: money,
+  credit: money,
+  balanced: z.boolean(),
+})
+export type TrialBalance = z.output<typeof TrialBalance>
+
+/** Balances are on the account's own side: income above 0 is earned, a liability above 0 is owed. */
+export const LedgerAccount = record({ ...named, kind: z.enum(accountKinds), balance: money })
+export type LedgerAccount = z.output<typeof LedgerAccount>
+
+export const LedgerRow = record({
+  type: z.enum(entryTypes),
+  no: z.string().nullable(),
+  date,
+  party_name: z.string().nullable(),
+  memo: z.string().nullable(),
+  debit: money,
+  credit: money,
+  balance: money,
+  reversed: z.boolean(),
+})
+export type LedgerRow = z.output<typeof LedgerRow>
+
+/** The four sums and `count` are of the whole period; `rows` are its oldest. */
+export const LedgerPage = record({
+  account: record(named),
+  opening: money,
+  debit: money,
+  credit: money,
+  closing: money,
+  rows: z.array(LedgerRow),
+  count: z.number(),
+  /** The period holds more than a screen is ever sent. The export has them all. */
+  truncated: z.boolean(),
+})
+export type LedgerPage = z.output<typeof LedgerPage>
+
+const account = z.string().min(1).max(200)
+
+export const booksApi = {
+  'GET /reports/balance-sheet': { query: AsOfQuery, answer: BalanceSheet },
+  'GET /reports/trial-balance': { query: AsOfQuery, answer: TrialBalance },
+  'GET /reports/chart-of-accounts': { answer: z.array(LedgerAccount) },
+  'GET /reports/general-ledger': {
+    query: PeriodQuery.extend({ account, limit: z.coerce.number().int().min(1).default(100) }),
+    answer: LedgerPage,
+  },
+  'GET /exports/general-ledger': { query: ReportExportQuery.extend({ account }), answer: file },
+} as const

@@ -1,0 +1,99 @@
+import { z } from 'zod'
+import { date, file, moment, money, noSecret, record, secret } from '../answers.ts'
+import { PeriodQuery } from './periods.ts'
+import { ReportExportQuery, TopSeller } from './tabs.ts'
+
+const count = z.number()
+const hidden = secret(money.nullable())
+
+/** All walk-in customers are one row, without an id or a name. `count`: of payments. */
+export const OverviewPerson = record({
+  party_id: z.string().nullable(),
+  name: z.string().nullable(),
+  phone: z.string().nullable(),
+  count,
+  amount: money,
+})
+export type OverviewPerson = z.output<typeof OverviewPerson>
+
+const people = z.array(OverviewPerson)
+const returned = { count, phones: count }
+
+/** The shop on one screen. Salesmen and technicians get today, and neither what was paid for goods nor other days' sums. */
+export const BusinessOverview = record({
+  show_cost: noSecret(z.boolean(), 'it only says whether they are there'),
+  /** `paid` and `credit` are as the period's bills stand today. */
+  sales: record({ total: money, count, phones: count, profit: hidden, paid: money, credit: money }),
+  purchases: record({
+    total: hidden,
+    count,
+    phones: count,
+    paid: hidden,
+    credit: hidden,
+    top: z.array(record({ name: z.string(), qty: count, amount: money })),
+  }),
+  payments: record({
+    in: record({ total: money, people_count: count, people }),
+    out: record({ total: hidden, people_count: count, people }),
+  }),
+  udhaar_given: money,
+  udhaar_collected: money,
+  expenses: money,
+  returns: record({
+    sale: record({ ...returned, amount: money, refund: money, kept: money }),
+    purchase: record({ ...returned, amount: hidden }),
+  }),
+  /** From the 1st of the month in which the period ends, up to that end. */
+  month: record({ from: date, sales: hidden, expenses: hidden, profit: hidden }),
+  /** Missing in a shop that never had a repair. */
+  repairs: record({
+    came: count,
+    customer: count,
+    own: count,
+    delivered: count,
+    open: count,
+    at_lab: count,
+    income: money,
+    profit: hidden,
+  }).optional(),
+  people: record({ customers: count, new_customers: count, dealers: count, new_dealers: count }),
+  /** Now, as are the alerts. */
+  dues: record({
+    to_get: money,
+    to_get_count: count,
+    to_give: money,
+    to_give_count: count,
+    to_get_list: people,
+    to_give_list: people,
+  }),
+  alerts: record({
+    on_hand: count,
+    available: count,
+    faulty: count,
+    inspection: count,
+    in_repair: count,
+    old_60d: count,
+    reserved: count,
+    locked: count,
+    items_low: count,
+    items_out: count,
+  }),
+  top_sold: z.array(TopSeller),
+  recent: z.array(
+    record({
+      who: z.string().nullable(),
+      entity: z.string(),
+      action: z.string(),
+      ref: z.string().nullable(),
+      at: moment,
+    }),
+  ),
+  /** Of all time. */
+  counts: record({ sales: count, purchases: count, returns: count, transfers: count, payments: count }),
+})
+export type BusinessOverview = z.output<typeof BusinessOverview>
+
+export const overviewApi = {
+  'GET /reports/overview': { query: PeriodQuery, answer: BusinessOverview },
+  'GET /reports/overview/export': { query: ReportExportQuery, answer: file },
+} as const

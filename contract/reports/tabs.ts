@@ -1,0 +1,126 @@
+import { z } from 'zod'
+import { date, file, moment, money, record, secret } from '../answers.ts'
+import { ExportQuery } from '../documents.ts'
+import { deviceCategories } from '../stock/values.ts'
+import { PeriodQuery } from './periods.ts'
+
+/** A report of some days on its way out of the shop. Without days: this month so far. */
+export const ReportExportQuery = ExportQuery.extend(PeriodQuery.shape)
+
+const count = z.number()
+
+export const ProfitLoss = record({
+  gross_sales: money,
+  discounts: money,
+  sales_returns: money,
+  net_sales: money,
+  /** The same as `net_sales`. */
+  sales: money,
+  cogs: secret(money),
+  gross_profit: secret(money),
+  /** By the category's key, biggest first. */
+  expenses: z.record(z.string(), money),
+  total_expenses: money,
+  operating_profit: secret(money),
+  repair_income: money,
+  other_income: money,
+  net_profit: secret(money),
+  tax_collected: money,
+  owner_drawing: money,
+})
+export type ProfitLoss = z.output<typeof ProfitLoss>
+
+/** Devices by model, all other goods by name. What came back is left out. */
+export const TopSeller = record({
+  kind: z.enum(['device', 'item']),
+  name: z.string(),
+  qty: count,
+  amount: money,
+  profit: secret(money.nullable()),
+})
+export type TopSeller = z.output<typeof TopSeller>
+
+export const Forecast = record({
+  next_7_total: money,
+  last_7_days: money,
+  previous_7_days: money,
+  next_7_days: z.array(record({ date, expected: money })),
+  models: z.array(
+    record({
+      model_id: z.string(),
+      name: z.string(),
+      sold_30_days: count,
+      in_stock: count,
+      /** Null: none was sold. */
+      days_left: count.nullable(),
+      advice: z.enum(['buy_more', 'slow', 'ok']),
+    }),
+  ),
+})
+export type Forecast = z.output<typeof Forecast>
+
+export const AgeBucket = record({
+  bucket: z.enum(['0-15', '16-30', '31-60', '60+']),
+  count,
+  value: secret(money.nullable()),
+})
+export type AgeBucket = z.output<typeof AgeBucket>
+
+const worth = { count, cost: secret(money.nullable()), retail: money }
+export const StockByType = record({
+  types: z.array(
+    record({
+      category: z.enum(deviceCategories),
+      ...worth,
+      used: count,
+      non_pta: count,
+      lock_unchecked: count,
+      lock_failed: count,
+      slow_60d: count,
+    }),
+  ),
+  total: record(worth),
+})
+export type StockByType = z.output<typeof StockByType>
+
+export const PriceChange = record({
+  kind: z.enum(['below_asking', 'asking_changed']),
+  /** `checkout`: it happened while selling. */
+  source: z.enum(['checkout', 'stock']),
+  label: z.string(),
+  imei1: z.string(),
+  user_name: z.string().nullable(),
+  at: moment,
+  invoice_no: z.string().nullable(),
+  old_asking: money.nullable(),
+  new_asking: money.nullable(),
+  sold_price: money.nullable(),
+  diff: money.nullable(),
+  profit: secret(money.nullable()),
+  reason: z.string().nullable(),
+  approved_by: z.string().nullable(),
+})
+export type PriceChange = z.output<typeof PriceChange>
+
+export const PriceChanges = record({
+  /** Of the whole period, also where `rows` are only its newest. */
+  by_user: z.array(
+    record({ user_name: z.string(), asking_changed: count, below_asking: count, under_by: money }),
+  ),
+  rows: z.array(PriceChange),
+})
+export type PriceChanges = z.output<typeof PriceChanges>
+
+export const reportTabsApi = {
+  'GET /reports/profit-loss': { query: PeriodQuery, answer: ProfitLoss },
+  'GET /exports/profit-loss': { query: ReportExportQuery, answer: file },
+  'GET /reports/top-sellers': { query: PeriodQuery, answer: z.array(TopSeller) },
+  'GET /exports/top-sellers': { query: ReportExportQuery, answer: file },
+  'GET /reports/forecast': { answer: Forecast },
+  'GET /exports/forecast': { query: ExportQuery, answer: file },
+  'GET /reports/stock-ageing': { answer: z.array(AgeBucket) },
+  'GET /exports/stock-ageing': { query: ExportQuery, answer: file },
+  'GET /reports/stock-by-type': { answer: StockByType },
+  'GET /reports/price-changes': { query: PeriodQuery, answer: PriceChanges },
+  'GET /exports/parties': { query: ExportQuery, answer: file },
+} as const

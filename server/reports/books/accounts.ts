@@ -1,0 +1,95 @@
+import type { AccountKind } from '../../../contract/books.ts'
+import type { Day } from '../../../contract/days.ts'
+import type { Paisa } from '../../../contract/money.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { bothNames, type Words } from '../../core/documents/paper.ts'
+import { listBalances } from '../figures/by-book.ts'
+import { sumKhatasOn } from '../figures/khatas.ts'
+
+/* The chart of accounts, as the screens know it: the one account of all khatas is two here, to get and to give. */
+
+export interface Account {
+  key: string
+  kind: AccountKind
+  /** What the shop calls it. The built-in ones have no name of their own. */
+  named?: { name: string; name_ur: string | null }
+  /** Listed only while it holds something: a deleted money account, a kind of expense. */
+  isQuiet?: boolean
+}
+
+const builtIn: Record<string, [AccountKind, en: string, ur: string]> = {
+  receivable: ['asset', "People's khatas (everyone)", 'لوگوں کے کھاتے (سب)'],
+  inventory: ['asset', 'Stock at cost', 'اسٹاک، قیمتِ خرید پر'],
+  payable: ['liability', "People's khatas (everyone)", 'لوگوں کے کھاتے (سب)'],
+  tax_payable: ['liability', 'Tax collected, still to pay', 'وصول شدہ ٹیکس، جو دینا ہے'],
+  suspense: ['liability', 'Money not yet matched', 'رقم جس کا حساب ابھی باقی ہے'],
+  opening_cash: ['equity', 'Opening money in accounts', 'اکاؤنٹس کی ابتدائی رقم'],
+  equity: ['equity', "Owner's capital / opening stock", 'مالک کا سرمایہ / پرانا اسٹاک'],
+  owner_drawing: ['equity', 'Owner took', 'مالک نے لیے'],
+  sales: ['income', 'Sales', 'فروخت'],
+  discounts: ['income', 'Discounts', 'رعایت'],
+  repair_income: ['income', 'Repair income', 'مرمت کی آمدنی'],
+  other_income: ['income', 'Other income', 'دیگر آمدنی'],
+  cogs: ['expense', 'Cost of goods sold', 'بکے مال کی قیمتِ خرید'],
+  purchases: ['expense', 'Purchases (items)', 'خریداری (سامان)'],
+  branch_transfer: ['other', 'Moved to / from branches', 'برانچوں کو گیا / سے آیا'],
+}
+
+/** An account's name on paper. */
+export function accountWords({ key, named }: Account): Words {
+  const [, en = key, ur = key] = builtIn[key] ?? []
+  return named ? bothNames(named.name, named.name_ur) : { en, ur }
+}
+
+/** What turns debit less credit into a balance on the account's own side. */
+export const sideOf = ({ kind }: Account) => (['liability', 'equity', 'income'].includes(kind) ? -1 : 1)
+
+/** Money first, the kinds of expenses last. */
+export async function listAccounts(tx: Transaction, shop: string): Promise<Account[]> {
+  type Row = { key: string; is_quiet: boolean } & NonNullable<Account['named']>
+  const money = await tx.list<Row>(sql`
+    select 'cash:' || id as key, name, name_ur, hidden_at is not null as is_quiet from cash_account where shop_id = ${shop}
+    order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
+  const expenses = await tx.list<Row>(sql`
+    select 'expense:' || key as key, name, name_ur, true as is_quiet from expense_category
+    where (shop_id = ${shop} or shop_id is null) and key <> 'owner_drawing' order by position, name`)
+  const ofKind = (kind: AccountKind, rows: Row[]) =>
+    rows.map(({ key, is_quiet, ...named }) => ({ key, kind, named, isQuiet: is_quiet }))
+  return [
+    ...ofKind('asset', money),
+    ...Object.entries(builtIn).map(([key, [kind]]) => ({ key, kind })),
+    ...ofKind('expense', expenses),
+  ]
+}
+
+export interface Balance extends Account {
+  /** Above 0 on the debit side. */
+  paisa: Paisa
+  /** The people behind `receivable` and `payable`. */
+  count?: number
+}
+
+/** Every account at the end of a day. The khatas come from the people's own balances, so a damaged one unbalances the books. */
+export async function listAccountsOn(tx: Transaction, shop: string, day: Day): Promise<Balance[]> {
+  const balances = new Map((await listBalances(tx, shop, day)).map((one) => [one.key, one.balance_paisa]))
+  const { khatas } = await sumKhatasOn(tx, shop, { khatas: day })
+  const people: Record<string, Pick<Balance, 'paisa' | 'count'>> = {
+    receivable: { paisa: khatas.receivable_paisa, count: khatas.receivable_parties },
+    payable: { paisa: 0 - khatas.payable_paisa, count: khatas.payable_parties },
+  }
+  const known = await listAccounts(tx, shop)
+  // On a past day the books may hold expenses of a kind that was deleted since.
+  const gone = [...balances.keys()]
+    .filter((key) => key.startsWith('expense:') && !known.some((account) => account.key === key))
+    .map(deletedExpense)
+  return [...known, ...gone]
+    .map((account) => ({ ...account, paisa: balances.get(account.key) ?? 0, ...people[account.key] }))
+    .filter((account) => !account.isQuiet || account.paisa !== 0)
+}
+
+export const deletedExpense = (key: string): Account => ({
+  key,
+  kind: 'expense',
+  named: { name: 'A deleted kind of expense', name_ur: 'خرچے کی ڈیلیٹ شدہ قسم' },
+  isQuiet: true,
+})

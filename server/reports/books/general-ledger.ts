@@ -1,0 +1,150 @@
+import { mostLedgerRows } from '../../../contract/books.ts'
+import type { Paisa } from '../../../contract/money.ts'
+import type { LedgerPage, LedgerRow } from '../../../contract/reports/books.ts'
+import { entryWords } from '../../books/entry-words.ts'
+import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { type Block, column, figure, figures, table } from '../../core/documents/content.ts'
+import { takePaper } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { type Period, readPeriod, within } from '../figures/periods.ts'
+import { inRupees } from '../figures/rupees.ts'
+import { type Account, accountWords, deletedExpense, listAccounts, sideOf } from './accounts.ts'
+
+/** Every entry of one account. */
+export const generalLedger = subject((on) => {
+  on.get('/reports/general-ledger', { who: ownerOrManager }, readLedgerPage)
+  on.get('/exports/general-ledger', { who: ownerOrManager }, exportLedger)
+})
+
+async function readLedgerPage(
+  tx: Transaction,
+  asker: Asker,
+  query: RequestTo<'GET /reports/general-ledger'>,
+): Promise<LedgerPage> {
+  const period = readPeriod(asker, query)
+  const account = await readAccount(tx, asker.shop, query.account)
+  const { rows, ...sums } = await readLedger(
+    tx,
+    asker.shop,
+    account,
+    period,
+    Math.min(query.limit, mostLedgerRows),
+  )
+  const { count } = await tx.one<{ count: number }>(
+    sql`select count(*) as count ${linesOf(asker.shop, account, period)}`,
+  )
+  return {
+    account: { key: account.key, ...account.named },
+    ...inRupees(sums),
+    rows: rows.map(inRupees),
+    count,
+    truncated: count > mostLedgerRows,
+  }
+}
+
+async function exportLedger(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/general-ledger'>) {
+  const period = readPeriod(asker, query)
+  const account = await readAccount(tx, asker.shop, query.account)
+  const paper = await takePaper(tx, asker, query)
+  const ledger = await readLedger(tx, asker.shop, account, period, null)
+  const name = accountWords(account)
+  const closing = paper.money(ledger.closing_paisa)
+  return exportReport(paper, {
+    file: `general-ledger-${account.key.split(':')[0]}`,
+    title: { en: `General ledger: ${name.en}`, ur: `جنرل لیجر: ${name.ur}` },
+    secret: true,
+    period,
+    about: [
+      isPeople(account) && {
+        en: 'Above zero people owe the shop, below zero the shop owes them.',
+        ur: 'صفر سے اوپر لوگوں نے دکان کو دینا ہے، صفر سے نیچے دکان نے لوگوں کو۔',
+      },
+    ],
+    content: ledgerBlocks(ledger),
+    result: { en: `The balance at the end is ${closing}.`, ur: `آخر میں بیلنس ${closing} ہے۔` },
+  })
+}
+
+function ledgerBlocks({ rows, ...sums }: Awaited<ReturnType<typeof readLedger>>): Block[] {
+  const typeOf = ({ type, reversed }: Row) => {
+    const { en, ur } = entryWords[type]
+    return reversed && !type.endsWith('_void') ? { en: `${en} (deleted)`, ur: `${ur} (ڈیلیٹ)` } : { en, ur }
+  }
+  return [
+    figures([
+      figure('money', 'Balance before', 'پہلے کا بیلنس', sums.opening_paisa),
+      figure('money', 'Debit', 'ڈیبٹ', sums.debit_paisa),
+      figure('money', 'Credit', 'کریڈٹ', sums.credit_paisa),
+      figure('money', 'Balance at the end', 'آخر میں بیلنس', sums.closing_paisa, { strong: true }),
+    ]),
+    table(rows, [
+      column('day', 'Date', 'تاریخ', (row) => row.date),
+      column('text', 'Type', 'قسم', typeOf),
+      column('code', 'No.', 'نمبر', (row) => row.no),
+      column('text', 'Person', 'نام', (row) => row.party_name),
+      column('text', 'Details', 'تفصیل', (row) => row.memo),
+      column('money', 'Debit', 'ڈیبٹ', (row) => row.debit_paisa || null, { total: 'sum' }),
+      column('money', 'Credit', 'کریڈٹ', (row) => row.credit_paisa || null, { total: 'sum' }),
+      column('money', 'Balance', 'بیلنس', (row) => row.balance_paisa, { total: () => sums.closing_paisa }),
+    ]),
+  ]
+}
+
+async function readAccount(tx: Transaction, shop: string, key: string): Promise<Account> {
+  const account = (await listAccounts(tx, shop)).find((one) => one.key === key)
+  if (account) return account
+  const wasUsed =
+    key.startsWith('expense:') &&
+    (await tx.find(
+      sql`select true as found from ledger_day where shop_id = ${shop} and account = ${key} limit 1`,
+    ))
+  if (!wasUsed) throw new Refusal('unknown_account')
+  return deletedExpense(key)
+}
+
+const isPeople = ({ key }: Account) => key === 'receivable' || key === 'payable'
+
+/** Of a line, or of a day's sums. */
+const isOf = (account: Account) =>
+  account.key.startsWith('cash:')
+    ? sql`cash_account_id = ${account.key.slice('cash:'.length)}`
+    : sql`account = ${isPeople(account) ? 'people' : account.key} and cash_account_id is null`
+
+// The last test leads to the index of the accounts that are neither money nor a khata.
+const linesOf = (shop: string, account: Account, period: Period) => sql`
+  from journal_line where shop_id = ${shop} and ${within(period)} and ${isOf(account)}
+    and ${isPeople(account) ? sql`true` : sql`party_id is null`}`
+
+type Row = Omit<LedgerRow, 'debit' | 'credit' | 'balance'> &
+  Record<`${'debit' | 'credit' | 'balance'}_paisa`, Paisa>
+
+/** The oldest lines of the period, or all of them. Both sides of the khatas are one list, in which plus is owed to the shop. */
+async function readLedger(
+  tx: Transaction,
+  shop: string,
+  account: Account,
+  period: Period,
+  limit: number | null,
+) {
+  const side = isPeople(account) ? 1 : sideOf(account)
+  const sums = await tx.one<Record<`${'opening' | 'debit' | 'credit'}_paisa`, Paisa>>(sql`
+    select coalesce(${side}::int * sum(debit_paisa - credit_paisa) filter (where day < ${period.date_from}), 0)::bigint as opening_paisa,
+      coalesce(sum(debit_paisa) filter (where ${within(period)}), 0)::bigint as debit_paisa,
+      coalesce(sum(credit_paisa) filter (where ${within(period)}), 0)::bigint as credit_paisa
+    from ledger_day where shop_id = ${shop} and day <= ${period.date_to} and ${isOf(account)}`)
+  const rows = await listLong<Row>(
+    tx,
+    sql`
+    select entry.type, entry.document_no as no, line.day as date, entry.memo, entry.reversed, debit_paisa, credit_paisa,
+      (select name from party where shop_id = ${shop} and id = coalesce(line.party_id, entry.party_id)) as party_name,
+      (${sums.opening_paisa}::bigint + ${side}::int * sum(debit_paisa - credit_paisa) over (order by line.day, line.id))::bigint as balance_paisa
+    from (
+      select entry_id, id, day, party_id, debit_paisa, credit_paisa ${linesOf(shop, account, period)} order by day, id limit ${limit}
+    ) line
+    cross join lateral (select * from journal_entry where shop_id = ${shop} and id = line.entry_id offset 0) entry
+    order by line.day, line.id`,
+  )
+  return { ...sums, closing_paisa: sums.opening_paisa + side * (sums.debit_paisa - sums.credit_paisa), rows }
+}

@@ -1,0 +1,158 @@
+import { toPaisa } from '../../../contract/money.ts'
+import type { BusinessOverview, OverviewPerson } from '../../../contract/reports/overview.ts'
+import { column, figure, figures, type Section, section, table } from '../../core/documents/content.ts'
+import { dayText } from '../../core/documents/format.ts'
+import type { Secrecy } from '../../core/documents/paper.ts'
+
+const secret = { secret: true }
+const titled = (en: string, ur: string, more: Secrecy = {}) => ({ title: { en, ur }, ...more })
+const count = (en: string, ur: string, value: number) => figure('count', en, ur, value)
+const amount = (en: string, ur: string, rupees: number | null, more?: Secrecy) =>
+  figure('money', en, ur, rupees === null ? null : toPaisa(rupees), more)
+
+/** The screen's cards on paper. */
+export const overviewSections = (overview: BusinessOverview): Section[] => [
+  tradeSection(overview),
+  moneySection(overview),
+  shopSection(overview),
+]
+
+function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOverview) {
+  const goods = <Row extends { name: string; qty: number; amount: number }>() => [
+    column('text', 'Name', 'نام', (row: Row) => row.name),
+    column('count', 'Qty', 'تعداد', (row: Row) => row.qty),
+    column('money', 'Amount', 'رقم', (row: Row) => toPaisa(row.amount)),
+  ]
+  return section({ en: 'Sales and purchases', ur: 'فروخت اور خریداری' }, [
+    figures(
+      [
+        amount('Total', 'کل', sales.total),
+        amount('Profit', 'منافع', sales.profit, secret),
+        amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', sales.paid),
+        amount('On udhaar', 'ادھار پر', sales.credit),
+        count('Bills', 'بل', sales.count),
+        count('Phones sold', 'بکے فون', sales.phones),
+      ],
+      titled('Sales', 'فروخت'),
+    ),
+    figures(
+      [
+        amount('Total', 'کل', purchases.total, secret),
+        amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', purchases.paid, secret),
+        amount('On udhaar', 'ادھار پر', purchases.credit, secret),
+        count('Bills', 'بل', purchases.count),
+        count('Phones bought', 'خریدے فون', purchases.phones),
+      ],
+      titled('Purchases', 'خریداری'),
+    ),
+    figures(
+      [
+        amount('From customers', 'گاہکوں سے', returns.sale.amount),
+        amount('Handed back', 'واپس دیے', returns.sale.refund),
+        amount('Cut kept by the shop', 'دکان کی کٹوتی', returns.sale.kept),
+        amount('To suppliers', 'سپلائرز کو', returns.purchase.amount, secret),
+        count('Returns', 'واپسیاں', returns.sale.count + returns.purchase.count),
+      ],
+      titled('Returns', 'واپسی'),
+    ),
+    figures(
+      [
+        amount('Sales', 'فروخت', month.sales),
+        amount('Expenses', 'خرچے', month.expenses),
+        amount('Profit', 'منافع', month.profit),
+      ],
+      titled(
+        `The month, from ${dayText(month.from)}`,
+        `مہینہ، \u200e${dayText(month.from)}\u200f سے`,
+        secret,
+      ),
+    ),
+    table(
+      top_sold,
+      [...goods(), column('money', 'Profit', 'منافع', (row) => toPaisa(row.profit ?? 0), secret)],
+      titled('Top sold', 'سب سے زیادہ بکے'),
+    ),
+    table(purchases.top, goods(), titled('Top bought', 'سب سے زیادہ خریدے', secret)),
+  ])
+}
+
+function moneySection({ payments, dues, ...overview }: BusinessOverview) {
+  const people = (rows: OverviewPerson[], options: ReturnType<typeof titled>) =>
+    table(
+      rows,
+      [
+        column('text', 'Name', 'نام', (row) => row.name ?? { en: 'Walk-in customers', ur: 'عام گاہک' }),
+        column('code', 'Phone', 'فون', (row) => row.phone),
+        column('money', 'Amount', 'رقم', (row) => toPaisa(row.amount)),
+      ],
+      options,
+    )
+  return section({ en: 'Money and people', ur: 'رقم اور لوگ' }, [
+    figures(
+      [
+        amount('Received', 'وصول ہوئے', payments.in.total),
+        amount('Paid out', 'ادا کیے', payments.out.total, secret),
+        amount('Udhaar given', 'ادھار دیا', overview.udhaar_given),
+        amount('Udhaar collected', 'ادھار وصول', overview.udhaar_collected),
+        amount('Expenses', 'خرچے', overview.expenses),
+      ],
+      titled('Money in and out', 'رقم کی آمد اور خرچ'),
+    ),
+    people(payments.in.people, titled('Most received from', 'سب سے زیادہ کس سے ملے')),
+    people(payments.out.people, titled('Most paid to', 'سب سے زیادہ کس کو دیے', secret)),
+    figures(
+      [
+        amount('To get now', 'اب لینا ہے', dues.to_get),
+        amount('To give now', 'اب دینا ہے', dues.to_give),
+        count('Customers', 'گاہک', overview.people.customers),
+        count('New customers', 'نئے گاہک', overview.people.new_customers),
+        count('Dealers', 'ڈیلر', overview.people.dealers),
+        count('New dealers', 'نئے ڈیلر', overview.people.new_dealers),
+      ],
+      titled('Customers and dealers', 'گاہک اور ڈیلر'),
+    ),
+    people(dues.to_get_list, titled('Most to get from', 'سب سے زیادہ کس سے لینا ہے')),
+    people(dues.to_give_list, titled('Most to give to', 'سب سے زیادہ کس کو دینا ہے')),
+  ])
+}
+
+const shopSection = ({ repairs, alerts, counts }: BusinessOverview) =>
+  section({ en: 'The shop', ur: 'دکان' }, [
+    !!repairs &&
+      figures(
+        [
+          count('Taken in', 'آئے', repairs.came),
+          count('Given back', 'واپس دیے', repairs.delivered),
+          count('Open now', 'ابھی کھلے', repairs.open),
+          count('At a lab', 'لیب میں', repairs.at_lab),
+          amount('Repair bills', 'مرمت کے بل', repairs.income),
+          amount('Repair profit', 'مرمت کا منافع', repairs.profit, secret),
+        ],
+        titled('Repairs', 'مرمت'),
+      ),
+    figures(
+      [
+        count('On hand', 'موجود', alerts.on_hand),
+        count('For sale', 'فروخت کے لیے', alerts.available),
+        count('Faulty', 'خراب', alerts.faulty),
+        count('ID check pending', 'شناخت باقی', alerts.inspection),
+        count('In repair', 'مرمت میں', alerts.in_repair),
+        count('Older than 60 days', '60 دن سے پرانے', alerts.old_60d),
+        count('Reserved', 'ریزرو', alerts.reserved),
+        alerts.locked > 0 && count('iCloud / FRP locked', 'iCloud / FRP لاک', alerts.locked),
+        count('Items running low', 'کم ہوتا سامان', alerts.items_low),
+        count('Items finished', 'ختم سامان', alerts.items_out),
+      ],
+      titled('Stock now', 'اسٹاک اس وقت'),
+    ),
+    figures(
+      [
+        count('Sales', 'فروخت', counts.sales),
+        count('Purchases', 'خریداری', counts.purchases),
+        count('Returns', 'واپسیاں', counts.returns),
+        count('Transfers', 'ٹرانسفر', counts.transfers),
+        count('Payments', 'ادائیگیاں', counts.payments),
+      ],
+      titled('Totals by module (all time)', 'ہر حصے کی کل تعداد'),
+    ),
+  ])

@@ -1,0 +1,159 @@
+import { type Paisa, toRupees } from '../../../contract/money.ts'
+import type { BusinessOverview } from '../../../contract/reports/overview.ts'
+import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { takePaper } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
+import { countStock } from '../../stock/devices.ts'
+import { onShelf } from '../../stock/unit-sql.ts'
+import { duePaisa, isKept, isLive, paidPaisa, withDebt } from '../../trade/bill-sql.ts'
+import { allowedPeriod } from '../day/day.ts'
+import { lineProfitPaisa, liveBills, sumBills, sumReturns } from '../figures/by-bill.ts'
+import { readProfit } from '../figures/by-book.ts'
+import { readFlows } from '../figures/money.ts'
+import { monthUpTo, type Period, within } from '../figures/periods.ts'
+import { inRupees } from '../figures/rupees.ts'
+import { isOlderThan60 } from '../tabs/stock.ts'
+import { listTopSellers, modelName, modelOrLabel } from '../tabs/top-sellers.ts'
+import { overviewSections } from './export.ts'
+import { countPeople, listedAtMost, readDues, readPayments } from './people.ts'
+
+/** The shop's figures of some days, on one screen. */
+export const businessOverview = subject((on) => {
+  on.get('/reports/overview', { who: shopStaff }, (tx, asker, query) =>
+    readOverview(tx, asker, allowedPeriod(asker, query)),
+  )
+  on.get('/reports/overview/export', { who: shopStaff }, async (tx, asker, query) => {
+    const period = allowedPeriod(asker, query)
+    return exportReport(await takePaper(tx, asker, query), {
+      file: ['business-overview', ...new Set([period.date_from, period.date_to])].join('-'),
+      title: { en: 'Business overview', ur: 'کاروبار کا خلاصہ' },
+      period,
+      content: overviewSections(await readOverview(tx, asker, period)),
+    })
+  })
+})
+
+export async function readOverview(tx: Transaction, asker: Asker, period: Period): Promise<BusinessOverview> {
+  const { shop } = asker
+  const show_cost = mayManage(asker)
+  const sales = await sumBills(tx, 'sale', shop, period)
+  const purchases = await sumBills(tx, 'purchase', shop, period)
+  const profit = await readProfit(tx, shop, period)
+  const sentBack = await sumReturns(tx, 'purchase', shop, period)
+  const paidOut = await readPayments(tx, shop, 'out', period)
+  return {
+    show_cost,
+    sales: {
+      total: toRupees(sales.total_paisa),
+      count: sales.bills,
+      phones: sales.phones,
+      profit: toRupees(await sumProfitOnBills(tx, shop, period)),
+      ...(await sumPaidAndDue(tx, 'sale', shop, period)),
+    },
+    purchases: {
+      total: toRupees(purchases.total_paisa),
+      count: purchases.bills,
+      phones: purchases.phones,
+      ...(await sumPaidAndDue(tx, 'purchase', shop, period)),
+      top: show_cost ? await listTopBought(tx, shop, period) : [],
+    },
+    payments: {
+      in: await readPayments(tx, shop, 'in', period),
+      out: show_cost ? paidOut : { ...paidOut, people: [] },
+    },
+    udhaar_given: toRupees(sales.on_credit_paisa),
+    udhaar_collected: toRupees((await readFlows(tx, shop, period)).live('udhaar_received')),
+    expenses: toRupees(profit.total_expenses_paisa),
+    returns: {
+      sale: inRupees(await sumReturns(tx, 'sale', shop, period)),
+      purchase: { count: sentBack.count, phones: sentBack.phones, amount: toRupees(sentBack.amount_paisa) },
+    },
+    month: await readMonth(tx, shop, monthUpTo(period.date_to)),
+    repairs: await findRepairs(tx, shop, period, profit.repair_income_paisa),
+    people: await countPeople(tx, shop, period),
+    dues: await readDues(tx, asker),
+    alerts: await countAlerts(tx, asker),
+    top_sold: (await listTopSellers(tx, shop, period, listedAtMost)).map(inRupees),
+    recent: show_cost ? await listRecent(tx, shop) : [],
+    counts: await countDocuments(tx, shop),
+  }
+}
+
+async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
+  const { paisa } = await tx.one<{ paisa: Paisa }>(sql`
+    select coalesce(sum(${lineProfitPaisa}), 0)::bigint as paisa
+    from sale_line line where shop_id = ${shop} and ${within(period)} and ${isKept}`)
+  return paisa
+}
+
+const sumPaidAndDue = (tx: Transaction, bill: 'sale' | 'purchase', shop: string, period: Period) =>
+  tx.one<{ paid: number; credit: number }>(sql`
+    select rupees(coalesce(sum(${paidPaisa(bill)}), 0)) as paid, rupees(coalesce(sum(${duePaisa}), 0)) as credit
+    from ${rawSql(bill)} ${withDebt(bill)} where ${liveBills(bill, shop, period)}`)
+
+/** Models before other goods: one carton of cables would push every phone off the list. */
+const listTopBought = (tx: Transaction, shop: string, period: Period) =>
+  tx.list<BusinessOverview['purchases']['top'][number]>(sql`
+    select coalesce(label, ${modelName}) as name, qty, amount from (
+      select ${modelOrLabel}, sum(pieces) as qty, rupees(sum(landed_cost_paisa)) as amount
+      from purchase_line line where shop_id = ${shop} and ${within(period)} and ${isKept} group by 1, 2
+    ) bought order by model_id is null, qty desc, amount desc, name limit ${listedAtMost}`)
+
+async function readMonth(tx: Transaction, shop: string, month: Period) {
+  const profit = await readProfit(tx, shop, month)
+  return {
+    from: month.date_from,
+    sales: toRupees((await sumBills(tx, 'sale', shop, month)).total_paisa),
+    expenses: toRupees(profit.total_expenses_paisa),
+    profit: toRupees(profit.net_profit_paisa),
+  }
+}
+
+async function findRepairs(tx: Transaction, shop: string, period: Period, profit: Paisa) {
+  const jobs = await tx.find<Omit<NonNullable<BusinessOverview['repairs']>, 'profit'>>(sql`
+    select * from (
+      select count(*) as came, count(party_id) as customer, count(device_id) as own
+      from repair_job where shop_id = ${shop} and ${within(period)} and voided_at is null
+    ) taken_in, (
+      select count(*) as delivered, rupees(coalesce(sum(total_paisa) filter (where party_id is not null), 0)) as income
+      from repair_job where shop_id = ${shop} and ${within(period, 'closed_on')} and status = 'delivered'
+    ) given_back,
+    (select count(*) as open from repair_job where shop_id = ${shop} and closed_on is null) waiting,
+    (select count(*) as at_lab from lab_trip where shop_id = ${shop} and status = 'at_lab') away
+    where exists (select from repair_job where shop_id = ${shop})`)
+  return jobs ? { ...jobs, profit: toRupees(profit) } : undefined
+}
+
+async function countAlerts(tx: Transaction, asker: Asker): Promise<BusinessOverview['alerts']> {
+  const { units, items } = await countStock(tx, asker)
+  const { on_hand, available, faulty, inspection, in_repair, reserved, locked } = units
+  const { old_60d } = await tx.one<{ old_60d: number }>(sql`
+    select count(*) as old_60d from device where shop_id = ${asker.shop} and ${onShelf} and ${isOlderThan60(asker.day)}`)
+  return {
+    on_hand,
+    available,
+    faulty,
+    inspection,
+    in_repair,
+    old_60d,
+    reserved,
+    locked,
+    items_low: items.low,
+    items_out: items.out,
+  }
+}
+
+const listRecent = (tx: Transaction, shop: string) =>
+  tx.list<BusinessOverview['recent'][number]>(sql`
+    select (select name from app_user where id = user_id) as who, entity, action, ref, moment(at) as at
+    from activity where shop_id = ${shop} order by activity.at desc limit 10`)
+
+/** Transfers are those between branches, sent or received. */
+const countDocuments = (tx: Transaction, shop: string) =>
+  tx.one<BusinessOverview['counts']>(sql`
+    select (select count(*) from sale where shop_id = ${shop} and ${isLive('sale')}) as sales,
+      (select count(*) from purchase where shop_id = ${shop} and ${isLive('purchase')}) as purchases,
+      (select count(*) from bill_return where shop_id = ${shop} and voided_at is null) as returns,
+      (select count(*) from branch_transfer where ${shop} in (shop_id, to_shop_id)) as transfers,
+      (select count(*) from payment where shop_id = ${shop} and voided_at is null) as payments`)

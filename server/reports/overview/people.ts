@@ -1,0 +1,73 @@
+import { toRupees } from '../../../contract/money.ts'
+import type { BusinessOverview, OverviewPerson } from '../../../contract/reports/overview.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import type { Asker } from '../../core/http/requests.ts'
+import { liveBills } from '../figures/by-bill.ts'
+import { sumKhatasOn } from '../figures/khatas.ts'
+import { type Period, within } from '../figures/periods.ts'
+import { addedOn } from '../tabs/people.ts'
+
+/** A card lists the first few; the screen behind it has them all. */
+export const listedAtMost = 5
+
+/** Money with bills and repairs, and payments by themselves. Not: own transfers, opening money, expenses, refunds. */
+export async function readPayments(tx: Transaction, shop: string, direction: 'in' | 'out', period: Period) {
+  // From the books, where a correction of what was paid has a day of its own. A corrected purchase knows its right seller.
+  const booked = (type: string, reason: string) => sql`
+    select coalesce((select party_id from purchase where shop_id = ${shop} and id = document_id), party_id), paisa
+    from journal_entry entry cross join lateral (
+      select sum(${direction === 'in' ? sql`debit_paisa - credit_paisa` : sql`credit_paisa - debit_paisa`})::bigint as paisa
+      from journal_line where shop_id = ${shop} and entry_id = entry.id and money_reason = ${reason}
+    ) moved
+    where shop_id = ${shop} and type = ${type} and ${within(period)} and not reversed and party_id is not null and paisa <> 0`
+  const withBills =
+    direction === 'in'
+      ? sql`select party_id, paid_paisa from sale where ${liveBills('sale', shop, period)} and paid_paisa > 0
+          union all ${booked('repair', 'repairs')}`
+      : sql`${booked('purchase', 'stock_now')} union all ${booked('repair', 'repair_parts')}`
+  const rows = await tx.list<OverviewPerson & { total: number; people_count: number }>(sql`
+    with moved as (
+      select party_id, amount_paisa as paisa from payment
+      where shop_id = ${shop} and ${within(period)} and direction = ${direction} and voided_at is null
+      union all ${withBills}
+    ),
+    biggest as (
+      select party_id, count(*) filter (where paisa > 0) as count, rupees(sum(paisa)) as amount,
+        rupees(sum(sum(paisa)) over ()) as total, count(*) over () as people_count
+      from moved group by party_id having sum(paisa) <> 0 order by amount desc, party_id limit ${listedAtMost}
+    )
+    select biggest.*, name, phone from biggest left join party on party.shop_id = ${shop} and party.id = party_id
+    order by amount desc, party_id`)
+  return {
+    total: rows[0]?.total ?? 0,
+    people_count: rows[0]?.people_count ?? 0,
+    people: rows.map(({ total, people_count, ...person }) => person),
+  }
+}
+
+/** Other shops are dealers too. */
+export function countPeople(tx: Transaction, shop: string, period: Period) {
+  const isCustomer = sql`'customer' = any(kinds)`
+  const isDealer = sql`kinds && array['supplier', 'shop']`
+  const isNew = sql`${addedOn} between ${period.date_from} and ${period.date_to}`
+  return tx.one<BusinessOverview['people']>(sql`
+    select count(*) filter (where ${isCustomer}) as customers, count(*) filter (where ${isCustomer} and ${isNew}) as new_customers,
+      count(*) filter (where ${isDealer}) as dealers, count(*) filter (where ${isDealer} and ${isNew}) as new_dealers
+    from party where shop_id = ${shop} and hidden_at is null`)
+}
+
+export async function readDues(tx: Transaction, { shop, day }: Asker): Promise<BusinessOverview['dues']> {
+  const { now } = await sumKhatasOn(tx, shop, { now: day })
+  const listLargest = (sign: 1 | -1) =>
+    tx.list<OverviewPerson>(sql`
+      select id as party_id, name, phone, 0 as count, rupees(abs(balance_paisa)) as amount
+      from party where shop_id = ${shop} and balance_paisa * ${sign} > 0 order by abs(balance_paisa) desc, id limit ${listedAtMost}`)
+  return {
+    to_get: toRupees(now.receivable_paisa),
+    to_get_count: now.receivable_parties,
+    to_give: toRupees(now.payable_paisa),
+    to_give_count: now.payable_parties,
+    to_get_list: await listLargest(1),
+    to_give_list: await listLargest(-1),
+  }
+}

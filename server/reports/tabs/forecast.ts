@@ -1,0 +1,112 @@
+import { addDays } from '../../../contract/days.ts'
+import { type Paisa, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import type { Forecast } from '../../../contract/reports/tabs.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { type Block, column, figure, figures, notes, table } from '../../core/documents/content.ts'
+import { takePaper } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { type Asker, ownerOrManager, subject } from '../../core/http/requests.ts'
+import { onShelf } from '../../stock/unit-sql.ts'
+import { isKept } from '../../trade/bill-sql.ts'
+import { listBillTotals } from '../figures/by-bill.ts'
+import { lastDays, within } from '../figures/periods.ts'
+import { modelName, modelOrLabel } from './top-sellers.ts'
+
+/** The next seven days, guessed from the last four weeks, and the models that will run out. */
+export const forecast = subject((on) => {
+  on.get('/reports/forecast', { who: ownerOrManager }, readForecast)
+  on.get('/exports/forecast', { who: ownerOrManager }, async (tx, asker, query) =>
+    exportReport(await takePaper(tx, asker, query), {
+      file: 'estimate',
+      title: { en: 'Estimate', ur: 'اندازہ' },
+      period: { as_of: asker.day },
+      content: await forecastBlocks(tx, asker),
+    }),
+  )
+})
+
+async function readForecast(tx: Transaction, asker: Asker): Promise<Forecast> {
+  // Four weeks that end today begin on tomorrow's weekday.
+  const past = await listBillTotals(tx, 'sale', asker.shop, lastDays(28, asker.day))
+  const sold = (days: typeof past): Paisa => sumOf(days, (day) => day.total_paisa)
+  const next = Array.from({ length: 7 }, (_, weekday) => ({
+    date: addDays(asker.day, weekday + 1),
+    // In whole rupees, so that the days add up to their total on the screen.
+    expected: Math.round(toRupees(sold(past.filter((_, index) => index % 7 === weekday))) / 4),
+  }))
+  return {
+    next_7_total: sumOf(next, (day) => day.expected),
+    last_7_days: toRupees(sold(past.slice(-7))),
+    previous_7_days: toRupees(sold(past.slice(-14, -7))),
+    next_7_days: next,
+    models: await listModels(tx, asker),
+  }
+}
+
+/** What runs out soonest comes first, what does not sell last. */
+const listModels = (tx: Transaction, { shop, day }: Asker) =>
+  tx.list<Forecast['models'][number]>(sql`
+    with counted as (
+      select model_id, count(*) filter (where is_sold) as sold_30_days, count(*) filter (where not is_sold) as in_stock from (
+        select model_id, true as is_sold from (
+          select ${modelOrLabel} from sale_line line
+          where shop_id = ${shop} and ${within(lastDays(30, day))} and ${isKept} and device_id is not null
+        ) sold
+        union all
+        select model_id, false from device where shop_id = ${shop} and ${onShelf}
+      ) unit group by model_id
+    ),
+    lasting as (select *, ceil(in_stock * 30.0 / nullif(sold_30_days, 0))::int as days_left from counted)
+    select *, ${modelName} as name, case when days_left is null then 'slow' when days_left <= 7 then 'buy_more' else 'ok' end as advice
+    from lasting order by days_left, sold_30_days desc, in_stock desc, name`)
+
+const adviceWords = {
+  buy_more: { en: 'Buy more', ur: 'مزید خریدیں' },
+  slow: { en: 'Not selling', ur: 'نہیں بک رہا' },
+  ok: { en: 'OK', ur: 'ٹھیک' },
+}
+
+function weekdayOf(day: string) {
+  const named = (locale: string) =>
+    new Date(day).toLocaleDateString(locale, { weekday: 'long', timeZone: 'UTC' })
+  return { en: named('en-GB'), ur: named('ur-PK') }
+}
+
+export async function forecastBlocks(tx: Transaction, asker: Asker): Promise<Block[]> {
+  const guess = await readForecast(tx, asker)
+  return [
+    figures([
+      figure('money', 'Next 7 days (estimate)', 'اگلے 7 دن (اندازہ)', toPaisa(guess.next_7_total), {
+        strong: true,
+      }),
+      figure('money', 'Last 7 days', 'پچھلے 7 دن', toPaisa(guess.last_7_days)),
+      figure('money', '7 days before', 'اس سے پہلے 7 دن', toPaisa(guess.previous_7_days)),
+    ]),
+    table(
+      guess.next_7_days,
+      [
+        column('day', 'Date', 'تاریخ', (day) => day.date),
+        column('text', 'Day', 'دن', (day) => weekdayOf(day.date)),
+        column('money', 'Expected sales', 'متوقع فروخت', (day) => toPaisa(day.expected), { total: 'sum' }),
+      ],
+      { title: { en: 'Next 7 days', ur: 'اگلے 7 دن' } },
+    ),
+    notes([
+      {
+        en: 'Worked out from your last 4 weeks of sales. It is a guess, not a promise.',
+        ur: 'پچھلے 4 ہفتوں کی فروخت سے نکالا گیا۔ یہ اندازہ ہے، وعدہ نہیں۔',
+      },
+    ]),
+    table(
+      guess.models,
+      [
+        column('text', 'Model', 'ماڈل', (model) => model.name),
+        column('count', 'Sold in 30 days', '30 دن میں بکے', (model) => model.sold_30_days, { total: 'sum' }),
+        column('count', 'In stock', 'اسٹاک میں', (model) => model.in_stock, { total: 'sum' }),
+        column('count', 'Days left', 'دن باقی', (model) => model.days_left),
+        column('text', 'Advice', 'مشورہ', (model) => adviceWords[model.advice]),
+      ],
+      { title: { en: 'Which phone will run out', ur: 'کون سا فون ختم ہونے والا ہے' } },
+    ),
+  ]
+}

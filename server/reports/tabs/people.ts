@@ -1,0 +1,68 @@
+import type { Day } from '../../../contract/days.ts'
+import type { Paisa } from '../../../contract/money.ts'
+import type { PartyKind } from '../../../contract/parties.ts'
+import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { type Block, column, table } from '../../core/documents/content.ts'
+import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { ownerOrManager, subject } from '../../core/http/requests.ts'
+
+/** Everybody with whom the shop deals, also those whose khata is clear. */
+export const peopleList = subject((on) => {
+  on.get('/exports/parties', { who: ownerOrManager }, async (tx, asker, query) =>
+    exportReport(await takePaper(tx, asker, query), {
+      file: 'people',
+      title: { en: 'People', ur: 'لوگ' },
+      period: { as_of: asker.day },
+      content: await peopleBlocks(tx, asker.shop),
+    }),
+  )
+})
+
+/** The shop's day on which a row of `party` was added. */
+export const addedOn = sql`(party.created_at at time zone 'UTC' + interval '5 hours')::date`
+
+const kindWords: Record<PartyKind, Words> = {
+  customer: { en: 'Customer', ur: 'گاہک' },
+  supplier: { en: 'Dealer', ur: 'ڈیلر' },
+  shop: { en: 'Shop', ur: 'دکان' },
+  technician: { en: 'Technician', ur: 'کاریگر' },
+}
+
+interface Person {
+  name: string
+  name_ur: string | null
+  phone: string | null
+  kinds: PartyKind[]
+  city: string | null
+  balance_paisa: Paisa
+  since: Day
+}
+
+export async function peopleBlocks(tx: Transaction, shop: string): Promise<Block[]> {
+  const people = await listLong<Person>(
+    tx,
+    sql`
+    select name, name_ur, phone, kinds, city, balance_paisa, ${addedOn} as since
+    from party where shop_id = ${shop} and hidden_at is null order by lower(name), id`,
+  )
+  const kindsOf = ({ kinds }: Person) => ({
+    en: kinds.map((kind) => kindWords[kind].en).join(', '),
+    ur: kinds.map((kind) => kindWords[kind].ur).join('، '),
+  })
+  return [
+    table(people, [
+      column('text', 'Name', 'نام', (person) => bothNames(person.name, person.name_ur)),
+      column('code', 'Phone', 'فون', (person) => person.phone),
+      column('text', 'Kind', 'قسم', kindsOf),
+      column('text', 'City', 'شہر', (person) => person.city),
+      column('money', 'To get', 'لینے ہیں', (person) => Math.max(person.balance_paisa, 0) || null, {
+        total: 'sum',
+      }),
+      column('money', 'To give', 'دینے ہیں', (person) => Math.max(-person.balance_paisa, 0) || null, {
+        total: 'sum',
+      }),
+      column('day', 'Since', 'کب سے', (person) => person.since),
+    ]),
+  ]
+}

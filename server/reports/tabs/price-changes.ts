@@ -1,0 +1,44 @@
+import type { PriceChange, PriceChanges } from '../../../contract/reports/tabs.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import { ownerOrManager, subject } from '../../core/http/requests.ts'
+import { unitLabel } from '../../stock/unit-sql.ts'
+import { lineProfitPaisa } from '../figures/by-bill.ts'
+import { type Period, readPeriod, within } from '../figures/periods.ts'
+
+/** Who changed an asking price, and who sold a device for less. */
+export const priceChanges = subject((on) => {
+  on.get('/reports/price-changes', { who: ownerOrManager }, (tx, asker, query) =>
+    readPriceChanges(tx, asker.shop, readPeriod(asker, query)),
+  )
+})
+
+const mostRows = 500
+
+async function readPriceChanges(tx: Transaction, shop: string, period: Period): Promise<PriceChanges> {
+  const changes = sql`(
+    select 'asking_changed' as kind, coalesce(data ->> 'source', 'stock') as source, device_id, user_id, at, document_no as invoice_no,
+      (data ->> 'from')::numeric as old_asking, (data ->> 'to')::numeric as new_asking, null::numeric as sold_price, null::numeric as profit,
+      data ->> 'reason' as reason, data ->> 'approved_by' as approved_by
+    from device_event where shop_id = ${shop} and ${within(period)} and type = 'price_changed' and not reversed
+    union all
+    select 'below_asking', 'checkout', device_id, user_id, at, no,
+      asking_paisa / 100.0, null, unit_price_paisa / 100.0, ${lineProfitPaisa} / 100.0,
+      null, (select name from app_user where id = sale.approved_by)
+    from sale_line line
+    cross join lateral (select user_id, at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0) sale
+    where line.shop_id = ${shop} and ${within(period, 'line.day')} and not is_void and device_id is not null and unit_price_paisa < asking_paisa
+  ) change`
+  const userName = sql`(select name from app_user where id = user_id) as user_name`
+  return {
+    by_user: await tx.list<PriceChanges['by_user'][number]>(sql`
+      select ${userName}, count(*) filter (where kind = 'asking_changed') as asking_changed,
+        count(*) filter (where kind = 'below_asking') as below_asking, coalesce(sum(old_asking - sold_price), 0) as under_by
+      from ${changes} group by user_id order by under_by desc, asking_changed desc, user_name`),
+    rows: await tx.list<PriceChange>(sql`
+      select kind, source, label, imei1, ${userName}, moment(at) as at, invoice_no, old_asking, new_asking, sold_price,
+        coalesce(sold_price, new_asking) - old_asking as diff, profit, reason, approved_by
+      from (select * from ${changes} order by at desc, kind desc, device_id limit ${mostRows}) newest
+      cross join lateral (select ${unitLabel} as label, imei1 from device where shop_id = ${shop} and id = device_id offset 0) unit
+      order by newest.at desc, kind desc, device_id`),
+  }
+}

@@ -1,0 +1,93 @@
+import type { Paisa } from '../../../contract/money.ts'
+import type { ProfitLoss } from '../../../contract/reports/tabs.ts'
+import type { Transaction } from '../../core/database/database.ts'
+import { type Block, column, figure, figures, table } from '../../core/documents/content.ts'
+import { takePaper, type Words } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { accountWords, deletedExpense, listAccounts } from '../books/accounts.ts'
+import { readProfit } from '../figures/by-book.ts'
+import { type Period, readPeriod } from '../figures/periods.ts'
+import { eachInRupees, inRupees } from '../figures/rupees.ts'
+
+export const profitLoss = subject((on) => {
+  on.get('/reports/profit-loss', { who: ownerOrManager }, async (tx, asker, query): Promise<ProfitLoss> => {
+    const { tax_returned: _, ...profit } = inRupees(
+      await readProfit(tx, asker.shop, readPeriod(asker, query)),
+    )
+    return { ...profit, sales: profit.net_sales, expenses: eachInRupees(profit.expenses) }
+  })
+  on.get('/exports/profit-loss', { who: ownerOrManager }, exportProfitLoss)
+})
+
+async function exportProfitLoss(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/profit-loss'>) {
+  const period = readPeriod(asker, query)
+  const paper = await takePaper(tx, asker, query)
+  const { net_profit_paisa: net } = await readProfit(tx, asker.shop, period)
+  const sum = paper.money(Math.abs(net))
+  return exportReport(paper, {
+    file: 'profit-loss',
+    title: { en: 'Profit and loss', ur: 'نفع اور نقصان' },
+    secret: true,
+    period,
+    content: await profitLossBlocks(tx, asker.shop, period),
+    result:
+      net < 0
+        ? {
+            en: `After all expenses the shop lost ${sum}.`,
+            ur: `تمام خرچوں کے بعد دکان کو ${sum} کا نقصان ہوا۔`,
+          }
+        : {
+            en: `After all expenses the shop earned ${sum}.`,
+            ur: `تمام خرچوں کے بعد دکان کو ${sum} کا منافع ہوا۔`,
+          },
+  })
+}
+
+/** The statement, from sales down to the real profit. What is taken off stands below zero, so each bold line is the sum of those above. */
+export async function profitLossBlocks(tx: Transaction, shop: string, period: Period): Promise<Block[]> {
+  const profit = await readProfit(tx, shop, period)
+  const accounts = await listAccounts(tx, shop)
+  const expenseName = (key: string) =>
+    accountWords(accounts.find((account) => account.key === `expense:${key}`) ?? deletedExpense(key))
+  const line = (name: Words, paisa: Paisa) => ({ name, paisa, isSum: false })
+  const ifAny = (en: string, ur: string, paisa: Paisa) => (paisa === 0 ? [] : [line({ en, ur }, paisa)])
+  const sum = (en: string, ur: string, paisa: Paisa) => ({ name: { en, ur }, paisa, isSum: true })
+
+  const lines = [
+    line({ en: 'Sales before discounts', ur: 'رعایت سے پہلے فروخت' }, profit.gross_sales_paisa),
+    ...ifAny('Discounts given', 'دی گئی رعایت', -profit.discounts_paisa),
+    ...ifAny('Returned by customers', 'گاہکوں کی واپسی', -profit.sales_returns_paisa),
+    sum('Net sales', 'خالص فروخت', profit.net_sales_paisa),
+    line({ en: 'Buying price of what was sold', ur: 'بکے مال کی قیمتِ خرید' }, 0 - profit.cogs_paisa),
+    sum('Profit on sales', 'فروخت پر منافع', profit.gross_profit_paisa),
+    ...Object.entries(profit.expenses).map(([key, paisa]) => line(expenseName(key), -paisa)),
+    ...(profit.total_expenses_paisa
+      ? [sum('Profit after expenses', 'خرچوں کے بعد منافع', profit.operating_profit_paisa)]
+      : []),
+    ...ifAny('Repair income', 'مرمت کی آمدنی', profit.repair_income_paisa),
+    ...ifAny('Other income', 'دیگر آمدنی', profit.other_income_paisa),
+    profit.net_profit_paisa < 0
+      ? sum('Loss (after expenses)', 'نقصان (خرچوں کے بعد)', profit.net_profit_paisa)
+      : sum('Real profit (after expenses)', 'اصل منافع (خرچوں کے بعد)', profit.net_profit_paisa),
+  ]
+  return [
+    table(
+      lines,
+      [column('text', 'Line', 'مد', (row) => row.name), column('money', 'Amount', 'رقم', (row) => row.paisa)],
+      { look: (row) => row.isSum && 'strong', secret: true },
+    ),
+    figures(
+      [
+        figure('money', 'Tax collected', 'وصول شدہ ٹیکس', profit.tax_collected_paisa),
+        figure(
+          'money',
+          'Owner took out (not an expense)',
+          'مالک نے نکالے (خرچہ نہیں)',
+          profit.owner_drawing_paisa || null,
+        ),
+      ],
+      { title: { en: 'No part of the profit', ur: 'منافع میں شامل نہیں' }, secret: true },
+    ),
+  ]
+}
