@@ -48,6 +48,8 @@ import { taxAuthorityApi } from './trade/tax-authority.ts'
 import { attendanceApi } from './users/attendance.ts'
 import { securityApi } from './users/security.ts'
 import { signingInApi } from './users/signing-in.ts'
+import { securityApi } from './users/security.ts'
+import { staffActivityApi } from './reports/staff-activity.ts'
 import { staffApi } from './users/staff.ts'
 import { usersApi } from './users/users.ts'
 
@@ -60,6 +62,8 @@ export const api = {
   ...usersApi,
   ...signingInApi,
   ...staffApi,
+  ...securityApi,
+  ...staffActivityApi,
   ...partiesApi,
   ...catalogueApi,
   ...settingsApi,

@@ -16,6 +16,10 @@ export const shopClock = (instant: Date): string =>
 export const startOfDay = (day: Day): Date =>
   new Date(Date.parse(`${day}T00:00:00Z`) - shopOffsetMinutes * 60_000)
 
+/** The instant at which the shop's clock shows `HH:MM` on a day. */
+export const shopMoment = (day: Day, time: string): Date =>
+  new Date(Date.parse(`${day}T${time}:00Z`) - shopOffsetMinutes * 60_000)
+
 /** An instant for what has only a day. Devices abroad (an owner in Dubai or London) must read the same date from it. */
 export const middayOf = (day: Day): Date => new Date(`${day}T12:00:00Z`)
 

@@ -41,6 +41,9 @@ const isDay = (value: string) => {
 export const day = z.string().refine(isDay, 'day')
 export const dayNotAfterToday = day.refine((value) => value <= shopDay(new Date()), 'future')
 
+/** On the shop's clock, `HH:MM`. */
+export const timeOfDay = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/)
+
 // The database takes capitals for the same id, and a comparison in a rule must too.
 export const id = z.uuid().toLowerCase()
 

@@ -20,6 +20,9 @@ import { recountStale } from './money/recount.ts'
 import { moneyRoutes } from './money/routes.ts'
 import { parties } from './parties/parties.ts'
 import { repairRoutes } from './repairs/routes.ts'
+import { remindersWorker } from './money/reminders.ts'
+import { nightReport, nightReportWorker } from './reports/night-report.ts'
+import { declareChannels, messageWorker } from './settings/sending.ts'
 import { reportRoutes } from './reports/routes.ts'
 import { settingsRoutes } from './settings/routes.ts'
 import { siteRoutes } from './site/routes.ts'
@@ -57,6 +60,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
   await recountStale(database)
+  await declareChannels(database, environment)
   await makeVaultKey(environment.DATA_DIR)
   const files = openFileStore(join(environment.DATA_DIR, 'files'))
   const house = { database, files, identify, dateLateEntry, checksAnswers: environment.CHECK_ANSWERS }
@@ -74,6 +78,9 @@ export async function buildApp(database: Database, environment: Environment): Pr
 /** Who does the work for later, by its kind. */
 const jobWorkers = (environment: Environment): Record<string, JobWorker> => ({
   fbr: fbrWorker(environment),
+  message: messageWorker(environment),
+  night_report: nightReportWorker,
+  khata_reminders: remindersWorker,
 })
 
 /** The subjects, from the ground floor up: each builds only on those before it. */
@@ -92,6 +99,7 @@ export const listEndpoints = (environment: Environment, files: FileStore) =>
     taxAuthority(environment),
     repairRoutes(environment),
     reportRoutes,
+    nightReport(environment),
     controlRoutes,
     siteRoutes(environment),
   ].flat()

@@ -70,6 +70,26 @@ export const userRefusals = {
     en: 'Somebody already logs in with this number. Use another one.',
     ur: 'اس نمبر سے کوئی پہلے ہی لاگ اِن کرتا ہے۔ دوسرا نمبر لکھیں۔',
   },
+  owner_unchangeable: {
+    status: 403,
+    en: "An owner's account can't be changed here. Change your own password under More.",
+    ur: 'مالک کا اکاؤنٹ یہاں سے نہیں بدلتا۔ اپنا پاس ورڈ "مزید" میں بدلیں۔',
+  },
+  one_staff_change: {
+    status: 422,
+    en: 'Change one thing at a time: the role, the password, or whether the user may log in.',
+    ur: 'ایک وقت میں ایک چیز بدلیں: عہدہ، پاس ورڈ، یا لاگ اِن کی اجازت۔',
+  },
+  no_owner_address: {
+    status: 409,
+    en: "Save the owner's WhatsApp number first, or an email with the night report by email ticked.",
+    ur: 'پہلے مالک کا واٹس ایپ نمبر محفوظ کریں، یا ای میل لکھ کر رات کی رپورٹ کے لیے ای میل پر نشان لگائیں۔',
+  },
+  own_sign_in: {
+    status: 409,
+    en: 'This is the device in your hand. Use Log out to leave it.',
+    ur: 'یہ وہی ڈیوائس ہے جو آپ چلا رہے ہیں۔ اس سے نکلنے کے لیے لاگ آؤٹ کریں۔',
+  },
   signup_closed: {
     status: 403,
     en: 'New shop accounts are made by the software provider. Contact them.',

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { moment, money, record } from '../answers.ts'
-import { id, LongListQuery, optionalText } from '../fields.ts'
+import { id, LongListQuery, optionalText, phone, timeOfDay } from '../fields.ts'
 
 /** A message that the server wrote: sent by itself where it can, else by hand through `link`. */
 export const NotificationMessage = record({
@@ -11,7 +11,7 @@ export const NotificationMessage = record({
   status: z.enum(['queued', 'sent', 'failed']),
   body: z.string(),
   error: z.string().nullable(),
-  /** Opens the chat with the message ready to send. Only while the server has not sent it. */
+  /** Opens the chat with the message ready to send. Not while the server is about to send it, nor afterwards. */
   link: z.string().nullable(),
 })
 export type NotificationMessage = z.output<typeof NotificationMessage>
@@ -38,7 +38,6 @@ export const ReminderRequest = z.object({
 export type ReminderRequest = z.input<typeof ReminderRequest>
 
 const on = z.boolean().default(false)
-const time = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/)
 /** Who is written to about what. The defaults are what a new shop has. */
 export const NotificationSettings = z.object({
   owner_whatsapp: optionalText(30),
@@ -57,11 +56,16 @@ export const NotificationSettings = z.object({
   customer_reminder_whatsapp: on,
   /** Null: the shop's own language. */
   language: z.enum(['ur', 'en']).nullable().default(null),
-  daily_report_time: time.default('21:30'),
+  daily_report_time: timeOfDay.default('21:30'),
   reminder_after_days: z.number().int().min(1).max(90).default(7),
-  reminder_time: time.default('11:00'),
+  reminder_time: timeOfDay.default('11:00'),
 })
 export type NotificationSettings = z.output<typeof NotificationSettings>
+
+const NotificationSettingsRequest = NotificationSettings.extend({
+  owner_whatsapp: optionalText(30).pipe(phone.nullable()),
+  owner_email: optionalText(120).pipe(z.email().nullable()),
+})
 
 /** Whether the server can really send by itself. */
 export const NotificationProvider = record({ whatsapp_api: z.boolean(), email: z.boolean() })
@@ -71,7 +75,8 @@ export const messagesApi = {
   'GET /notifications': { query: LongListQuery, answer: z.array(NotificationMessage) },
   'POST /notifications/:id/mark-sent': {},
   'GET /notifications/settings': { answer: NotificationSettings },
-  'PUT /notifications/settings': { body: NotificationSettings, answer: NotificationSettings },
+  'PUT /notifications/settings': { body: NotificationSettingsRequest, answer: NotificationSettings },
+  'POST /notifications/daily-report': { body: z.object({}), answer: NotificationMessage },
   'GET /notifications/provider': { answer: NotificationProvider },
   'GET /notifications/reminders': { query: ReminderFilter, answer: z.array(ReminderRow) },
   'POST /notifications/reminders': { body: ReminderRequest, answer: z.array(NotificationMessage) },

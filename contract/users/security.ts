@@ -1,7 +1,65 @@
 import { z } from 'zod'
-import { record } from '../answers.ts'
+import { moment, record } from '../answers.ts'
+import { timeOfDay } from '../fields.ts'
+import { Role } from './users.ts'
+
+/** One sign-in, open or over. */
+export const LoginSession = record({
+  id: z.string(),
+  user_id: z.string(),
+  user_name: z.string(),
+  role: Role,
+  user_agent: z.string().nullable(),
+  ip: z.string().nullable(),
+  /** Used within the last five minutes. */
+  online: z.boolean(),
+  this_device: z.boolean(),
+  started_at: moment,
+  method: z.enum(['password', 'pin', 'fingerprint', 'passkey', 'signup', 'reset', 'resumed']),
+  last_seen_at: moment,
+  ended_at: moment.nullable(),
+  /** `owner` when the owner ended it. */
+  end_reason: z.string().nullable(),
+})
+export type LoginSession = z.output<typeof LoginSession>
+
+/** They hold in all branches of a business, and never for its owner. From ten to two goes over midnight. */
+const rules = { device_approval: z.boolean(), hours_on: z.boolean(), hours_from: timeOfDay, hours_to: timeOfDay }
+
+/** A phone or computer on which staff asked to sign in. */
+export const SecurityDevice = record({
+  id: z.string(),
+  status: z.enum(['pending', 'approved', 'rejected']),
+  user_name: z.string(),
+  role: Role,
+  label: z.string().nullable(),
+  ip: z.string().nullable(),
+  requested_at: moment,
+  last_used_at: moment.nullable(),
+  decided_at: moment.nullable(),
+})
+export type SecurityDevice = z.output<typeof SecurityDevice>
+
+export const LoginSecurity = record({
+  rules: record(rules),
+  devices: z.array(SecurityDevice),
+  /** How many devices wait for the owner. */
+  pending: z.number(),
+})
+export type LoginSecurity = z.output<typeof LoginSecurity>
+
+const empty = { body: z.object({}) }
 
 export const securityApi = {
-  /** `pending`: staff's new phones that wait for the owner's approval. */
-  'GET /security': { answer: record({ pending: z.number() }) },
+  'GET /login-activity': {
+    query: z.object({ days: z.coerce.number().int().min(1).max(30).default(7) }),
+    answer: z.array(LoginSession),
+  },
+  'POST /login-activity/:id/end': empty,
+  'GET /security': { answer: LoginSecurity },
+  'PUT /security/rules': { body: z.object(rules).partial() },
+  'POST /security/devices/:id/approve': empty,
+  'POST /security/devices/:id/reject': empty,
+  'POST /security/devices/:id/revoke': empty,
+  'POST /security/logout-staff': { ...empty, answer: record({ ended: z.number() }) },
 } as const

@@ -13,16 +13,24 @@ export const StaffUser = record({
 })
 export type StaffUser = z.output<typeof StaffUser>
 
-/** A new member of the staff. There is one owner, and he opened the shop. */
+/** There is one owner, and he opened the shop. */
+const staffRole = z.enum(['manager', 'salesman', 'technician'])
+
+/** A new member of the staff. */
 export const StaffRequest = z.object({
   name: text(120, 2),
   phone,
   password,
   pin: pin.nullish(),
-  role: z.enum(['manager', 'salesman', 'technician']),
+  role: staffRole,
 })
 export type StaffRequest = z.input<typeof StaffRequest>
 
+export const StaffChange = z.object({ role: staffRole, password, is_active: z.boolean() }).partial()
+export type StaffChange = z.input<typeof StaffChange>
+
 export const staffApi = {
+  'GET /staff': { answer: z.array(StaffUser) },
+  'PATCH /staff/:id': { body: StaffChange, answer: StaffUser },
   'POST /staff': { body: StaffRequest, answer: StaffUser },
 } as const

@@ -9,6 +9,11 @@ const flag = z.enum(['yes', 'no']).transform((value) => value === 'yes')
 // Codes and customers' numbers travel to it. On this machine itself nobody listens in.
 const isPrivate = (url: string) => /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)[:/])/.test(url)
 
+function namesSender(url: string) {
+  const parts = URL.parse(url)
+  return /@|%40/.test(parts?.searchParams.get('from') ?? parts?.username ?? '')
+}
+
 const Environment = z.object({
   PORT: z.coerce.number().int().min(0).max(65535).default(4600),
   HOST: z.string().default('0.0.0.0'),
@@ -30,6 +35,14 @@ const Environment = z.object({
    */
   MESSAGE_GATEWAY_URL: z.url().refine(isPrivate, 'must begin with https://').optional(),
   MESSAGE_GATEWAY_TOKEN: z.string().optional(),
+  /**
+   * The account from which the shops' e-mail is sent: `smtps://user:password@host`, or `smtp://…` for STARTTLS. The sender
+   * is the user, unless `?from=` names another. Without it e-mails wait in the shop's list.
+   */
+  SMTP_URL: z
+    .url({ protocol: /^smtps?$/ })
+    .refine(namesSender, 'must have an e-mail address as its user, or end in ?from=an@address')
+    .optional(),
   /** The provider's WhatsApp number, which the website offers. */
   PROVIDER_WHATSAPP: z
     .string()

@@ -34,17 +34,18 @@ export type JobWorker = (database: Database, job: Job) => Promise<void>
  * Adds a job for now, or for a later moment. One that is there already stays as it is. With `again` it begins anew, also
  * when it is over ("Send again", another hour for the report), unless a server is working on it. Tells whether it was taken.
  */
-export async function addJob(
-  tx: Transaction,
-  { shop, kind, key }: JobName,
-  { at, again = false }: { at?: Date; again?: boolean } = {},
-): Promise<boolean> {
-  const added = await tx.run(sql`
-    insert into later_job as job (shop_id, kind, key, due_at) values (${shop}, ${kind}, ${key}, ${at ?? new Date()})
+export const addJob = async (tx: Transaction, { shop, kind, key }: JobName, when: When = {}) =>
+  (await addJobs(tx, shop, kind, [key], when)) > 0
+
+type When = { at?: Date; again?: boolean }
+
+/** The same for many at once. Tells how many were taken. */
+export const addJobs = (tx: Transaction, shop: string, kind: string, keys: string[], { at, again = false }: When = {}) =>
+  tx.run(sql`
+    insert into later_job as job (shop_id, kind, key, due_at)
+    select ${shop}, ${kind}, unnest(${keys}::text[]), ${at ?? new Date()}
     on conflict (shop_id, kind, key) do update set due_at = excluded.due_at, tries = 0, error = null
     where ${again} and job.claim is null`)
-  return added > 0
-}
 
 /** Takes back a job that still waits. */
 export const dropJob = (tx: Transaction, { shop, kind, key }: JobName) =>

@@ -1,50 +1,75 @@
 import { randomUUID } from 'node:crypto'
-import type { NotificationMessage } from '../../contract/settings/messages.ts'
-import { listLong, sql, type Transaction } from './database/database.ts'
+import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
+import { listLong, type Sql, sql, type Transaction } from './database/database.ts'
+import { addJobs } from './jobs.ts'
 
-interface NewMessage {
+export interface NewMessage {
   /** What it is about, and which record: a reminder of a party's khata, the receipt of a payment. */
   topic: string
   about: string
-  /** The phone number as it is saved. */
+  /** WhatsApp, unless it says otherwise. */
+  channel?: NotificationMessage['channel']
+  /** The phone number as it is saved, or the e-mail address. */
   recipient: string
+  /** Of an e-mail. */
+  subject?: string
   body: string
   /** Tells of sales, cash or staff: nobody else in the shop may read it. */
   for_owner?: boolean
+  /** Tells what this user paid for goods: no other salesman may read it. */
+  buyer?: string
 }
 
 /**
- * Writes WhatsApp messages into the shop's list, from where they are sent by hand through their links. One that still
- * waits there about the same thing, written today, is rewritten instead of joined by a copy.
+ * Writes messages into the shop's list. Where the server can send them each gets a job (settings/sending.ts); else they are
+ * sent by hand through their links. One that still waits about the same thing, written today, is rewritten instead of joined
+ * by a copy.
  */
 export async function writeMessages(
   tx: Transaction,
   shop: string,
   messages: NewMessage[],
 ): Promise<NotificationMessage[]> {
-  const waiting = await listLong<{ id: string; topic: string; about_id: string }>(
+  const waiting = await listLong<{ id: string; topic: string; about_id: string; channel: string }>(
     tx,
     sql`
-    select id, topic, about_id from message
+    select id, topic, about_id, channel from message
     where shop_id = ${shop} and topic = any(${messages.map(({ topic }) => topic)})
       and about_id = any(${messages.map(({ about }) => about)}::uuid[])
-      and status = 'queued' and created_at > now() - interval '1 day'
+      and status <> 'sent' and created_at > now() - interval '1 day'
     order by created_at`,
   )
-  const known = new Map(waiting.map(({ id, topic, about_id }) => [`${topic} ${about_id}`, id]))
-  const written = messages.map((message) => ({
+  const known = new Map(waiting.map(({ id, topic, about_id, channel }) => [`${topic} ${about_id} ${channel}`, id]))
+  const written = messages.map(({ channel = 'whatsapp', ...message }) => ({
     ...message,
-    id: known.get(`${message.topic} ${message.about}`) ?? randomUUID(),
+    channel,
+    id: known.get(`${message.topic} ${message.about} ${channel}`) ?? randomUUID(),
   }))
+  const channels = await listChannels(tx)
+  const sentByUs = written.filter(({ channel }) => channels.includes(channel)).map(({ id }) => id)
+  if (sentByUs.length) await addJobs(tx, shop, 'message', sentByUs, { again: true })
   // All in one statement: a shop may remind thousands at a tap, and its other tills wait meanwhile.
   const rows = await tx.list<MessageRow>(sql`
-    insert into message (shop_id, id, channel, topic, about_id, recipient, body, for_owner)
-    select ${shop}, id, 'whatsapp', topic, about, recipient, body, coalesce(for_owner, false)
+    insert into message (shop_id, id, channel, topic, about_id, recipient, subject, body, for_owner, buyer_id)
+    select ${shop}, id, channel, topic, about, recipient, subject, body, coalesce(for_owner, false), buyer
     from jsonb_to_recordset(${JSON.stringify(written)}::jsonb)
-      as new (id uuid, topic text, about uuid, recipient text, body text, for_owner boolean)
-    on conflict (shop_id, id) do update set recipient = excluded.recipient, body = excluded.body
+      as new (id uuid, channel text, topic text, about uuid, recipient text, subject text, body text, for_owner boolean, buyer uuid)
+    on conflict (shop_id, id) do update
+      set recipient = excluded.recipient, subject = excluded.subject, body = excluded.body, status = 'queued', error = null
     returning ${messageColumns}`)
   return rows.map(toMessage)
+}
+
+/** The ways by which this server sends by itself. */
+export const listChannels = async (tx: Transaction) =>
+  (await tx.list<Pick<NotificationMessage, 'channel'>>(sql`select channel from message_channel`)).map((row) => row.channel)
+
+/** The owner's saved number and address, as far as they are asked for: the start of his messages. */
+export function toOwner(wishes: NotificationSettings, by: Record<NotificationMessage['channel'], boolean>) {
+  return (['whatsapp', 'email'] as const).flatMap((channel) => {
+    const recipient = wishes[`owner_${channel}`]
+    return by[channel] && recipient ? { channel, recipient, for_owner: true } : []
+  })
 }
 
 export const writeMessage = async (tx: Transaction, shop: string, message: NewMessage) =>
@@ -53,7 +78,7 @@ export const writeMessage = async (tx: Transaction, shop: string, message: NewMe
 /** Takes back what waits to be sent about a record: it is no longer so. */
 export const dropMessages = (tx: Transaction, shop: string, topic: string, about: string) =>
   tx.run(sql`
-    delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status = 'queued'`)
+    delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status <> 'sent'`)
 
 /** When a message of a topic about this record last went out. */
 export async function lastSent(
@@ -68,13 +93,20 @@ export async function lastSent(
   return at
 }
 
-type MessageRow = Omit<NotificationMessage, 'link'>
+export const listMessages = async (tx: Transaction, which: Sql) =>
+  (await tx.list<MessageRow>(sql`select ${messageColumns} from message where ${which}`)).map(toMessage)
 
-export const messageColumns = sql`id, channel, recipient, moment(created_at) as created_at, status, body, error`
+type MessageRow = Omit<NotificationMessage, 'link'> & { is_on_its_way: boolean }
 
-export const toMessage = (row: MessageRow): NotificationMessage => ({
+const messageColumns = sql`id, channel, recipient, moment(created_at) as created_at, status, body, error,
+  status = 'queued' and exists (
+    select from later_job job
+    where job.shop_id = message.shop_id and kind = 'message' and key = message.id::text and due_at is not null
+  ) as is_on_its_way`
+
+const toMessage = ({ is_on_its_way, ...row }: MessageRow): NotificationMessage => ({
   ...row,
-  link: row.channel === 'whatsapp' && row.status !== 'sent' ? chatLink(row.recipient, row.body) : null,
+  link: row.channel === 'whatsapp' && row.status !== 'sent' && !is_on_its_way ? chatLink(row.recipient, row.body) : null,
 })
 
 /** Opens the chat with the text ready: the user only presses send. */

@@ -1,4 +1,5 @@
 import type { z } from 'zod'
+import { addDays, shopDay, startOfDay } from '../../contract/days.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import type { ReminderRequest, ReminderRow } from '../../contract/settings/messages.ts'
 import type { ShopSettings } from '../../contract/settings/settings.ts'
@@ -9,9 +10,10 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 import { dropMessages, writeMessage, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
+import { dailyWorker } from '../settings/daily.ts'
 import { sumLending } from './lending.ts'
 
-/** What the shop writes to people about their khata. Each message waits with a link that sends it by hand. */
+/** What the shop writes to people about their khata. */
 export const reminders = subject((on) => {
   on.get('/notifications/reminders', { who: shopStaff }, listOwing)
   on.post('/notifications/reminders', { who: shopStaff, quiet: true }, remindOfKhatas)
@@ -21,7 +23,7 @@ export const reminders = subject((on) => {
 /** Who owes the shop, those who were quiet longest first: the morning's call list. People who are named come anyhow. */
 function listOwing(
   tx: Transaction,
-  { shop, day }: Asker,
+  { shop, day }: Pick<Asker, 'shop' | 'day'>,
   { party_ids, min_days }: { party_ids?: string[] | null; min_days: number },
 ) {
   return listLong<ReminderRow>(
@@ -45,10 +47,29 @@ async function remindOfKhatas(tx: Transaction, asker: Asker, request: z.output<t
   const owing = await listOwing(tx, asker, request)
   if (request.party_ids?.length === 1)
     await readDebtor(tx, asker.shop, request.party_ids[0]!, toPaisa(owing[0]?.balance ?? 0))
-  const { words, money } = await readVoice(tx, asker.shop)
+  return writeReminders(tx, asker.shop, owing)
+}
+
+/** Every day, to those whose khata has sat long enough and who were not reminded in as many days. */
+export const remindersWorker = dailyWorker('khata_reminders', async (tx, shop, day, { reminder_after_days: days }) => {
+  // A day that the server slept through is not made up for, perhaps in the middle of the night.
+  if (day < shopDay(new Date())) return
+  const reminded = await listLong<{ about_id: string }>(
+    tx,
+    sql`
+    select about_id from message
+    where shop_id = ${shop} and topic = 'khata_reminder' and created_at >= ${startOfDay(addDays(day, 1 - days))}`,
+  )
+  const spared = new Set(reminded.map(({ about_id }) => about_id))
+  const owing = await listOwing(tx, { shop, day }, { min_days: 0 })
+  await writeReminders(tx, shop, owing.filter(({ party_id, days_since }) => (days_since ?? 0) >= days && !spared.has(party_id)))
+})
+
+async function writeReminders(tx: Transaction, shop: string, owing: ReminderRow[]) {
+  const { words, money } = await readVoice(tx, shop)
   return writeMessages(
     tx,
-    asker.shop,
+    shop,
     owing.flatMap(({ party_id, name, phone, balance }) => {
       const body = words.khata(name, money(toPaisa(balance)))
       return phone ? { topic: 'khata_reminder', about: party_id, recipient: phone, body } : []
@@ -98,6 +119,8 @@ export async function readVoice(tx: Transaction, shop: string) {
   const settings = await readShopSettings(tx, shop)
   const language = (await readNotificationSettings(tx, shop)).language ?? settings.default_locale
   return {
+    language,
+    shopName: (language === 'ur' && settings.name_ur) || settings.name,
     words: language === 'ur' ? inUrdu(settings) : inEnglish(settings),
     money: (paisa: Paisa) => moneyText(paisa, settings.currency),
   }

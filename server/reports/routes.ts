@@ -10,6 +10,7 @@ import { itemReports } from './items.ts'
 import { businessOverview } from './overview/overview.ts'
 import { priceHint } from './price-hint.ts'
 import { returnsReport } from './returns.ts'
+import { staffActivity } from './staff-activity.ts'
 import { stockCount } from './stock/count.ts'
 import { stockTally } from './stock/tally.ts'
 import { stockWorth } from './stock/worth.ts'
@@ -46,6 +47,7 @@ export const reportRoutes = [
   invoices,
   auditOverview,
   dayReport,
+  staffActivity,
   priceHint,
   returnsReport,
   itemReports,

@@ -2,6 +2,7 @@ import type { Paisa } from '../../contract/money.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
+import { writeBillMessages } from './bill-messages.ts'
 import { queueForAuthority } from './tax-authority/sending.ts'
 
 /*
@@ -21,10 +22,12 @@ export interface BookedBill {
 export async function afterSale(tx: Transaction, asker: Asker, sale: BookedBill) {
   await logBill(tx, asker, 'invoice', sale)
   await queueForAuthority(tx, asker.shop, sale.id)
+  await writeBillMessages(tx, asker, 'sale', sale.id)
 }
 
 export async function afterPurchase(tx: Transaction, asker: Asker, purchase: BookedBill) {
   await logBill(tx, asker, 'purchase', purchase)
+  await writeBillMessages(tx, asker, 'purchase', purchase.id)
 }
 
 const logBill = (

@@ -4,6 +4,7 @@ import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
 import { type Reversal, reverse } from '../books/ledger.ts'
 import { joinSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { dropBillMessages } from './bill-messages.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { closeDebt, listPaymentBlockers } from '../money/debts.ts'
@@ -116,6 +117,7 @@ export async function undoBill(
   await undoItemMoves(tx, asker, bill.id, why)
   await reverse(tx, asker, bill.id, why)
   await closeDebt(tx, asker, bill.id)
+  await dropBillMessages(tx, asker.shop, bill.id)
   await tx.run(sql`
     with lines as (update ${rawSql(table)}_line set is_void = true where shop_id = ${asker.shop} and ${rawSql(table)}_id = ${bill.id})
     update ${rawSql(table)} set voided_at = ${asker.at}, voided_by = ${asker.user.id}, void_reason = ${why.reason}

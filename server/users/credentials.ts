@@ -2,7 +2,7 @@ import type { PasswordRequest } from '../../contract/users/signing-in.ts'
 import type { CredentialEvent } from '../../contract/users/users.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { anonymous, shopStaff, signedIn, subject } from '../core/http/requests.ts'
-import { writeMessage } from '../core/messages.ts'
+import { lastSent, writeMessage } from '../core/messages.ts'
 import { countAttempt } from './attempts.ts'
 import { takeProof } from './one-time-codes.ts'
 import { forgiveGuesses, proveUser } from './proof.ts'
@@ -81,7 +81,9 @@ async function askForPassword(tx: Transaction, phone: string): Promise<PasswordR
   await tx.run(sql`
     insert into password_request (user_id, routed_to) values (${user.id}, ${to})
     on conflict (user_id) where done_at is null do nothing`)
-  if (to === 'owner') {
+  // Anybody can ask, as often as he likes: the owner's phone rings once an hour.
+  const toldAt = await lastSent(tx, user.shop, 'forgotten_password', user.id)
+  if (to === 'owner' && !(toldAt && Date.now() - Date.parse(toldAt) < 3_600_000)) {
     const body = sayForgotten[user.locale](user.name, phone)
     await writeMessage(tx, user.shop, {
       topic: 'forgotten_password',

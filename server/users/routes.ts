@@ -5,6 +5,7 @@ import { fingerprint } from './fingerprint.ts'
 import { links } from './links.ts'
 import { me } from './me.ts'
 import { oneTimeCodes } from './one-time-codes.ts'
+import { security } from './security.ts'
 import { signingIn } from './signing-in.ts'
 import { staff } from './staff.ts'
 
@@ -18,4 +19,5 @@ export const userRoutes = (environment: Environment) =>
     me,
     staff,
     attendance,
+    security,
   ].flat()

@@ -20,15 +20,24 @@ export async function findSignInRefusal(
   if (user.role === 'owner') return
   if ((method === 'fingerprint' || method === 'passkey') && !user.fingerprint_staff)
     return new Refusal('fingerprint_off')
-  const refusal = findHoursRefusal(user)
-  if (refusal || !user.device_approval) return refusal
-  return findDeviceRefusal(tx, user.business, userId, browser)
+  return findOwnersRefusal(tx, user, { ...browser, hash: browser.key && hashToken(browser.key) })
 }
 
-/** Why a user who is signed in may not stay, or nothing: the hours of the staff are over. */
-export async function findStayRefusal(tx: Transaction, userId: string): Promise<Refusal | undefined> {
+/** Why a user who is signed in may not stay, or nothing: the hours of the staff are over, or his device is not allowed. */
+export async function findStayRefusal(tx: Transaction, userId: string, device: SignInDevice): Promise<Refusal | undefined> {
   const user = await readRules(tx, userId)
-  return user.role === 'owner' ? undefined : findHoursRefusal(user)
+  return user.role === 'owner' ? undefined : findOwnersRefusal(tx, user, device)
+}
+
+/** The phone or computer of a sign-in, known by the hash of its key. */
+export interface SignInDevice {
+  hash: string | null
+  agent: string | null
+  ip: string | null
+}
+
+async function findOwnersRefusal(tx: Transaction, user: RulesForUser, device: SignInDevice) {
+  return findHoursRefusal(user) ?? (user.device_approval ? findDeviceRefusal(tx, user, device) : undefined)
 }
 
 /** Whether the user may sign in by touch. For staff the owner decides. */
@@ -38,6 +47,7 @@ export async function mayUseFingerprint(tx: Transaction, userId: string): Promis
 }
 
 interface RulesForUser {
+  id: string
   role: Role
   is_active: boolean
   is_closed: boolean
@@ -51,7 +61,7 @@ interface RulesForUser {
 
 const readRules = (tx: Transaction, userId: string) =>
   tx.one<RulesForUser>(sql`
-    select role, is_active, business.id as business, deleted_at is not null as is_closed,
+    select app_user.id, role, is_active, business.id as business, deleted_at is not null as is_closed,
       device_approval, fingerprint_staff, hours_on,
       to_char(hours_from, 'HH24:MI') as hours_from, to_char(hours_to, 'HH24:MI') as hours_to
     from app_user left join business on business.id = app_user.business_id
@@ -71,15 +81,13 @@ export function isWithin(time: string, from: string, to: string): boolean {
 /** The owner allows a device once, for all of his staff. One he has not seen yet begins to wait for him. */
 async function findDeviceRefusal(
   tx: Transaction,
-  business: string,
-  userId: string,
-  browser: Visitor['browser'],
+  { id: userId, business }: RulesForUser,
+  { hash, agent, ip }: SignInDevice,
 ) {
-  if (!browser.key) return new Refusal('device_refused')
-  const hash = hashToken(browser.key)
+  if (!hash) return new Refusal('device_refused')
   await tx.run(sql`
     insert into known_device (business_id, device_hash, status, user_id, label, ip)
-    values (${business}, ${hash}, 'pending', ${userId}, ${browser.agent && nameBrowser(browser.agent)}, ${browser.ip})
+    values (${business}, ${hash}, 'pending', ${userId}, ${agent && nameBrowser(agent)}, ${ip})
     on conflict (business_id, device_hash) do nothing`)
   const { status } = await tx.one<{ status: 'pending' | 'approved' | 'rejected' }>(sql`
     update known_device set last_used_at = case when status = 'approved' then now() else last_used_at end

@@ -5,7 +5,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import type { Visitor } from '../core/http/requests.ts'
 import { readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
-import { findSignInRefusal, findStayRefusal } from './sign-in-rules.ts'
+import { findSignInRefusal, findStayRefusal, type SignInDevice } from './sign-in-rules.ts'
 
 export type SignInMethod = 'password' | 'pin' | 'fingerprint' | 'passkey' | 'signup' | 'reset' | 'resumed'
 
@@ -45,17 +45,17 @@ async function issueTokens(tx: Transaction, signInId: string): Promise<AuthToken
 /** Gives a new pair of tokens for a refresh token, unless its sign-in is over. */
 export async function refresh(tx: Transaction, refreshToken: string): Promise<AuthTokens | Refusal> {
   const hash = hashToken(refreshToken)
-  const held = await tx.find<{ sign_in: string; user: string }>(sql`
-    select sign_in.id as sign_in, app_user.id as user
+  const held = await tx.find<{ sign_in: string; user: string } & SignInDevice>(sql`
+    select sign_in.id as sign_in, app_user.id as user, device_hash as hash, user_agent as agent, ip
     from sign_in_token token
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
     join app_user on app_user.id = sign_in.user_id and app_user.is_active
     left join business on business.id = app_user.business_id
     where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null`)
   if (!held) throw new Refusal('signed_out')
-  const refusal = await findStayRefusal(tx, held.user)
+  const refusal = await findStayRefusal(tx, held.user, held)
   if (refusal) {
-    await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'hours' where id = ${held.sign_in}`)
+    await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'rules' where id = ${held.sign_in}`)
     return refusal
   }
   // Two tabs may hold the same token. And when the connection breaks before the answer arrives, this token is all that

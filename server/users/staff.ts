@@ -3,20 +3,62 @@ import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
-import { logCredential } from './credentials.ts'
+import { logCredential, setPassword } from './credentials.ts'
+import { endSignIns } from './sign-ins.ts'
 import { hashSecret } from './secrets.ts'
 
 /** Who works in the shop, as its owner keeps it. */
 export const staff = subject((on) => {
+  on.get('/staff', { who: owner }, (tx, { shop }) =>
+    tx.list<StaffUser>(sql`
+      select ${staffColumns} from app_user where ${staffOf(shop)} order by not is_active, role <> 'owner', name, id`),
+  )
+  on.patch('/staff/:id', { who: owner, before: hashNewPassword }, change)
   on.post('/staff', { who: owner, before: hashSecrets }, (tx, asker, { name, phone, role }, hashes) =>
     hire(tx, asker, { name, phone, role, ...hashes }),
   )
 })
 
+/** The `where` of a shop's users in `app_user`. The provider has a key to the shop while he visits, but is none of them. */
+export const staffOf = (shop: string) =>
+  sql`app_user.id in (select user_id from shop_member where shop_id = ${shop}) and not app_user.is_superuser`
+
+const staffColumns = sql`id, name, phone, role, is_active`
+
 /** Hashing takes long on purpose: it comes before the transaction. */
 async function hashSecrets(_: Database, __: Asker, { password, pin }: RequestTo<'POST /staff'>) {
   return { password_hash: await hashSecret(password), pin_hash: pin ? await hashSecret(pin) : null }
 }
+
+async function hashNewPassword(_: Database, __: Asker, { password }: RequestTo<'PATCH /staff/:id'>) {
+  return password ? hashSecret(password) : null
+}
+
+/** It holds in every branch in which he works, from his next request on. */
+async function change(
+  tx: Transaction,
+  asker: Asker,
+  { id, role, is_active }: RequestTo<'PATCH /staff/:id'>,
+  newHash: string | null,
+): Promise<StaffUser> {
+  if ([role, is_active, newHash].filter((given) => given !== undefined && given !== null).length !== 1)
+    throw new Refusal('one_staff_change')
+  const user = await tx.find<StaffUser>(sql`select ${staffColumns} from app_user where id = ${id} and ${staffOf(asker.shop)}`)
+  if (!user) throw new Refusal('not_found')
+  if (user.role === 'owner') throw new Refusal('owner_unchangeable')
+
+  const changed = { ...user, role: role ?? user.role, is_active: is_active ?? user.is_active }
+  await tx.run(sql`update app_user set role = ${changed.role}, is_active = ${changed.is_active} where id = ${id}`)
+  if (newHash) await setPassword(tx, id, newHash, changedBy(asker))
+  // Else they would come alive again with him, on phones that he may have no more.
+  if (is_active === false) await endSignIns(tx, { userId: id }, 'owner')
+  const action = newHash ? 'new_password' : role ? 'new_role' : is_active ? 'enable' : 'disable'
+  await logActivity(tx, asker, { action, entity: 'user', ref: user.name })
+  return changed
+}
+
+const changedBy = ({ user, browser }: Asker) =>
+  ({ by: user.is_superuser ? 'super_admin' : 'owner', userId: user.id, agent: browser.agent }) as const
 
 type Newcomer = Pick<StaffUser, 'name' | 'phone' | 'role'> & {
   password_hash: string
@@ -26,7 +68,7 @@ type Newcomer = Pick<StaffUser, 'name' | 'phone' | 'role'> & {
 /** Somebody who already works in another branch keeps his sign-in, and gets this shop too. */
 async function hire(tx: Transaction, asker: Asker, newcomer: Newcomer): Promise<StaffUser> {
   const colleague = await tx.find<StaffUser>(sql`
-    select id, name, phone, role, is_active from app_user
+    select ${staffColumns} from app_user
     where phone = ${newcomer.phone} and business_id = ${asker.business}
       and not exists (select 1 from shop_member where shop_id = ${asker.shop} and user_id = app_user.id)`)
   const user = colleague ?? (await addUser(tx, asker, newcomer))
@@ -43,9 +85,9 @@ async function addUser(
   const user = await tx.find<StaffUser>(sql`
     insert into app_user (business_id, name, phone, role, password_hash, pin_hash)
     values (${asker.business}, ${name}, ${phone}, ${role}, ${password_hash}, ${pin_hash})
-    on conflict (phone) do nothing returning id, name, phone, role, is_active`)
+    on conflict (phone) do nothing returning ${staffColumns}`)
   if (!user) throw new Refusal('staff_phone_taken')
-  const by = { by: 'owner', userId: asker.user.id, agent: asker.browser.agent } as const
+  const by = changedBy(asker)
   await logCredential(tx, user.id, 'password', 'set', by)
   if (pin_hash) await logCredential(tx, user.id, 'pin', 'set', by)
   return user

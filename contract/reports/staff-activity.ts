@@ -1,0 +1,46 @@
+import { z } from 'zod'
+import { moment, money, record } from '../answers.ts'
+import { LongListQuery } from '../fields.ts'
+import { AttendanceStatus } from '../users/attendance.ts'
+import { Role } from '../users/users.ts'
+import { PeriodQuery } from './periods.ts'
+
+/** What one user entered in a period. What was deleted since does not count. */
+export const StaffActivityRow = record({
+  user_id: z.string(),
+  user_name: z.string(),
+  role: Role,
+  is_active: z.boolean(),
+  last_login_at: moment.nullable(),
+  today: AttendanceStatus.nullable(),
+  sales_count: z.number(),
+  sales_total: money,
+  /** Paid with his sales, and the payments that he took. */
+  received: money,
+  purchases_count: z.number(),
+  purchases_total: money,
+  expenses_total: money,
+  repairs_count: z.number(),
+  actions: z.number(),
+})
+export type StaffActivityRow = z.output<typeof StaffActivityRow>
+
+/** One line of the log: somebody did `action` to an `entity`, known by `ref`. */
+export const ActivityEntry = record({
+  id: z.string(),
+  action: z.string(),
+  entity: z.string(),
+  ref: z.string().nullable(),
+  at: moment,
+  amount: money.nullable(),
+})
+export type ActivityEntry = z.output<typeof ActivityEntry>
+
+/** The same in the log of the whole shop. */
+export const ShopActivityEntry = ActivityEntry.omit({ id: true, amount: true }).extend({ who: z.string() })
+export type ShopActivityEntry = z.output<typeof ShopActivityEntry>
+
+export const staffActivityApi = {
+  'GET /staff-activity': { query: PeriodQuery, answer: z.array(StaffActivityRow) },
+  'GET /staff-activity/:user_id/log': { query: PeriodQuery.extend(LongListQuery.shape), answer: z.array(ActivityEntry) },
+} as const

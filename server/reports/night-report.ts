@@ -1,0 +1,96 @@
+import { addDays, type Day, shopDay } from '../../contract/days.ts'
+import { sumOf, toPaisa } from '../../contract/money.ts'
+import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
+import { logActivity } from '../core/activity.ts'
+import { type Database, sql, type Transaction } from '../core/database/database.ts'
+import { dayText } from '../core/documents/format.ts'
+import type { Environment } from '../core/environment.ts'
+import { lockBusiness } from '../core/http/gate.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, owner, subject } from '../core/http/requests.ts'
+import { runJob } from '../core/jobs.ts'
+import { listMessages, toOwner, writeMessages } from '../core/messages.ts'
+import { readNotificationSettings } from '../core/shop-settings.ts'
+import { readVoice } from '../money/reminders.ts'
+import { dailyWorker } from '../settings/daily.ts'
+import { messageWorker } from '../settings/sending.ts'
+import { readDayReport } from './day/day.ts'
+import { sumKhatasOn } from './figures/khatas.ts'
+import { listMoneyOn } from './figures/money.ts'
+import { oneDay } from './figures/periods.ts'
+import { sumStockOn } from './figures/stock.ts'
+
+/** The day's hisaab as a message to the owner: every night, and whenever he asks for it. */
+export const nightReport = (environment: Environment) =>
+  subject((on) => {
+    const worker = messageWorker(environment)
+    on.post('/notifications/daily-report', { who: owner, ownTransactions: true }, async (database, asker) => {
+      const written = await database.transaction((tx) => writeReportNow(tx, asker))
+      await Promise.all(written.map(({ id }) => runJob(database, worker, { shop: asker.shop, kind: 'message', key: id })))
+      return tellOutcome(database, asker.shop, written)
+    })
+  })
+
+// Who has the report sent after midnight means the day that has just closed.
+const nightEnds = '06:00'
+
+export const nightReportWorker = dailyWorker('night_report', async (tx, shop, day, wishes) => {
+  const reported = wishes.daily_report_time < nightEnds ? addDays(day, -1) : day
+  const topic = `night_report ${reported}`
+  if (await tx.find(sql`select 1 as yes from message where shop_id = ${shop} and topic = ${topic} limit 1`)) return
+  await writeReport(tx, shop, topic, reported, ownerAddresses(wishes, wishes.owner_daily_report_whatsapp))
+})
+
+const ownerAddresses = (wishes: NotificationSettings, whatsapp: boolean) =>
+  toOwner(wishes, { whatsapp, email: wishes.owner_daily_report_email })
+
+async function writeReportNow(tx: Transaction, asker: Asker) {
+  await lockBusiness(tx, asker.business)
+  const addresses = ownerAddresses(await readNotificationSettings(tx, asker.shop), true)
+  if (!addresses.length) throw new Refusal('no_owner_address')
+  await logActivity(tx, asker, { action: 'send', entity: 'day_report', ref: dayText(asker.day) })
+  const topic = `asked_report ${asker.day}`
+  // A second tap sends nothing twice.
+  const justSent = await listMessages(
+    tx,
+    sql`shop_id = ${asker.shop} and topic = ${topic} and sent_at > now() - interval '1 minute'
+      and recipient = any(${addresses.map(({ recipient }) => recipient)})`,
+  )
+  const open = addresses.filter((to) => !justSent.some(({ recipient }) => recipient === to.recipient))
+  return [...justSent, ...(await writeReport(tx, asker.shop, topic, asker.day, open))]
+}
+
+/** Of the WhatsApp message, where there is one: only that can be sent by hand. */
+async function tellOutcome(database: Database, shop: string, written: NotificationMessage[]): Promise<NotificationMessage> {
+  const { id } = written.find(({ channel }) => channel === 'whatsapp') ?? written[0]!
+  const [message] = await database.snapshot((tx) => listMessages(tx, sql`shop_id = ${shop} and id = ${id}`))
+  return message!
+}
+
+async function writeReport(tx: Transaction, shop: string, topic: string, day: Day, addresses: ReturnType<typeof toOwner>) {
+  if (!addresses.length) return []
+  const { language, shopName, money } = await readVoice(tx, shop)
+  const report = await readDayReport(tx, shop, oneDay(day))
+  const accounts = await listMoneyOn(tx, shop, { day })
+  const { day: khatas } = await sumKhatasOn(tx, shop, { day })
+  const { day: stock } = await sumStockOn(tx, { shop, day: shopDay(new Date()) }, { day })
+  const rupees = (amount: number | null) => money(toPaisa(amount ?? 0))
+  const held = (inCash: boolean) => money(sumOf(accounts, ({ kind, paisa }) => ((kind === 'cash') === inCash ? paisa.day : 0)))
+  const lines: [en: string, ur: string, value: string | number][] = [
+    ['Phones sold', 'بکے فون', report.phones_sold],
+    ['Sales', 'سیل', rupees(report.sales_total)],
+    ['Given on udhaar', 'ادھار دیا', rupees(report.udhaar_given)],
+    ['Udhaar received', 'ادھار واپس ملا', rupees(report.udhaar_received)],
+    ['Expenses', 'خرچے', rupees(report.expenses)],
+    ['Profit', 'منافع', rupees(report.profit)],
+    ['Cash in hand', 'گلے میں نقد', held(true)],
+    ['Banks and wallets', 'بینک اور والٹ', held(false)],
+    ['To get', 'لینے ہیں', money(khatas.receivable_paisa)],
+    ['To give', 'دینے ہیں', money(khatas.payable_paisa)],
+    ['Phones in stock', 'سٹاک میں فون', `${stock.count} (${money(stock.cost_value_paisa)})`],
+  ]
+  const isUrdu = language === 'ur'
+  const subject = isUrdu ? `دن کا حساب ${dayText(day)}: ${shopName}` : `${shopName}: hisaab of ${dayText(day)}`
+  const body = [subject, ...lines.map(([en, ur, value]) => `${isUrdu ? ur : en}: ${value}`)].join('\n')
+  return writeMessages(tx, shop, addresses.map((to) => ({ ...to, topic, about: shop, subject, body })))
+}

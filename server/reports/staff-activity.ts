@@ -1,0 +1,71 @@
+import { addDays, startOfDay } from '../../contract/days.ts'
+import type { ActivityEntry, ShopActivityEntry, StaffActivityRow } from '../../contract/reports/staff-activity.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
+import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
+import { nextRows } from '../core/long-lists.ts'
+import { staffOf } from '../users/staff.ts'
+import { keptPaisa, liveBills } from './figures/by-bill.ts'
+import { type Period, readPeriod, within } from './figures/periods.ts'
+
+/** Who did what: each user's figures, and the log behind them. */
+export const staffActivity = subject((on) => {
+  on.get('/staff-activity', { who: owner }, (tx, asker, query) => listStaffActivity(tx, asker, readPeriod(asker, query)))
+  on.get('/staff-activity/:user_id/log', { who: owner }, listLog)
+})
+
+/** Every user of the shop, also those who did nothing. Sales and purchases are by bill. */
+export const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 'day'>, period: Period) =>
+  tx.list<StaffActivityRow>(sql`
+    with sold as (
+      select user_id, count(*) as bills, sum(${keptPaisa.sale}) as paisa, sum(paid_paisa) as paid_paisa
+      from sale where ${liveBills('sale', shop, period)} group by 1
+    ),
+    bought as (
+      select user_id, count(*) as bills, sum(${keptPaisa.purchase}) as paisa
+      from purchase where ${liveBills('purchase', shop, period)} group by 1
+    ),
+    taken as (
+      select user_id, sum(amount_paisa) as paisa from payment
+      where shop_id = ${shop} and ${within(period)} and direction = 'in' and voided_at is null group by 1
+    ),
+    spent as (
+      select user_id, sum(amount_paisa) as paisa from expense
+      where shop_id = ${shop} and ${within(period)} and voided_at is null group by 1
+    ),
+    repairs as (
+      select user_id, count(*) as jobs from repair_job
+      where shop_id = ${shop} and ${within(period)} and status <> 'cancelled' group by 1
+    ),
+    logged as (select user_id, count(*) as entries from activity where shop_id = ${shop} and ${arrivedIn(period)} group by 1)
+    select user_id, name as user_name, role, is_active, moment(last_login_at) as last_login_at,
+      (select status from attendance where shop_id = ${shop} and attendance.user_id = staff.user_id and day = ${day}) as today,
+      coalesce(sold.bills, 0) as sales_count, rupees(coalesce(sold.paisa, 0)) as sales_total,
+      rupees(coalesce(sold.paid_paisa, 0) + coalesce(taken.paisa, 0)) as received,
+      coalesce(bought.bills, 0) as purchases_count, rupees(coalesce(bought.paisa, 0)) as purchases_total,
+      rupees(coalesce(spent.paisa, 0)) as expenses_total, coalesce(repairs.jobs, 0) as repairs_count,
+      coalesce(logged.entries, 0) as actions
+    from (select id as user_id, name, role, is_active, last_login_at from app_user where ${staffOf(shop)}) staff
+    left join sold using (user_id) left join bought using (user_id) left join taken using (user_id)
+    left join spent using (user_id) left join repairs using (user_id) left join logged using (user_id)
+    order by not is_active, role <> 'owner', name, user_id`)
+
+async function listLog(
+  tx: Transaction,
+  asker: Asker,
+  { user_id, before, ...days }: RequestTo<'GET /staff-activity/:user_id/log'>,
+) {
+  return tx.list<ActivityEntry>(sql`
+    select id, action, entity, ref, moment(at) as at, rupees(amount_paisa) as amount from activity
+    where user_id = ${user_id} and ${arrivedIn(readPeriod(asker, days))}
+      and ${await nextRows(tx, asker.shop, 'activity', before, ['at'])}`)
+}
+
+/** The newest entries of the whole shop. Here stands also what the provider did on a visit. */
+export const listLatestActivity = (tx: Transaction, shop: string, most: number) =>
+  tx.list<ShopActivityEntry>(sql`
+    select name as who, action, entity, ref, moment(at) as at
+    from activity join app_user on app_user.id = user_id
+    where shop_id = ${shop} order by activity.at desc limit ${most}`)
+
+const arrivedIn = ({ date_from, date_to }: Period) =>
+  sql`activity.at >= ${startOfDay(date_from)} and activity.at < ${startOfDay(addDays(date_to, 1))}`

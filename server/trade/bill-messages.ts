@@ -1,0 +1,106 @@
+import type { Paisa } from '../../contract/money.ts'
+import { readKhata } from '../books/khata.ts'
+import { rawSql, sql, type Transaction } from '../core/database/database.ts'
+import type { Asker } from '../core/http/requests.ts'
+import { dropMessages, type NewMessage, toOwner, writeMessages } from '../core/messages.ts'
+import { readNotificationSettings } from '../core/shop-settings.ts'
+import { readVoice } from '../money/reminders.ts'
+
+/* What the owner, the customer and the seller are told of a new bill, as far as the owner wants it. */
+
+type Kind = 'sale' | 'purchase'
+
+interface Told {
+  no: string
+  total_paisa: Paisa
+  /** Not paid with the bill. */
+  left_paisa: Paisa
+  party_id: string | null
+  name: string | null
+  phone: string | null
+  /** The number of the bill that it corrects. */
+  replaces: string | null
+  lines: string[]
+}
+
+export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Kind, id: string) {
+  const wishes = await readNotificationSettings(tx, asker.shop)
+  const owners = toOwner(wishes, { whatsapp: wishes[`owner_on_${kind}_whatsapp`], email: wishes[`owner_on_${kind}_email`] })
+  const tellsParty = kind === 'sale' ? wishes.customer_on_sale_whatsapp : wishes.seller_on_purchase_whatsapp
+  if (!owners.length && !tellsParty) return
+
+  const bill = await readTold(tx, asker.shop, kind, id)
+  const { language, shopName, money, words: ofKhata } = await readVoice(tx, asker.shop)
+  const say = words[language]
+  const facts = [
+    bill.replaces && say.replaces(bill.replaces),
+    ...bill.lines.slice(0, mostLines),
+    bill.lines.length > mostLines && say.more(bill.lines.length - mostLines),
+    `${say.total}: ${money(bill.total_paisa)}`,
+    bill.left_paisa > 0 && `${say.left}: ${money(bill.left_paisa)}`,
+  ]
+  const subject = `${shopName}: ${say[kind].title} ${bill.no}`
+  const body = inLines(subject, ...facts, bill.name && `${say[kind].party}: ${bill.name}`, `${say.by}: ${asker.user.name}`)
+  const messages: NewMessage[] = owners.map((to) => ({ ...to, topic: 'bill_to_owner', about: id, subject, body }))
+
+  if (tellsParty && bill.party_id && bill.phone) {
+    const { balance_paisa: balance } = await readKhata(tx, asker.shop, bill.party_id)
+    messages.push({
+      topic: 'bill_to_party',
+      about: id,
+      recipient: bill.phone,
+      body: inLines(say.hello(bill.name!), say[kind].opening(shopName, bill.no), ...facts, kind === 'sale' && balance > 0 && ofKhata.owes(money(balance)), say.thanks),
+      ...(kind === 'purchase' && { buyer: asker.user.id }),
+    })
+  }
+  if (messages.length) await writeMessages(tx, asker.shop, messages)
+}
+
+/** Nobody is told of a bill that was deleted before its message went. */
+export async function dropBillMessages(tx: Transaction, shop: string, bill: string) {
+  for (const topic of ['bill_to_owner', 'bill_to_party']) await dropMessages(tx, shop, topic, bill)
+}
+
+const mostLines = 10
+
+const inLines = (...lines: (string | false | null)[]) => lines.filter(Boolean).join('\n')
+
+const readTold = (tx: Transaction, shop: string, kind: Kind, id: string, table = rawSql(kind)) =>
+  tx.one<Told>(sql`
+    select no, total_paisa, total_paisa - paid_paisa - set_off_paisa as left_paisa, party_id, party.name,
+      coalesce(party.whatsapp, party.phone) as phone,
+      (select no from ${table} where shop_id = bill.shop_id and id = bill.replaces_id) as replaces,
+      array(
+        select case when pieces > 1 then pieces || ' × ' else '' end || label
+        from (select label, position, ${rawSql(kind === 'sale' ? 'qty' : 'pieces')} as pieces from ${table}_line
+          where shop_id = bill.shop_id and ${table}_id = bill.id) line
+        order by position
+      ) as lines
+    from ${table} bill left join party on party.shop_id = bill.shop_id and party.id = party_id
+    where bill.shop_id = ${shop} and bill.id = ${id}`)
+
+const en = {
+  sale: { title: 'sale', party: 'Customer', opening: (shop: string, no: string) => `your bill ${no} from ${shop}:` },
+  purchase: { title: 'stock added', party: 'Seller', opening: (shop: string, no: string) => `${shop} has bought from you (${no}):` },
+  hello: (name: string) => `Assalam o Alaikum ${name},`,
+  replaces: (no: string) => `(corrects bill ${no})`,
+  more: (count: number) => `and ${count} more`,
+  total: 'Total',
+  left: 'On udhaar',
+  by: 'By',
+  thanks: 'Thank you.',
+}
+
+const ur: typeof en = {
+  sale: { title: 'سیل', party: 'گاہک', opening: (shop, no) => `آپ کا بل ${no}، ${shop} کی طرف سے:` },
+  purchase: { title: 'نیا مال', party: 'بیچنے والا', opening: (shop, no) => `آپ سے ${shop} نے یہ خریدا (${no}):` },
+  hello: (name) => `السلام علیکم ${name}،`,
+  replaces: (no) => `(بل ${no} کی درستی)`,
+  more: (count) => `اور ${count} مزید`,
+  total: 'کل',
+  left: 'ادھار',
+  by: 'اندراج',
+  thanks: 'شکریہ',
+}
+
+const words = { en, ur }

@@ -1,0 +1,88 @@
+import type { LoginSecurity, LoginSession, SecurityDevice } from '../../contract/users/security.ts'
+import { logActivity } from '../core/activity.ts'
+import { type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
+import { staffOf } from './staff.ts'
+
+/** The owner's watch over the door: who is signed in, and his rules for it. `sign-in-rules.ts` applies them. */
+export const security = subject((on) => {
+  on.get('/login-activity', { who: owner }, listSignIns)
+  on.post('/login-activity/:id/end', { who: owner }, endSignIn)
+  on.get('/security', { who: owner }, readSecurity)
+  on.put('/security/rules', { who: owner }, saveRules)
+  on.post('/security/devices/:id/approve', { who: owner }, (tx, asker, { id }) => decide(tx, asker, id, 'approve'))
+  on.post('/security/devices/:id/reject', { who: owner }, (tx, asker, { id }) => decide(tx, asker, id, 'reject'))
+  on.post('/security/devices/:id/revoke', { who: owner }, (tx, asker, { id }) => decide(tx, asker, id, 'revoke'))
+  on.post('/security/logout-staff', { who: owner }, async (tx, asker) => {
+    const ended = await endStaffSignIns(tx, staffOf(asker.shop))
+    await logActivity(tx, asker, { action: 'log_out', entity: 'all_staff' })
+    return { ended }
+  })
+})
+
+const canGoOn = sql`exists (select from sign_in_token where sign_in_id = sign_in.id and expires_at > now())`
+
+/** One that is still open is listed however long it has lain unused: the forgotten phone is the one to end. */
+function listSignIns(tx: Transaction, { shop, signInId }: Asker, { days }: { days: number }) {
+  return tx.list<LoginSession>(sql`
+    select sign_in.id, user_id, name as user_name, role, user_agent, ip, method, end_reason,
+      ended_at is null and last_seen_at > now() - interval '5 minutes' as online, sign_in.id = ${signInId} as this_device,
+      moment(started_at) as started_at, moment(last_seen_at) as last_seen_at, moment(ended_at) as ended_at
+    from sign_in join app_user on app_user.id = user_id
+    where ${staffOf(shop)} and (ended_at > now() - ${days} * interval '1 day' or (ended_at is null and ${canGoOn}))
+    order by sign_in.last_seen_at desc, sign_in.id`)
+}
+
+async function endSignIn(tx: Transaction, asker: Asker, { id }: { id: string }) {
+  if (id === asker.signInId) throw new Refusal('own_sign_in')
+  const user = await tx.find<{ name: string }>(sql`
+    select name from sign_in join app_user on app_user.id = user_id where sign_in.id = ${id} and ${staffOf(asker.shop)}`)
+  if (!user) throw new Refusal('not_found')
+  await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'owner' where id = ${id} and ended_at is null`)
+  await logActivity(tx, asker, { action: 'log_out', entity: 'user', ref: user.name })
+}
+
+async function readSecurity(tx: Transaction, { business }: Asker): Promise<LoginSecurity> {
+  const rules = await tx.one<LoginSecurity['rules']>(sql`
+    select device_approval, hours_on, to_char(hours_from, 'HH24:MI') as hours_from, to_char(hours_to, 'HH24:MI') as hours_to
+    from business where id = ${business}`)
+  const devices = await tx.list<SecurityDevice>(sql`
+    select known.id, status, name as user_name, role, label, ip, moment(requested_at) as requested_at,
+      moment(last_used_at) as last_used_at, moment(decided_at) as decided_at
+    from known_device known join app_user on app_user.id = user_id
+    where known.business_id = ${business} order by known.requested_at desc, known.id`)
+  return { rules, devices, pending: devices.filter(({ status }) => status === 'pending').length }
+}
+
+async function saveRules(tx: Transaction, asker: Asker, rules: RequestTo<'PUT /security/rules'>) {
+  await tx.run(sql`
+    update business set
+      device_approval = coalesce(${rules.device_approval ?? null}, device_approval),
+      hours_on = coalesce(${rules.hours_on ?? null}, hours_on),
+      hours_from = coalesce(${rules.hours_from ?? null}, hours_from),
+      hours_to = coalesce(${rules.hours_to ?? null}, hours_to)
+    where id = ${asker.business}`)
+  await logActivity(tx, asker, { action: 'update', entity: 'login_rules' })
+}
+
+/** A revoked device is forgotten, and begins as a new one. Staff on a device that is not allowed are out at once. */
+async function decide(tx: Transaction, asker: Asker, id: string, action: 'approve' | 'reject' | 'revoke') {
+  const it = sql`business_id = ${asker.business} and id = ${id}`
+  const change =
+    action === 'revoke'
+      ? sql`delete from known_device`
+      : sql`update known_device set status = ${action === 'approve' ? 'approved' : 'rejected'}, decided_at = now()`
+  const device = await tx.find<{ device_hash: string; label: string | null }>(
+    sql`${change} where ${it} returning device_hash, label`,
+  )
+  if (!device) throw new Refusal('not_found')
+  if (action !== 'approve')
+    await endStaffSignIns(tx, sql`app_user.business_id = ${asker.business} and device_hash = ${device.device_hash}`)
+  await logActivity(tx, asker, { action, entity: 'login_device', ref: device.label })
+}
+
+const endStaffSignIns = (tx: Transaction, which: Sql) =>
+  tx.run(sql`
+    update sign_in set ended_at = now(), end_reason = 'owner' from app_user
+    where app_user.id = sign_in.user_id and role <> 'owner' and ended_at is null and ${canGoOn} and ${which}`)
