@@ -22,6 +22,7 @@ import { itemReportsApi } from './reports/items.ts'
 import { overviewApi } from './reports/overview.ts'
 import { periodsApi } from './reports/periods.ts'
 import { reportTabsApi } from './reports/tabs.ts'
+import { staffActivityApi } from './reports/staff-activity.ts'
 import { settingsApi } from './settings/changes.ts'
 import { labelSettingsApi } from './settings/labels.ts'
 import { messagesApi } from './settings/messages.ts'
@@ -48,8 +49,6 @@ import { taxAuthorityApi } from './trade/tax-authority.ts'
 import { attendanceApi } from './users/attendance.ts'
 import { securityApi } from './users/security.ts'
 import { signingInApi } from './users/signing-in.ts'
-import { securityApi } from './users/security.ts'
-import { staffActivityApi } from './reports/staff-activity.ts'
 import { staffApi } from './users/staff.ts'
 import { usersApi } from './users/users.ts'
 
@@ -62,7 +61,6 @@ export const api = {
   ...usersApi,
   ...signingInApi,
   ...staffApi,
-  ...securityApi,
   ...staffActivityApi,
   ...partiesApi,
   ...catalogueApi,

@@ -42,5 +42,8 @@ export type ShopActivityEntry = z.output<typeof ShopActivityEntry>
 
 export const staffActivityApi = {
   'GET /staff-activity': { query: PeriodQuery, answer: z.array(StaffActivityRow) },
-  'GET /staff-activity/:user_id/log': { query: PeriodQuery.extend(LongListQuery.shape), answer: z.array(ActivityEntry) },
+  'GET /staff-activity/:user_id/log': {
+    query: PeriodQuery.extend(LongListQuery.shape),
+    answer: z.array(ActivityEntry),
+  },
 } as const

@@ -24,7 +24,12 @@ export const LoginSession = record({
 export type LoginSession = z.output<typeof LoginSession>
 
 /** They hold in all branches of a business, and never for its owner. From ten to two goes over midnight. */
-const rules = { device_approval: z.boolean(), hours_on: z.boolean(), hours_from: timeOfDay, hours_to: timeOfDay }
+const rules = {
+  device_approval: z.boolean(),
+  hours_on: z.boolean(),
+  hours_from: timeOfDay,
+  hours_to: timeOfDay,
+}
 
 /** A phone or computer on which staff asked to sign in. */
 export const SecurityDevice = record({

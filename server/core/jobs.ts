@@ -40,7 +40,13 @@ export const addJob = async (tx: Transaction, { shop, kind, key }: JobName, when
 type When = { at?: Date; again?: boolean }
 
 /** The same for many at once. Tells how many were taken. */
-export const addJobs = (tx: Transaction, shop: string, kind: string, keys: string[], { at, again = false }: When = {}) =>
+export const addJobs = (
+  tx: Transaction,
+  shop: string,
+  kind: string,
+  keys: string[],
+  { at, again = false }: When = {},
+) =>
   tx.run(sql`
     insert into later_job as job (shop_id, kind, key, due_at)
     select ${shop}, ${kind}, unnest(${keys}::text[]), ${at ?? new Date()}

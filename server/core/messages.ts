@@ -39,7 +39,9 @@ export async function writeMessages(
       and status <> 'sent' and created_at > now() - interval '1 day'
     order by created_at`,
   )
-  const known = new Map(waiting.map(({ id, topic, about_id, channel }) => [`${topic} ${about_id} ${channel}`, id]))
+  const known = new Map(
+    waiting.map(({ id, topic, about_id, channel }) => [`${topic} ${about_id} ${channel}`, id]),
+  )
   const written = messages.map(({ channel = 'whatsapp', ...message }) => ({
     ...message,
     channel,
@@ -62,7 +64,9 @@ export async function writeMessages(
 
 /** The ways by which this server sends by itself. */
 export const listChannels = async (tx: Transaction) =>
-  (await tx.list<Pick<NotificationMessage, 'channel'>>(sql`select channel from message_channel`)).map((row) => row.channel)
+  (await tx.list<Pick<NotificationMessage, 'channel'>>(sql`select channel from message_channel`)).map(
+    (row) => row.channel,
+  )
 
 /** The owner's saved number and address, as far as they are asked for: the start of his messages. */
 export function toOwner(wishes: NotificationSettings, by: Record<NotificationMessage['channel'], boolean>) {
@@ -106,7 +110,10 @@ const messageColumns = sql`id, channel, recipient, moment(created_at) as created
 
 const toMessage = ({ is_on_its_way, ...row }: MessageRow): NotificationMessage => ({
   ...row,
-  link: row.channel === 'whatsapp' && row.status !== 'sent' && !is_on_its_way ? chatLink(row.recipient, row.body) : null,
+  link:
+    row.channel === 'whatsapp' && row.status !== 'sent' && !is_on_its_way
+      ? chatLink(row.recipient, row.body)
+      : null,
 })
 
 /** Opens the chat with the text ready: the user only presses send. */

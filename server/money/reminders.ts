@@ -51,19 +51,26 @@ async function remindOfKhatas(tx: Transaction, asker: Asker, request: z.output<t
 }
 
 /** Every day, to those whose khata has sat long enough and who were not reminded in as many days. */
-export const remindersWorker = dailyWorker('khata_reminders', async (tx, shop, day, { reminder_after_days: days }) => {
-  // A day that the server slept through is not made up for, perhaps in the middle of the night.
-  if (day < shopDay(new Date())) return
-  const reminded = await listLong<{ about_id: string }>(
-    tx,
-    sql`
+export const remindersWorker = dailyWorker(
+  'khata_reminders',
+  async (tx, shop, day, { reminder_after_days: days }) => {
+    // A day that the server slept through is not made up for, perhaps in the middle of the night.
+    if (day < shopDay(new Date())) return
+    const reminded = await listLong<{ about_id: string }>(
+      tx,
+      sql`
     select about_id from message
     where shop_id = ${shop} and topic = 'khata_reminder' and created_at >= ${startOfDay(addDays(day, 1 - days))}`,
-  )
-  const spared = new Set(reminded.map(({ about_id }) => about_id))
-  const owing = await listOwing(tx, { shop, day }, { min_days: 0 })
-  await writeReminders(tx, shop, owing.filter(({ party_id, days_since }) => (days_since ?? 0) >= days && !spared.has(party_id)))
-})
+    )
+    const spared = new Set(reminded.map(({ about_id }) => about_id))
+    const owing = await listOwing(tx, { shop, day }, { min_days: 0 })
+    await writeReminders(
+      tx,
+      shop,
+      owing.filter(({ party_id, days_since }) => (days_since ?? 0) >= days && !spared.has(party_id)),
+    )
+  },
+)
 
 async function writeReminders(tx: Transaction, shop: string, owing: ReminderRow[]) {
   const { words, money } = await readVoice(tx, shop)

@@ -26,7 +26,9 @@ export const nightReport = (environment: Environment) =>
     const worker = messageWorker(environment)
     on.post('/notifications/daily-report', { who: owner, ownTransactions: true }, async (database, asker) => {
       const written = await database.transaction((tx) => writeReportNow(tx, asker))
-      await Promise.all(written.map(({ id }) => runJob(database, worker, { shop: asker.shop, kind: 'message', key: id })))
+      await Promise.all(
+        written.map(({ id }) => runJob(database, worker, { shop: asker.shop, kind: 'message', key: id })),
+      )
       return tellOutcome(database, asker.shop, written)
     })
   })
@@ -37,7 +39,8 @@ const nightEnds = '06:00'
 export const nightReportWorker = dailyWorker('night_report', async (tx, shop, day, wishes) => {
   const reported = wishes.daily_report_time < nightEnds ? addDays(day, -1) : day
   const topic = `night_report ${reported}`
-  if (await tx.find(sql`select 1 as yes from message where shop_id = ${shop} and topic = ${topic} limit 1`)) return
+  if (await tx.find(sql`select 1 as yes from message where shop_id = ${shop} and topic = ${topic} limit 1`))
+    return
   await writeReport(tx, shop, topic, reported, ownerAddresses(wishes, wishes.owner_daily_report_whatsapp))
 })
 
@@ -61,13 +64,23 @@ async function writeReportNow(tx: Transaction, asker: Asker) {
 }
 
 /** Of the WhatsApp message, where there is one: only that can be sent by hand. */
-async function tellOutcome(database: Database, shop: string, written: NotificationMessage[]): Promise<NotificationMessage> {
+async function tellOutcome(
+  database: Database,
+  shop: string,
+  written: NotificationMessage[],
+): Promise<NotificationMessage> {
   const { id } = written.find(({ channel }) => channel === 'whatsapp') ?? written[0]!
   const [message] = await database.snapshot((tx) => listMessages(tx, sql`shop_id = ${shop} and id = ${id}`))
   return message!
 }
 
-async function writeReport(tx: Transaction, shop: string, topic: string, day: Day, addresses: ReturnType<typeof toOwner>) {
+async function writeReport(
+  tx: Transaction,
+  shop: string,
+  topic: string,
+  day: Day,
+  addresses: ReturnType<typeof toOwner>,
+) {
   if (!addresses.length) return []
   const { language, shopName, money } = await readVoice(tx, shop)
   const report = await readDayReport(tx, shop, oneDay(day))
@@ -75,7 +88,8 @@ async function writeReport(tx: Transaction, shop: string, topic: string, day: Da
   const { day: khatas } = await sumKhatasOn(tx, shop, { day })
   const { day: stock } = await sumStockOn(tx, { shop, day: shopDay(new Date()) }, { day })
   const rupees = (amount: number | null) => money(toPaisa(amount ?? 0))
-  const held = (inCash: boolean) => money(sumOf(accounts, ({ kind, paisa }) => ((kind === 'cash') === inCash ? paisa.day : 0)))
+  const held = (inCash: boolean) =>
+    money(sumOf(accounts, ({ kind, paisa }) => ((kind === 'cash') === inCash ? paisa.day : 0)))
   const lines: [en: string, ur: string, value: string | number][] = [
     ['Phones sold', 'بکے فون', report.phones_sold],
     ['Sales', 'سیل', rupees(report.sales_total)],
@@ -90,7 +104,13 @@ async function writeReport(tx: Transaction, shop: string, topic: string, day: Da
     ['Phones in stock', 'سٹاک میں فون', `${stock.count} (${money(stock.cost_value_paisa)})`],
   ]
   const isUrdu = language === 'ur'
-  const subject = isUrdu ? `دن کا حساب ${dayText(day)}: ${shopName}` : `${shopName}: hisaab of ${dayText(day)}`
+  const subject = isUrdu
+    ? `دن کا حساب ${dayText(day)}: ${shopName}`
+    : `${shopName}: hisaab of ${dayText(day)}`
   const body = [subject, ...lines.map(([en, ur, value]) => `${isUrdu ? ur : en}: ${value}`)].join('\n')
-  return writeMessages(tx, shop, addresses.map((to) => ({ ...to, topic, about: shop, subject, body })))
+  return writeMessages(
+    tx,
+    shop,
+    addresses.map((to) => ({ ...to, topic, about: shop, subject, body })),
+  )
 }

@@ -1,5 +1,9 @@
 import { addDays, startOfDay } from '../../contract/days.ts'
-import type { ActivityEntry, ShopActivityEntry, StaffActivityRow } from '../../contract/reports/staff-activity.ts'
+import type {
+  ActivityEntry,
+  ShopActivityEntry,
+  StaffActivityRow,
+} from '../../contract/reports/staff-activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
@@ -9,12 +13,18 @@ import { type Period, readPeriod, within } from './figures/periods.ts'
 
 /** Who did what: each user's figures, and the log behind them. */
 export const staffActivity = subject((on) => {
-  on.get('/staff-activity', { who: owner }, (tx, asker, query) => listStaffActivity(tx, asker, readPeriod(asker, query)))
+  on.get('/staff-activity', { who: owner }, (tx, asker, query) =>
+    listStaffActivity(tx, asker, readPeriod(asker, query)),
+  )
   on.get('/staff-activity/:user_id/log', { who: owner }, listLog)
 })
 
 /** Every user of the shop, also those who did nothing. Sales and purchases are by bill. */
-export const listStaffActivity = (tx: Transaction, { shop, day }: Pick<Asker, 'shop' | 'day'>, period: Period) =>
+export const listStaffActivity = (
+  tx: Transaction,
+  { shop, day }: Pick<Asker, 'shop' | 'day'>,
+  period: Period,
+) =>
   tx.list<StaffActivityRow>(sql`
     with sold as (
       select user_id, count(*) as bills, sum(${keptPaisa.sale}) as paisa, sum(paid_paisa) as paid_paisa

@@ -1,7 +1,7 @@
 import { addDays, type Day, shopDay, shopMoment } from '../../contract/days.ts'
 import type { NotificationSettings } from '../../contract/settings/messages.ts'
-import { lockBusiness } from '../core/http/gate.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
+import { lockBusiness } from '../core/http/gate.ts'
 import { addJob, dropJob, type JobWorker } from '../core/jobs.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 
@@ -19,7 +19,12 @@ const times = {
 type Daily = keyof typeof times
 
 /** After the settings were saved. A time that has passed today counts from tomorrow. */
-export async function planDaily(tx: Transaction, shop: string, before: NotificationSettings, wishes: NotificationSettings) {
+export async function planDaily(
+  tx: Transaction,
+  shop: string,
+  before: NotificationSettings,
+  wishes: NotificationSettings,
+) {
   const now = new Date()
   const today = shopDay(now)
   const days = [today, addDays(today, 1)]
@@ -34,7 +39,10 @@ export async function planDaily(tx: Transaction, shop: string, before: Notificat
 
 /** `write` may come twice for a day, when a server stops right after it. A business in the bin is passed over. */
 export const dailyWorker =
-  (kind: Daily, write: (tx: Transaction, shop: string, day: Day, wishes: NotificationSettings) => Promise<unknown>): JobWorker =>
+  (
+    kind: Daily,
+    write: (tx: Transaction, shop: string, day: Day, wishes: NotificationSettings) => Promise<unknown>,
+  ): JobWorker =>
   (database, { shop, key: day }) =>
     database.transaction(async (tx) => {
       const { business, is_closed } = await tx.one<{ business: string; is_closed: boolean }>(sql`

@@ -10,7 +10,10 @@ import { planDaily } from './daily.ts'
 /** The messages that the server wrote for the shop, and which ones the owner wants. */
 export const messages = subject((on) => {
   on.get('/notifications', { who: shopStaff }, async (tx, asker, { before }) =>
-    listMessages(tx, sql`${mayRead(asker)} and ${await nextRows(tx, asker.shop, 'message', before, ['created_at'])}`),
+    listMessages(
+      tx,
+      sql`${mayRead(asker)} and ${await nextRows(tx, asker.shop, 'message', before, ['created_at'])}`,
+    ),
   )
 
   on.post('/notifications/:id/mark-sent', { who: shopStaff, quiet: true }, async (tx, asker, { id }) => {

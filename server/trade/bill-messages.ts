@@ -25,7 +25,10 @@ interface Told {
 
 export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Kind, id: string) {
   const wishes = await readNotificationSettings(tx, asker.shop)
-  const owners = toOwner(wishes, { whatsapp: wishes[`owner_on_${kind}_whatsapp`], email: wishes[`owner_on_${kind}_email`] })
+  const owners = toOwner(wishes, {
+    whatsapp: wishes[`owner_on_${kind}_whatsapp`],
+    email: wishes[`owner_on_${kind}_email`],
+  })
   const tellsParty = kind === 'sale' ? wishes.customer_on_sale_whatsapp : wishes.seller_on_purchase_whatsapp
   if (!owners.length && !tellsParty) return
 
@@ -40,8 +43,19 @@ export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Kin
     bill.left_paisa > 0 && `${say.left}: ${money(bill.left_paisa)}`,
   ]
   const subject = `${shopName}: ${say[kind].title} ${bill.no}`
-  const body = inLines(subject, ...facts, bill.name && `${say[kind].party}: ${bill.name}`, `${say.by}: ${asker.user.name}`)
-  const messages: NewMessage[] = owners.map((to) => ({ ...to, topic: 'bill_to_owner', about: id, subject, body }))
+  const body = inLines(
+    subject,
+    ...facts,
+    bill.name && `${say[kind].party}: ${bill.name}`,
+    `${say.by}: ${asker.user.name}`,
+  )
+  const messages: NewMessage[] = owners.map((to) => ({
+    ...to,
+    topic: 'bill_to_owner',
+    about: id,
+    subject,
+    body,
+  }))
 
   if (tellsParty && bill.party_id && bill.phone) {
     const { balance_paisa: balance } = await readKhata(tx, asker.shop, bill.party_id)
@@ -49,7 +63,13 @@ export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Kin
       topic: 'bill_to_party',
       about: id,
       recipient: bill.phone,
-      body: inLines(say.hello(bill.name!), say[kind].opening(shopName, bill.no), ...facts, kind === 'sale' && balance > 0 && ofKhata.owes(money(balance)), say.thanks),
+      body: inLines(
+        say.hello(bill.name!),
+        say[kind].opening(shopName, bill.no),
+        ...facts,
+        kind === 'sale' && balance > 0 && ofKhata.owes(money(balance)),
+        say.thanks,
+      ),
       ...(kind === 'purchase' && { buyer: asker.user.id }),
     })
   }
@@ -80,8 +100,16 @@ const readTold = (tx: Transaction, shop: string, kind: Kind, id: string, table =
     where bill.shop_id = ${shop} and bill.id = ${id}`)
 
 const en = {
-  sale: { title: 'sale', party: 'Customer', opening: (shop: string, no: string) => `your bill ${no} from ${shop}:` },
-  purchase: { title: 'stock added', party: 'Seller', opening: (shop: string, no: string) => `${shop} has bought from you (${no}):` },
+  sale: {
+    title: 'sale',
+    party: 'Customer',
+    opening: (shop: string, no: string) => `your bill ${no} from ${shop}:`,
+  },
+  purchase: {
+    title: 'stock added',
+    party: 'Seller',
+    opening: (shop: string, no: string) => `${shop} has bought from you (${no}):`,
+  },
   hello: (name: string) => `Assalam o Alaikum ${name},`,
   replaces: (no: string) => `(corrects bill ${no})`,
   more: (count: number) => `and ${count} more`,
@@ -93,7 +121,11 @@ const en = {
 
 const ur: typeof en = {
   sale: { title: 'سیل', party: 'گاہک', opening: (shop, no) => `آپ کا بل ${no}، ${shop} کی طرف سے:` },
-  purchase: { title: 'نیا مال', party: 'بیچنے والا', opening: (shop, no) => `آپ سے ${shop} نے یہ خریدا (${no}):` },
+  purchase: {
+    title: 'نیا مال',
+    party: 'بیچنے والا',
+    opening: (shop, no) => `آپ سے ${shop} نے یہ خریدا (${no}):`,
+  },
   hello: (name) => `السلام علیکم ${name}،`,
   replaces: (no) => `(بل ${no} کی درستی)`,
   more: (count) => `اور ${count} مزید`,

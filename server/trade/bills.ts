@@ -4,11 +4,11 @@ import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
 import { type Reversal, reverse } from '../books/ledger.ts'
 import { joinSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
-import { dropBillMessages } from './bill-messages.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { closeDebt, listPaymentBlockers } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
+import { dropBillMessages } from './bill-messages.ts'
 
 /* What sales and purchases do alike. */
 

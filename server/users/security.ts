@@ -11,9 +11,15 @@ export const security = subject((on) => {
   on.post('/login-activity/:id/end', { who: owner }, endSignIn)
   on.get('/security', { who: owner }, readSecurity)
   on.put('/security/rules', { who: owner }, saveRules)
-  on.post('/security/devices/:id/approve', { who: owner }, (tx, asker, { id }) => decide(tx, asker, id, 'approve'))
-  on.post('/security/devices/:id/reject', { who: owner }, (tx, asker, { id }) => decide(tx, asker, id, 'reject'))
-  on.post('/security/devices/:id/revoke', { who: owner }, (tx, asker, { id }) => decide(tx, asker, id, 'revoke'))
+  on.post('/security/devices/:id/approve', { who: owner }, (tx, asker, { id }) =>
+    decide(tx, asker, id, 'approve'),
+  )
+  on.post('/security/devices/:id/reject', { who: owner }, (tx, asker, { id }) =>
+    decide(tx, asker, id, 'reject'),
+  )
+  on.post('/security/devices/:id/revoke', { who: owner }, (tx, asker, { id }) =>
+    decide(tx, asker, id, 'revoke'),
+  )
   on.post('/security/logout-staff', { who: owner }, async (tx, asker) => {
     const ended = await endStaffSignIns(tx, staffOf(asker.shop))
     await logActivity(tx, asker, { action: 'log_out', entity: 'all_staff' })
@@ -39,7 +45,9 @@ async function endSignIn(tx: Transaction, asker: Asker, { id }: { id: string }) 
   const user = await tx.find<{ name: string }>(sql`
     select name from sign_in join app_user on app_user.id = user_id where sign_in.id = ${id} and ${staffOf(asker.shop)}`)
   if (!user) throw new Refusal('not_found')
-  await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'owner' where id = ${id} and ended_at is null`)
+  await tx.run(
+    sql`update sign_in set ended_at = now(), end_reason = 'owner' where id = ${id} and ended_at is null`,
+  )
   await logActivity(tx, asker, { action: 'log_out', entity: 'user', ref: user.name })
 }
 
@@ -78,7 +86,10 @@ async function decide(tx: Transaction, asker: Asker, id: string, action: 'approv
   )
   if (!device) throw new Refusal('not_found')
   if (action !== 'approve')
-    await endStaffSignIns(tx, sql`app_user.business_id = ${asker.business} and device_hash = ${device.device_hash}`)
+    await endStaffSignIns(
+      tx,
+      sql`app_user.business_id = ${asker.business} and device_hash = ${device.device_hash}`,
+    )
   await logActivity(tx, asker, { action, entity: 'login_device', ref: device.label })
 }
 

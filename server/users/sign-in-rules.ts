@@ -24,7 +24,11 @@ export async function findSignInRefusal(
 }
 
 /** Why a user who is signed in may not stay, or nothing: the hours of the staff are over, or his device is not allowed. */
-export async function findStayRefusal(tx: Transaction, userId: string, device: SignInDevice): Promise<Refusal | undefined> {
+export async function findStayRefusal(
+  tx: Transaction,
+  userId: string,
+  device: SignInDevice,
+): Promise<Refusal | undefined> {
   const user = await readRules(tx, userId)
   return user.role === 'owner' ? undefined : findOwnersRefusal(tx, user, device)
 }

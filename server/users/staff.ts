@@ -4,8 +4,8 @@ import { type Database, sql, type Transaction } from '../core/database/database.
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
 import { logCredential, setPassword } from './credentials.ts'
-import { endSignIns } from './sign-ins.ts'
 import { hashSecret } from './secrets.ts'
+import { endSignIns } from './sign-ins.ts'
 
 /** Who works in the shop, as its owner keeps it. */
 export const staff = subject((on) => {
@@ -43,12 +43,16 @@ async function change(
 ): Promise<StaffUser> {
   if ([role, is_active, newHash].filter((given) => given !== undefined && given !== null).length !== 1)
     throw new Refusal('one_staff_change')
-  const user = await tx.find<StaffUser>(sql`select ${staffColumns} from app_user where id = ${id} and ${staffOf(asker.shop)}`)
+  const user = await tx.find<StaffUser>(
+    sql`select ${staffColumns} from app_user where id = ${id} and ${staffOf(asker.shop)}`,
+  )
   if (!user) throw new Refusal('not_found')
   if (user.role === 'owner') throw new Refusal('owner_unchangeable')
 
   const changed = { ...user, role: role ?? user.role, is_active: is_active ?? user.is_active }
-  await tx.run(sql`update app_user set role = ${changed.role}, is_active = ${changed.is_active} where id = ${id}`)
+  await tx.run(
+    sql`update app_user set role = ${changed.role}, is_active = ${changed.is_active} where id = ${id}`,
+  )
   if (newHash) await setPassword(tx, id, newHash, changedBy(asker))
   // Else they would come alive again with him, on phones that he may have no more.
   if (is_active === false) await endSignIns(tx, { userId: id }, 'owner')
