@@ -37,6 +37,7 @@ const routeTable: RouteObject[] = [
           { path: '/parties/:id', element: lazyPage('PartyDetailPage') },
           { path: '/stock', element: lazyPage('StockPage') },
           { path: '/stock/summary', element: lazyPage('StockSummaryPage') },
+          { path: '/assistant', element: lazyPage('AssistantPage') },
           { path: '/loans', element: lazyPage('LoansPage') },
           { path: '/transfers', element: lazyPage('TransfersPage') },
           { path: '/transfers/new', element: lazyPage('TransferNewPage') },

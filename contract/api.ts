@@ -11,6 +11,7 @@ import { partiesApi } from './parties.ts'
 import { paymentsApi } from './payments.ts'
 import { repairsApi } from './repairs/jobs.ts'
 import { labsApi } from './repairs/labs.ts'
+import { assistantApi } from './reports/assistant.ts'
 import { auditOverviewApi } from './reports/audit-overview.ts'
 import { barcodesApi } from './reports/barcodes.ts'
 import { booksApi } from './reports/books.ts'
@@ -107,6 +108,7 @@ export const api = {
   ...auditOverviewApi,
   ...attendanceApi,
   ...securityApi,
+  ...assistantApi,
   ...controlApi,
   ...siteApi,
 } satisfies Record<string, Address>

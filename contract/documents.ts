@@ -44,8 +44,13 @@ export const StickerQuery = z.object({
   lang,
 })
 
-/** Whether the server can read photos and answer questions, and how much of that is left today. */
-export const AiStatus = record({ configured: z.boolean(), used_today: z.number(), limit: z.number() })
+/** Whether the server answers questions (`configured`) and reads photos, and how much of that is left today. */
+export const AiStatus = record({
+  configured: z.boolean(),
+  reads_photos: z.boolean(),
+  used_today: z.number(),
+  limit: z.number(),
+})
 export type AiStatus = z.output<typeof AiStatus>
 
 /** What the server read on a photograph. Dates are written DD.MM.YYYY; what it could not read is null. */

@@ -1,3 +1,4 @@
+import { assistantRefusals } from './refusals/assistant.ts'
 import { attendanceRefusals } from './refusals/attendance.ts'
 import { awayRefusals } from './refusals/away.ts'
 import { billRefusals } from './refusals/bills.ts'
@@ -30,6 +31,7 @@ export const refusals = {
   ...billRefusals,
   ...catalogueRefusals,
   ...awayRefusals,
+  ...assistantRefusals,
   ...controlRefusals,
   ...unitChangeRefusals,
   ...goodsRefusals,

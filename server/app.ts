@@ -22,6 +22,7 @@ import { moneyRoutes } from './money/routes.ts'
 import { parties } from './parties/parties.ts'
 import { repairRoutes } from './repairs/routes.ts'
 import { nightReport, nightReportWorker } from './reports/night-report.ts'
+import { assistant } from './reports/assistant/assistant.ts'
 import { reportRoutes } from './reports/routes.ts'
 import { settingsRoutes } from './settings/routes.ts'
 import { declareChannels, messageWorker } from './settings/sending.ts'
@@ -100,6 +101,7 @@ export const listEndpoints = (environment: Environment, files: FileStore) =>
     repairRoutes(environment),
     reportRoutes,
     nightReport(environment),
+    assistant(environment),
     controlRoutes,
     siteRoutes(environment),
   ].flat()

@@ -1,1 +1,2 @@
+export { AssistantPage } from './assistant/AssistantPage.tsx'
 export { DayReportPage } from './day/DayReportPage.tsx'

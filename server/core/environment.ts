@@ -54,6 +54,12 @@ const Environment = z.object({
     .refine(isPrivate, 'must begin with https://')
     .default('https://gw.fbr.gov.pk/di_data/v1/di')
     .transform((url) => url.replace(/\/+$/, '')),
+  /** A chat-completions service for the assistant: its whole address, its key where it wants one, and the model's name. */
+  AI_URL: z.url().refine(isPrivate, 'must begin with https://').optional(),
+  AI_KEY: z.string().optional(),
+  AI_MODEL: z.string().optional(),
+  /** Questions and photos a shop and day. 0 switches the assistant off. */
+  AI_DAILY_LIMIT: z.coerce.number().int().min(0).default(200),
   /** For tests: an answer that is not as `contract` declares it is a fault. */
   CHECK_ANSWERS: flag.default(false),
 })

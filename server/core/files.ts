@@ -42,6 +42,12 @@ function readType(path: string) {
   return ending && types[ending as keyof typeof types]
 }
 
+/** The media type of a picture. Nothing, for what is none. */
+export function pictureType(bytes: Buffer) {
+  const ending = recognisePicture(bytes)
+  return ending && types[ending]
+}
+
 /** Told by its first bytes: names and types that come with a file say what their sender likes. */
 function recognisePicture(bytes: Buffer): keyof typeof types | undefined {
   const starts = bytes.toString('latin1', 0, 12)

@@ -16,7 +16,4 @@ export const storedFiles = (files: FileStore) =>
       if (!found) throw new Refusal('not_found')
       return new FileAnswer(found.type, found.bytes)
     })
-
-    // No reader of photographs is part of this server: the client then offers none.
-    on.get('/ai/status', { who: shopStaff }, async () => ({ configured: false, used_today: 0, limit: 0 }))
   })

@@ -23,7 +23,7 @@ interface Props {
 /** Reads an IMEI with the camera; where a page may not use it, and where it does not help, from a photo. */
 export function ScanButton({ onImei, onCode, size = 'lg', exclude }: Props) {
   const { pick } = useUiLanguage()
-  const canAskServer = useAiStatusQuery().data?.configured ?? false
+  const canAskServer = useAiStatusQuery().data?.reads_photos ?? false
   const photo = useRef<HTMLInputElement>(null)
   const [filming, setFilming] = useState(false)
   const [reading, setReading] = useState(false)

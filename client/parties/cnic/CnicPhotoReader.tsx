@@ -13,7 +13,7 @@ interface Props {
 /** Takes a photo of the front of an identity card and gives what stands on it. */
 export function CnicPhotoReader({ onRead }: Props) {
   const { pick } = useUiLanguage()
-  const canAskServer = useAiStatusQuery().data?.configured ?? false
+  const canAskServer = useAiStatusQuery().data?.reads_photos ?? false
   const input = useRef<HTMLInputElement>(null)
   /** From 0 to 1 while a card is being read. */
   const [progress, setProgress] = useState<number>()

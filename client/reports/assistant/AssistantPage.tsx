@@ -1,0 +1,171 @@
+import { useMutation } from '@tanstack/react-query'
+import { Bot, Send, Sparkles } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import type { LookUpName } from '../../../contract/reports/assistant.ts'
+import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { useAiStatusQuery } from '../../foundation/connection/reads.ts'
+import { ApiError, apiPost } from '../../foundation/connection/requests.ts'
+import {
+  Alert,
+  BottomBar,
+  Button,
+  ChipButton,
+  ErrorNote,
+  LoadState,
+  PageHeader,
+  Text,
+  tints,
+} from '../../foundation/kit/index.ts'
+import { fill, useLanguage } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+interface AssistantMessage {
+  role: 'user' | 'assistant'
+  content: string
+  /** What the server looked at to answer. */
+  tools?: LookUpName[]
+}
+
+const suggestions = ['ai.q1', 'ai.q2', 'ai.q3', 'ai.q4', 'ai.q5'] as const
+const unreachable = {
+  en: 'Could not reach the assistant',
+  roman: 'Assistant se rabta nahi ho saka',
+  ur: 'اسسٹنٹ سے رابطہ نہیں ہو سکا',
+}
+
+/** Questions about the shop in plain words. The conversation ends with the page. */
+export function AssistantPage() {
+  const { pick, cls, ur } = useUiLanguage()
+  const { data: status, error, refetch } = useAiStatusQuery()
+  const [typed, setTyped] = useState('')
+  const { messages, ask, isWaiting, failure } = useConversation(setTyped)
+  const end = useRef<HTMLDivElement>(null)
+  const shown = messages.length + (isWaiting ? 1 : 0)
+  useEffect(() => {
+    if (shown) end.current?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  }, [shown])
+
+  return (
+    <div className="mx-auto flex min-h-[75dvh] max-w-2xl flex-col gap-4">
+      <PageHeader title="ai.title" />
+      {!status && <LoadState error={error} retry={refetch} />}
+      {status && (
+        <>
+          <div className={`flex gap-3 rounded-card p-4 ${tints.ok}`}>
+            <Bot size={28} className="shrink-0" />
+            <div className="space-y-1">
+              <p className={cls('md')}>{pick('ai.hint')}</p>
+              {status.configured && (
+                <p className={`font-semibold ${cls('sm')}`}>
+                  {fill(pick('ai.usedToday'), { n: status.used_today, m: status.limit })}
+                </p>
+              )}
+            </div>
+          </div>
+          {!status.configured && <Alert kind="info" text="ai.off" />}
+          {!messages.length && (
+            <div className="flex flex-wrap gap-2">
+              {suggestions.map((question) => (
+                <ChipButton
+                  key={question}
+                  icon={<Sparkles size={16} className="shrink-0 text-emerald-deep" />}
+                  text={question}
+                  disabled={!status.configured}
+                  onClick={() => ask(pick(question))}
+                />
+              ))}
+            </div>
+          )}
+          <div role="log" className="flex flex-1 flex-col gap-2">
+            {messages.map((message, at) => (
+              <Bubble key={at} {...message} />
+            ))}
+            {isWaiting && <Text text="ai.thinking" tone="muted" className="card self-start px-4 py-2.5" />}
+            {failure instanceof ApiError ? (
+              <ErrorNote error={failure} />
+            ) : (
+              failure && <Alert text={unreachable} />
+            )}
+            <div ref={end} />
+          </div>
+          <BottomBar>
+            <form
+              className="flex w-full gap-2"
+              onSubmit={(event) => {
+                event.preventDefault()
+                ask(typed)
+              }}
+            >
+              <input
+                aria-label={pick('ai.placeholder')}
+                placeholder={pick('ai.placeholder')}
+                maxLength={1000}
+                enterKeyHint="send"
+                disabled={!status.configured}
+                value={typed}
+                onChange={({ target }) => setTyped(target.value)}
+                className={`min-w-0 flex-1 rounded-control border border-muted bg-surface px-4 ${ur ? 'urdu' : ''}`}
+              />
+              <Button
+                icon={<Send size={18} className="rtl:-scale-x-100" />}
+                text="ai.ask"
+                disabled={!status.configured || !typed.trim()}
+                loading={isWaiting}
+              />
+            </form>
+          </BottomBar>
+        </>
+      )}
+    </div>
+  )
+}
+
+/** One question at a time. One that fails leaves the conversation, and stands in the field again. */
+function useConversation(setField: (text: string) => void) {
+  const { pick } = useUiLanguage()
+  const lang = useLanguage()
+  const refresh = useInvalidateShop()
+  const [answered, setAnswered] = useState<AssistantMessage[]>([])
+  const asking = useMutation({
+    mutationFn(question: string) {
+      const history = answered.slice(-8).map(({ role, content }) => ({ role, content }))
+      return apiPost('/api/v1/ai/chat', { question, history, lang })
+    },
+    onSuccess({ answer, tools }, question) {
+      setAnswered([
+        ...answered,
+        { role: 'user', content: question },
+        { role: 'assistant', content: answer || pick('ai.noAnswer'), tools },
+      ])
+      void refresh('ai-status')
+    },
+    onError: (_, question) => setField(question),
+  })
+  const waiting: AssistantMessage[] = asking.isPending ? [{ role: 'user', content: asking.variables }] : []
+  return {
+    messages: [...answered, ...waiting],
+    isWaiting: asking.isPending,
+    failure: asking.error,
+    ask(text: string) {
+      if (!text.trim() || asking.isPending) return
+      setField('')
+      asking.mutate(text.trim())
+    },
+  }
+}
+
+function Bubble({ role, content, tools }: AssistantMessage) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <div
+      className={`max-w-[88%] rounded-card px-4 py-2.5 ${role === 'user' ? 'self-end bg-ink text-surface' : 'self-start border border-line bg-surface'}`}
+    >
+      <p className={`break-words whitespace-pre-line ${cls('lg')}`}>{content}</p>
+      {!!tools?.length && (
+        <p
+          className={`mt-1 text-muted ${cls('sm')}`}
+        >{`${pick('ai.lookedAt')}: ${tools.map((tool) => pick(`ai.tool.${tool}`)).join(', ')}`}</p>
+      )}
+    </div>
+  )
+}

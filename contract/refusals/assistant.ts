@@ -1,0 +1,23 @@
+/** Of the assistant, and of reading photos. */
+export const assistantRefusals = {
+  assistant_off: {
+    status: 409,
+    en: 'The assistant is not switched on for this server.',
+    ur: 'اس سرور پر اسسٹنٹ چالو نہیں ہے۔',
+  },
+  no_photo_reader: {
+    status: 409,
+    en: 'This server is not set up to read photos.',
+    ur: 'اس سرور پر تصویر پڑھنے کا انتظام نہیں ہے۔',
+  },
+  assistant_limit: {
+    status: 429,
+    en: "Today's {{limit}} questions are used up. Ask again tomorrow.",
+    ur: 'آج کے {{limit}} سوال پورے ہو گئے۔ کل دوبارہ پوچھیں۔',
+  },
+  ai_failed: {
+    status: 409,
+    en: "The assistant's service does not answer right now. Try again in a moment.",
+    ur: 'اسسٹنٹ کی سروس ابھی جواب نہیں دے رہی۔ تھوڑی دیر بعد دوبارہ کوشش کریں۔',
+  },
+} as const

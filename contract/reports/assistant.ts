@@ -1,0 +1,35 @@
+import { z } from 'zod'
+import { record } from '../answers.ts'
+
+/** What the assistant can look up. */
+export const LookUpName = z.enum([
+  'hisaab',
+  'khata',
+  'phone_by_imei',
+  'stock',
+  'best_sellers',
+  'today_overview',
+  'rate',
+])
+export type LookUpName = z.output<typeof LookUpName>
+
+const cutAt = (most: number) => z.string().transform((text) => text.trim().slice(0, most))
+
+export const AssistantQuestion = z.object({
+  question: cutAt(1000).pipe(z.string().min(1)),
+  /** The conversation before it, oldest first. Nobody else can be given a voice in it. */
+  history: z
+    .array(z.object({ role: z.string(), content: cutAt(2000) }))
+    .default([])
+    .transform((messages) =>
+      messages.filter(({ role }) => role === 'user' || role === 'assistant').slice(-8),
+    ),
+  lang: z.enum(['en', 'roman', 'ur']).default('en'),
+})
+
+export const AssistantAnswer = record({ answer: z.string(), tools: z.array(LookUpName) })
+export type AssistantAnswer = z.output<typeof AssistantAnswer>
+
+export const assistantApi = {
+  'POST /ai/chat': { body: AssistantQuestion, answer: AssistantAnswer },
+} as const

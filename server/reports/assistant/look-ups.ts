@@ -1,0 +1,196 @@
+import type { Day } from '../../../contract/days.ts'
+import { type Rupees, toRupees } from '../../../contract/money.ts'
+import type { LookUpName } from '../../../contract/reports/assistant.ts'
+import { type DeviceStatus, serialKey } from '../../../contract/stock/values.ts'
+import { isListed, itemLabel } from '../../accessories/item-sql.ts'
+import { sumMoney } from '../../books/cash-accounts.ts'
+import { sumKhatas } from '../../books/khata.ts'
+import { joinSql, noSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { type Asker, mayManage } from '../../core/http/requests.ts'
+import { countStock } from '../../stock/devices.ts'
+import { cameInOn, isKnown, onShelf, partyName, unitLabel, unitsWhere } from '../../stock/unit-sql.ts'
+import { goesBy } from '../../stock/units.ts'
+import { countDueInstallments } from '../../trade/installments/plans.ts'
+import { sumBills } from '../figures/by-bill.ts'
+import { readProfit } from '../figures/by-book.ts'
+import { oneDay, type Period, within } from '../figures/periods.ts'
+
+/** What a look-up is asked about. Each takes what it needs of it. */
+export interface About {
+  period: Period
+  /** A person's name, a model, an item or an IMEI. */
+  text: string
+}
+
+export type Facts<Name extends LookUpName> = Awaited<ReturnType<(typeof lookUps)[Name]>>
+
+/**
+ * Looks one thing up as the asker may see it. Whatever only owners and managers may know stands under `for_managers`, and
+ * never reaches who words the answer for anybody else; nor does another day's trade.
+ */
+export async function lookUp<Name extends LookUpName>(
+  tx: Transaction,
+  asker: Asker,
+  name: Name,
+  about: About,
+) {
+  const period = mayManage(asker) ? about.period : oneDay(asker.day)
+  const facts = (await lookUps[name](tx, asker, { ...about, period })) as Facts<Name>
+  if (!mayManage(asker)) Object.assign(facts, { for_managers: undefined })
+  return facts
+}
+
+const forManagers = <Figures>(figures: Figures) => ({ for_managers: figures as Figures | undefined })
+
+const lookUps = {
+  hisaab,
+  khata,
+  phone_by_imei: phoneByImei,
+  stock,
+  best_sellers: bestSellers,
+  today_overview: todayOverview,
+  rate,
+} satisfies Record<LookUpName, (tx: Transaction, asker: Asker, about: About) => Promise<object>>
+
+async function hisaab(tx: Transaction, { shop }: Asker, { period }: About) {
+  const sales = await sumBills(tx, 'sale', shop, period)
+  const purchases = await sumBills(tx, 'purchase', shop, period)
+  const profit = await readProfit(tx, shop, period)
+  return {
+    ...period,
+    sales_total: toRupees(sales.total_paisa),
+    bills: sales.bills,
+    phones_sold: sales.phones,
+    udhaar_given: toRupees(sales.on_credit_paisa),
+    ...forManagers({
+      purchases_total: toRupees(purchases.total_paisa),
+      expenses: toRupees(profit.total_expenses_paisa),
+      net_profit: toRupees(profit.net_profit_paisa),
+    }),
+  }
+}
+
+const holdsEveryWord = (haystack: Sql, text: string) =>
+  joinSql(
+    text
+      .toLowerCase()
+      .split(/\s+/)
+      .slice(0, 8)
+      .map((word) => sql`strpos(${haystack}, ${word}) > 0`),
+    ' and ',
+  )
+
+/** Above 0 a person owes the shop. */
+async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
+  const people = (which: Sql, order: Sql) =>
+    tx.list<{ name: string; balance: Rupees }>(sql`
+      select name, rupees(balance_paisa) as balance from party
+      where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0) and ${which} order by ${order}, name limit 5`)
+  const sums = await sumKhatas(tx, shop)
+  return {
+    to_get: toRupees(sums.receivable_paisa),
+    to_give: toRupees(sums.payable_paisa),
+    named: text
+      ? await people(
+          holdsEveryWord(sql`concat_ws(' ', lower(name), name_ur, digits)`, text),
+          sql`abs(balance_paisa) desc`,
+        )
+      : [],
+    owe_most: await people(sql`balance_paisa > 0`, sql`balance_paisa desc`),
+    are_owed_most: await people(sql`balance_paisa < 0`, sql`balance_paisa`),
+  }
+}
+
+interface FoundPhone {
+  label: string
+  imei: string
+  status: DeviceStatus
+  came_in_on: Day
+  /** Its buyer, or who has it on amanat. */
+  holder: string | null
+  asking_price: Rupees | null
+}
+
+/** By a whole IMEI or serial number, or by an IMEI's last digits. */
+async function phoneByImei(tx: Transaction, { shop }: Asker, { text }: About) {
+  const number = serialKey(text)
+  const isEnd = /^\d{4,14}$/.test(number)
+  const found = await tx.list<FoundPhone & { cost: Rupees; seller: string | null }>(sql`
+    select ${unitLabel} as label, imei1 as imei, status, ${cameInOn} as came_in_on, ${partyName('current_party_id')} as holder,
+      rupees(asking_paisa) as asking_price, rupees(cost_paisa) as cost, ${partyName('source_party_id')} as seller
+    from device
+    where shop_id = ${shop} and ${isKnown}
+      and ${isEnd ? sql`(imei1 like ${`%${number}`} or imei2 like ${`%${number}`})` : goesBy(shop, [number])}
+    order by last_event_at desc limit 3`)
+  return {
+    phones: found.map(({ cost, seller, ...phone }) => phone),
+    ...forManagers(found.map(({ imei, cost, seller }) => ({ imei, cost, seller }))),
+  }
+}
+
+interface OnShelf {
+  label: string
+  count: number
+  lowest_price: Rupees | null
+  highest_price: Rupees | null
+}
+
+/** Units by model and items that fit the words; without words, the models of which there are most. */
+async function listOnShelf(tx: Transaction, asker: Asker, text: string): Promise<OnShelf[]> {
+  const units = await tx.list<OnShelf>(sql`
+    select ${unitLabel} as label, count(*) as count, rupees(min(asking_paisa)) as lowest_price, rupees(max(asking_paisa)) as highest_price
+    from device where ${unitsWhere(asker, { q: text || null })} and ${onShelf}
+    group by brand_id, model_id, storage_id order by count desc, label limit 5`)
+  if (!text) return units
+  const items = await tx.list<OnShelf>(sql`
+    select ${itemLabel} as label, qty as count, rupees(price_paisa) as lowest_price, rupees(price_paisa) as highest_price
+    from item where shop_id = ${asker.shop} and ${isListed} and ${holdsEveryWord(sql`search`, text)} order by qty desc, name limit 5`)
+  return [...units, ...items]
+}
+
+async function stock(tx: Transaction, asker: Asker, { text }: About) {
+  const { units, by_kind, items, value_cost } = await countStock(tx, asker)
+  return {
+    devices: units.on_hand,
+    of_them_phones: by_kind.phone,
+    ready_to_sell: units.available,
+    item_pieces: items.on_hand,
+    items_running_low: items.low,
+    on_shelf: await listOnShelf(tx, asker, text),
+    ...forManagers({ stock_value: value_cost ?? 0 }),
+  }
+}
+
+async function rate(tx: Transaction, asker: Asker, { text }: About) {
+  const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
+    select label, day, rupees(unit_price_paisa) as price from sale_line
+    where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and not is_void and return_id is null and device_id is not null
+      ${text ? sql`and ${holdsEveryWord(sql`lower(label)`, text)}` : noSql}
+    order by day desc, id limit 1`)
+  return { on_shelf: await listOnShelf(tx, asker, text), last_sold }
+}
+
+async function bestSellers(tx: Transaction, { shop }: Asker, { period }: About) {
+  const best = (kind: Sql) =>
+    tx.list<{ label: string; sold: number; amount: Rupees }>(sql`
+      select label, sum(qty) as sold, rupees(sum(net_total_paisa)) as amount from sale_line
+      where shop_id = ${shop} and ${within(period)} and not is_void and return_id is null and ${kind} is not null
+      group by label order by sold desc, amount desc, label limit 5`)
+  return { ...period, devices: await best(sql`device_id`), items: await best(sql`item_id`) }
+}
+
+async function todayOverview(tx: Transaction, asker: Asker, about: About) {
+  const { shop, day } = asker
+  const { for_managers, ...today } = await hisaab(tx, asker, { ...about, period: oneDay(day) })
+  const khatas = await sumKhatas(tx, shop)
+  const money = await sumMoney(tx, shop, day)
+  const balance = (isDrawer: boolean) =>
+    toRupees(money.find((sums) => sums.is_drawer === isDrawer)?.balance_paisa ?? 0)
+  return {
+    ...today,
+    to_get: toRupees(khatas.receivable_paisa),
+    to_give: toRupees(khatas.payable_paisa),
+    ...(await countDueInstallments(tx, shop, day)),
+    ...forManagers({ ...for_managers!, cash_in_drawer: balance(true), in_bank_and_wallets: balance(false) }),
+  }
+}

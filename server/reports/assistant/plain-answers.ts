@@ -1,0 +1,143 @@
+import { type Rupees, toPaisa } from '../../../contract/money.ts'
+import type { AssistantAnswer, LookUpName } from '../../../contract/reports/assistant.ts'
+import type { Transaction } from '../../core/database/database.ts'
+import { dayText, moneyText } from '../../core/documents/format.ts'
+import { type Asker, mayManage, type RequestTo } from '../../core/http/requests.ts'
+import { readShopSettings } from '../../core/shop-settings.ts'
+import type { Period } from '../figures/periods.ts'
+import { type About, type Facts, lookUp } from './look-ups.ts'
+import { understand } from './question.ts'
+import { sentences } from './sentences.ts'
+
+/** Answers without any service: one look-up, chosen by the words of the question. What it can't tell, it says. */
+export async function answerPlainly(
+  tx: Transaction,
+  asker: Asker,
+  { question, lang }: RequestTo<'POST /ai/chat'>,
+): Promise<AssistantAnswer> {
+  const { currency } = await readShopSettings(tx, asker.shop)
+  // Amounts, days and names keep their own direction inside an Urdu line.
+  const apart = (value: string | number) => (lang === 'ur' ? `\u2068${value}\u2069` : String(value))
+  const say: Voice['say'] = (name, values = {}) =>
+    sentences[name][languages.indexOf(lang)]!.replace(/\{(\w+)\}/g, (_, hole) => apart(values[hole] ?? ''))
+  const voice: Voice = { say, money: (rupees) => moneyText(toPaisa(rupees), currency) }
+
+  const asked = understand(question, asker.day)
+  if (!asked) return { answer: say('notUnderstood'), tools: [] }
+  const { name, about } = asked
+  const tell = tellers[name] as Teller<LookUpName>
+  const lines = tell(await lookUp(tx, asker, name, about), voice, about)
+  const isCutToToday =
+    !mayManage(asker) &&
+    about.period.date_from !== asker.day &&
+    (name === 'hisaab' || name === 'best_sellers')
+  return { answer: [isCutToToday && say('onlyToday'), ...lines].filter(Boolean).join('\n'), tools: [name] }
+}
+
+const languages = ['en', 'roman', 'ur']
+
+interface Voice {
+  say: (name: keyof typeof sentences, values?: Record<string, string | number>) => string
+  money: (rupees: Rupees) => string
+}
+
+type Line = string | false | undefined
+type Teller<Name extends LookUpName> = (facts: Facts<Name>, voice: Voice, about: About) => Line[]
+
+const days = ({ date_from, date_to }: Period) =>
+  date_from === date_to ? dayText(date_to) : `${dayText(date_from)} – ${dayText(date_to)}`
+
+const tellHisaab: Teller<'hisaab'> = ({ for_managers: books, ...facts }, { say, money }) => [
+  say('hisaabOf', { days: days(facts) }),
+  say('sales', { amount: money(facts.sales_total), bills: facts.bills, phones: facts.phones_sold }),
+  facts.udhaar_given > 0 && say('onUdhaar', { amount: money(facts.udhaar_given) }),
+  books && say('bought', { amount: money(books.purchases_total) }),
+  books && say('expenses', { amount: money(books.expenses) }),
+  books
+    ? say(books.net_profit < 0 ? 'loss' : 'profit', { amount: money(Math.abs(books.net_profit)) })
+    : say('profitHidden'),
+]
+
+const tellKhatas = ({ to_get, to_give }: { to_get: Rupees; to_give: Rupees }, { say, money }: Voice) =>
+  say('khatas', { get: money(to_get), give: money(to_give) })
+
+const tellShelf = (rows: Facts<'stock'>['on_shelf'], { say, money }: Voice) =>
+  rows.map(({ label, count, lowest_price: low, highest_price: high }) =>
+    low && high
+      ? say('onShelf', { label, count, price: low === high ? money(low) : `${money(low)} – ${money(high)}` })
+      : say('onShelfUnpriced', { label, count }),
+  )
+
+const tellers: { [Name in LookUpName]: Teller<Name> } = {
+  hisaab: tellHisaab,
+
+  khata(facts, voice, { text }) {
+    const person = ({ name, balance }: Facts<'khata'>['named'][number]) =>
+      voice.say(balance > 0 ? 'owes' : balance < 0 ? 'isOwed' : 'isClear', {
+        name,
+        amount: voice.money(Math.abs(balance)),
+      })
+    if (facts.named.length) return facts.named.map(person)
+    return [
+      text && voice.say('nobodyCalled', { text }),
+      tellKhatas(facts, voice),
+      ...facts.owe_most.map(person),
+      ...facts.are_owed_most.slice(0, 3).map(person),
+    ]
+  },
+
+  phone_by_imei({ phones, for_managers }, { say, money }, { text }) {
+    if (!phones.length) return [say('noSuchPhone', { text })]
+    return phones.flatMap(({ label, imei, status, came_in_on, holder, asking_price }, at) => {
+      const bought = for_managers?.[at]
+      return [
+        say('phone', { label, imei }),
+        `${say(status)}${holder ? ` · ${holder}` : ''}`,
+        say('cameIn', { day: dayText(came_in_on) }) + (bought?.seller ? ` · ${bought.seller}` : ''),
+        asking_price !== null && say('asking', { amount: money(asking_price) }),
+        bought && say('cost', { amount: money(bought.cost) }),
+      ]
+    })
+  },
+
+  stock(facts, voice, { text }) {
+    const { say, money } = voice
+    if (text) return facts.on_shelf.length ? tellShelf(facts.on_shelf, voice) : [say('notInStock', { text })]
+    return [
+      say('devices', { count: facts.devices, phones: facts.of_them_phones, ready: facts.ready_to_sell }),
+      facts.item_pieces > 0 && say('items', { pieces: facts.item_pieces, low: facts.items_running_low }),
+      facts.for_managers && say('stockValue', { amount: money(facts.for_managers.stock_value) }),
+      ...tellShelf(facts.on_shelf, voice),
+    ]
+  },
+
+  rate: ({ on_shelf, last_sold }, voice, { text }) =>
+    text
+      ? [
+          ...(on_shelf.length ? tellShelf(on_shelf, voice) : [voice.say('notInStock', { text })]),
+          ...last_sold.map(({ label, day, price }) =>
+            voice.say('lastSold', { label, day: dayText(day), amount: voice.money(price) }),
+          ),
+        ]
+      : [voice.say('whichRate')],
+
+  best_sellers({ devices, items, ...period }, { say, money }) {
+    const best = [...devices, ...items]
+    return [
+      say(best.length ? 'bestOf' : 'nothingSold', { days: days(period) }),
+      ...best.map(({ label, sold, amount }) => say('best', { label, count: sold, amount: money(amount) })),
+    ]
+  },
+
+  today_overview: (facts, voice, about) => [
+    ...tellHisaab(facts, voice, about),
+    facts.for_managers &&
+      voice.say('money', {
+        cash: voice.money(facts.for_managers.cash_in_drawer),
+        bank: voice.money(facts.for_managers.in_bank_and_wallets),
+      }),
+    tellKhatas(facts, voice),
+    facts.installments_due_today + facts.installments_overdue > 0 &&
+      voice.say('installments', { due: facts.installments_due_today, late: facts.installments_overdue }),
+  ],
+}

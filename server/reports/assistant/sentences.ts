@@ -1,0 +1,134 @@
+/** What the assistant says by itself: in English, Roman Urdu and Urdu. */
+export const sentences = {
+  notUnderstood: [
+    'I did not understand that. I can tell you: sales and profit of a day, week or month; who owes what; a phone by its IMEI; what is in stock; what sold best; the rate of a model; how today stands.',
+    'Yeh sawal samajh nahi aaya. Main yeh bata sakta hoon: din, hafte ya mahine ki bikri aur munafa; kis par kitna udhaar hai; IMEI se phone; stock mein kya hai; sab se zyada kya bika; kisi model ka rate; aaj ka khulasa.',
+    'یہ سوال سمجھ نہیں آیا۔ میں یہ بتا سکتا ہوں: دن، ہفتے یا مہینے کی فروخت اور منافع؛ کس پر کتنا ادھار ہے؛ IMEI سے موبائل؛ اسٹاک میں کیا ہے؛ سب سے زیادہ کیا بکا؛ کسی ماڈل کا ریٹ؛ آج کا خلاصہ۔',
+  ],
+  onlyToday: [
+    'Other days are for the owner and the manager. This is today:',
+    'Doosre dinon ka hisaab maalik aur manager ke liye hai. Yeh aaj ka hai:',
+    'دوسرے دنوں کا حساب مالک اور مینیجر کے لیے ہے۔ یہ آج کا ہے:',
+  ],
+
+  hisaabOf: ['Hisaab of {days}', '{days} ka hisaab', '{days} کا حساب'],
+  sales: [
+    'Sold: {amount} (bills: {bills}, phones: {phones})',
+    'Bikri: {amount} (bill: {bills}, phone: {phones})',
+    'فروخت: {amount} (بل: {bills}، موبائل: {phones})',
+  ],
+  onUdhaar: ['On udhaar: {amount}', 'Udhaar par: {amount}', 'ادھار پر: {amount}'],
+  bought: ['Bought: {amount}', 'Khareed: {amount}', 'خریداری: {amount}'],
+  expenses: ['Expenses: {amount}', 'Kharche: {amount}', 'خرچے: {amount}'],
+  profit: [
+    'Profit after expenses: {amount}',
+    'Kharchon ke baad munafa: {amount}',
+    'خرچوں کے بعد منافع: {amount}',
+  ],
+  loss: [
+    'Loss after expenses: {amount}',
+    'Kharchon ke baad nuqsan: {amount}',
+    'خرچوں کے بعد نقصان: {amount}',
+  ],
+  profitHidden: [
+    'Only the owner and the manager see the profit.',
+    'Munafa sirf maalik aur manager dekh sakte hain.',
+    'منافع صرف مالک اور مینیجر دیکھ سکتے ہیں۔',
+  ],
+  money: [
+    'In the drawer: {cash}. In banks and wallets: {bank}',
+    'Galle mein: {cash}. Bank aur wallet mein: {bank}',
+    'گلے میں: {cash}۔ بینک اور والٹ میں: {bank}',
+  ],
+  installments: [
+    'Installments due today: {due}, late: {late}',
+    'Aaj ki qistein: {due}, late: {late}',
+    'آج کی قسطیں: {due}، لیٹ: {late}',
+  ],
+
+  khatas: [
+    'To get: {get}. To give: {give}',
+    'Lene hain: {get}. Dene hain: {give}',
+    'لینے ہیں: {get}۔ دینے ہیں: {give}',
+  ],
+  owes: ['{name} owes you {amount}', '{name} se {amount} lene hain', '{name} سے {amount} لینے ہیں'],
+  isOwed: ['You owe {name} {amount}', '{name} ko {amount} dene hain', '{name} کو {amount} دینے ہیں'],
+  isClear: ['The khata of {name} is clear', '{name} ka khata saaf hai', '{name} کا کھاتہ صاف ہے'],
+  nobodyCalled: [
+    'I found nobody called "{text}". All khatas together:',
+    '"{text}" naam ka koi nahi mila. Sab khate mila kar:',
+    '"{text}" نام کا کوئی نہیں ملا۔ سب کھاتے ملا کر:',
+  ],
+
+  noSuchPhone: [
+    'This shop never had a phone with the number {text}.',
+    '{text} number ka phone is dukaan mein kabhi nahi aaya.',
+    '{text} نمبر کا موبائل اس دکان میں کبھی نہیں آیا۔',
+  ],
+  phone: ['{label} · {imei}', '{label} · {imei}', '{label} · {imei}'],
+  cameIn: ['Came in on {day}', '{day} ko aaya', '{day} کو آیا'],
+  asking: ['Asking price: {amount}', 'Bechne ki qeemat: {amount}', 'بیچنے کی قیمت: {amount}'],
+  cost: ['Cost: {amount}', 'Laagat: {amount}', 'لاگت: {amount}'],
+  in_stock: ['In stock', 'Stock mein hai', 'اسٹاک میں ہے'],
+  faulty: ['In stock, faulty', 'Stock mein hai, kharab', 'اسٹاک میں ہے، خراب'],
+  on_loan: ['Out on amanat', 'Amanat par gaya hua hai', 'امانت پر گیا ہوا ہے'],
+  with_customer_for_approval: [
+    'With a customer to try',
+    'Gahak ke paas dekhne ke liye hai',
+    'گاہک کے پاس دیکھنے کے لیے ہے',
+  ],
+  sold: ['Sold', 'Bik chuka hai', 'بک چکا ہے'],
+  in_repair: ['In repair', 'Repair mein hai', 'مرمت میں ہے'],
+  returned_to_supplier: [
+    'Returned to its seller',
+    'Bechne wale ko wapas ho gaya',
+    'بیچنے والے کو واپس ہو گیا',
+  ],
+  transferred: ['Sent to another branch', 'Doosri branch ko gaya', 'دوسری برانچ کو گیا'],
+  used_for_parts: ['Used for parts', 'Purzon mein lag gaya', 'پرزوں میں لگ گیا'],
+
+  devices: [
+    'In stock: {count} (phones: {phones}). Ready to sell: {ready}',
+    'Stock mein: {count} (phone: {phones}). Bechne ke liye tayyar: {ready}',
+    'اسٹاک میں: {count} (موبائل: {phones})۔ بیچنے کے لیے تیار: {ready}',
+  ],
+  items: [
+    'Accessories: {pieces} pieces. Items running low: {low}',
+    'Accessories: {pieces} piece. Kam hote items: {low}',
+    'ایکسیسریز: {pieces} عدد۔ کم ہوتے آئٹم: {low}',
+  ],
+  stockValue: ['Worth at cost: {amount}', 'Laagat par maal: {amount}', 'لاگت پر مال: {amount}'],
+  onShelf: [
+    '{label}: {count} in stock, {price}',
+    '{label}: stock mein {count}, {price}',
+    '{label}: اسٹاک میں {count}، {price}',
+  ],
+  onShelfUnpriced: [
+    '{label}: {count} in stock, no price set',
+    '{label}: stock mein {count}, qeemat nahi likhi',
+    '{label}: اسٹاک میں {count}، قیمت نہیں لکھی',
+  ],
+  notInStock: [
+    'I found no "{text}" in stock.',
+    '"{text}" stock mein nahi mila.',
+    '"{text}" اسٹاک میں نہیں ملا۔',
+  ],
+  lastSold: [
+    'Last sold: {label} on {day} for {amount}',
+    'Aakhri baar: {label}, {day} ko {amount} mein bika',
+    'آخری بار: {label}، {day} کو {amount} میں بکا',
+  ],
+  whichRate: [
+    'The rate of what? Name the model, such as "rate of iPhone 13".',
+    'Kis ka rate? Model likhein, jaise "iPhone 13 ka rate".',
+    'کس کا ریٹ؟ ماڈل لکھیں، جیسے "iPhone 13 کا ریٹ"۔',
+  ],
+
+  bestOf: ['Sold best, {days}', 'Sab se zyada bika, {days}', 'سب سے زیادہ بکا، {days}'],
+  nothingSold: ['Nothing was sold, {days}', 'Kuch nahi bika, {days}', 'کچھ نہیں بکا، {days}'],
+  best: [
+    '{label}: {count} sold, {amount}',
+    '{label}: {count} bike, {amount}',
+    '{label}: {count} بکے، {amount}',
+  ],
+} satisfies Record<string, [en: string, roman: string, ur: string]>
