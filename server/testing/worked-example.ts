@@ -1,6 +1,7 @@
 import { onTestFinished, vi } from 'vitest'
 import type { CashAccount } from '../../contract/accounts.ts'
 import type { ExpenseCategory } from '../../contract/expenses.ts'
+import type { Sale } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
 import { addParty, buy, enterItem, enterPhone, phoneLine, piecesOf, saved, sell, unitAt } from './goods.ts'
 import { startShop, testApp } from './shop.ts'
@@ -97,6 +98,43 @@ export async function startWorkedExample() {
     await pay(bilal, 'out', 3_000, { purpose: 'lending' })
   }
 
+  async function thirdDay() {
+    await goTo(days[2])
+    const { lines } = await saved<Sale>(owner.get(`/sales/${bills.ali}`))
+    const back = {
+      invoice_id: bills.ali,
+      line_ids: [lines.find((line) => line.device_id)?.id],
+      settlement: 'refund',
+    }
+    await saved(
+      owner.post('/returns/sale', {
+        ...back,
+        refund_amount: 35_400,
+        kept_amount: 2_000,
+        item_condition: 'ok',
+      }),
+    )
+
+    const zain = await addParty(owner, 'Zain')
+    const lab = await addParty(owner, 'Chip Masters', { kinds: ['technician'] })
+    const make = (path: string, body: object) => saved<{ id: string }>(owner.post(path, body))
+    const { id } = await make('/repairs', {
+      party_id: zain.id,
+      device_desc: 'Oppo A57',
+      fault_codes: ['screen'],
+      advance: 1_000,
+    })
+    const job = `/repairs/${id}`
+    await saved(owner.put(`${job}/parts`, [piecesOf(cable, 1, 400)]))
+    await saved(owner.patch(job, { labour: 1_500 }))
+    const trip = await make(`${job}/lab`, { lab_party_id: lab.id })
+    await make(`${job}/lab/${trip.id}/back`, { outcome: 'fixed', final_cost: 600, paid_now: 200 })
+    await make(`${job}/deliver`, { paid: 700 })
+
+    await make(`/accessories/${cable.id}/adjust`, { qty_delta: -1, note: 'Lost' })
+    await make(`/expenses/${(await spend('tea', 500)).id}/void`, { reason: 'A mistake' })
+  }
+
   async function fourthDay() {
     await goTo(days[3])
     await saved(owner.post(`/sales/${bills.sana}/void`, { reason: 'Entered twice' }))
@@ -112,6 +150,7 @@ export async function startWorkedExample() {
     cable,
     bills,
     secondDay,
+    thirdDay,
     fourthDay,
   }
 }

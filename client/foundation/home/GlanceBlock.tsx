@@ -18,6 +18,9 @@ export function GlanceBlock({ items, layout }: { items: GlanceItem[]; layout: Lo
 // An odd last card fills its line.
 const grid = 'grid grid-cols-2 gap-2.5 *:odd:last:col-span-full'
 
+// Label, figure and sub line of cards side by side stand level, however many lines their words take.
+const levelled = 'row-span-3 grid grid-cols-1 grid-rows-subgrid'
+
 const layouts = {
   classic: (items) => (
     <div className={`${grid} wide:grid-cols-4`}>
@@ -58,8 +61,8 @@ const layouts = {
 type Props = { item: GlanceItem }
 
 export const GlanceCard = ({ item }: Props) => (
-  <TapCard testid={`glance-${item.id}`} className="card flex flex-col gap-1.5 p-3">
-    <div className="mb-auto flex items-center gap-2">
+  <TapCard testid={`glance-${item.id}`} className={`card gap-1.5 p-3 ${levelled}`}>
+    <div className="flex items-center gap-2">
       <span className={`grid size-8 shrink-0 place-items-center rounded-control ${tints[item.tone]}`}>
         <item.icon size={17} />
       </span>
@@ -71,8 +74,8 @@ export const GlanceCard = ({ item }: Props) => (
 )
 
 const GlanceTile = ({ item }: Props) => (
-  <TapCard testid={`glance-${item.id}`} tinted className={`flex flex-col gap-2 p-3.5 ${tints[item.tone]}`}>
-    <div className="mb-auto flex items-center gap-2">
+  <TapCard testid={`glance-${item.id}`} tinted className={`gap-2 p-3.5 ${levelled} ${tints[item.tone]}`}>
+    <div className="flex items-center gap-2">
       <item.icon size={20} className="shrink-0" />
       <Label item={item} />
     </div>
@@ -159,8 +162,7 @@ function Amount({ item, className }: PartProps) {
   )
 }
 
-/** Also without words it keeps its line, so that figures side by side stand level. */
 function Sub({ item, className = '' }: PartProps) {
   const { ur } = useUiLanguage()
-  return <div className={`min-h-lh text-xs ${ur ? 'urdu leading-[1.9]' : ''} ${className}`}>{item.sub}</div>
+  return <div className={`text-xs ${ur ? 'urdu leading-[1.9]' : ''} ${className}`}>{item.sub}</div>
 }

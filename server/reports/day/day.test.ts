@@ -67,6 +67,50 @@ test("the worked example's second day, on every page that tells of it", async ()
   for (const figure of ['144190', '13650', '158590', '63500', 'Part udhaar']) expect(sheet).toContain(figure)
 })
 
+test('a return counts on its bill by bill, and on its own day by book', async () => {
+  const { owner, secondDay, thirdDay, fourthDay } = await startWorkedExample()
+  await secondDay()
+  await thirdDay()
+  const second = await read(owner, `/reports/day?${on(days[1])}`)
+  expect(second).toMatchObject({ sales_total: 96_190, phones_sold: 3, profit: 13_650 })
+  expect(second.items.filter((item: { returned: boolean }) => item.returned)).toMatchObject([
+    { amount: 48_000 },
+  ])
+  expect(await read(owner, `/reports/day?${on(days[2])}`)).toMatchObject({
+    ...{
+      money_in: 2_200,
+      money_out: 36_100,
+      expenses: 150,
+      returns_refunded: 35_400,
+      returns_kept: 2_000,
+      profit: -5_000,
+    },
+    came_in: { repairs: 1_700, other: 500 },
+    went_out: { returns: 35_400, expenses: 500, other: 200 },
+  })
+  expect(await read(owner, '/reports/dashboard')).toMatchObject({
+    ...{
+      cash_in_hand: 109_690,
+      receivable: 8_200,
+      payable: 20_400,
+      returns_today: 1,
+      stock_value_cost: 40_000,
+    },
+  })
+  const allTime = () => read(owner, '/shop-audit/overview?preset=all_time')
+  expect(await allTime()).toMatchObject({
+    sales: { net_sales: 96_100, sales_returns: 48_000 },
+    profit: { net_profit: 8_150 },
+  })
+
+  await fourthDay()
+  expect((await read(owner, `/reports/day?${on(days[3])}`)).went_out.other).toBe(59_000)
+  expect([(await allTime()).profit.net_profit, (await read(owner, '/reports/trends')).totals.profit]).toEqual(
+    [-850, -850],
+  )
+  expect((await read(owner, '/shop-audit/reconcile?preset=all_time')).ok).toBe(true)
+})
+
 test('a salesman gets no cost, no profit and no other day', async () => {
   const { shop, secondDay } = await startWorkedExample()
   const salesman = await shop.hire('salesman')

@@ -7,9 +7,9 @@ import { type Period, within } from './periods.ts'
 import { shelfMove } from './stock.ts'
 
 /**
- * The six checks of the books. Each sets what is kept against what follows from the records. Kept totals are always held to
- * the whole history; single entries, khatas, units and payments are looked at when the period touched them, so "all time"
- * looks at every one.
+ * The six checks of the books. Each sets what is kept against what follows from the records. Money, the khatas' total and the
+ * shelf are always held to the whole history; single entries, khatas, sold units and payments are looked at when the
+ * period touched them, so "all time" looks at every one.
  */
 export async function checkTheBooks(tx: Transaction, shop: string, period: Period): Promise<BooksChecks> {
   const checks: BooksCheck[] = []
@@ -52,11 +52,11 @@ const comparisons = (shop: string, period: Period): Record<BooksCheck['key'], Sq
       sum(debit_paisa), sum(credit_paisa), true
     from journal_line where shop_id = ${shop} and ${within(period)} group by entry_id
     union all
-    select day::text, sum(kept), sum(counted), false from (
-      select day, account, debit_paisa - credit_paisa as kept, 0 as counted from ledger_day where shop_id = ${shop} and ${within(period)}
+    select account, sum(kept), sum(counted), false from (
+      select account, debit_paisa - credit_paisa as kept, 0 as counted from ledger_day where shop_id = ${shop} and ${within(period)}
       union all
-      select day, account, 0, debit_paisa - credit_paisa from journal_line where shop_id = ${shop} and ${within(period)}
-    ) part group by day, account`,
+      select account, 0, sum(debit_paisa - credit_paisa)::bigint from journal_line where shop_id = ${shop} and ${within(period)} group by account
+    ) part group by account`,
 
   party_balances: sql`
     select null, (select coalesce(sum(balance_paisa), 0) from party where shop_id = ${shop}),
@@ -69,15 +69,14 @@ const comparisons = (shop: string, period: Period): Record<BooksCheck['key'], Sq
       select distinct party_id from journal_line where shop_id = ${shop} and ${within(period)} and account = 'people'
     ))`,
 
-  // From the first day on: what came less what left is what lies on the shelf.
+  // Each unit from its first day on: what came less what left is what lies on the shelf.
   stock_units: sql`
-    select null, (select count(*) from device where shop_id = ${shop} and ${onShelf}),
-      (select coalesce(sum(${shelfMove}), 0) from device_event where shop_id = ${shop} and from_status <> to_status), true
-    union all
     select imei1, (${onShelf})::int,
-      (select sum(${shelfMove}) from device_event where shop_id = device.shop_id and device_id = device.id), false
+      (select coalesce(sum(${shelfMove}), 0) from device_event where shop_id = device.shop_id and device_id = device.id), true
     from device where shop_id = ${shop} and id = any(array(
-      select distinct device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
+      select id from device where shop_id = ${shop} and ${onShelf}
+      union
+      select device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
     ))`,
 
   // No payment pays more than it brought, a deleted one nothing; no bill counts as paid what no payment gave it.
