@@ -40,10 +40,9 @@ export function AssistantPage() {
   const [typed, setTyped] = useState('')
   const { messages, ask, isWaiting, failure } = useConversation(setTyped)
   const end = useRef<HTMLDivElement>(null)
-  const shown = messages.length + (isWaiting ? 1 : 0)
   useEffect(() => {
-    if (shown) end.current?.scrollIntoView({ behavior: 'smooth', block: 'center' })
-  }, [shown])
+    if (messages.length || isWaiting) end.current?.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  }, [messages.length, isWaiting])
 
   return (
     <div className="mx-auto flex min-h-[75dvh] max-w-2xl flex-col gap-4">
