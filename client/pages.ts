@@ -8,6 +8,7 @@ export { HomePage } from './foundation/home/HomePage.tsx'
 export { Shell } from './foundation/shell/Shell.tsx'
 
 const parties = screensOf(() => import('./parties/pages.ts'))
+export const BalancesPage = parties('BalancesPage')
 export const CashAccountsPage = parties('CashAccountsPage')
 export const ExpensesPage = parties('ExpensesPage')
 export const InstallmentDetailPage = parties('InstallmentDetailPage')
@@ -37,6 +38,7 @@ export const StockSummaryPage = stock('StockSummaryPage')
 export const PurchaseDetailPage = trade('PurchaseDetailPage')
 export const PurchasesPage = trade('PurchasesPage')
 export const PurchaseWizard = trade('PurchaseWizard')
+export const WhatsAppPage = trade('WhatsAppPage')
 export const VerifyPage = trade('VerifyPage')
 
 const accessories = screensOf(() => import('./accessories/pages.ts'))

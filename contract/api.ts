@@ -21,6 +21,7 @@ import { dayApi } from './reports/day.ts'
 import { invoicesApi } from './reports/invoices.ts'
 import { itemReportsApi } from './reports/items.ts'
 import { overviewApi } from './reports/overview.ts'
+import { partyReportsApi } from './reports/parties.ts'
 import { periodsApi } from './reports/periods.ts'
 import { staffActivityApi } from './reports/staff-activity.ts'
 import { reportTabsApi } from './reports/tabs.ts'
@@ -97,6 +98,7 @@ export const api = {
   ...reportTabsApi,
   ...booksApi,
   ...overviewApi,
+  ...partyReportsApi,
   ...dashboardApi,
   ...periodsApi,
   ...booksChecksApi,

@@ -64,7 +64,7 @@ export const PaymentRequest = z.object({
   payment: PaymentDetails.nullish(),
   notes: optionalText(1000),
   /** Absent: the oldest open debts are paid first. An empty list: the money is set against nothing. */
-  allocations: z.array(Allocation).max(200).optional(),
+  allocations: z.array(Allocation).max(1000).optional(),
   /** `lending`: money given or taken without a bill. */
   purpose: z.literal('lending').nullish(),
   /** Len-den only: when it is to come back. */

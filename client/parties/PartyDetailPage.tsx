@@ -19,6 +19,7 @@ import {
 } from '../foundation/kit/index.ts'
 import { nameOf } from '../foundation/text/translator.ts'
 import { ActionTile } from './ActionTile.tsx'
+import { PartyJourneySection } from './journey/PartyJourneySection.tsx'
 import { BalanceCard } from './khata/BalanceCard.tsx'
 import { KhataHistory } from './khata/KhataHistory.tsx'
 import { PartyLedgerExport } from './khata/PartyLedgerExport.tsx'
@@ -26,6 +27,8 @@ import { LendingSection, usePartyLendingQuery } from './lending/LendingSection.t
 import { OpeningBalancesSection, useOldBalancesQuery } from './old-balances/OpeningBalancesSection.tsx'
 import { PartyForm } from './PartyForm.tsx'
 import { PaymentForm } from './payments/PaymentForm.tsx'
+import { PartyPhonesSection } from './phones/PartyPhonesSection.tsx'
+import { usePartyUnitsQuery } from './phones/phones.ts'
 
 /** One person: how his khata stands, money both ways, and everything that is known of him. */
 export function PartyDetailPage() {
@@ -35,6 +38,7 @@ export function PartyDetailPage() {
   // The sections below use these. Asked for here, all answers come together.
   usePartyStatementQuery(id)
   useOldBalancesQuery(id)
+  usePartyUnitsQuery(id)
   if (!party) return <LoadState error={error} retry={refetch} />
   // Len-den comes with its answer and is tall: what stands below is not to be tapped before it has its place.
   const unplaced = lending.isLoading ? 'invisible' : ''
@@ -53,6 +57,8 @@ export function PartyDetailPage() {
         </Column>
         <div className={unplaced}>
           <Column>
+            <PartyJourneySection partyId={party.id} />
+            <PartyPhonesSection party={party} />
             <PartyLedgerExport party={party} />
             <KhataHistory party={party} />
           </Column>

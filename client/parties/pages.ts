@@ -1,4 +1,5 @@
 export { CashAccountsPage } from './accounts/CashAccountsPage.tsx'
+export { BalancesPage } from './balances/BalancesPage.tsx'
 export { ExpensesPage } from './expenses/ExpensesPage.tsx'
 export { InstallmentDetailPage } from './installments/InstallmentDetailPage.tsx'
 export { InstallmentsPage } from './installments/InstallmentsPage.tsx'

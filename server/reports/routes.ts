@@ -8,6 +8,10 @@ import { auditFrame } from './figures/routes.ts'
 import { invoices } from './invoices.ts'
 import { itemReports } from './items.ts'
 import { businessOverview } from './overview/overview.ts'
+import { openBalances } from './parties/balances.ts'
+import { partyJourney } from './parties/journey.ts'
+import { partyLedger } from './parties/ledger.ts'
+import { partyPhones } from './parties/phones.ts'
 import { priceHint } from './price-hint.ts'
 import { returnsReport } from './returns.ts'
 import { staffActivity } from './staff-activity.ts'
@@ -39,6 +43,10 @@ export const reportRoutes = [
   priceChanges,
   peopleList,
   businessOverview,
+  openBalances,
+  partyPhones,
+  partyJourney,
+  partyLedger,
   stockCount,
   stockTally,
   stockWorth,

@@ -1,6 +1,7 @@
 import type { Party } from '../../../contract/parties.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, HelpButton, Text } from '../../foundation/kit/index.ts'
+import { BalanceSplit } from '../phones/BalanceSplit.tsx'
 
 const sides = {
   get: { text: 'counter.toGet', card: 'bg-khata text-surface **:data-help:text-current!' },
@@ -9,7 +10,7 @@ const sides = {
 } as const
 
 /** Who owes whom, and what the person is to the shop. */
-export function BalanceCard({ party: { balance, kinds } }: { party: Party }) {
+export function BalanceCard({ party: { id, balance, kinds } }: { party: Party }) {
   const { text, card } = sides[balance > 0 ? 'get' : balance < 0 ? 'give' : 'clear']
   return (
     <section className={`rounded-card p-5 ${card}`}>
@@ -20,6 +21,7 @@ export function BalanceCard({ party: { balance, kinds } }: { party: Party }) {
       <p className="mt-1 text-4xl font-extrabold break-words">
         <span className="number">{balance === 0 ? '0' : formatMoney(Math.abs(balance))}</span>
       </p>
+      <BalanceSplit partyId={id} />
       <div className="mt-3 flex flex-wrap items-center gap-1.5">
         {kinds.map((kind) => (
           <Badge key={kind} text={`party.${kind}`} />

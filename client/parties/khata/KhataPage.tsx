@@ -1,9 +1,10 @@
-import { HandCoins, MessageCircle, UserPlus, Wallet } from 'lucide-react'
+import { HandCoins, MessageCircle, Scale, UserPlus, Wallet } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction } from '../../../contract/payments.ts'
 import { useDashboardQuery, usePartiesQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import {
@@ -30,6 +31,7 @@ import { type Side, SideTile } from './SideTile.tsx'
 /** Everybody with an open balance: what the shop will get, and what it has to give. */
 export function KhataPage() {
   const navigate = useNavigate()
+  const mayManage = useIsOwnerOrManager()
   const [side, setSide] = useSide()
   const [search, setSearch] = useState('')
   const q = useSettledText(search)
@@ -49,6 +51,14 @@ export function KhataPage() {
         help="khata"
         right={
           <>
+            {mayManage && (
+              <SquareButton
+                icon={<Scale size={22} />}
+                text="bal.short"
+                label="bal.title"
+                onClick={() => navigate('/balances')}
+              />
+            )}
             <ExportButtons path="/api/v1/exports/khata" name="udhaar-khata" />
             <SquareButton
               icon={<MessageCircle size={22} />}

@@ -1,0 +1,142 @@
+import { useState } from 'react'
+import { useSearchParams } from 'react-router'
+import type { BalanceGroup, BalanceView } from '../../../contract/reports/parties.ts'
+import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
+import {
+  Column,
+  Columns,
+  Facts,
+  Figure,
+  Figures,
+  ListRow,
+  PageHeader,
+  SearchBox,
+  SegmentedChoice,
+  VirtualRows,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import { useSettledText } from '../../foundation/settledText.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { Side } from '../khata/SideTile.tsx'
+import { GroupSheet } from './GroupSheet.tsx'
+import { bothSides, groupTitle, sides } from './words.ts'
+
+const views: BalanceView[] = ['imei', 'customer', 'dealer', 'technician']
+
+/** What exactly is still open, by phone or by person, and the way to settle each amount. */
+export function BalancesPage() {
+  const { pick } = useUiLanguage()
+  const [params] = useSearchParams()
+  const [view, setView] = useState(views.find((one) => one === params.get('view')) ?? 'imei')
+  const [direction, setDirection] = useState<Side>()
+  const [search, setSearch] = useState(params.get('q') ?? '')
+  const [opened, setOpened] = useState<BalanceGroup>()
+  const q = useSettledText(search)
+  const { data, error, refetch } = useShopQuery(
+    ['balances', view, direction ?? '', q],
+    `/api/v1/balances${queryString({ view, direction, q })}`,
+    { search: Boolean(q) },
+  )
+
+  const chooseView = (chosen: BalanceView) => {
+    setView(chosen)
+    setOpened(undefined)
+  }
+  return (
+    <>
+      <PageHeader title="bal.title" help="bal.page" />
+      <Columns split="narrow-wide">
+        <Column stays>
+          <Figures columns={2}>
+            {bothSides.map((side) => (
+              <Figure
+                key={side}
+                label={sides[side].total}
+                tone={sides[side].tone}
+                value={data && formatWhole(data.totals[side])}
+                pressed={side === direction}
+                onClick={() => setDirection(side === direction ? undefined : side)}
+              />
+            ))}
+          </Figures>
+          <div role="group" aria-label={pick('bal.view')}>
+            <WithHelp help="bal.views">
+              <SegmentedChoice
+                options={views.map((value) => ({ value, text: `bal.views.${value}` }))}
+                value={view}
+                onChange={chooseView}
+              />
+            </WithHelp>
+          </div>
+          <SearchBox value={search} onChange={setSearch} placeholder="bal.search" help="common.search" />
+        </Column>
+        <Column>
+          <VirtualRows
+            rows={data?.groups}
+            error={error}
+            retry={refetch}
+            empty="bal.none"
+            keyOf={({ key }) => key}
+          >
+            {(group) => (
+              <GroupRow group={group} namesPeople={view === 'imei'} onOpen={() => setOpened(group)} />
+            )}
+          </VirtualRows>
+        </Column>
+      </Columns>
+      {opened && (
+        <GroupSheet
+          // Paid off, it leaves the list while its receipt is still on the screen.
+          group={
+            data?.groups.find(({ key }) => key === opened.key) ?? { ...opened, get: 0, give: 0, items: [] }
+          }
+          onClose={() => setOpened(undefined)}
+        />
+      )}
+    </>
+  )
+}
+
+interface RowProps {
+  group: BalanceGroup
+  namesPeople: boolean
+  onOpen: () => void
+}
+
+function GroupRow({ group, namesPeople, onOpen }: RowProps) {
+  const { pick, cls } = useUiLanguage()
+  // What belongs to no phone stands under its party's name already.
+  const names = namesPeople
+    ? group.parties.map(({ name }) => name).filter((name) => name !== group.label)
+    : []
+  const people = names.slice(0, 20).join(', ')
+  return (
+    <ListRow
+      whole={names.length < 3}
+      title={pick(groupTitle(group))}
+      sub={
+        (group.sub || people) && (
+          <Facts>
+            {group.sub}
+            {people}
+          </Facts>
+        )
+      }
+      right={
+        <span className="flex flex-col items-end">
+          {bothSides.map(
+            (side) =>
+              group[side] > 0 && (
+                <span key={side} className={`flex items-baseline gap-1.5 ${sides[side].colour}`}>
+                  <span className={cls('sm')}>{pick(sides[side].word)}</span>
+                  <span className="number font-bold">{formatWhole(group[side])}</span>
+                </span>
+              ),
+          )}
+        </span>
+      }
+      onClick={onOpen}
+    />
+  )
+}

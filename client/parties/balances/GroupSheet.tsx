@@ -1,0 +1,176 @@
+import { useMutation } from '@tanstack/react-query'
+import { useState } from 'react'
+import { Link, useNavigate } from 'react-router'
+import type { BalanceGroup, BalanceItem, BalanceSource } from '../../../contract/reports/parties.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
+import {
+  Alert,
+  BottomSheet,
+  Button,
+  Facts,
+  Figure,
+  Figures,
+  KeyValueRow,
+  LinkButton,
+  Notice,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { PaymentForm } from '../payments/PaymentForm.tsx'
+import { bothSides, groupTitle, sides, sourceLabel } from './words.ts'
+
+/** The bills of several phones may be thousands. */
+const batch = 40
+
+/** The open amounts of one phone or person. The money form takes its place while one of them is settled. */
+export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: () => void }) {
+  const { pick } = useUiLanguage()
+  const [shown, setShown] = useState(batch)
+  // Read anew: the form shows his balance as it is now.
+  const settling = useMutation({
+    mutationFn: (item: BalanceItem) => apiGet(`/api/v1/parties/${item.party_id}`),
+  })
+
+  if (settling.isSuccess) {
+    const item = settling.variables
+    return (
+      <BottomSheet key="pay" open onClose={settling.reset} title={sides[item.direction].settle}>
+        <div className="space-y-3">
+          <Notice tone={sides[item.direction].tone}>
+            {pick('bal.settles')}{' '}
+            <Facts>
+              {pick(sourceLabel(item))}
+              {item.no}
+              {formatWhole(item.amount)}
+            </Facts>
+          </Notice>
+          <PaymentForm
+            party={settling.data}
+            direction={item.direction === 'get' ? 'in' : 'out'}
+            amount={item.amount}
+            {...aimAt(item)}
+            onDone={onClose}
+          />
+        </div>
+      </BottomSheet>
+    )
+  }
+  return (
+    <BottomSheet open onClose={onClose} title={groupTitle(group)}>
+      <div className="space-y-3">
+        <Figures columns={2}>
+          {bothSides.map((side) => (
+            <Figure
+              key={side}
+              label={sides[side].total}
+              tone={sides[side].tone}
+              value={formatWhole(group[side])}
+            />
+          ))}
+        </Figures>
+        {group.key === 'unallocated' && <Text text="bal.unallocatedHint" size="sm" tone="muted" />}
+        {group.items.slice(0, shown).map((item) => (
+          <ItemCard
+            key={`${item.party_id} ${item.source_id ?? item.other_kind}`}
+            item={item}
+            isBusy={settling.isPending && settling.variables === item}
+            onSettle={() => settling.mutate(item)}
+          />
+        ))}
+        {group.items.length > shown && (
+          <LinkButton
+            text={{ en: 'Show more', roman: 'Aur dikhayein', ur: 'مزید دکھائیں' }}
+            onClick={() => setShown(shown + batch)}
+          />
+        )}
+        {settling.isError && <Alert text="common.error" />}
+      </div>
+    </BottomSheet>
+  )
+}
+
+/** How the money is to be booked, so that it lowers this amount and no other. */
+function aimAt({ source, other_kind, source_id, no, direction, amount }: BalanceItem) {
+  if (other_kind === 'lending') return { lending: true }
+  // Left to itself, money pays old balances before any bill.
+  if (other_kind === 'old_balance') return {}
+  const document_type = direction === 'get' ? 'invoice' : 'purchase'
+  if (source !== document_type || !source_id) return { noAllocation: true }
+  return {
+    allocation: { document_type, document_id: source_id, document_no: no ?? '', remaining: amount },
+  } as const
+}
+
+const pages: Partial<Record<BalanceSource, string>> = {
+  invoice: 'sales',
+  purchase: 'purchases',
+  repair: 'repairs',
+}
+
+function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boolean; onSettle: () => void }) {
+  const { pick, cls } = useUiLanguage()
+  const navigate = useNavigate()
+  const page = item.source_id && pages[item.source]
+  const isGet = item.direction === 'get'
+  return (
+    <div className="card space-y-2 p-4">
+      <div className="flex items-start justify-between gap-3">
+        <div className="min-w-0">
+          <Link
+            to={`/parties/${item.party_id}`}
+            className={`font-semibold underline decoration-current/30 underline-offset-4 ${cls('md')}`}
+          >
+            <bdi>{item.party_name}</bdi>
+          </Link>
+          <p className={`text-muted ${cls('sm')}`}>
+            <Facts>
+              {pick(sourceLabel(item))}
+              {item.no && <span className="number">{item.no}</span>}
+              {item.date && <span className="number">{formatDate(item.date)}</span>}
+            </Facts>
+          </p>
+        </div>
+        <span className={`number shrink-0 text-xl font-extrabold ${sides[item.direction].colour}`}>
+          {formatWhole(item.amount)}
+        </span>
+      </div>
+      {item.imeis.length > 0 && <p className="number w-fit text-xs text-muted">{item.imeis.join(', ')}</p>}
+      {item.total !== null && (
+        <div className="grid grid-cols-2 gap-x-6 border-t border-line">
+          <KeyValueRow k="bal.total" v={<span className="number">{formatWhole(item.total)}</span>} />
+          <KeyValueRow k="bal.paid" v={<span className="number">{formatWhole(item.paid)}</span>} />
+        </div>
+      )}
+      {item.payments.map(({ no, date, amount }, at) => (
+        <p key={at} className={`flex justify-between gap-3 text-muted ${cls('sm')}`}>
+          <span>
+            <Facts>
+              {no ? <span className="number">{no}</span> : pick('bal.notOnBill')}
+              <span className="number">{formatDate(date)}</span>
+            </Facts>
+          </span>
+          <span className="number">{formatWhole(amount)}</span>
+        </p>
+      ))}
+      <div className="flex gap-2">
+        {page && (
+          <Button
+            size="md"
+            variant="secondary"
+            text="bal.open"
+            onClick={() => navigate(`/${page}/${item.source_id}`)}
+          />
+        )}
+        <Button
+          size="md"
+          variant={isGet ? 'primary' : 'secondary'}
+          className={`flex-1 ${isGet ? '' : 'border-payable! text-payable!'}`}
+          text={sides[item.direction].settle}
+          loading={isBusy}
+          onClick={onSettle}
+        />
+      </div>
+    </div>
+  )
+}

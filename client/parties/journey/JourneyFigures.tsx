@@ -1,0 +1,83 @@
+import type { PartyJourney } from '../../../contract/reports/parties.ts'
+import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
+import { Facts, Figure, Figures } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+const profitText = (rupees?: number) => (rupees === undefined ? '—' : formatMoney(rupees))
+
+export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isPast: boolean }) {
+  const { pick } = useUiLanguage()
+  const { sold, bought, money, returns, balance_as_of: balance } = journey
+  const bills = (count: number, value?: number) => (
+    <Facts>
+      {`${formatWhole(count)} ${pick('audit.bills')}`}
+      {value !== undefined && <span className="number whitespace-nowrap">{formatMoney(value)}</span>}
+    </Facts>
+  )
+  const when = (atCounter: number, later: number) => (
+    <Facts>
+      {`${pick('audit.journey.atCounter')} ${formatWhole(atCounter)}`}
+      {`${pick('audit.journey.later')} ${formatWhole(later)}`}
+    </Facts>
+  )
+  const whoOwes = balance > 0 ? 'audit.udhaar.theyOwe' : 'audit.udhaar.weOweShort'
+  return (
+    <Figures>
+      <Figure
+        label="audit.journey.soldTo"
+        help="party.j.soldTo"
+        value={formatWhole(sold.phones)}
+        note={bills(sold.bills, sold.value)}
+      />
+      <Figure
+        label="audit.journey.boughtFrom"
+        help="party.j.boughtFrom"
+        value={formatWhole(bought.phones)}
+        note={bills(bought.bills, bought.value)}
+      />
+      <Figure
+        label="audit.journey.received"
+        help="party.j.received"
+        value={formatMoney(money.received_total)}
+        note={when(money.received_at_counter, money.received_later)}
+      />
+      <Figure
+        label="audit.journey.paid"
+        help="party.j.paid"
+        value={formatMoney(money.paid_total)}
+        note={money.paid_at_counter !== undefined && when(money.paid_at_counter, money.paid_later)}
+      />
+      <Figure
+        label="audit.journey.profitOnSales"
+        help="party.j.profitOnSales"
+        value={profitText(sold.profit)}
+      />
+      {bought.phones > 0 && (
+        <Figure
+          label="audit.journey.profitOnSourced"
+          help="party.j.profitOnSourced"
+          value={profitText(bought.sourced_profit)}
+          note={`${formatWhole(bought.sourced_sold)} ${pick('audit.journey.sourcedSold')}`}
+        />
+      )}
+      <Figure
+        label="audit.journey.returns"
+        help="party.j.returns"
+        value={formatWhole(returns.sale.count + returns.purchase.count)}
+        note={
+          <Facts>
+            <span className="number">{formatMoney(returns.sale.amount + returns.purchase.amount)}</span>
+            {`${pick('audit.journey.refunded')} ${formatWhole(money.refunded_to_them)}`}
+          </Facts>
+        }
+      />
+      <Figure
+        label={isPast ? 'audit.journey.balanceAsOf' : 'audit.journey.balance'}
+        help="party.j.balance"
+        value={formatMoney(Math.abs(balance))}
+        note={pick(balance ? whoOwes : 'audit.journey.settled')}
+        tone={balance > 0 ? 'khata' : balance < 0 ? 'expense' : undefined}
+      />
+    </Figures>
+  )
+}

@@ -1,0 +1,143 @@
+import { ChevronDown, Route } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { JourneyEvent } from '../../../contract/reports/parties.ts'
+import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { ExportButtons } from '../../foundation/documents/index.ts'
+import { formatDate, formatWhole, localDate } from '../../foundation/format/index.ts'
+import {
+  Card,
+  DateField,
+  Facts,
+  HelpButton,
+  ListRow,
+  LoadState,
+  Text,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { JourneyFigures } from './JourneyFigures.tsx'
+
+/** For owners and managers: all that the shop has done with one party, now or up to a day. */
+export function PartyJourneySection({ partyId }: { partyId: string }) {
+  return useIsOwnerOrManager() ? <Journey partyId={partyId} /> : null
+}
+
+function Journey({ partyId }: { partyId: string }) {
+  const { pick, cls } = useUiLanguage()
+  const today = localDate()
+  const [typed, setTyped] = useState('')
+  // While a year is being typed, the field holds days such as 0020-03-01.
+  const day = typed >= '1990' && typed <= today ? typed : ''
+  const asOf = queryString({ as_of: day })
+  const { data, error, refetch } = useShopQuery(
+    ['party-journey', partyId, day],
+    `/api/v1/shop-audit/parties/${partyId}/journey${asOf}`,
+  )
+  const dated = (date: string) => <span className="number">{formatDate(date)}</span>
+  return (
+    <Card
+      title="audit.journey.title"
+      icon={<Route size={22} />}
+      help="party.journey"
+      right={
+        <ExportButtons
+          path={`/api/v1/exports/parties/${partyId}/journey${asOf}`}
+          name={`journey-${partyId.slice(0, 8)}`}
+        />
+      }
+    >
+      <div className="max-w-52">
+        <DateField
+          label="audit.asOf"
+          help="common.asOf"
+          max={today}
+          value={typed || today}
+          onChange={setTyped}
+        />
+      </div>
+      {data ? (
+        <>
+          <div className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
+            <p>
+              <Facts>
+                {data.first_transaction ? (
+                  <span>
+                    {pick('audit.journey.first')} {dated(data.first_transaction)}
+                  </span>
+                ) : (
+                  pick('audit.journey.none')
+                )}
+                {data.last_transaction && (
+                  <span>
+                    {pick('audit.journey.last')} {dated(data.last_transaction)}
+                  </span>
+                )}
+              </Facts>
+            </p>
+            <HelpButton term="party.j.firstLast" size="sm" />
+          </div>
+          <JourneyFigures journey={data} isPast={Boolean(day)} />
+          {data.timeline.length > 0 && <Timeline events={data.timeline} />}
+        </>
+      ) : (
+        <LoadState error={error} retry={refetch} />
+      )}
+    </Card>
+  )
+}
+
+function pageOf({ kind, id, ref_id }: JourneyEvent) {
+  if (kind === 'sale' || kind === 'sale_return') return `/sales/${ref_id ?? id}`
+  if (kind === 'purchase' || kind === 'purchase_return') return `/purchases/${ref_id ?? id}`
+  return '/payments'
+}
+
+function Timeline({ events }: { events: JourneyEvent[] }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <div className="space-y-2">
+      <div className="flex items-center gap-1">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+          className="flex min-h-11 flex-1 items-center gap-2 rounded-control px-1 hover:bg-ground"
+        >
+          <ChevronDown
+            size={18}
+            className={`text-muted transition-transform ${isOpen ? 'rotate-180' : ''}`}
+          />
+          <Text text={{ en: `${pick('audit.journey.timeline')} (${events.length})` }} bold />
+        </button>
+        <HelpButton term="party.j.timeline" size="sm" />
+      </div>
+      {isOpen && (
+        <VirtualRows rows={events} keyOf={({ id }) => id}>
+          {(event) => (
+            <ListRow
+              whole
+              title={
+                <Facts>
+                  {pick(`audit.journey.k.${event.kind}`)}
+                  <span className="number whitespace-nowrap">{event.no}</span>
+                </Facts>
+              }
+              sub={
+                <Facts>
+                  <span className="number">{formatDate(event.date)}</span>
+                  {event.devices.map(({ label }) => label).join(', ')}
+                </Facts>
+              }
+              right={<span className="number font-bold">{formatWhole(event.amount)}</span>}
+              onClick={() => navigate(pageOf(event))}
+            />
+          )}
+        </VirtualRows>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,86 @@
+import { HandCoins, Smartphone, Wallet } from 'lucide-react'
+import { Link } from 'react-router'
+import type { PartyUnitRow } from '../../../contract/reports/parties.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { formatDate, formatWhole } from '../../foundation/format/index.ts'
+import { Badge, SquareButton, Text, VirtualRows } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+import { openAmount, roles } from './phones.ts'
+
+export interface PhonesProps {
+  rows: PartyUnitRow[]
+  /** Open phones of one role, in the order in which they are paid. */
+  onPay: (rows: PartyUnitRow[]) => void
+}
+
+export const PhoneRows = ({ rows, onPay }: PhonesProps) => (
+  <VirtualRows rows={rows} keyOf={(row) => row.doc_id + row.device_id}>
+    {(row) => <PartyPhoneRow row={row} onPay={() => onPay([row])} />}
+  </VirtualRows>
+)
+
+function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void }) {
+  const isBought = row.role === 'bought_from'
+  const seesFigures = useIsOwnerOrManager() || !isBought
+  const role = roles[row.role]
+  const isOpen = openAmount(row) > 0
+  return (
+    <div>
+      <Link
+        to={`/stock/${row.device_id}`}
+        className="flex items-start gap-2.5 p-3 -outline-offset-2 hover:bg-ground"
+      >
+        <Smartphone size={20} className={`mt-0.5 shrink-0 ${isBought ? 'text-ink' : 'text-emerald-deep'}`} />
+        <span className="min-w-0 flex-1">
+          <bdi className="font-semibold">{[row.label, row.storage_name].filter(Boolean).join(' · ')}</bdi>
+          <span className="flex flex-wrap gap-x-1 text-xs text-muted">
+            {[row.imei1, row.no, formatDate(row.date)].filter(Boolean).map((fact, at) => (
+              <span key={fact} className="whitespace-nowrap">
+                {at > 0 && '· '}
+                <span className="number">{fact}</span>
+              </span>
+            ))}
+          </span>
+        </span>
+        <span className="flex shrink-0 flex-col items-end gap-1">
+          <Badge text={role.short} tone={isBought ? 'ink' : 'ok'} />
+          {row.returned_at ? (
+            <Badge text="unit.returned" tone="bad" />
+          ) : (
+            // Who may not see the figures can't be told that it is settled.
+            seesFigures && <Badge text={isOpen ? role.owes : 'unit.settled'} tone={isOpen ? 'gold' : 'ok'} />
+          )}
+        </span>
+      </Link>
+      {seesFigures ? (
+        <div className="flex items-center gap-2 px-3 pb-3">
+          <div className="grid min-w-0 flex-1 grid-cols-3 gap-2">
+            <Cell label="unit.agreed" amount={row.agreed} />
+            <Cell label={role.paid} amount={row.paid} />
+            <Cell label={role.left} amount={row.remaining} colour={isOpen ? role.colour : ''} />
+          </div>
+          {isOpen && (
+            <SquareButton
+              icon={isBought ? <HandCoins size={20} /> : <Wallet size={20} />}
+              text={role.action}
+              label={role.title}
+              tone={isBought ? 'bg-surface text-payable' : 'bg-emerald text-white'}
+              onClick={onPay}
+            />
+          )}
+        </div>
+      ) : (
+        <Text text="unit.costHidden" size="sm" tone="muted" className="px-3 pb-3" />
+      )}
+    </div>
+  )
+}
+
+const Cell = ({ label, amount, colour = '' }: { label: TextValue; amount?: number; colour?: string }) => (
+  <div className="flex flex-col items-start justify-between">
+    <Text text={label} size="sm" tone="muted" />
+    <span className={`number text-sm font-bold ${colour}`}>
+      {amount === undefined ? '—' : formatWhole(amount)}
+    </span>
+  </div>
+)

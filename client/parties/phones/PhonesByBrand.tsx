@@ -1,0 +1,130 @@
+import { ChevronDown } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { PartyUnitRow } from '../../../contract/reports/parties.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { formatWhole } from '../../foundation/format/index.ts'
+import { ChipButton, Facts } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { sumRupees } from '../payments/billTargets.ts'
+import { PhoneRows, type PhonesProps } from './PartyPhoneRow.tsx'
+import { byBrand, byModel, openAmount, openRows, type PhoneRole, phoneTotals, roles } from './phones.ts'
+
+/** Brands that open into models, and models into phones: one of each at a time. */
+export function PhonesByBrand({ rows, onPay }: PhonesProps) {
+  const [openBrand, setOpenBrand] = useState<string>()
+  const [openModel, setOpenModel] = useState<string>()
+  const brands = byBrand(rows)
+  const isOneBrand = brands.length === 1
+  const isOneModel = isOneBrand && byModel(rows).length === 1
+  return brands.map((brand) => (
+    <Group
+      key={brand.key}
+      badge={brand.name.slice(0, 2).toUpperCase()}
+      title={brand.name}
+      rows={brand.rows}
+      onPay={onPay}
+      isOpen={isOneBrand || brand.key === openBrand}
+      onToggle={() => setOpenBrand(brand.key === openBrand ? undefined : brand.key)}
+    >
+      {byModel(brand.rows).map((model) => (
+        <Group
+          key={model.key}
+          title={`${model.name} × ${model.rows.length}`}
+          rows={model.rows}
+          onPay={onPay}
+          isOpen={isOneModel || model.key === openModel}
+          onToggle={() => setOpenModel(model.key === openModel ? undefined : model.key)}
+        >
+          <PhoneRows rows={model.rows} onPay={onPay} />
+        </Group>
+      ))}
+    </Group>
+  ))
+}
+
+interface GroupProps extends PhonesProps {
+  /** Of a brand. */
+  badge?: string
+  title: string
+  isOpen: boolean
+  onToggle: () => void
+  children: ReactNode
+}
+
+function Group({ badge, title, rows, onPay, isOpen, onToggle, children }: GroupProps) {
+  const seesBuying = useIsOwnerOrManager()
+  return (
+    <div className={badge ? 'card overflow-hidden' : 'border-t border-line'}>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={onToggle}
+        className="flex min-h-14 w-full items-center gap-3 px-3 py-2 text-start -outline-offset-2 hover:bg-ground"
+      >
+        {badge && (
+          <span
+            aria-hidden
+            className="grid size-10 shrink-0 place-items-center rounded-control bg-ground font-extrabold"
+          >
+            {badge}
+          </span>
+        )}
+        <span className="min-w-0 flex-1">
+          <bdi className="font-semibold">{title}</bdi>
+          <CountsLine rows={rows} />
+        </span>
+        <ChevronDown
+          size={18}
+          className={`shrink-0 text-muted transition-transform ${isOpen ? 'rotate-180' : ''}`}
+        />
+      </button>
+      {isOpen && (
+        <>
+          <div className="flex flex-wrap gap-2 px-3 pb-3 empty:hidden">
+            {seesBuying && <PayButton side="bought_from" rows={rows} onPay={onPay} />}
+            <PayButton side="sold_to" rows={rows} onPay={onPay} />
+          </div>
+          <div className={badge ? '' : 'bg-ground p-2'}>{children}</div>
+        </>
+      )}
+    </div>
+  )
+}
+
+function CountsLine({ rows }: { rows: PartyUnitRow[] }) {
+  const { pick, cls } = useUiLanguage()
+  const { bought, sold, give, get } = phoneTotals(rows)
+  const showsGive = useIsOwnerOrManager() && give > 0
+  return (
+    <span className={`block text-muted ${cls('sm')}`}>
+      <Facts>
+        {bought > 0 && `${bought} ${pick('unit.boughtWord')}`}
+        {sold > 0 && `${sold} ${pick('unit.soldWord')}`}
+        {showsGive && (
+          <span className="text-payable">{`${pick('unit.toGiveShort')} ${formatWhole(give)}`}</span>
+        )}
+        {get > 0 && (
+          <span className="text-receivable">{`${pick('unit.toGetShort')} ${formatWhole(get)}`}</span>
+        )}
+        {!showsGive && !get && <span className="text-emerald-deep">{pick('unit.settled')}</span>}
+      </Facts>
+    </span>
+  )
+}
+
+function PayButton({ side, rows, onPay }: PhonesProps & { side: PhoneRole }) {
+  const { pick } = useUiLanguage()
+  const open = openRows(rows, side)
+  if (!open.length) return null
+  return (
+    <ChipButton
+      text={{ en: `${pick(roles[side].action)} ${formatWhole(sumRupees(open.map(openAmount)))}` }}
+      tone={
+        side === 'sold_to'
+          ? 'border-transparent bg-emerald text-white'
+          : 'border-payable bg-surface text-payable'
+      }
+      onClick={() => onPay(open)}
+    />
+  )
+}

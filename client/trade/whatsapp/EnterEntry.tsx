@@ -1,0 +1,150 @@
+import { useMutation } from '@tanstack/react-query'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { Party } from '../../../contract/parties.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { usePartyQuery } from '../../foundation/connection/reads.ts'
+import { presetDrafts } from '../../foundation/drafts.ts'
+import {
+  Alert,
+  BottomBar,
+  BottomSheet,
+  Button,
+  LoadingRows,
+  Notice,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { PartyPicker } from '../../parties/PartyPicker.tsx'
+import { PaymentForm } from '../../parties/payments/PaymentForm.tsx'
+import { findInCatalogue } from './catalogueMatch.ts'
+import { purchaseDrafts, saleDrafts } from './handOver.ts'
+import { personLabel } from './KindChoice.tsx'
+import { unitsInStock, useNamedParty } from './lookups.ts'
+import { isTrade } from './message.ts'
+import type { ParsedEntry } from './parse.ts'
+
+interface Props {
+  entry: ParsedEntry
+  units: (Device | null | undefined)[]
+  /** Its payment has been entered. */
+  isSaved: boolean
+  onSaved: () => void
+}
+
+/** With whom the entry is, and the way into its form. */
+export function EnterEntry({ entry, units, isSaved, onSaved }: Props) {
+  const { kind, person, phone } = entry
+  const named = useNamedParty(entry)
+  // Null: the one who was found is not meant.
+  const [picked, setPicked] = useState<Party | null>()
+  const pickedAsHeIsNow = usePartyQuery(picked?.id).data ?? picked
+  const party = picked === undefined ? named : pickedAsHeIsNow
+  if (!kind) return null
+  if (party === undefined) return <LoadingRows rows={1} />
+  return (
+    <>
+      {!party && (person || phone) && <Notice title="wa.personNew" />}
+      <PartyPicker
+        label={personLabel(kind)}
+        {...(isTrade(kind) && { kind: kind === 'sale' ? 'customer' : 'supplier' })}
+        value={party}
+        onChange={setPicked}
+      />
+      {isSaved && <Alert kind="success" text="wa.saved" />}
+      {kind === 'sale' && <OpenSale entry={entry} party={party} units={units} />}
+      {kind === 'purchase' && <OpenPurchase entry={entry} party={party} />}
+      {!isTrade(kind) && <OpenPayment entry={entry} party={party} onSaved={onSaved} />}
+    </>
+  )
+}
+
+interface OpenProps {
+  entry: ParsedEntry
+  party: Party | null
+}
+
+function OpenSale({ entry, party, units }: OpenProps & Pick<Props, 'units'>) {
+  const navigate = useNavigate()
+  const inStock = unitsInStock(units)
+  const isLooking = units.includes(undefined)
+  const open = () => {
+    presetDrafts('sale.', saleDrafts(entry, inStock, party))
+    navigate('/sale/new?step=2')
+  }
+  return (
+    <>
+      {units.length > 0 && !inStock.length && !isLooking && (
+        <Text text="wa.saleNeedsStock" size="sm" tone="muted" />
+      )}
+      <BottomBar>
+        <Button full text="wa.openSale" disabled={!inStock.length || isLooking} onClick={open} />
+      </BottomBar>
+    </>
+  )
+}
+
+function OpenPurchase({ entry, party }: OpenProps) {
+  const navigate = useNavigate()
+  const matching = useMutation({ networkMode: 'always', mutationFn: findInCatalogue })
+  const open = (seller: Party) =>
+    matching.mutate(entry, {
+      onSuccess(known) {
+        presetDrafts('purchase.', purchaseDrafts(entry, seller, known))
+        navigate('/purchase/new?step=2')
+      },
+    })
+  return (
+    <>
+      {!party && <Text text="wa.needPerson" size="sm" tone="muted" />}
+      <BottomBar>
+        <Button
+          full
+          text="wa.openPurchase"
+          disabled={!party}
+          loading={matching.isPending}
+          onClick={() => open(party!)}
+        />
+      </BottomBar>
+    </>
+  )
+}
+
+const khataTitles = { in: 'counter.gotMoney', out: 'counter.gaveMoney' } as const
+const lendingTitles = { in: 'lending.take', out: 'lending.give' } as const
+
+function OpenPayment({ entry, party, onSaved }: OpenProps & Pick<Props, 'onSaved'>) {
+  const [isOpen, setOpen] = useState(false)
+  const lending = entry.kind === 'lending'
+  const direction = entry.kind === 'received' || (lending && entry.lendDir === 'in') ? 'in' : 'out'
+  const done = () => {
+    setOpen(false)
+    onSaved()
+  }
+  return (
+    <>
+      <BottomBar>
+        <Button
+          full
+          text={lending ? 'wa.openLending' : 'wa.openPayment'}
+          disabled={!party}
+          onClick={() => setOpen(true)}
+        />
+      </BottomBar>
+      {isOpen && party && (
+        <BottomSheet
+          open
+          onClose={() => setOpen(false)}
+          title={(lending ? lendingTitles : khataTitles)[direction]}
+        >
+          <PaymentForm
+            party={party}
+            direction={direction}
+            lending={lending}
+            amount={entry.amount}
+            onDone={done}
+          />
+        </BottomSheet>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,110 @@
+import { useMutation } from '@tanstack/react-query'
+import { Camera, ClipboardPaste, X } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { luhnValid } from '../../../contract/stock/values.ts'
+import { Alert, ChipButton, Column, Columns, Section, Text, TextArea } from '../../foundation/kit/index.ts'
+import { decodeImageFile } from '../../foundation/scan/decode.ts'
+import { currentTranslator } from '../../foundation/text/translator.ts'
+import { EnterEntry } from './EnterEntry.tsx'
+import { KindChoice } from './KindChoice.tsx'
+import { useNamedUnits } from './lookups.ts'
+import { type EntryKind, isTrade } from './message.ts'
+import { parseEntryMessage } from './parse.ts'
+import { ReadFields, ReadPhones } from './WhatWasRead.tsx'
+
+/** Reads a pasted message, shows what it understood, and opens the form of that entry filled in. */
+export function EntryReader() {
+  const [text, setText] = useState('')
+  const [photoImeis, setPhotoImeis] = useState<string[]>([])
+  const [chosenKind, setChosenKind] = useState<EntryKind>()
+  const [isSaved, setSaved] = useState(false)
+  const camera = useRef<HTMLInputElement>(null)
+  const photo = useMutation({
+    networkMode: 'always',
+    mutationFn: readImeis,
+    onSuccess: (imeis) => setPhotoImeis((before) => [...before, ...imeis]),
+  })
+
+  const parsed = parseEntryMessage(text)
+  const entry = {
+    ...parsed,
+    kind: chosenKind ?? parsed.kind,
+    imeis: [...new Set([...parsed.imeis, ...photoImeis])],
+  }
+  const units = useNamedUnits(entry.imeis)
+  const hasEntry = text.trim() !== '' || photoImeis.length > 0
+
+  const changeText = (changed: string) => {
+    setText(changed)
+    setChosenKind(undefined)
+    setSaved(false)
+  }
+  const clear = () => {
+    changeText('')
+    setPhotoImeis([])
+    photo.reset()
+  }
+  // Without HTTPS there is no clipboard, and the user may refuse it: he can still paste into the box.
+  const paste = () => navigator.clipboard?.readText().then(changeText, () => {})
+  return (
+    <Columns>
+      <Column stays>
+        <TextArea
+          label="wa.pasteTitle"
+          help="wa.enter"
+          rows={8}
+          dir={text ? 'auto' : 'ltr'}
+          className="min-h-52"
+          placeholder={currentTranslator()('wa.pastePh')}
+          value={text}
+          onChange={changeText}
+        />
+        <div className="flex flex-wrap gap-2">
+          <ChipButton icon={<ClipboardPaste size={18} />} text="wa.paste" onClick={paste} />
+          <ChipButton
+            icon={<Camera size={18} />}
+            text="wa.photoImei"
+            disabled={photo.isPending}
+            onClick={() => camera.current!.click()}
+          />
+          {(text || hasEntry) && <ChipButton icon={<X size={18} />} text="wa.clear" onClick={clear} />}
+          <input
+            ref={camera}
+            hidden
+            type="file"
+            accept="image/*"
+            onChange={({ target }) => {
+              if (target.files?.[0]) photo.mutate(target.files[0])
+              // The same photo may be chosen again.
+              target.value = ''
+            }}
+          />
+        </div>
+        {photo.data?.length === 0 && <Alert text="wa.photoNone" />}
+      </Column>
+      {hasEntry && (
+        <Column>
+          <Section title="wa.whatEntry">
+            <KindChoice value={entry.kind ?? 'sale'} onChange={setChosenKind} />
+            {!entry.kind && <Text text="wa.noKind" size="sm" bold />}
+            <ReadFields entry={entry} />
+          </Section>
+          {isTrade(entry.kind) && <ReadPhones entry={entry} units={units} />}
+          {/* Whoever was picked by hand stays until the message names somebody else. */}
+          <EnterEntry
+            key={`${entry.phone} ${entry.person}`}
+            entry={entry}
+            units={units}
+            isSaved={isSaved}
+            onSaved={() => setSaved(true)}
+          />
+        </Column>
+      )}
+    </Columns>
+  )
+}
+
+async function readImeis(photo: File) {
+  const codes = await decodeImageFile(photo).catch((): string[] => [])
+  return codes.filter((code) => /^\d{15}$/.test(code) && luhnValid(code))
+}

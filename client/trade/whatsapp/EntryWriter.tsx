@@ -1,0 +1,186 @@
+import { Copy, MessageCircle } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { copyText } from '../../foundation/clipboard.ts'
+import { useSession } from '../../foundation/connection/session.ts'
+import { whatsappLink } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  Button,
+  ButtonLink,
+  Column,
+  Columns,
+  DateField,
+  LabelledSelect,
+  NumberField,
+  Section,
+  SegmentedChoice,
+  Text,
+  TextField,
+} from '../../foundation/kit/index.ts'
+import { ScanButton } from '../../foundation/scan/index.ts'
+import { KindChoice, personLabel } from './KindChoice.tsx'
+import {
+  baseOf,
+  buildEntryMessage,
+  conditionWords,
+  type EntryKind,
+  type EntryMethod,
+  type EntryValues,
+  entryMethods,
+  isTrade,
+  ptaWords,
+  restOf,
+} from './message.ts'
+
+/** One form for all kinds: what was typed stays when another kind is chosen. */
+const blankForm = {
+  mobile: '',
+  imei: '',
+  person: '',
+  phone: '',
+  price: '',
+  paid: '',
+  method: 'cash' as EntryMethod | '',
+  cost: '',
+  asking: '',
+  condition: '' as keyof typeof conditionWords | '',
+  pta: '' as keyof typeof ptaWords | '',
+  battery: '',
+  amount: '',
+  lendDir: 'out' as 'out' | 'in',
+  due: '',
+  note: '',
+}
+type Form = typeof blankForm
+
+function valuesOf(kind: EntryKind, { imei, ...form }: Form, by: string): EntryValues {
+  const number = (typed: string) => (/\d/.test(typed) ? Number(typed) : undefined)
+  const values: EntryValues = {
+    ...form,
+    by,
+    imeis: imei.split(/[\s,]+/).filter(Boolean),
+    price: number(form.price),
+    paid: number(form.paid),
+    cost: number(form.cost),
+    asking: number(form.asking),
+    battery: number(form.battery),
+    amount: number(form.amount),
+    method: form.method || undefined,
+    condition: form.condition || undefined,
+    pta: form.pta || undefined,
+  }
+  return { ...values, udhaar: restOf(baseOf(kind, values), values.paid) }
+}
+
+const keysOf = <Key extends string>(words: Record<Key, string>) => Object.keys(words) as Key[]
+const conditions = keysOf(conditionWords).map((value) => ({ value, text: `wa.cond.${value}` as const }))
+const statuses = keysOf(ptaWords).map((value) => ({ value, text: `wa.pta.${value}` as const }))
+const methods = entryMethods.map((value) => ({ value, text: `wa.method.${value}` as const }))
+const directions = [
+  { value: 'out', text: 'wa.f.gave' },
+  { value: 'in', text: 'wa.f.took' },
+] as const
+
+/** Writes an entry as the message that the reader understands, and hands out blank forms for the groups. */
+export function EntryWriter() {
+  const by = useSession((session) => session.me?.user.name ?? '')
+  const [kind, setKind] = useState<EntryKind>('sale')
+  const [form, setForm] = useState(blankForm)
+  const field = <Name extends keyof Form>(name: Name) => ({
+    value: form[name],
+    onChange: (value: Form[Name]) => setForm((before) => ({ ...before, [name]: value })),
+  })
+  const addImei = (imei: string) =>
+    setForm((before) => ({ ...before, imei: [before.imei.trim(), imei].filter(Boolean).join(', ') }))
+  const message = buildEntryMessage(kind, valuesOf(kind, form, by))
+  const isPurchase = kind === 'purchase'
+  return (
+    <Columns>
+      <Column>
+        <KindChoice value={kind} onChange={setKind} />
+        {isTrade(kind) && (
+          <>
+            <TextField label="wa.f.mobile" placeholder="iPhone 13 128GB" {...field('mobile')} />
+            <div className="flex items-end gap-2">
+              <div className="min-w-0 flex-1">
+                <TextField
+                  label="wa.f.imei"
+                  dir="ltr"
+                  inputMode="numeric"
+                  autoComplete="off"
+                  {...field('imei')}
+                />
+              </div>
+              <ScanButton size="sm" onImei={addImei} />
+            </div>
+          </>
+        )}
+        {isPurchase && (
+          <div className="grid grid-cols-2 gap-3">
+            <LabelledSelect label="wa.f.condition" options={conditions} {...field('condition')} />
+            <LabelledSelect label="wa.f.pta" options={statuses} {...field('pta')} />
+            <NumberField label="wa.f.battery" {...field('battery')} />
+          </div>
+        )}
+        <TextField label={personLabel(kind)} autoComplete="off" {...field('person')} />
+        <TextField label="wa.f.phone" type="tel" dir="ltr" autoComplete="off" {...field('phone')} />
+        {kind === 'sale' && <AmountField compact label="wa.f.price" {...field('price')} />}
+        {isPurchase && (
+          <div className="grid grid-cols-2 items-end gap-3">
+            <AmountField compact label="wa.f.cost" {...field('cost')} />
+            <AmountField compact label="wa.f.asking" {...field('asking')} />
+          </div>
+        )}
+        {isTrade(kind) ? (
+          <AmountField compact label="wa.f.paid" hint="wa.f.paidHint" {...field('paid')} />
+        ) : (
+          <AmountField compact label="wa.f.amount" {...field('amount')} />
+        )}
+        {kind === 'lending' && <SegmentedChoice options={directions} {...field('lendDir')} />}
+        <LabelledSelect label="wa.f.method" options={methods} none={null} {...field('method')} />
+        {kind === 'lending' && <DateField label="wa.f.due" {...field('due')} />}
+        <TextField label="wa.f.note" autoComplete="off" {...field('note')} />
+      </Column>
+      <Column stays>
+        <Section title="wa.preview" help="wa.format">
+          <pre
+            dir="ltr"
+            data-testid="entry-message"
+            className="card p-4 font-mono text-sm break-words whitespace-pre-wrap"
+          >
+            {message}
+          </pre>
+        </Section>
+        <ButtonLink
+          full
+          icon={<MessageCircle size={20} />}
+          text="wa.send"
+          href={whatsappLink(null, message)}
+        />
+        <div className="grid grid-cols-2 gap-2">
+          <CopyButton label="wa.copy" text={message} />
+          <CopyButton label="wa.copyBlank" text={buildEntryMessage(kind, {}, true)} />
+        </div>
+        <Text text="wa.blankHint" size="sm" tone="muted" />
+      </Column>
+    </Columns>
+  )
+}
+
+function CopyButton({ label, text }: { label: 'wa.copy' | 'wa.copyBlank'; text: string }) {
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!isCopied) return
+    const end = setTimeout(() => setCopied(false), 2_000)
+    return () => clearTimeout(end)
+  }, [isCopied])
+  return (
+    <Button
+      size="md"
+      variant="secondary"
+      icon={<Copy size={18} className="shrink-0" />}
+      text={isCopied ? 'wa.copied' : label}
+      onClick={async () => setCopied(await copyText(text))}
+    />
+  )
+}

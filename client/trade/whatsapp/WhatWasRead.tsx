@@ -1,0 +1,79 @@
+import type { Device } from '../../../contract/stock/devices.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { moneyOf } from './handOver.ts'
+import { personLabel } from './KindChoice.tsx'
+import { isInStock } from './lookups.ts'
+import { isTrade } from './message.ts'
+import type { ParsedEntry } from './parse.ts'
+
+export function ReadFields({ entry }: { entry: ParsedEntry }) {
+  const { pick, cls } = useUiLanguage()
+  const { kind, method, condition, pta, battery, unknown } = entry
+  const { paid, udhaar } = moneyOf(entry)
+  const money = (applies: boolean, amount?: number) => applies && amount !== undefined && formatMoney(amount)
+  const fields: [TextValue, string | false | undefined][] = [
+    ['wa.f.mobile', entry.mobile],
+    ['wa.f.imei', entry.imeis.join(', ')],
+    [personLabel(kind), entry.person],
+    ['wa.f.phone', entry.phone],
+    ['wa.f.price', money(kind === 'sale', entry.price)],
+    ['wa.f.cost', money(kind === 'purchase', entry.cost)],
+    ['wa.f.asking', money(kind === 'purchase', entry.asking)],
+    ['wa.f.paid', money(isTrade(kind), paid)],
+    ['wa.f.udhaar', money(isTrade(kind), udhaar)],
+    ['wa.f.amount', money(!isTrade(kind), entry.amount)],
+    ['wa.f.method', method && pick(`wa.method.${method}`)],
+    ['wa.f.condition', condition && pick(`wa.cond.${condition}`)],
+    ['wa.f.pta', pta && pick(`wa.pta.${pta}`)],
+    ['wa.f.battery', battery !== undefined && `${battery}%`],
+    ['wa.f.due', entry.due],
+    ['wa.f.by', entry.by],
+    ['wa.f.note', entry.note],
+  ]
+  return (
+    <>
+      <div className="card divide-y divide-line px-4 py-1 empty:hidden">
+        {fields.map(([label, value]) => value && <KeyValueRow key={String(label)} k={label} v={value} />)}
+      </div>
+      {unknown.length > 0 && (
+        <p className={`break-words text-muted ${cls('sm')}`}>
+          {pick('wa.notRead')} <bdi>{unknown.join(' · ')}</bdi>
+        </p>
+      )}
+    </>
+  )
+}
+
+/** Whether each phone of the message can be sold, or bought. */
+export function ReadPhones({ entry, units }: { entry: ParsedEntry; units: (Device | null | undefined)[] }) {
+  if (!entry.imeis.length) return <Notice title="wa.noImei" />
+  return (
+    <CardList>
+      {entry.imeis.map((imei, at) => {
+        const unit = units[at]
+        return (
+          <ListRow
+            key={imei}
+            whole
+            title={<span className="number">{imei}</span>}
+            sub={unit && `${unit.brand_name} ${unit.model_name}`}
+            right={unit !== undefined && <Badge {...(entry.kind === 'sale' ? toSell(unit) : toBuy(unit))} />}
+          />
+        )
+      })}
+    </CardList>
+  )
+}
+
+function toSell(unit: Device | null) {
+  if (unit && isInStock(unit)) return { text: 'wa.inStock', tone: 'ok' } as const
+  return { text: unit ? 'wa.notInStock' : 'wa.notFound', tone: 'bad' } as const
+}
+
+function toBuy(unit: Device | null) {
+  if (unit && unit.status !== 'sold') return { text: 'wa.alreadyIn', tone: 'bad' } as const
+  return { text: 'wa.newPhone', tone: 'ok' } as const
+}

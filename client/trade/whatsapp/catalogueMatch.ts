@@ -1,0 +1,63 @@
+import { apiGet } from '../../foundation/connection/requests.ts'
+import type { DeviceFormLine } from '../../stock/form/line.ts'
+import type { ParsedEntry } from './parse.ts'
+
+interface Named {
+  id: string
+  name: string
+}
+
+const reduce = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
+const none = (): Named[] => []
+
+/** Brand, model and storage of a message, as far as the catalogue knows them. The rest is picked in the form. */
+export async function findInCatalogue({ mobile, storage }: ParsedEntry): Promise<Partial<DeviceFormLine>> {
+  const [brands, storages] = await Promise.all([
+    mobile ? apiGet('/api/v1/catalogue/brands').catch(none) : [],
+    storage ? apiGet('/api/v1/catalogue/storages').catch(none) : [],
+  ])
+  const brand = matchBrand(mobile ?? '', brands)
+  const models = brand ? await apiGet(`/api/v1/catalogue/models?brand_id=${brand.id}`).catch(none) : []
+  const model = brand && matchModel(mobile ?? '', brand, models)
+  const size = storages.find(({ name }) => reduce(name) === reduce(storage ?? ''))
+  return {
+    ...(brand && { brand_id: brand.id, brand_name: brand.name }),
+    ...(model && { model_id: model.id, model_name: model.name }),
+    ...(size && { storage_id: size.id }),
+  }
+}
+
+/** Nobody writes "Apple" before "iPhone". */
+const brandOfSeries = new Map(
+  Object.entries({
+    iphone: 'apple',
+    galaxy: 'samsung',
+    redmi: 'xiaomi',
+    poco: 'xiaomi',
+    mi: 'xiaomi',
+    pixel: 'google',
+  }),
+)
+
+export function matchBrand(text: string, brands: Named[]) {
+  const words = text.toLowerCase().split(/[^a-z0-9]+/)
+  const ofSeries = words.map((word) => brandOfSeries.get(word)).find(Boolean)
+  return withLongest(brands, ({ name }) =>
+    [reduce(name)].filter(
+      (brand) => brand.length >= 2 && (reduce(text).includes(brand) || brand === ofSeries),
+    ),
+  )
+}
+
+export const matchModel = (text: string, brand: Named, models: Named[]) =>
+  withLongest(models, ({ name }) =>
+    [name, name.replace(/^(galaxy|redmi note|redmi|iphone)\s*/i, ''), brand.name + name]
+      .map(reduce)
+      .filter((spelling) => spelling.length >= 3 && reduce(text).includes(spelling)),
+  )
+
+/** The longest name that fits wins: "iPhone 13 Pro" also holds "iPhone 13". */
+function withLongest(rows: Named[], fitting: (row: Named) => string[]): Named | undefined {
+  const fits = rows.flatMap((row) => fitting(row).map(({ length }) => ({ row, length })))
+  return fits.sort((a, b) => b.length - a.length)[0]?.row
+}

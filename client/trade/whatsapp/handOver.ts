@@ -1,0 +1,56 @@
+import type { Party } from '../../../contract/parties.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { blankDeviceLine, type DeviceFormLine } from '../../stock/form/line.ts'
+import type { PurchaseDraft } from '../purchase/draft.ts'
+import { type Bill, saleLineOf } from '../sale/bill.ts'
+import { baseOf, restOf } from './message.ts'
+import type { ParsedEntry } from './parse.ts'
+
+/* A message as the drafts of a wizard. Nothing is saved before the wizard is. */
+
+/** A message that says nothing of the money was paid in full. */
+export function moneyOf(entry: ParsedEntry) {
+  const base = baseOf(entry.kind, entry)
+  const paid = entry.paid ?? (entry.udhaar === undefined ? base : undefined)
+  return { paid, udhaar: restOf(base, paid) }
+}
+
+function paymentDrafts(entry: ParsedEntry) {
+  const { paid, udhaar } = moneyOf(entry)
+  const method = newPaymentDraft(entry.method)
+  return udhaar
+    ? { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: method }
+    : { payment: method }
+}
+
+/** One price says nothing about each of several phones: they keep their asking prices. */
+export function saleDrafts(
+  entry: ParsedEntry,
+  units: Device[],
+  party: Party | null,
+): Partial<Bill> & { step: number } {
+  const price = units.length === 1 && entry.price !== undefined && { price: String(entry.price) }
+  const lines = units.map((unit) => ({ ...saleLineOf(unit), ...price }))
+  return { lines, party, walkIn: false, step: 1, ...paymentDrafts(entry) }
+}
+
+export function purchaseDrafts(
+  entry: ParsedEntry,
+  party: Party,
+  known: Partial<DeviceFormLine>,
+): Partial<PurchaseDraft> {
+  const kind = party.kinds.includes('supplier') ? 'supplier' : 'walk_in'
+  const blank = blankDeviceLine(entry.imeis[0], kind)
+  const editing: DeviceFormLine = {
+    ...blank,
+    ...known,
+    condition: entry.condition ?? blank.condition,
+    pta_status: entry.pta ?? blank.pta_status,
+    battery_health: String(entry.battery ?? ''),
+    ram_gb: String(entry.ram ?? ''),
+    cost: String(entry.cost ?? ''),
+    asking_price: String(entry.asking ?? ''),
+  }
+  return { kind, chosen: true, party, step: 1, editing, ...paymentDrafts(entry) }
+}

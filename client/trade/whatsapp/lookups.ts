@@ -1,0 +1,57 @@
+import { useQueries, useQuery } from '@tanstack/react-query'
+import type { Party } from '../../../contract/parties.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import { queryString, shopKey } from '../../foundation/connection/queries.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
+import { useSession } from '../../foundation/connection/session.ts'
+import type { ParsedEntry } from './parse.ts'
+import { normaliseKey } from './readers.ts'
+
+/* Whom and which phones a message means. A look-up that fails has found nothing: all of it can be picked by hand. */
+
+const forThisMessage = { gcTime: 0, networkMode: 'always', meta: { passing: true } } as const
+const nothing = () => null
+
+/** Null: nobody. Undefined while he is looked for. */
+export function useNamedParty({ phone, person }: ParsedEntry): Party | null | undefined {
+  const shop = useSession(shopKey)
+  return useQuery({
+    queryKey: [shop, 'message-party', phone, person],
+    queryFn: () => findParty(phone, person),
+    ...forThisMessage,
+  }).data
+}
+
+async function findParty(phone?: string, name?: string) {
+  const byPhone = phone && (await apiGet(`/api/v1/parties/by-phone/${phone}`).catch(nothing))
+  if (byPhone || !name) return byPhone || null
+  const found = (await apiGet(`/api/v1/parties${queryString({ q: name.slice(0, 60) })}`).catch(nothing)) ?? []
+  // Urdu letters count too: without them all names in Urdu would be the same, empty one.
+  const key = normaliseKey(name)
+  const same = key && found.find((party) => normaliseKey(party.name) === key)
+  return same || (found.length === 1 ? found[0]! : null)
+}
+
+/** For each IMEI its unit, in the same order. Null: there is none. Undefined while it is looked for. */
+export function useNamedUnits(imeis: string[]): (Device | null | undefined)[] {
+  const shop = useSession(shopKey)
+  const queries = imeis.map((imei) => ({
+    queryKey: [shop, 'message-unit', imei],
+    queryFn: () => findUnit(imei),
+    ...forThisMessage,
+  }))
+  return useQueries({ queries }).map(({ data }) => data)
+}
+
+async function findUnit(imei: string) {
+  const found = (await apiGet(`/api/v1/devices?q=${imei}`).catch(nothing)) ?? []
+  const own = found.filter(({ imei1, imei2 }) => imei1 === imei || imei2 === imei)
+  return own.find(isInStock) ?? own[0] ?? null
+}
+
+export const isInStock = ({ status }: Device) => status === 'in_stock' || status === 'faulty'
+
+/** A message may give both IMEIs of one phone. */
+export const unitsInStock = (units: (Device | null | undefined)[]) => [
+  ...new Map(units.flatMap((unit) => (unit && isInStock(unit) ? [[unit.id, unit] as const] : []))).values(),
+]

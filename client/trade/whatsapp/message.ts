@@ -1,0 +1,96 @@
+import type { DeviceCondition, PtaStatus } from '../../../contract/stock/values.ts'
+
+/*
+ * The one text message in which staff post an entry to the shop's WhatsApp group. Its words are the same in every
+ * language, and blank forms of it are pinned in groups: every label must stay one that `parseEntryMessage` knows.
+ */
+
+export const entryKinds = ['sale', 'purchase', 'received', 'paid', 'lending'] as const
+export type EntryKind = (typeof entryKinds)[number]
+
+export const entryMethods = ['cash', 'online', 'cheque'] as const
+export type EntryMethod = (typeof entryMethods)[number]
+
+export interface EntryValues {
+  /** The model, as written. */
+  mobile?: string
+  imeis?: string[]
+  person?: string
+  phone?: string
+  cnic?: string
+  price?: number
+  paid?: number
+  method?: EntryMethod
+  udhaar?: number
+  cost?: number
+  asking?: number
+  condition?: DeviceCondition
+  pta?: Exclude<PtaStatus, 'unknown'>
+  battery?: number
+  amount?: number
+  /** Len-den: the shop gave (`out`) or took (`in`). */
+  lendDir?: 'out' | 'in'
+  due?: string
+  by?: string
+  note?: string
+}
+
+export const isTrade = (kind: EntryKind | null) => kind === 'sale' || kind === 'purchase'
+
+/** What the phone comes to. */
+export const baseOf = (kind: EntryKind | null, { cost, price }: EntryValues) =>
+  kind === 'purchase' ? cost : price
+
+/** What is left on udhaar, if anything. */
+export const restOf = (base?: number, paid?: number) =>
+  base !== undefined && paid !== undefined && paid < base ? base - paid : undefined
+
+export const conditionWords = { box_pack: 'Box pack', open_box: 'Open box', used: 'Used', patched: 'Patched' }
+export const ptaWords = { pta_approved: 'PTA', non_pta: 'Non-PTA', jv: 'JV', cpid: 'CP ID' }
+
+const headings = {
+  sale: 'SALE',
+  purchase: 'PURCHASE',
+  received: 'PAYMENT RECEIVED',
+  paid: 'PAYMENT PAID',
+  lending: 'LEN DEN',
+}
+
+type Lines = Record<string, keyof EntryValues>
+const payment: Lines = { Name: 'person', Phone: 'phone', Amount: 'amount', Method: 'method' }
+
+/** The labels in their order, and the field that each carries. Every message ends with who sent it and a note. */
+// biome-ignore format: a kind reads best as one table
+const layouts: Record<EntryKind, Lines> = {
+  sale: { Mobile: 'mobile', IMEI: 'imeis', Customer: 'person', Phone: 'phone', Price: 'price', Paid: 'paid', Udhaar: 'udhaar' },
+  purchase: {
+    Mobile: 'mobile', IMEI: 'imeis', Condition: 'condition', PTA: 'pta', Battery: 'battery', From: 'person', Phone: 'phone',
+    CNIC: 'cnic', Cost: 'cost', Asking: 'asking', Paid: 'paid', Udhaar: 'udhaar',
+  },
+  received: payment,
+  paid: payment,
+  lending: { Name: 'person', Phone: 'phone', Diya: 'amount', Liya: 'amount', Method: 'method', Wapsi: 'due' },
+}
+
+/** With `blank`, the empty form of the kind. */
+export function buildEntryMessage(kind: EntryKind, values: EntryValues, blank = false): string {
+  const otherWay = values.lendDir === 'in' ? 'Diya' : 'Liya'
+  const fields: Lines = { ...layouts[kind], By: 'by', Note: 'note' }
+  const lines = Object.entries(fields).flatMap(([label, field]) => {
+    if (blank) return `${label}: `
+    const value = label !== otherWay && write(field, values)
+    return value ? `${label}: ${value}` : []
+  })
+  return [`*${headings[kind]}*`, ...lines].join('\n')
+}
+
+function write(field: keyof EntryValues, values: EntryValues): string | undefined {
+  const { [field]: value, condition, pta, method } = values
+  if (field === 'condition') return condition && conditionWords[condition]
+  if (field === 'pta') return pta && ptaWords[pta]
+  if (Array.isArray(value)) return value.join(', ')
+  if (typeof value !== 'number') return value?.trim()
+  if (field === 'battery') return `${value}%`
+  const amount = Math.round(value).toLocaleString('en-US')
+  return field === 'paid' && method ? `${amount} ${method}` : amount
+}

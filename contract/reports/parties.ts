@@ -1,0 +1,145 @@
+import { z } from 'zod'
+import { date, file, money, record, secret } from '../answers.ts'
+import { ExportQuery } from '../documents.ts'
+import { optionalText } from '../fields.ts'
+import { AsOfQuery } from './periods.ts'
+
+const word = z.string().nullable()
+const count = z.number().int()
+
+export const BalanceView = z.enum(['imei', 'customer', 'dealer', 'technician'])
+export type BalanceView = z.output<typeof BalanceView>
+
+export const BalanceSource = z.enum(['invoice', 'purchase', 'repair', 'lab', 'other'])
+export type BalanceSource = z.output<typeof BalanceSource>
+
+/** `get`: the party owes the shop. */
+const side = z.enum(['get', 'give'])
+
+export const BalancesQuery = z.object({
+  view: BalanceView.default('imei'),
+  direction: side.optional(),
+  q: optionalText(200),
+})
+
+/** One open amount. A party's items, to get less to give, make his khata. */
+export const BalanceItem = record({
+  party_id: z.string(),
+  party_name: z.string(),
+  source: BalanceSource,
+  /** Of the source `other` only: what it is, and so how it is settled. */
+  other_kind: z.enum(['old_balance', 'lending', 'advance']).optional(),
+  source_id: word,
+  no: word,
+  date: date.nullable(),
+  imeis: z.array(z.string()),
+  direction: side,
+  amount: money,
+  total: money.nullable(),
+  paid: money.nullable(),
+  /** Without a number: money that named no bill. */
+  payments: z.array(record({ no: word, date, amount: money })),
+})
+export type BalanceItem = z.output<typeof BalanceItem>
+
+export const BalanceGroup = record({
+  /** An IMEI, a party's id, or `unallocated` for the bills of several phones. */
+  key: z.string(),
+  label: z.string(),
+  sub: word,
+  parties: z.array(record({ name: z.string() })),
+  get: money,
+  give: money,
+  items: z.array(BalanceItem),
+})
+export type BalanceGroup = z.output<typeof BalanceGroup>
+
+export const OpenBalances = record({
+  totals: record({ get: money, give: money }),
+  groups: z.array(BalanceGroup),
+})
+export type OpenBalances = z.output<typeof OpenBalances>
+
+const whenBought = secret(money, (row) => row.role === 'bought_from')
+
+export const PartyUnitRow = record({
+  role: z.enum(['bought_from', 'sold_to']),
+  device_id: z.string(),
+  /** Brand and model. */
+  label: z.string(),
+  storage_name: word,
+  imei1: word,
+  brand_id: word,
+  brand_name: word,
+  model_id: word,
+  model_name: word,
+  doc_type: z.enum(['invoice', 'purchase']),
+  doc_id: z.string(),
+  no: z.string(),
+  date,
+  agreed: whenBought,
+  paid: whenBought,
+  remaining: whenBought,
+  returned_at: date.nullable(),
+})
+export type PartyUnitRow = z.output<typeof PartyUnitRow>
+
+export const PartyUnits = record({
+  /** Newest first. */
+  rows: z.array(PartyUnitRow),
+  receivable: money,
+  payable: secret(money.nullable()),
+  /** The rest of the khata. Together with the balance it would give `payable` away. */
+  other: secret(money.nullable()),
+})
+export type PartyUnits = z.output<typeof PartyUnits>
+
+export const JourneyEvent = record({
+  kind: z.enum(['sale', 'purchase', 'payment_in', 'payment_out', 'sale_return', 'purchase_return']),
+  id: z.string(),
+  /** Of a return: its bill. */
+  ref_id: word,
+  no: z.string(),
+  date,
+  devices: z.array(record({ label: z.string() })),
+  amount: money,
+})
+export type JourneyEvent = z.output<typeof JourneyEvent>
+
+const returns = record({ count, amount: money })
+
+/** All dealings with one party up to the end of a day. What was deleted is left out, what came back is taken off. */
+export const PartyJourney = record({
+  first_transaction: date.nullable(),
+  last_transaction: date.nullable(),
+  sold: record({ phones: count, bills: count, value: money, profit: secret(money) }),
+  bought: record({
+    phones: count,
+    bills: count,
+    value: secret(money),
+    /** Of the phones that came from him and were sold on, to anybody. */
+    sourced_profit: secret(money),
+    sourced_sold: count,
+  }),
+  money: record({
+    received_total: money,
+    received_at_counter: money,
+    received_later: money,
+    paid_total: money,
+    paid_at_counter: secret(money),
+    paid_later: money,
+    refunded_to_them: money,
+  }),
+  returns: record({ sale: returns, purchase: returns }),
+  balance_as_of: money,
+  /** Newest first. */
+  timeline: z.array(JourneyEvent),
+})
+export type PartyJourney = z.output<typeof PartyJourney>
+
+export const partyReportsApi = {
+  'GET /balances': { query: BalancesQuery, answer: OpenBalances },
+  'GET /parties/:id/units': { answer: PartyUnits },
+  'GET /shop-audit/parties/:id/journey': { query: AsOfQuery, answer: PartyJourney },
+  'GET /exports/parties/:id/journey': { query: ExportQuery.extend(AsOfQuery.shape), answer: file },
+} as const

@@ -1,0 +1,69 @@
+import { sumOf, toRupees } from '../../../contract/money.ts'
+import type { PartyKind } from '../../../contract/parties.ts'
+import type { BalanceGroup, BalanceView, OpenBalances } from '../../../contract/reports/parties.ts'
+import type { Transaction } from '../../core/database/database.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { listOpenItems, type OpenItem } from './open-items.ts'
+
+/** What exactly is still open, on which phone, bill or repair, and with whom. */
+export const openBalances = subject((on) => {
+  on.get('/balances', { who: ownerOrManager }, readOpenBalances)
+})
+
+/** Another shop both buys and sells. */
+const kindsOf: Record<Exclude<BalanceView, 'imei'>, PartyKind[]> = {
+  customer: ['customer', 'shop'],
+  dealer: ['supplier', 'shop'],
+  technician: ['technician'],
+}
+
+async function readOpenBalances(
+  tx: Transaction,
+  { shop }: Asker,
+  { view, direction, q }: RequestTo<'GET /balances'>,
+): Promise<OpenBalances> {
+  const words = q?.toLowerCase().split(/\s+/)
+  const shown = (await listOpenItems(tx, shop)).filter(
+    (open) =>
+      (view === 'imei' || kindsOf[view].some((kind) => open.party.kinds.includes(kind))) &&
+      (!direction || open.item.direction === direction) &&
+      (!words || holdsAll(open, words)),
+  )
+  const groups = new Map<string, Heading & { members: OpenItem[] }>()
+  for (const open of shown) {
+    const heading = view === 'imei' ? byPhone(open) : byParty(open)
+    groups.get(heading.key)?.members.push(open) ?? groups.set(heading.key, { ...heading, members: [open] })
+  }
+  const largestFirst = [...groups.values()]
+    .map(({ key, label, sub, members }) => ({
+      key,
+      label,
+      sub,
+      parties: [...new Set(members.map(({ party }) => party))].map(({ name }) => ({ name })),
+      ...sumSides(members),
+      items: members.map(({ item }) => item),
+    }))
+    .sort((a, b) => b.get + b.give - (a.get + a.give) || (a.key < b.key ? -1 : 1))
+  return { totals: sumSides(shown), groups: largestFirst }
+}
+
+function holdsAll({ party, units, item }: OpenItem, words: string[]) {
+  const text = [party.name, party.name_ur, party.phone, item.no, ...units.flat()].join(' ').toLowerCase()
+  return words.every((word) => text.includes(word))
+}
+
+type Heading = Pick<BalanceGroup, 'key' | 'label' | 'sub'>
+
+const byParty = ({ party }: OpenItem): Heading => ({ key: party.id, label: party.name, sub: party.phone })
+
+/** A bill of several phones stands once, not under each of them. */
+function byPhone(open: OpenItem): Heading {
+  if (open.units.length > 1) return { key: 'unallocated', label: '', sub: null }
+  const [imei, , model = null] = open.units[0] ?? []
+  return imei ? { key: imei, label: imei, sub: model } : byParty(open)
+}
+
+const sumSides = (items: OpenItem[]) => ({
+  get: toRupees(sumOf(items, ({ paisa }) => Math.max(0, paisa))),
+  give: toRupees(sumOf(items, ({ paisa }) => Math.max(0, -paisa))),
+})

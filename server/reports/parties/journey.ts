@@ -1,0 +1,218 @@
+import type { Day } from '../../../contract/days.ts'
+import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
+import type { JourneyEvent, PartyJourney } from '../../../contract/reports/parties.ts'
+import { readKhata } from '../../books/khata.ts'
+import { sayWhoOwes } from '../../books/who-owes.ts'
+import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { column, figure, figures, table } from '../../core/documents/content.ts'
+import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { lineProfitPaisa } from '../figures/by-bill.ts'
+import { readAsOf } from '../figures/periods.ts'
+import { inRupees } from '../figures/rupees.ts'
+
+/** All that the shop has done with one party, now or up to a day. */
+export const partyJourney = subject((on) => {
+  on.get('/shop-audit/parties/:id/journey', { who: ownerOrManager }, readJourney)
+  on.get('/exports/parties/:id/journey', { who: ownerOrManager }, exportJourney)
+})
+
+async function readJourney(
+  tx: Transaction,
+  asker: Asker,
+  { id, as_of }: RequestTo<'GET /shop-audit/parties/:id/journey'>,
+): Promise<PartyJourney> {
+  const journey = await followParty(tx, asker.shop, id, readAsOf(asker, as_of))
+  const { dealings, returns } = journey
+  return {
+    first_transaction: dealings.at(-1)?.date ?? null,
+    last_transaction: dealings[0]?.date ?? null,
+    sold: inRupees(journey.sold),
+    bought: inRupees(journey.bought),
+    money: inRupees(journey.money),
+    returns: { sale: inRupees(returns.sale), purchase: inRupees(returns.purchase) },
+    balance_as_of: toRupees(journey.balance_paisa),
+    timeline: dealings.map(({ kind, id, ref_id, no, date, labels, amount_paisa }) => ({
+      kind,
+      id,
+      ref_id,
+      no,
+      date,
+      devices: labels.map((label) => ({ label })),
+      amount: toRupees(amount_paisa),
+    })),
+  }
+}
+
+async function followParty(tx: Transaction, shop: string, id: string, day: Day) {
+  const party = await readKhata(tx, shop, id)
+  const dealings = await listDealings(tx, shop, id, day)
+  const kept = await countKeptPhones(tx, shop, id, day)
+  const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
+    select coalesce(sum(debit_paisa - credit_paisa), 0)::bigint as balance_paisa
+    from journal_line where shop_id = ${shop} and party_id = ${id} and day <= ${day}`)
+
+  const all = (kind: Dealing['kind']) => dealings.filter((dealing) => dealing.kind === kind)
+  const total = (kind: Dealing['kind'], figure: 'amount_paisa' | 'money_paisa' = 'amount_paisa') =>
+    sumOf(all(kind), (dealing) => dealing[figure])
+  const traded = (kind: 'sale' | 'purchase') => {
+    // He may also have brought back the goods of a walk-in's bill.
+    const bills = new Set(all(kind).map((bill) => bill.id))
+    const back = sumOf(all(`${kind}_return`), (one) => (bills.has(one.ref_id!) ? one.off_bill_paisa : 0))
+    return { bills: bills.size, value_paisa: total(kind) - back }
+  }
+  const returned = (kind: Dealing['kind']) => ({ count: all(kind).length, amount_paisa: total(kind) })
+  return {
+    party,
+    dealings,
+    balance_paisa,
+    sold: { ...traded('sale'), phones: kept.sold, profit_paisa: kept.profit_paisa },
+    bought: {
+      ...traded('purchase'),
+      phones: kept.bought,
+      sourced_sold: kept.sourced_sold,
+      sourced_profit_paisa: kept.sourced_profit_paisa,
+    },
+    money: {
+      received_total_paisa: total('sale', 'money_paisa') + total('payment_in'),
+      received_at_counter_paisa: total('sale', 'money_paisa'),
+      received_later_paisa: total('payment_in'),
+      paid_total_paisa: total('purchase', 'money_paisa') + total('payment_out'),
+      paid_at_counter_paisa: total('purchase', 'money_paisa'),
+      paid_later_paisa: total('payment_out'),
+      refunded_to_them_paisa: total('sale_return', 'money_paisa'),
+    },
+    returns: { sale: returned('sale_return'), purchase: returned('purchase_return') },
+  }
+}
+
+interface Dealing extends Omit<JourneyEvent, 'devices' | 'amount'> {
+  labels: string[]
+  amount_paisa: Paisa
+  /** The money that moved with it. */
+  money_paisa: Paisa
+  /** Of a return: by how much its bill counts for less. A seller's cut stays on the bill. */
+  off_bill_paisa: Paisa
+}
+
+/** His live bills, payments and returns, the newest first. */
+function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
+  const his = sql`shop_id = ${shop} and party_id = ${party} and day <= ${day} and voided_at is null`
+  const phones = (bill: string, of: string, more = '') =>
+    rawSql(`array(
+      select label from ${bill}_line line
+      where line.shop_id = dealing.shop_id and line.${bill}_id = ${of} and device_id is not null ${more} order by position
+    )`)
+  const bills = (bill: 'sale' | 'purchase') => sql`
+    select ${bill}::text as kind, id, null::uuid as ref_id, no, day as date, at, ${phones(bill, 'dealing.id')} as labels,
+      total_paisa as amount_paisa, paid_paisa as money_paisa, 0::bigint as off_bill_paisa
+    from ${rawSql(bill)} dealing where ${his}`
+  const itsLines = 'and return_id = dealing.id'
+  return listLong<Dealing>(
+    tx,
+    sql`
+    ${bills('sale')}
+    union all
+    ${bills('purchase')}
+    union all
+    select 'payment_' || direction, id, null, no, day, at, '{}', amount_paisa, amount_paisa, 0 from payment where ${his}
+    union all
+    select kind || '_return', id, coalesce(sale_id, purchase_id), no, day, at,
+      ${phones('sale', 'dealing.sale_id', itsLines)} || ${phones('purchase', 'dealing.purchase_id', itsLines)},
+      amount_paisa, refund_paisa, amount_paisa - case kind when 'purchase' then kept_paisa else 0 end
+    from bill_return dealing where ${his}
+    order by date desc, at desc, no desc`,
+  )
+}
+
+function countKeptPhones(tx: Transaction, shop: string, party: string, day: Day) {
+  const wasKept = sql`line.device_id is not null and not line.is_void and line.day <= ${day} and (
+    line.return_id is null or (select day from bill_return where shop_id = line.shop_id and id = line.return_id) > ${day}
+  )`
+  const hisPhones = (bill: 'sale' | 'purchase') => sql`
+    from ${rawSql(bill)} bill join ${rawSql(bill)}_line line on line.shop_id = bill.shop_id and line.${rawSql(bill)}_id = bill.id
+    where bill.shop_id = ${shop} and bill.party_id = ${party} and ${wasKept}`
+  return tx.one<
+    Record<'sold' | 'profit_paisa' | 'bought' | 'sourced_sold' | 'sourced_profit_paisa', number>
+  >(sql`
+    with sold as (select ${lineProfitPaisa} as profit ${hisPhones('sale')}),
+    bought as (select line.device_id, line.round ${hisPhones('purchase')}),
+    sold_on as (
+      select ${lineProfitPaisa} as profit
+      from bought join sale_line line on line.shop_id = ${shop} and line.device_id = bought.device_id and line.round = bought.round
+      where ${wasKept}
+    )
+    select (select count(*) from sold) as sold, (select coalesce(sum(profit), 0)::bigint from sold) as profit_paisa,
+      (select count(*) from bought) as bought, (select count(*) from sold_on) as sourced_sold,
+      (select coalesce(sum(profit), 0)::bigint from sold_on) as sourced_profit_paisa`)
+}
+
+const kindWords: Record<Dealing['kind'], Words> = {
+  sale: { en: 'Sale', ur: 'فروخت' },
+  purchase: { en: 'Purchase', ur: 'خرید' },
+  payment_in: { en: 'Payment received', ur: 'رقم وصول' },
+  payment_out: { en: 'Payment given', ur: 'رقم ادا' },
+  sale_return: { en: 'Return from them', ur: 'ان سے واپسی' },
+  purchase_return: { en: 'Return to them', ur: 'ان کو واپسی' },
+}
+
+async function exportJourney(
+  tx: Transaction,
+  asker: Asker,
+  { id, as_of, ...query }: RequestTo<'GET /exports/parties/:id/journey'>,
+) {
+  const paper = await takePaper(tx, asker, query)
+  const day = readAsOf(asker, as_of)
+  const { party, sold, bought, money, returns, dealings, balance_paisa } = await followParty(
+    tx,
+    asker.shop,
+    id,
+    day,
+  )
+  const secret = { secret: true }
+  return exportReport(paper, {
+    file: `journey-${id.slice(0, 8)}`,
+    title: { en: 'Whole journey', ur: 'پورا سفر' },
+    period: { as_of: day },
+    person: { name: bothNames(party.name, party.name_ur), details: [party.phone] },
+    content: [
+      figures([
+        figure('day', 'First dealing', 'پہلا لین دین', dealings.at(-1)?.date),
+        figure('day', 'Last dealing', 'آخری لین دین', dealings[0]?.date),
+        figure('count', 'Phones sold to them', 'ان کو بیچے فون', sold.phones),
+        figure('money', 'Sold to them', 'ان کو فروخت', sold.value_paisa),
+        figure('count', 'Phones bought from them', 'ان سے خریدے فون', bought.phones),
+        figure('money', 'Bought from them', 'ان سے خرید', bought.value_paisa),
+        figure('money', 'Received at the counter', 'کاؤنٹر پر وصول', money.received_at_counter_paisa),
+        figure('money', 'Received later', 'بعد میں وصول', money.received_later_paisa),
+        figure('money', 'Paid at the counter', 'کاؤنٹر پر ادا', money.paid_at_counter_paisa),
+        figure('money', 'Paid later', 'بعد میں ادا', money.paid_later_paisa),
+        figure('money', 'Profit on sales to them', 'ان کو فروخت پر منافع', sold.profit_paisa, secret),
+        bought.phones > 0 &&
+          figure(
+            'money',
+            'Profit on phones from them',
+            'ان کے فونز پر منافع',
+            bought.sourced_profit_paisa,
+            secret,
+          ),
+        figure('money', 'Returns from them', 'ان سے واپسی', returns.sale.amount_paisa),
+        figure('money', 'Returns to them', 'ان کو واپسی', returns.purchase.amount_paisa),
+        figure('money', 'Refunded to them', 'ان کو رقم واپس', money.refunded_to_them_paisa),
+      ]),
+      table(
+        dealings.toReversed(),
+        [
+          column('day', 'Date', 'تاریخ', (dealing) => dealing.date),
+          column('text', 'Entry', 'اندراج', (dealing) => kindWords[dealing.kind]),
+          column('code', 'No.', 'نمبر', (dealing) => dealing.no),
+          column('text', 'Phones', 'فون', (dealing) => dealing.labels.join(', ')),
+          column('money', 'Amount', 'رقم', (dealing) => dealing.amount_paisa),
+        ],
+        { title: { en: 'Every dealing', ur: 'ہر لین دین' }, totals: [] },
+      ),
+    ],
+    result: sayWhoOwes(paper, party, balance_paisa),
+  })
+}

@@ -1,0 +1,126 @@
+import type { Paisa } from '../../../contract/money.ts'
+import type { OpeningBalanceItem } from '../../../contract/parties.ts'
+import { type KhataRow, listKhata, readKhata } from '../../books/khata.ts'
+import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { type Paper, takePaper } from '../../core/documents/paper.ts'
+import { exportReport } from '../../core/documents/reports.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { describeKhata, toKhataLine } from '../../money/statements.ts'
+
+/** A party's khata with what was dealt in: the lines of each bill, return and old balance, and how each payment was made. */
+export const partyLedger = subject((on) => {
+  on.get('/exports/parties/:id/ledger', { who: shopStaff }, exportLedger)
+})
+
+async function exportLedger(
+  tx: Transaction,
+  asker: Asker,
+  { id, ...query }: RequestTo<'GET /exports/parties/:id/ledger'>,
+) {
+  const { date_from = '0001-01-01', date_to = '9999-12-31' } = query
+  const paper = await takePaper(tx, asker, query)
+  const party = await readKhata(tx, asker.shop, id)
+  const rows = withContents(paper, await listKhata(tx, asker.shop, id), await readContents(tx, paper, id))
+  const before = rows.findLast((row) => row.day < date_from)
+  const lines = rows.filter((row) => row.day >= date_from && row.day <= date_to).map(toKhataLine)
+  if (before)
+    lines.unshift({
+      what: { en: 'Balance before', ur: 'پہلے کا بقایا' },
+      balance_paisa: before.balance_paisa,
+    })
+  return exportReport(paper, {
+    file: `ledger-${party.name}`,
+    title: { en: 'Account ledger', ur: 'پورا کھاتہ' },
+    period: query,
+    ...describeKhata(paper, party, lines),
+  })
+}
+
+/** A document may stand on the khata several times: with its total, with what was paid, undone. Its lines are told once. */
+function withContents(paper: Paper, rows: KhataRow[], contents: Map<string, string[]>): KhataRow[] {
+  const paidWithIt = paper.say({ en: 'Paid with the bill', ur: 'بل کے ساتھ ادا' })
+  return rows.map((row, at) => {
+    const own = contents.get(row.document_id) ?? []
+    contents.delete(row.document_id)
+    const isSecond = rows[at - 1]?.entry_id === row.entry_id
+    const isPaid = row.type === 'invoice' ? row.credit_paisa : row.type === 'purchase' && row.debit_paisa
+    const said = isSecond && isPaid && !row.reversed ? [paidWithIt] : [...own, row.memo]
+    return { ...row, memo: said.filter(Boolean).join('\n') }
+  })
+}
+
+const grouped = (rupees: number | string) => Number(rupees).toLocaleString('en-US')
+
+/** Figures first: after an Urdu name on an English page they would run into it. */
+const sayLine = (qty: number | string, rate: number | string | null, name: string) =>
+  rate === null ? `${qty} × ${name}` : `${qty} × ${grouped(rate)} · ${name}`
+
+/** What each of the party's documents is made of, by its id. */
+async function readContents(tx: Transaction, paper: Paper, party: string) {
+  const his = sql`shop_id = ${paper.shop} and party_id = ${party}`
+  const contents = new Map<string, string[]>()
+  const add = (id: string, ...lines: string[]) => contents.get(id)?.push(...lines) ?? contents.set(id, lines)
+  const addAmount = (id: string, paisa: Paisa | null, en: string, ur: string) =>
+    paisa && add(id, `${paper.say({ en, ur })}: ${grouped(paisa / 100)}`)
+
+  for (const bill of ['sale', 'purchase'] as const) {
+    const showsPrices = bill === 'sale' || paper.showsSecrets
+    for (const { id, lines, discount, added } of await listBills(tx, paper.shop, party, bill)) {
+      for (const { qty, price, name, return_id } of lines) {
+        add(id, sayLine(qty, showsPrices ? price : null, name))
+        if (return_id) add(return_id, sayLine(qty, null, name))
+      }
+      if (!showsPrices) continue
+      addAmount(id, discount, 'Discount', 'رعایت')
+      if (bill === 'sale') addAmount(id, added, 'Tax', 'ٹیکس')
+      else addAmount(id, added, 'Extra costs', 'اضافی خرچ')
+    }
+  }
+
+  const balances = await tx.list<{ id: string; items: OpeningBalanceItem[]; settled_paisa: Paisa | null }>(
+    sql`select id, items, settled_paisa from opening_balance where ${his} and items is not null`,
+  )
+  for (const { id, items, settled_paisa } of balances) {
+    add(id, ...items.map(({ qty, rate, description }) => sayLine(qty, rate, description)))
+    addAmount(id, settled_paisa, 'Already settled', 'پہلے ادا')
+  }
+
+  const told = await listLong<{ id: string; words: string }>(
+    tx,
+    sql`
+    select id, concat_ws(' · ', details ->> 'bank', details ->> 'sender_name', details ->> 'reference') as words
+    from payment where ${his} and details is not null
+    union all
+    select id, concat_ws(' · ', device_desc, imei) from repair_job where ${his}`,
+  )
+  for (const { id, words } of told) add(id, words)
+  return contents
+}
+
+interface Bill {
+  id: string
+  discount: Paisa
+  /** What came on top of its lines: a sale's tax, a purchase's freight. */
+  added: Paisa
+  lines: { qty: number; price: number; name: string; return_id: string | null }[]
+}
+
+/** Deleted ones too: they stay on the khata, crossed out. */
+const listBills = (tx: Transaction, shop: string, party: string, bill: 'sale' | 'purchase') =>
+  listLong<Bill>(
+    tx,
+    sql`
+    select id, discount_paisa as discount, total_paisa - subtotal_paisa + discount_paisa as added, (
+      select coalesce(json_agg(json_build_object(
+        'qty', qty, 'price', rupees(${rawSql(bill === 'sale' ? 'unit_price_paisa' : 'unit_cost_paisa')}), 'return_id', return_id,
+        'name', concat_ws(' · ', label, (select imei1 from device where shop_id = line.shop_id and id = line.device_id))
+      ) order by position), '[]')
+      from ${rawSql(bill)}_line line where line.shop_id = bill.shop_id and line.${rawSql(bill)}_id = bill.id
+    ) as lines
+    from ${rawSql(bill)} bill
+    where shop_id = ${shop} and id = any(array(
+      select entry.document_id from journal_line line
+      join journal_entry entry on entry.shop_id = line.shop_id and entry.id = line.entry_id
+      where line.shop_id = ${shop} and line.party_id = ${party}
+    ))`,
+  )

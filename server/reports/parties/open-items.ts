@@ -1,0 +1,171 @@
+import type { Day } from '../../../contract/days.ts'
+import { type Paisa, toRupees } from '../../../contract/money.ts'
+import type { PartyKind } from '../../../contract/parties.ts'
+import type { BalanceItem, BalanceSource } from '../../../contract/reports/parties.ts'
+import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { laterPayments } from '../../money/debts.ts'
+
+/* Every khata, taken apart into what is open on it: documents, len-den, and the rest. Together they make the khata. */
+
+export interface OpenItem {
+  party: Person
+  /** Above 0 the party owes it. */
+  paisa: Paisa
+  units: Unit[]
+  item: BalanceItem
+}
+
+interface Person {
+  id: string
+  name: string
+  name_ur: string | null
+  phone: string | null
+  kinds: PartyKind[]
+}
+
+type Unit = [imei1: string | null, imei2: string | null, label: string]
+
+interface OpenDebt {
+  type: Exclude<BalanceSource, 'other'> | 'opening_balance'
+  id: string
+  no: string
+  party_id: string
+  day: Day
+  paisa: Paisa
+  /** What money that came after it has taken off. */
+  later_paisa: Paisa
+  document: [total: Paisa, paidWithIt: Paisa] | null
+  units: Unit[] | null
+  payments: [no: string | null, day: Day, paisa: Paisa][] | null
+}
+
+/** Of each party first his documents, the oldest first. */
+export async function listOpenItems(tx: Transaction, shop: string): Promise<OpenItem[]> {
+  const debts = groupByParty(await listOpenDebts(tx, shop))
+  const loans = groupByParty(
+    await listLong<{ party_id: string; paisa: Paisa; day: Day }>(
+      tx,
+      sql`
+      select party_id, sum(case direction when 'out' then open_paisa else -open_paisa end)::bigint as paisa, min(day) as day
+      from payment where shop_id = ${shop} and is_lending and voided_at is null and open_paisa > 0 group by party_id`,
+    ),
+  )
+  // A khata at nothing may still hold amounts both ways.
+  const people = await listLong<Person & { balance_paisa: Paisa }>(
+    tx,
+    sql`
+    select id, name, name_ur, phone, kinds, balance_paisa from party
+    where shop_id = ${shop} and (balance_paisa <> 0 or id in (select unnest(${[...debts.keys(), ...loans.keys()]}::uuid[])))`,
+  )
+
+  return people.flatMap((party) => {
+    const his = debts.get(party.id) ?? []
+    const items = his.flatMap((debt) =>
+      debt.type === 'opening_balance' ? [] : ofDocument(party, debt, debt.type),
+    )
+    const [loan] = loans.get(party.id) ?? []
+    if (loan?.paisa) items.push(openItem(party, loan.paisa, { other_kind: 'lending', date: loan.day }))
+
+    const rest = items.reduce((left, { paisa }) => left - paisa, party.balance_paisa)
+    const old = his.find(({ type, paisa }) => type === 'opening_balance' && paisa * rest > 0)
+    if (rest)
+      items.push(
+        openItem(party, rest, { other_kind: old ? 'old_balance' : 'advance', date: old?.day ?? null }),
+      )
+    return items
+  })
+}
+
+const openItem = (party: Person, paisa: Paisa, more: Partial<BalanceItem>, units: Unit[] = []): OpenItem => ({
+  party,
+  paisa,
+  units,
+  item: {
+    party_id: party.id,
+    party_name: party.name,
+    source: 'other',
+    source_id: null,
+    no: null,
+    date: null,
+    imeis: units.flatMap(([imei]) => imei || []),
+    direction: paisa > 0 ? 'get' : 'give',
+    amount: toRupees(Math.abs(paisa)),
+    total: null,
+    paid: null,
+    payments: [],
+    ...more,
+  },
+})
+
+const ofDocument = (party: Person, { document, ...debt }: OpenDebt, source: BalanceSource) =>
+  openItem(
+    party,
+    debt.paisa,
+    {
+      source,
+      source_id: debt.id,
+      no: debt.no,
+      date: debt.day,
+      total: document && toRupees(document[0]),
+      paid: document && toRupees(document[1] + debt.later_paisa),
+      payments: debt.payments?.map(([no, date, paisa]) => ({ no, date, amount: toRupees(paisa) })) ?? [],
+    },
+    debt.units ?? [],
+  )
+
+function groupByParty<Row extends { party_id: string }>(rows: Row[]) {
+  const groups = new Map<string, Row[]>()
+  for (const row of rows) groups.get(row.party_id)?.push(row) ?? groups.set(row.party_id, [row])
+  return groups
+}
+
+const figuresOf = (table: string, total: string, paid: string) =>
+  rawSql(
+    `(select array[${total}, ${paid}] from ${table} where shop_id = debt.shop_id and id = debt.document_id)`,
+  )
+
+/** A due is about the phones that were kept, a credit about those that came back. */
+const unitsOf = (bill: 'sale' | 'purchase') =>
+  rawSql(`(
+    select json_agg(array[device.imei1, device.imei2, line.label] order by line.position)
+    from ${bill}_line line join device on device.shop_id = line.shop_id and device.id = line.device_id
+    where line.shop_id = debt.shop_id and line.${bill}_id = debt.document_id and (line.return_id is null) = (debt.due_paisa > 0)
+  )`)
+
+const repairedUnit = (job: string) =>
+  rawSql(`(
+    select json_build_array(array[coalesce(device.imei1, job.imei), device.imei2, job.device_desc])
+    from repair_job job left join device on device.shop_id = job.shop_id and device.id = job.device_id
+    where job.shop_id = debt.shop_id and job.id = ${job}
+  )`)
+
+const listOpenDebts = (tx: Transaction, shop: string) =>
+  listLong<OpenDebt>(
+    tx,
+    sql`
+    select document_type as type, document_id as id, document_no as no, party_id, day,
+      case direction when 'in' then due_paisa - credit_paisa else credit_paisa - due_paisa end as paisa,
+      -- What covers a credit went the other way: it is no part of what the document was paid.
+      settled_paisa + case when due_paisa > 0 then covered_paisa else 0 end as later_paisa,
+      case document_type
+        when 'invoice' then ${figuresOf('sale', 'total_paisa', 'paid_paisa + set_off_paisa')}
+        when 'purchase' then ${figuresOf('purchase', 'total_paisa', 'paid_paisa + set_off_paisa')}
+        when 'repair' then ${figuresOf('repair_job', 'total_paisa', 'advance_paisa + paid_paisa')}
+        when 'lab' then ${figuresOf('lab_trip', 'final_cost_paisa', 'paid_now_paisa')}
+      end as document,
+      case document_type
+        when 'invoice' then ${unitsOf('sale')}
+        when 'purchase' then ${unitsOf('purchase')}
+        when 'repair' then ${repairedUnit('debt.document_id')}
+        when 'lab' then ${repairedUnit('(select job_id from lab_trip where shop_id = debt.shop_id and id = debt.document_id)')}
+      end as units,
+      case when settled_paisa + covered_paisa > 0 then (
+        select json_agg(json_build_array(case when not is_cover then no end, day, paisa) order by day, no) from (
+          select no, day, is_cover, sum(amount_paisa) as paisa from ${laterPayments} later
+          where later.shop_id = debt.shop_id and later.document_id = debt.document_id group by no, day, is_cover
+        ) payment
+      ) end as payments
+    from debt
+    where shop_id = ${shop} and settled_paisa <> amount_paisa and due_paisa <> credit_paisa
+    order by day, created_at`,
+  )
