@@ -13,6 +13,7 @@ import { repairsApi } from './repairs/jobs.ts'
 import { labsApi } from './repairs/labs.ts'
 import { assistantApi } from './reports/assistant.ts'
 import { auditOverviewApi } from './reports/audit-overview.ts'
+import { auditReportApi } from './reports/audit-report.ts'
 import { barcodesApi } from './reports/barcodes.ts'
 import { booksApi } from './reports/books.ts'
 import { booksChecksApi } from './reports/checks.ts'
@@ -108,6 +109,7 @@ export const api = {
   ...labsApi,
   ...dayApi,
   ...auditOverviewApi,
+  ...auditReportApi,
   ...attendanceApi,
   ...securityApi,
   ...assistantApi,

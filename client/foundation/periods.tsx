@@ -72,27 +72,30 @@ export function PeriodPicker({ value, onChange, size = 'md' }: Props) {
         ))}
         <HelpButton term="common.period" />
       </div>
-      {datesOpen && (
-        <div dir="ltr" className="flex items-center gap-2 text-muted">
-          <PeriodEnd
-            label="from"
-            value={value.from}
-            max={value.to}
-            onPick={(from) => onChange(clampRange(from, value.to))}
-          />
-          →
-          <PeriodEnd
-            label="to"
-            value={value.to}
-            min={value.from}
-            max={localDate()}
-            onPick={(to) => onChange(clampRange(value.from, to, 'to'))}
-          />
-        </div>
-      )}
+      {datesOpen && <PeriodEnds value={value} onChange={onChange} />}
     </div>
   )
 }
+
+/** The first and the last day, as two fields. */
+export const PeriodEnds = ({ value, onChange }: Pick<Props, 'value' | 'onChange'>) => (
+  <div dir="ltr" className="flex items-center gap-2 text-muted">
+    <PeriodEnd
+      label="from"
+      value={value.from}
+      max={value.to}
+      onPick={(from) => onChange(clampRange(from, value.to))}
+    />
+    →
+    <PeriodEnd
+      label="to"
+      value={value.to}
+      min={value.from}
+      max={localDate()}
+      onPick={(to) => onChange(clampRange(value.from, to, 'to'))}
+    />
+  </div>
+)
 
 interface EndProps {
   label: string
@@ -104,7 +107,7 @@ interface EndProps {
 
 const earliest = '2000-01-01'
 
-function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProps) {
+export function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProps) {
   // A date typed by keyboard passes through others: the 1st on its way to the 15th, the year 2 on its way to 2025.
   // One outside the limits counts only when the typing has come to rest, and a half-typed year never.
   const [typed, setTyped] = useState<Day>()

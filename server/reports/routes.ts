@@ -1,4 +1,5 @@
 import { auditOverview } from './audit/overview.ts'
+import { auditReport } from './audit/report.ts'
 import { barcodes } from './barcodes.ts'
 import { bookBalances } from './books/balances.ts'
 import { generalLedger } from './books/general-ledger.ts'
@@ -54,6 +55,7 @@ export const reportRoutes = [
   auditFrame,
   invoices,
   auditOverview,
+  auditReport,
   dayReport,
   staffActivity,
   priceHint,

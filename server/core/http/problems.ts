@@ -27,6 +27,8 @@ const fields: Record<string, [string, string]> = {
   as_of: ['Date', 'تاریخ'],
   account: ['Account', 'اکاؤنٹ'],
   asking_price: ['Asking price', 'مانگی قیمت'],
+  sections: ['Sections', 'حصے'],
+  preset: ['Period', 'عرصہ'],
   bank: ['Bank', 'بینک'],
   battery_cycles: ['Battery cycles', 'بیٹری سائیکل'],
   battery_health: ['Battery health', 'بیٹری ہیلتھ'],

@@ -1,11 +1,12 @@
 import { addDays, type Day } from '../../../contract/days.ts'
+import { changePct } from '../../../contract/reports/change.ts'
 import type { AuditQuery, Granularity } from '../../../contract/reports/periods.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { daysOf, firstOfMonth, type Period, readPeriod, within } from '../../core/periods.ts'
 
 // Subjects below the reports are asked for days too.
-export { daysOf, type Period, readPeriod, within }
+export { changePct, daysOf, type Period, readPeriod, within }
 
 export const oneDay = (day: Day): Period => ({ date_from: day, date_to: day })
 export const monthUpTo = (day: Day): Period => ({ date_from: firstOfMonth(day), date_to: day })
@@ -101,10 +102,6 @@ export function fillBuckets<Row extends { bucket: Day }>(
   const found = new Map(rows.map((row) => [row.bucket, row]))
   return listBuckets(period).map((bucket) => found.get(bucket) ?? ({ bucket, ...blank } as Row))
 }
-
-/** In whole percent. Against nothing there is no change to tell. */
-export const changePct = (now: number, before: number) =>
-  before ? Math.round(((now - before) / Math.abs(before)) * 100) || 0 : null
 
 /** Days by name, `{ opening, closing }`, become their figures by the same names. */
 export const forEachDay = <Name extends string, Figure>(

@@ -1,0 +1,131 @@
+import { CalendarClock } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { Link, useLocation } from 'react-router'
+import { useSession } from '../../../foundation/connection/session.ts'
+import { formatDate, localDate } from '../../../foundation/format/index.ts'
+import { HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
+import { PeriodEnd, PeriodEnds } from '../../../foundation/periods.tsx'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../../texts/index.ts'
+import { auditPresets, useAuditDaysQuery, useAuditPeriodState } from './period.ts'
+
+export const auditSections: { path: string; text: TextKey; ownerOnly?: boolean }[] = [
+  { path: '/audit', text: 'audit.nav.overview' },
+  { path: '/audit/finance', text: 'audit.nav.finance' },
+  { path: '/audit/sales', text: 'audit.nav.sales' },
+  { path: '/audit/returns', text: 'audit.nav.returns' },
+  { path: '/audit/people', text: 'audit.nav.people' },
+  { path: '/audit/udhaar', text: 'audit.nav.udhaar' },
+  { path: '/audit/lending', text: 'audit.nav.lending' },
+  { path: '/audit/repairs', text: 'audit.nav.repairs' },
+  { path: '/audit/stock', text: 'audit.nav.stock' },
+  { path: '/audit/products', text: 'audit.nav.products' },
+  { path: '/audit/bills', text: 'audit.nav.bills' },
+  { path: '/audit/staff', text: 'audit.nav.staff' },
+  { path: '/audit/security', text: 'audit.nav.security', ownerOnly: true },
+  { path: '/audit/reports', text: 'audit.nav.reports' },
+]
+
+/** The frame round every section of the shop audit. `right` is the section's `SectionDownload`. */
+export function AuditLayout({ children, right }: { children: ReactNode; right?: ReactNode }) {
+  return (
+    <div className="space-y-4">
+      <div className="space-y-2">
+        <PageHeader title="audit.title" help="audit" right={right} />
+        <SectionTabs />
+        <PeriodCard />
+      </div>
+      {children}
+    </div>
+  )
+}
+
+function SectionTabs() {
+  const { pick } = useUiLanguage()
+  const { pathname, search } = useLocation()
+  const isOwner = useSession((session) => session.me?.user.role === 'owner')
+  return (
+    <nav aria-label={pick('audit.title')} className="flex flex-wrap gap-1.5">
+      {auditSections
+        .filter(({ ownerOnly }) => isOwner || !ownerOnly)
+        .map(({ path, text }) => (
+          <SmallChip key={path} to={`${path}${search}`} current={path === pathname} text={pick(text)} />
+        ))}
+    </nav>
+  )
+}
+
+function SmallChip({ to, current, text }: { to: string; current: boolean; text: string }) {
+  const { ur, cls } = useUiLanguage()
+  return (
+    <Link
+      to={to}
+      aria-current={current ? 'page' : undefined}
+      className={`inline-flex min-h-9 items-center rounded-full border px-3 font-semibold ${current ? 'border-ink bg-ink text-ground' : 'border-line bg-surface text-ink hover:shade'} ${ur ? cls('sm') : 'text-[0.8125rem]'}`}
+    >
+      {text}
+    </Link>
+  )
+}
+
+function PeriodCard() {
+  const { pick, cls } = useUiLanguage()
+  const { period, set } = useAuditPeriodState()
+  const { data: days } = useAuditDaysQuery()
+  const [isOpened, setOpened] = useState(period.asOf !== null)
+  const showsAsOf = isOpened || period.asOf !== null
+  const toggleAsOf = () => {
+    setOpened(!showsAsOf)
+    if (period.asOf) set({ asOf: null })
+  }
+  return (
+    <div data-testid="audit-period" className="card space-y-2 overflow-hidden px-4 py-2.5">
+      <Tabs
+        help="common.period"
+        options={auditPresets.map((value) => ({ value, text: `audit.preset.${value}` as const }))}
+        value={period.preset}
+        onChange={(preset) => set({ preset })}
+      />
+      {period.preset === 'custom' && <PeriodEnds value={period} onChange={set} />}
+      <div className="flex flex-wrap items-center gap-x-1 gap-y-1">
+        <span data-testid="audit-period-line" className={`me-auto text-muted ${cls('sm')}`}>
+          {days && (
+            <span dir="ltr">
+              <span className="number">
+                {formatDate(days.date_from)} → {formatDate(days.date_to)} · {days.days}
+              </span>{' '}
+              {pick('audit.days')}
+            </span>
+          )}
+        </span>
+        <button
+          type="button"
+          aria-pressed={showsAsOf}
+          onClick={toggleAsOf}
+          className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-3 font-semibold ${cls('sm')}`}
+        >
+          <CalendarClock size={16} />
+          {pick('audit.asOf')}
+          {period.asOf && days && (
+            <>
+              {' · '}
+              <span className="number">{formatDate(days.as_of)}</span>
+            </>
+          )}
+        </button>
+        <HelpButton term="common.asOf" size="sm" />
+      </div>
+      {showsAsOf && (
+        <div className="flex max-w-md items-center gap-3">
+          <Text text="audit.asOfHint" size="sm" tone="muted" />
+          <PeriodEnd
+            label="as of"
+            value={period.asOf ?? period.to}
+            max={localDate()}
+            onPick={(asOf) => set({ asOf })}
+          />
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,65 @@
+import { FileSpreadsheet, Printer } from 'lucide-react'
+import { useState } from 'react'
+import type { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
+import { downloadFile, printDocument } from '../../../foundation/documents/index.ts'
+import { BottomSheet, HelpButton, IconButton, LoadState } from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { useAuditPeriodState } from './period.ts'
+
+type Format = 'pdf' | 'xlsx'
+
+/** Prints or downloads the audit's report of some sections, for the period in force and in the screen's language. */
+export function useAuditReport(
+  sections: readonly AuditSectionName[],
+  mode: 'summary' | 'detail',
+  name: string,
+) {
+  const { ur } = useUiLanguage()
+  const { query } = useAuditPeriodState()
+  const [busy, setBusy] = useState<Format>()
+  const [failed, setFailed] = useState<{ format: Format; error: unknown }>()
+  const start = async (format: Format) => {
+    const path =
+      `/api/v1/shop-audit/report?${query}&sections=${sections.join(',')}&mode=${mode}&format=${format}${ur ? '&lang=ur' : ''}` as const
+    setFailed(undefined)
+    setBusy(format)
+    try {
+      await (format === 'pdf' ? printDocument(path) : downloadFile(path, `${name}.xlsx`))
+    } catch (error) {
+      setFailed({ format, error })
+    }
+    setBusy(undefined)
+  }
+  return { start, busy, failed, dismiss: () => setFailed(undefined) }
+}
+
+const round = 'rounded-full! border border-line bg-surface'
+
+/** The sections that a page shows, on paper or as a workbook. */
+export function SectionDownload({ sections, name }: { sections: readonly AuditSectionName[]; name: string }) {
+  const { start, busy, failed, dismiss } = useAuditReport(sections, 'detail', name)
+  return (
+    <div className="no-print flex items-center gap-1.5">
+      <IconButton
+        icon={<Printer size={20} />}
+        label="audit.rep.pdf"
+        tone={`${round} text-ink`}
+        disabled={busy === 'pdf'}
+        onClick={() => start('pdf')}
+      />
+      <IconButton
+        icon={<FileSpreadsheet size={20} />}
+        label="audit.rep.xlsx"
+        tone={`${round} text-emerald-deep`}
+        disabled={busy === 'xlsx'}
+        onClick={() => start('xlsx')}
+      />
+      <HelpButton term="common.download" size="sm" />
+      {failed && (
+        <BottomSheet open onClose={dismiss} title={`audit.rep.${failed.format}`}>
+          <LoadState error={failed.error} retry={() => start(failed.format)} />
+        </BottomSheet>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,5 @@
+export { AuditLayout } from './AuditLayout.tsx'
+export * from './display.ts'
+export * from './period.ts'
+export * from './pieces.tsx'
+export { SectionDownload, useAuditReport } from './SectionDownload.tsx'

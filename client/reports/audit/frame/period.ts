@@ -1,0 +1,97 @@
+import { useSearchParams } from 'react-router'
+import type { Day } from '../../../../contract/days.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { rangeOfPreset } from '../../../foundation/periods.tsx'
+
+export const auditPresets = [
+  'today',
+  'yesterday',
+  'this_week',
+  'last_week',
+  'this_month',
+  'last_month',
+  'this_year',
+  'all_time',
+  'custom',
+] as const
+export type AuditPreset = (typeof auditPresets)[number]
+
+/** `from` and `to` count only with `custom`: the days of every other preset are the server's to say. */
+export interface AuditPeriod {
+  preset: AuditPreset
+  from: Day
+  to: Day
+  asOf: Day | null
+}
+
+/** The audit's period, which lives in the address alone. `query` goes behind the path of every audit request. */
+export function useAuditPeriodState() {
+  const [address, write] = useAuditAddress()
+  const [from, to] = [address.get('from'), address.get('to')]
+  const month = rangeOfPreset('month')
+  const period: AuditPeriod = {
+    preset: oneOf(auditPresets, address.get('preset')) ?? (from || to ? 'custom' : 'this_month'),
+    from: from || month.from,
+    to: to || month.to,
+    asOf: address.get('as_of') || null,
+  }
+  const query = new URLSearchParams({
+    preset: period.preset,
+    ...(period.preset === 'custom' && { date_from: period.from, date_to: period.to }),
+    ...(period.asOf && { as_of: period.asOf }),
+  }).toString()
+
+  const set = (changes: Partial<AuditPeriod>) => {
+    const { preset, from, to, asOf } = { ...period, ...changes }
+    const isCustom = preset === 'custom'
+    write({ preset, from: isCustom ? from : null, to: isCustom ? to : null, as_of: asOf })
+  }
+  return { period, query, set }
+}
+
+/** The period's days as the server counts them. */
+export function useAuditDaysQuery() {
+  const { query } = useAuditPeriodState()
+  return useShopQuery(['audit-period', query], `/api/v1/shop-audit/period?${query}`)
+}
+
+/** The way from a figure to the list behind it, on the same days: `withDays('/expenses')`. */
+export function useWithAuditDays() {
+  const { period } = useAuditPeriodState()
+  const { data } = useAuditDaysQuery()
+  const days = period.preset === 'custom' ? period : data && { from: data.date_from, to: data.date_to }
+  return (path: string) =>
+    days
+      ? `${path}${path.includes('?') ? '&' : '?'}${new URLSearchParams({ from: days.from, to: days.to })}`
+      : path
+}
+
+/**
+ * The address, and a way to change some of its parameters: an empty one is removed. No change is a step in the history,
+ * so "back" leaves the audit.
+ */
+export function useAuditAddress() {
+  const [address, setAddress] = useSearchParams()
+  const write = (changes: Record<string, string | null | undefined>) => {
+    const next = new URLSearchParams(address)
+    for (const [name, value] of Object.entries(changes)) {
+      if (value) next.set(name, value)
+      else next.delete(name)
+    }
+    setAddress(next, { replace: true })
+  }
+  return [address, write] as const
+}
+
+/** A section's tab or metric in the address. What is none of `choices`, another section's perhaps, is the first. */
+export function useAuditChoice<const Choice extends string>(
+  name: string,
+  choices: readonly [Choice, ...Choice[]],
+) {
+  const [address, write] = useAuditAddress()
+  const choose = (choice: Choice) => write({ [name]: choice })
+  return [oneOf(choices, address.get(name)) ?? choices[0], choose] as const
+}
+
+export const oneOf = <Choice extends string>(choices: readonly Choice[], asked: string | null) =>
+  choices.find((choice) => choice === asked)

@@ -1,0 +1,197 @@
+import type { ReactNode } from 'react'
+import { Link } from 'react-router'
+import { changePct } from '../../../../contract/reports/change.ts'
+import { HelpButton, Text, type Tone, tints } from '../../../foundation/kit/index.ts'
+import type { TextValue } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { whole } from './display.ts'
+
+/* What the audit's sections are made of, beside the kit. */
+
+type Maybe = number | null | undefined
+
+/** A figure inside a line of words, left to right in every language. A number is written whole. */
+export const Num = ({ children, className = '' }: { children: Maybe | string; className?: string }) => (
+  <span className={`number ${className}`}>{typeof children === 'string' ? children : whole(children)}</span>
+)
+
+interface FactProps {
+  k: TextValue
+  v: Maybe | string
+}
+
+/** "Before 1,200", for a line of `Facts`. */
+export const Named = ({ k, v }: FactProps) => (
+  <>
+    {useUiLanguage().pick(k)} <Num>{v}</Num>
+  </>
+)
+
+/** "12 bills", for a line of `Facts`. */
+export const Counted = ({ k, v }: FactProps) => (
+  <>
+    <Num>{v}</Num> {useUiLanguage().pick(k)}
+  </>
+)
+
+/** The change against the period before, as the server tells it (`pct`) or from both figures. Against nothing there is none. */
+export function Change(props: { pct: Maybe } | { now: Maybe; before: Maybe }) {
+  const pct = 'pct' in props ? props.pct : props.now == null ? null : changePct(props.now, props.before ?? 0)
+  if (pct == null) return null
+  return (
+    <span
+      className={`number shrink-0 rounded-full px-2 py-0.5 text-xs font-bold ${tints[pct < 0 ? 'payable' : 'ok']}`}
+    >
+      {`${pct < 0 ? '' : '+'}${pct}%`}
+    </span>
+  )
+}
+
+export type AuditTone = Tone | 'dark'
+const groundOf = (tone: AuditTone) => (tone === 'dark' ? 'bg-ink text-ground' : tints[tone])
+
+interface FigureProps {
+  label: TextValue
+  /** Written out already: `whole`, `wholeMoney`. */
+  value: string
+  /** A help term. */
+  help?: string
+  tone?: AuditTone
+  icon?: ReactNode
+  /** The list behind the figure. */
+  to?: string
+  /** At the other end of its name. */
+  right?: ReactNode
+  /** The small lines under the figure. */
+  children?: ReactNode
+  testid?: string
+}
+
+/** The figure that a section is opened for. */
+export function AuditHero({ value, tone = 'sell', children, testid, ...head }: FigureProps) {
+  const { cls } = useUiLanguage()
+  return (
+    <div
+      data-testid={testid}
+      className={`relative min-w-0 space-y-1.5 rounded-card p-4 ${groundOf(tone)} ${head.to ? 'hover:shade' : ''}`}
+    >
+      <FigureHead {...head} size="md" tone="inherit" />
+      <Shrinking value={value} className="text-4xl" />
+      {children && <div className={cls('sm')}>{children}</div>}
+    </div>
+  )
+}
+
+/** A smaller figure with its icon, for a grid of `Figures`. */
+export function AuditFigureTile({ value, tone = 'plain', icon, children, testid, ...head }: FigureProps) {
+  const { cls } = useUiLanguage()
+  return (
+    <div
+      data-testid={testid}
+      className={`card relative min-w-0 space-y-1 px-3.5 py-3 ${head.to ? 'hover:shade' : ''}`}
+    >
+      <FigureHead
+        {...head}
+        size="sm"
+        tone="muted"
+        icon={
+          icon && (
+            <span
+              className={`me-1 grid size-8 shrink-0 place-items-center rounded-control *:size-4.5 ${groundOf(tone)}`}
+            >
+              {icon}
+            </span>
+          )
+        }
+      />
+      <Shrinking value={value} className="text-2xl" />
+      {children && <div className={`text-muted ${cls('sm')}`}>{children}</div>}
+    </div>
+  )
+}
+
+type HeadProps = Pick<FigureProps, 'label' | 'help' | 'icon' | 'to' | 'right'> & {
+  size: 'sm' | 'md'
+  tone: 'inherit' | 'muted'
+}
+
+/** The name is the link, and reaches over the whole card: a "?" may not stand inside a link. */
+function FigureHead({ label, help, icon, to, right, size, tone }: HeadProps) {
+  const name = <Text text={label} size={size} tone={tone} bold />
+  return (
+    <div className="flex min-h-8 items-center gap-1">
+      {icon}
+      {to ? (
+        <Link to={to} className="min-w-0 after:absolute after:inset-0 after:z-1">
+          {name}
+        </Link>
+      ) : (
+        name
+      )}
+      {help && (
+        <span className="relative z-2 flex [&>button]:text-inherit">
+          <HelpButton term={help} size="sm" />
+        </span>
+      )}
+      {right && <span className="ms-auto flex">{right}</span>}
+    </div>
+  )
+}
+
+/** Crores find room on a narrow phone. */
+const Shrinking = ({ value, className }: { value: string; className: string }) => (
+  <div className={`@container font-extrabold ${className}`}>
+    <span className="number whitespace-nowrap" style={{ fontSize: `min(1em, ${160 / value.length}cqw)` }}>
+      {value}
+    </span>
+  </div>
+)
+
+/** A card without a name, round a chart or a list, with its "?" at the top. */
+export const AuditPanel = ({
+  help,
+  children,
+  testid,
+}: {
+  help?: string
+  children: ReactNode
+  testid?: string
+}) => (
+  <div data-testid={testid} className={`card min-w-0 px-4 pb-3 ${help ? 'pt-1' : 'pt-3'}`}>
+    {help && (
+      <div className="-me-2.5 flex justify-end">
+        <HelpButton term={help} size="sm" />
+      </div>
+    )}
+    {children}
+  </div>
+)
+
+/** A quiet line of words and figures. */
+export const AuditLine = ({
+  help,
+  children,
+  testid,
+}: {
+  help?: string
+  children: ReactNode
+  testid?: string
+}) => (
+  <div data-testid={testid} className={`flex items-center gap-1 text-muted ${useUiLanguage().cls('sm')}`}>
+    <span className="min-w-0">{children}</span>
+    {help && <HelpButton term={help} size="sm" />}
+  </div>
+)
+
+/** What the server says about its figures. It says it in English, so the Urdu screens go without. */
+export function AuditNotes({ notes }: { notes: string[] }) {
+  const { ur, cls } = useUiLanguage()
+  if (ur || !notes.length) return null
+  return (
+    <ul className={`list-disc space-y-1 ps-5 text-muted ${cls('sm')}`}>
+      {notes.map((note) => (
+        <li key={note}>{note}</li>
+      ))}
+    </ul>
+  )
+}

@@ -1,0 +1,41 @@
+import { type Rupees, toPaisa } from '../../../contract/money.ts'
+import type { Transaction } from '../../core/database/database.ts'
+import { type Column, column, figure, type Section } from '../../core/documents/content.ts'
+import type { Paper, Secrecy, Words } from '../../core/documents/paper.ts'
+import type { Asker } from '../../core/http/requests.ts'
+import type { AuditPeriod } from '../figures/periods.ts'
+
+/**
+ * A section of the audit on paper. It is written from the answer that its screen reads, so both hold the same figures.
+ * `false`: not for this reader.
+ */
+export type AuditSection = (
+  tx: Transaction,
+  asker: Asker,
+  period: AuditPeriod,
+  form: SectionForm,
+) => Promise<Section | false>
+
+export interface SectionForm {
+  paper: Paper
+  /** How many rows of a list are shown. */
+  most: number
+}
+
+/** A list's title, which says so where the list is cut: its total is then that of the rows shown. */
+export const listTitle = (en: string, ur: string, most: number, all: number): Words =>
+  all > most ? { en: `${en} (${most} of ${all})`, ur: `${ur} (${all} میں سے ${most})` } : { en, ur }
+
+// Answers are in rupees, documents in paisa.
+type Amount = Rupees | null | undefined
+const paisaOf = (amount: Amount) => (amount == null ? null : toPaisa(amount))
+
+export const rupeeFigure = (en: string, ur: string, amount: Amount, more?: Secrecy & { strong?: boolean }) =>
+  figure('money', en, ur, paisaOf(amount), more)
+
+export const rupeeColumn = <Row>(
+  en: string,
+  ur: string,
+  cell: (row: Row) => Amount,
+  more?: Secrecy & { total?: 'sum' },
+): Column<Row> => column('money', en, ur, (row: Row) => paisaOf(cell(row)), more)
