@@ -48,6 +48,13 @@ export const AccessoryReportsPage = accessories('AccessoryReportsPage')
 const reports = screensOf(() => import('./reports/pages.ts'))
 export const DayReportPage = reports('DayReportPage')
 
+const repairs = screensOf(() => import('./repairs/pages.ts'))
+export const LabDetailPage = repairs('LabDetailPage')
+export const LabsPage = repairs('LabsPage')
+export const NewRepairPage = repairs('NewRepairPage')
+export const RepairDetailPage = repairs('RepairDetailPage')
+export const RepairsPage = repairs('RepairsPage')
+
 const settings = screensOf(() => import('./settings/pages.ts'))
 export const AppearancePage = settings('AppearancePage')
 export const CataloguePage = settings('CataloguePage')

@@ -11,6 +11,9 @@ import { useScrollPlaces } from './scrollPlaces.ts'
 const BillCheckPage = screensOf(() => import('./trade/bills/BillCheckPage.tsx'), { ahead: false })(
   'BillCheckPage',
 )
+const RepairStatusPage = screensOf(() => import('./repairs/link/RepairStatusPage.tsx'), { ahead: false })(
+  'RepairStatusPage',
+)
 
 /** Every address of the app. Who may see what is decided by the screens and the server, not here. */
 const routeTable: RouteObject[] = [
@@ -46,6 +49,11 @@ const routeTable: RouteObject[] = [
           { path: '/stock/count', element: lazyPage('StockCountPage') },
           { path: '/stock/:id', element: lazyPage('DeviceDetailPage') },
           { path: '/hisaab', element: lazyPage('DayReportPage') },
+          { path: '/repairs', element: lazyPage('RepairsPage') },
+          { path: '/repairs/new', element: lazyPage('NewRepairPage') },
+          { path: '/repairs/labs', element: lazyPage('LabsPage') },
+          { path: '/repairs/labs/:id', element: lazyPage('LabDetailPage') },
+          { path: '/repairs/:id', element: lazyPage('RepairDetailPage') },
           { path: '/khata', element: lazyPage('KhataPage') },
           { path: '/khata/reminders', element: lazyPage('RemindersPage') },
           { path: '/installments', element: lazyPage('InstallmentsPage') },
@@ -85,6 +93,7 @@ const routeTable: RouteObject[] = [
     ],
   },
   { path: '/b/:token', element: <BillCheckPage /> },
+  { path: '/r/:token', element: <RepairStatusPage /> },
   { path: '/admin', element: <Navigate to="/control" replace /> },
   { path: '/admin/business', element: <Navigate to="/control/business" replace /> },
   { path: '*', element: <Navigate to="/" replace /> },

@@ -49,8 +49,8 @@ beforeAll(async () => {
 async function addressOf(route: string, { owner }: Staff) {
   const [list, rest] = route.split('/:')
   if (!rest) return route
-  const rows = await owner.get<{ id: string }[]>(lists[list!] ?? list!).catch(() => [])
-  return route.replace(/:\w+/g, rows[0]?.id ?? crypto.randomUUID())
+  const rows = await owner.get<{ id?: string; party_id?: string }[]>(lists[list!] ?? list!).catch(() => [])
+  return route.replace(/:\w+/g, rows[0]?.id ?? rows[0]?.party_id ?? crypto.randomUUID())
 }
 
 test.each(routes)('%s can be read and used, light and dark, on a phone and at a desk', async (route) => {

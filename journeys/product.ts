@@ -190,3 +190,37 @@ export async function signOut({ page }: Visit) {
   await page.getByTestId('profile-logout').click()
   await page.waitForURL('**/login')
 }
+
+/** The owner at another till. */
+export async function asOwner({ address }: Server) {
+  const headers: Record<string, string> = {}
+  // biome-ignore lint/suspicious/noExplicitAny: the server holds its answers to the contract
+  async function ask(method: string, path: string, body?: object): Promise<any> {
+    const response = await fetch(`${address}/api/v1${path}`, {
+      method,
+      headers: { ...headers, ...(body && { 'Content-Type': 'application/json' }) },
+      ...(body && { body: JSON.stringify(body) }),
+    })
+    const text = await response.text()
+    expect(response.ok, `${method} ${path}: ${text}`).toBe(true)
+    return text && JSON.parse(text)
+  }
+  const { tokens, me } = await ask('POST', '/auth/login', owner)
+  Object.assign(headers, { Authorization: `Bearer ${tokens.access_token}`, 'X-Shop-Id': me.shops[0].id })
+  return ask
+}
+
+export async function scanCode(page: Page, code: string) {
+  // Stamped as a scanner sends them, however busy this machine is.
+  const keys = await page.context().newCDPSession(page)
+  const start = Date.now() / 1000
+  for (const [index, key] of [...code, 'Enter'].entries()) {
+    const stroke = { key, timestamp: start + index / 1000 }
+    await keys.send('Input.dispatchKeyEvent', {
+      ...stroke,
+      type: 'keyDown',
+      text: key === 'Enter' ? '\r' : key,
+    })
+    await keys.send('Input.dispatchKeyEvent', { ...stroke, type: 'keyUp' })
+  }
+}

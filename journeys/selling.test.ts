@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TextKey } from '../client/texts/index.ts'
-import { openPage, owner, type Server, signIn, signUp, startServer, type Visit } from './product.ts'
+import { asOwner, openPage, owner, scanCode, signIn, signUp, startServer, type Visit } from './product.ts'
 
 const imeis = ['356938035643809', '490154203237518', '352099001761481', '358240051111110']
 const salesman = { phone: '03011112222', password: 'counter 12' }
@@ -190,38 +190,8 @@ async function openTill(visit: Visit) {
     shows: (total: string) => page.getByTestId('sale-total').getByText(total, { exact: true }).waitFor(),
     /** And waits until the bill has so many lines. */
     async scan(code: string, lines: number) {
-      // Stamped as a scanner sends them, however busy this machine is.
-      const keys = await page.context().newCDPSession(page)
-      const start = Date.now() / 1000
-      for (const [index, key] of [...code, 'Enter'].entries()) {
-        const stroke = { key, timestamp: start + index / 1000 }
-        await keys.send('Input.dispatchKeyEvent', {
-          ...stroke,
-          type: 'keyDown',
-          text: key === 'Enter' ? '\r' : key,
-        })
-        await keys.send('Input.dispatchKeyEvent', { ...stroke, type: 'keyUp' })
-      }
+      await scanCode(page, code)
       await expect.poll(() => page.getByTestId('cart-line').count(), { timeout: 30_000 }).toBe(lines)
     },
   }
-}
-
-/** The owner at another till. */
-async function asOwner({ address }: Server) {
-  const headers: Record<string, string> = {}
-  // biome-ignore lint/suspicious/noExplicitAny: the server holds its answers to the contract
-  async function ask(method: string, path: string, body?: object): Promise<any> {
-    const response = await fetch(`${address}/api/v1${path}`, {
-      method,
-      headers: { ...headers, ...(body && { 'Content-Type': 'application/json' }) },
-      ...(body && { body: JSON.stringify(body) }),
-    })
-    const text = await response.text()
-    expect(response.ok, `${method} ${path}: ${text}`).toBe(true)
-    return text && JSON.parse(text)
-  }
-  const { tokens, me } = await ask('POST', '/auth/login', owner)
-  Object.assign(headers, { Authorization: `Bearer ${tokens.access_token}`, 'X-Shop-Id': me.shops[0].id })
-  return ask
 }

@@ -8,10 +8,11 @@ import { goods } from './goods.ts'
 import { khatas } from './khatas.ts'
 import { lending } from './lending.ts'
 import { reminders } from './reminders.ts'
+import { repairs } from './repairs.ts'
 import { newSecrets, openShop, type Secrets, type Staff } from './staff.ts'
 
 /** What the days of the demo shop are made of. A new subject gets a file of its own and a place in this list. */
-const subjects: Subject[] = [accounts, expenses, goods, khatas, lending, reminders]
+const subjects: Subject[] = [accounts, expenses, goods, khatas, lending, reminders, repairs]
 
 interface Wishes {
   /** How many days the shop has behind it. */

@@ -37,7 +37,7 @@ async function listJobRows(tx: Transaction, { shop, day }: Asker, request: Reque
   const { open_only, q, before } = request
   // In parts, a ready phone that has lain longest would not reach the top of the screen.
   const which = open_only
-    ? sql`repair_job.shop_id = ${shop} and closed_on is null order by day desc, repair_job.created_at desc, repair_job.id desc`
+    ? sql`repair_job.shop_id = ${shop} and closed_on is null order by day desc, repair_job.no desc`
     : await nextRows(tx, shop, 'repair_job', before)
   return listLong<RepairRow>(
     tx,

@@ -75,9 +75,12 @@ test('advance 500, bill 3,000, paid 2,000: the rest is on the khata until it is 
     warranty_days: 30,
   })
   expect(await messages()).toEqual([])
+  const allBills = async () => (await owner.get('/invoices?kind=repair')).body
+  expect(await allBills()).toMatchObject({ rows: [{ no: job.no, total: 3_000, state: 'due' }], to_get: 500 })
 
   await pay(zain, 'in', 500)
   expect(await balanceOf(zain)).toBe(0)
+  expect(await allBills()).toMatchObject({ rows: [{ due: 0, state: 'paid' }], to_get: 0 })
   expect(await job.seen()).toMatchObject({ paid: 3_000, left: 0 })
   expect((await job.read()).status_log.map((line) => line.to_status).join()).toBe(
     'received,diagnosed,repaired,delivered',

@@ -7,6 +7,7 @@ const tones = {
   warn: 'border-transparent bg-receivable-tint text-receivable',
   bad: 'border-transparent bg-payable-tint text-payable',
   gold: 'border-transparent bg-gold-tint text-gold',
+  repair: 'border-transparent bg-repair-tint text-repair',
   muted: 'border-line bg-ground text-muted',
   ink: 'border-transparent bg-ink text-ground',
 }

@@ -1,30 +1,11 @@
 import { BadgeCheck, Phone } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
-import { useParams } from 'react-router'
+import type { ReactNode } from 'react'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate, formatWhole, withCurrency } from '../../foundation/format/index.ts'
-import {
-  Alert,
-  CardList,
-  Facts,
-  KeyValueRow,
-  ListRow,
-  LoadingRows,
-  SegmentedChoice,
-  Text,
-  type Tone,
-  tints,
-} from '../../foundation/kit/index.ts'
-import {
-  fill,
-  keyOf,
-  languageNames,
-  nameOf,
-  switchLanguage,
-  uiLanguages,
-  useLanguage,
-} from '../../foundation/text/translator.ts'
+import { CardList, Facts, KeyValueRow, ListRow, Text, type Tone, tints } from '../../foundation/kit/index.ts'
+import { PublicLink } from '../../foundation/PublicLink.tsx'
+import { fill, keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 const stateTones: Record<PublicBill['state'], Tone> = {
@@ -35,53 +16,14 @@ const stateTones: Record<PublicBill['state'], Tone> = {
   returned: 'return',
 }
 
-/** Where a bill's QR code leads: for the customer, without a sign-in. Nothing of it is kept on the device. */
-export function BillCheckPage() {
-  const { token = '' } = useParams()
-  const language = useLanguage()
-  const [bill, setBill] = useState<PublicBill | 'gone'>()
-  useEffect(() => {
-    let isShown = true
-    setBill(undefined)
-    apiRequest('GET', `/api/v1/public/bill/${encodeURIComponent(token)}`, undefined, { auth: false }).then(
-      (found) => {
-        if (!isShown) return
-        speakLikeShop(found.shop.locale)
-        setBill(found)
-      },
-      () => isShown && setBill('gone'),
-    )
-    return () => {
-      isShown = false
-    }
-  }, [token])
-  return (
-    <main className="mx-auto max-w-md space-y-4 p-4">
-      <SegmentedChoice
-        options={uiLanguages.map((value) => ({ value, text: { en: languageNames[value] } }))}
-        value={language}
-        onChange={switchLanguage}
-      />
-      {bill === 'gone' ? (
-        <Alert text="billcheck.gone" />
-      ) : bill ? (
-        <CheckedBill bill={bill} />
-      ) : (
-        <LoadingRows />
-      )}
-    </main>
-  )
-}
+const read = (token: string) => apiRequest('GET', `/api/v1/public/bill/${token}`, undefined, { auth: false })
 
-/** Only for a visitor who never chose a language. */
-function speakLikeShop(locale: string) {
-  const language = uiLanguages.find((one) => one === locale)
-  try {
-    if (language && !localStorage.getItem('locale')) switchLanguage(language)
-  } catch {
-    // Without storage nobody knows whether he chose.
-  }
-}
+/** Where a bill's QR code leads. */
+export const BillCheckPage = () => (
+  <PublicLink read={read} gone="billcheck.gone">
+    {(bill) => <CheckedBill bill={bill} />}
+  </PublicLink>
+)
 
 const rupees = (amount: number) => withCurrency(formatWhole(amount))
 const Written = ({ children, large = false }: { children: ReactNode; large?: boolean }) => (
@@ -95,12 +37,6 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
   const { shop, state, discount, tax, returned, due } = bill
   return (
     <>
-      <header>
-        <h1>
-          <Text text={nameOf(shop)} size="xl" align="center" bold />
-        </h1>
-        {shop.city && <Text text={{ en: shop.city }} align="center" tone="muted" />}
-      </header>
       <div className={`flex flex-col items-center gap-1.5 rounded-card p-5 ${tints[stateTones[state]]}`}>
         <BadgeCheck size={36} />
         <Text text="billcheck.genuine" tone="inherit" align="center" bold />

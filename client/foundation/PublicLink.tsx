@@ -1,0 +1,76 @@
+import { type ReactNode, useEffect, useState } from 'react'
+import { useParams } from 'react-router'
+import type { PublicBill } from '../../contract/trade/bills.ts'
+import { Alert, LoadingRows, SegmentedChoice, Text } from './kit/index.ts'
+import {
+  languageNames,
+  nameOf,
+  switchLanguage,
+  type TextValue,
+  uiLanguages,
+  useLanguage,
+} from './text/translator.ts'
+
+type PublicShop = PublicBill['shop']
+
+interface Props<Answer> {
+  /** The same function at every drawing. */
+  read: (token: string) => Promise<Answer>
+  /** Said whenever it can't be read. */
+  gone: TextValue
+  children: (answer: Answer) => ReactNode
+}
+
+/** A page that a customer opens by a link, without a sign-in, under the shop's name. Nothing of it is kept on the device. */
+export function PublicLink<Answer extends { shop: PublicShop }>({ read, gone, children }: Props<Answer>) {
+  const { token = '' } = useParams()
+  const language = useLanguage()
+  const [answer, setAnswer] = useState<Answer | 'gone'>()
+  useEffect(() => {
+    let isShown = true
+    setAnswer(undefined)
+    read(encodeURIComponent(token)).then(
+      (found) => {
+        if (!isShown) return
+        speakLikeShop(found.shop.locale)
+        setAnswer(found)
+      },
+      () => isShown && setAnswer('gone'),
+    )
+    return () => {
+      isShown = false
+    }
+  }, [read, token])
+  return (
+    <main className="mx-auto max-w-md space-y-4 p-4">
+      <SegmentedChoice
+        options={uiLanguages.map((value) => ({ value, text: { en: languageNames[value] } }))}
+        value={language}
+        onChange={switchLanguage}
+      />
+      {answer === 'gone' && <Alert text={gone} />}
+      {!answer && <LoadingRows />}
+      {typeof answer === 'object' && (
+        <>
+          <header>
+            <h1>
+              <Text text={nameOf(answer.shop)} size="xl" align="center" bold />
+            </h1>
+            {answer.shop.city && <Text text={{ en: answer.shop.city }} align="center" tone="muted" />}
+          </header>
+          {children(answer)}
+        </>
+      )}
+    </main>
+  )
+}
+
+/** Only for a visitor who never chose a language. */
+function speakLikeShop(locale: string) {
+  const language = uiLanguages.find((one) => one === locale)
+  try {
+    if (language && !localStorage.getItem('locale')) switchLanguage(language)
+  } catch {
+    // Without storage nobody knows whether he chose.
+  }
+}

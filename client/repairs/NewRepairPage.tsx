@@ -1,0 +1,214 @@
+import { Microscope, Plus, Printer, Wrench } from 'lucide-react'
+import { useState } from 'react'
+import { useSearchParams } from 'react-router'
+import { receivedItems } from '../../contract/repairs/values.ts'
+import { useShopQuery } from '../foundation/connection/queries.ts'
+import { useDeviceQuery } from '../foundation/connection/reads.ts'
+import { localDate } from '../foundation/format/index.ts'
+import {
+  AmountField,
+  ChipButton,
+  ChoiceCards,
+  ChoiceChips,
+  Column,
+  Columns,
+  DateField,
+  Form,
+  ImeiField,
+  LabelledSelect,
+  LoadState,
+  Notice,
+  PageHeader,
+  SaveButton,
+  Text,
+  TextField,
+  toggled,
+} from '../foundation/kit/index.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { PartyPicker } from '../parties/PartyPicker.tsx'
+import { blankRepair, type RepairForm, useSaveNewRepair } from './newRepair.ts'
+import { Code, useFaultCodesQuery } from './record.tsx'
+
+/** Gives a field of the kit its value and takes what is typed. */
+type Field = <Name extends keyof RepairForm>(
+  name: Name,
+) => { value: RepairForm[Name]; onChange: (value: RepairForm[Name]) => void }
+
+/** Takes a customer's phone in, or with `?device=` a unit of the shop's own. */
+export function NewRepairPage() {
+  const unitId = useSearchParams()[0].get('device') || null
+  const unit = useDeviceQuery(unitId)
+  const faults = useFaultCodesQuery()
+  const [form, setForm] = useState(blankRepair)
+  const field: Field = (name) => ({
+    value: form[name],
+    onChange: (value) => setForm((typed) => ({ ...typed, [name]: value })),
+  })
+  const { saveNewRepair, made, ...write } = useSaveNewRepair(unitId, faults.data)
+  const isComplete = Boolean(
+    (unitId ? unit.data : form.customer && form.phoneName.trim()) &&
+      (form.faults.length || form.faultText.trim()) &&
+      (form.who === 'shop' || (form.who === 'lab' && form.lab)),
+  )
+  // What the saved job holds can no longer be changed here: only where it goes.
+  const ofTheJob = { disabled: Boolean(made), className: 'min-w-0 space-y-4' }
+  return (
+    <div className="space-y-4">
+      <PageHeader title="counter.rTitleNew" help="repair.new" />
+      <Form onSubmit={() => isComplete && saveNewRepair(form)}>
+        <Columns>
+          <Column>
+            <fieldset {...ofTheJob}>
+              {unitId ? (
+                <Notice tone="repair" title="repair.ownStock">
+                  <b className="block text-lg">
+                    <bdi>{unit.data ? `${unit.data.brand_name} ${unit.data.model_name}` : '…'}</bdi>
+                  </b>
+                  {unit.data?.imei1 && <Code>{unit.data.imei1}</Code>}
+                </Notice>
+              ) : (
+                <>
+                  <PartyPicker kind="customer" label="repair.customer" {...field('customer')} />
+                  <TextField
+                    label="counter.phoneName"
+                    help="repair.device"
+                    maxLength={150}
+                    {...field('phoneName')}
+                  />
+                </>
+              )}
+              {unit.error && <LoadState error={unit.error} retry={unit.refetch} />}
+              <ChoiceChips
+                label="counter.whatProblem"
+                help="repair.faults"
+                options={(faults.data ?? []).map(({ code, en, ur }) => ({ value: code, text: { en, ur } }))}
+                value={form.faults}
+                onChange={(code) => field('faults').onChange(toggled(form.faults, code))}
+              />
+              {!faults.data && <LoadState error={faults.error} retry={faults.refetch} />}
+              <TextField
+                label="counter.otherProblem"
+                help="repair.faultText"
+                maxLength={500}
+                {...field('faultText')}
+              />
+            </fieldset>
+          </Column>
+          <Column>
+            <Repairer field={field} />
+            <fieldset {...ofTheJob}>
+              <div className="grid grid-cols-2 items-end gap-3">
+                <AmountField
+                  compact
+                  label="counter.estimateCost"
+                  help="repair.estimate"
+                  {...field('estimate')}
+                />
+                {!unitId && (
+                  <AmountField
+                    compact
+                    label="counter.advanceTaken"
+                    help="repair.advance"
+                    {...field('advance')}
+                  />
+                )}
+              </div>
+              <ChoiceChips
+                label="counter.whenReady"
+                help="repair.promised"
+                options={[
+                  { value: localDate(), text: 'counter.today' },
+                  { value: localDate(1), text: 'counter.tomorrow' },
+                  { value: localDate(3), text: 'counter.in3days' },
+                ]}
+                {...field('readyBy')}
+              />
+              <DateField label="common.date" min={localDate()} {...field('readyBy')} />
+              {!unitId && <MoreDetails field={field} />}
+            </fieldset>
+            {made && write.error && <Notice title={savedNotSent(made.no)} />}
+            <SaveButton
+              write={write}
+              text={unitId ? 'rwho.send' : 'counter.saveAndPrint'}
+              icon={unitId ? <Wrench size={20} /> : <Printer size={20} />}
+              disabled={!isComplete}
+            />
+            {!form.who && <Text text="rwho.pick" size="sm" tone="muted" align="center" />}
+          </Column>
+        </Columns>
+      </Form>
+    </div>
+  )
+}
+
+const savedNotSent = (no: string) => ({
+  en: `The job is saved as ${no}, but not sent to the lab yet. Try again: only the sending is repeated.`,
+  roman: `Repair ${no} save ho gayi hai, magar lab ko abhi nahi gayi. Dobara koshish karein: sirf bhejna dobara hoga.`,
+  ur: `مرمت ${no} محفوظ ہو گئی ہے، مگر لیب کو ابھی نہیں گئی۔ دوبارہ کوشش کریں: صرف بھیجنا دوبارہ ہوگا۔`,
+})
+
+function Repairer({ field }: { field: Field }) {
+  const { pick } = useUiLanguage()
+  const technicians = useShopQuery(['repair-techs'], '/api/v1/repairs/technicians')
+  const who = field('who')
+  return (
+    <>
+      <ChoiceCards
+        label="rwho.title"
+        help="rwho.choice"
+        columns={2}
+        options={[
+          { value: 'shop', text: 'rwho.shop', hint: 'rwho.shopHint', icon: <Wrench size={20} /> },
+          { value: 'lab', text: 'rwho.lab', hint: 'rwho.labHint', icon: <Microscope size={20} /> },
+        ]}
+        value={who.value}
+        onChange={(chosen: 'shop' | 'lab') => who.onChange(chosen)}
+      />
+      {who.value === 'shop' && (
+        <LabelledSelect
+          label="rwho.tech"
+          none="rwho.anyTech"
+          options={(technicians.data ?? []).map(({ id, name }) => ({ value: id, text: { en: name } }))}
+          {...field('technician')}
+        />
+      )}
+      {who.value === 'shop' && technicians.error && (
+        <LoadState error={technicians.error} retry={technicians.refetch} />
+      )}
+      {who.value === 'lab' && (
+        <div className="card space-y-3 p-3">
+          <PartyPicker kind="technician" label="rwho.labName" {...field('lab')} />
+          <TextField
+            label="rwho.labProblem"
+            placeholder={pick('rwho.labProblemPh')}
+            maxLength={500}
+            {...field('labTask')}
+          />
+          <div className="grid grid-cols-2 items-end gap-3">
+            <AmountField compact label="rwho.labQuote" {...field('labQuote')} />
+            <DateField label="rwho.labBack" {...field('labBack')} />
+          </div>
+        </div>
+      )}
+    </>
+  )
+}
+
+function MoreDetails({ field }: { field: Field }) {
+  const [isOpen, setOpen] = useState(false)
+  const received = field('received')
+  if (!isOpen)
+    return <ChipButton icon={<Plus size={16} />} text="counter.moreDetails" onClick={() => setOpen(true)} />
+  return (
+    <>
+      <ImeiField label="repair.imei" {...field('imei')} />
+      <ChoiceChips
+        label="repair.received"
+        help="repair.received"
+        options={receivedItems.map((value) => ({ value, text: `repair.acc.${value}` as const }))}
+        value={received.value}
+        onChange={(item) => received.onChange(toggled(received.value, item))}
+      />
+    </>
+  )
+}

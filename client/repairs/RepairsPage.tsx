@@ -1,0 +1,168 @@
+import { Microscope, Plus } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { RepairRow } from '../../contract/repairs/jobs.ts'
+import { amountOfJob, stageOf } from '../../contract/repairs/values.ts'
+import { useLongList } from '../foundation/connection/longLists.ts'
+import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../foundation/connection/session.ts'
+import { BillActions } from '../foundation/corrections/index.ts'
+import { ExportButtons } from '../foundation/documents/index.ts'
+import { formatDate } from '../foundation/format/index.ts'
+import {
+  Button,
+  Card,
+  Column,
+  Columns,
+  Facts,
+  ListRow,
+  PageHeader,
+  SearchBox,
+  SegmentedChoice,
+  SquareButton,
+  Text,
+  VirtualRows,
+  WithHelp,
+} from '../foundation/kit/index.ts'
+import { PeriodPicker, rangeOfPreset, rangeQuery } from '../foundation/periods.tsx'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { Code, isChangeable, RepairStatusChip, Whole } from './record.tsx'
+
+const isReady = ({ status }: RepairRow) => stageOf(status) === 'ready'
+
+/** The repair desk: every job in hand, the ready ones first, so that their customers are called. */
+export function RepairsPage() {
+  const navigate = useNavigate()
+  const mayManage = useIsOwnerOrManager()
+  const [openOnly, setOpenOnly] = useState(true)
+  const [search, setSearch] = useState('')
+  const { rows, ...list } = useJobs(openOnly, search.trim())
+  const ready = rows?.filter(isReady) ?? []
+  const takeIn = () => navigate('/repairs/new')
+  return (
+    <div className="space-y-4">
+      <PageHeader
+        title="repair.title"
+        help="repair.page"
+        right={
+          <SquareButton
+            icon={<Plus size={20} />}
+            text="counter.rTitleNew"
+            tone="bg-ink text-ground"
+            onClick={takeIn}
+          />
+        }
+      />
+      <Columns split="narrow-wide">
+        <Column stays>
+          <Button type="button" full icon={<Plus size={20} />} text="counter.rTitleNew" onClick={takeIn} />
+          <WithHelp help="rlab.labs">
+            <Button
+              type="button"
+              full
+              variant="secondary"
+              size="md"
+              icon={<Microscope size={18} />}
+              text="rlab.labs"
+              onClick={() => navigate('/repairs/labs')}
+            />
+          </WithHelp>
+          {mayManage && <RepairReportsCard />}
+        </Column>
+        <Column>
+          {ready.length > 0 && <Text text="counter.readyCall" tone="emerald-deep" bold />}
+          <SegmentedChoice
+            help="repair.view"
+            options={[
+              { value: true, text: 'repair.open' },
+              { value: false, text: 'repair.all' },
+            ]}
+            value={openOnly}
+            onChange={setOpenOnly}
+          />
+          <SearchBox
+            value={search}
+            onChange={setSearch}
+            placeholder="repair.searchPlaceholder"
+            help="common.search"
+          />
+          <VirtualRows
+            {...list}
+            rows={rows && [...ready, ...rows.filter((job) => !isReady(job))]}
+            empty="repair.none"
+            keyOf={({ id }) => id}
+          >
+            {(job) => <JobRow job={job} mayDelete={mayManage} />}
+          </VirtualRows>
+        </Column>
+      </Columns>
+    </div>
+  )
+}
+
+/** The open ones come at once; all of them, which grow for years, as the list is scrolled. */
+function useJobs(open_only: boolean, q: string) {
+  const path = `/api/v1/repairs${queryString({ open_only: String(open_only), q })}` as const
+  const options = { search: q !== '' }
+  const open = useShopQuery(['repairs', true, q], open_only ? path : null, options)
+  const all = useLongList(['repairs', false, q], open_only ? null : path, options)
+  return open_only ? { rows: open.data, error: open.error, retry: open.refetch } : all
+}
+
+function JobRow({ job, mayDelete }: { job: RepairRow; mayDelete: boolean }) {
+  const navigate = useNavigate()
+  const { pick } = useUiLanguage()
+  const { id, no, at_lab, promised_at } = job
+  return (
+    <ListRow
+      whole
+      title={job.device_desc}
+      voided={job.status === 'cancelled'}
+      sub={
+        <Facts>
+          <bdi>{job.party_name ?? pick('repair.ownStock')}</bdi>
+          <Code>{no}</Code>
+          {promised_at && <Code>{formatDate(promised_at)}</Code>}
+          {at_lab && (
+            <b className={at_lab.late ? 'text-payable' : 'text-repair'}>
+              {pick('rlab.atLabShort')}: <bdi>{at_lab.lab_name}</bdi>
+            </b>
+          )}
+        </Facts>
+      }
+      right={
+        <span className="flex flex-col items-end gap-1">
+          <RepairStatusChip {...job} />
+          <Whole value={amountOfJob(job)} />
+        </span>
+      }
+      onClick={() => navigate(`/repairs/${id}`)}
+      actions={isChangeable(job) && <BillActions kind="repair" id={id} no={no} canDelete={mayDelete} />}
+    />
+  )
+}
+
+const reports = [
+  { text: 'rwho.jobsReport', path: '/api/v1/repairs/report', file: 'repairs' },
+  { text: 'rwho.labsReport', path: '/api/v1/repairs/labs/report', file: 'repair-labs' },
+] as const
+
+function RepairReportsCard() {
+  const [period, setPeriod] = useState(() => rangeOfPreset('month'))
+  return (
+    <Card title="rwho.reports" help="rwho.reports">
+      <PeriodPicker size="sm" value={period} onChange={setPeriod} />
+      {reports.map(({ text, path, file }) => (
+        <div key={file} className="flex items-center justify-between gap-2">
+          <Text text={text} size="sm" className="min-w-0 flex-1" />
+          <ExportButtons
+            compact
+            formats={['pdf', 'xlsx']}
+            path={`${path}?${rangeQuery(period)}`}
+            name={`${file}-${period.from}-${period.to}`}
+          />
+        </div>
+      ))}
+    </Card>
+  )
+}

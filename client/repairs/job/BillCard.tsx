@@ -1,0 +1,69 @@
+import { useNavigate } from 'react-router'
+import { toPaisa, toRupees } from '../../../contract/money.ts'
+import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import { amountOfJob, stageOf } from '../../../contract/repairs/values.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
+import { KeyValueRow, LinkButton, Notice, Section } from '../../foundation/kit/index.ts'
+import { Whole } from '../record.tsx'
+
+/** By how much one amount is above another, or 0. */
+export const above = (amount: number, other: number): number =>
+  toRupees(Math.max(0, toPaisa(amount) - toPaisa(other)))
+
+export function BillCard({ job }: { job: RepairJob }) {
+  const navigate = useNavigate()
+  const amount = amountOfJob(job)
+  return (
+    <Section title="repair.bill" help="repair.bill">
+      <div data-testid="repair-bill" className="card px-4 py-2">
+        {job.parts.map(({ description, qty, unit_price }, at) => (
+          <KeyValueRow
+            key={at}
+            k={{ en: qty > 1 ? `${description} × ${qty}` : description }}
+            v={<Whole value={qty * unit_price} />}
+          />
+        ))}
+        <KeyValueRow k="counter.labourCharge" help="repair.labour" v={<Whole value={job.labour} />} />
+        <TotalAndAdvance total={amount} advance={job.advance} />
+        {stageOf(job.status) === 'given' ? (
+          <KeyValueRow k="common.paid" help="repair.paid" v={<Whole value={job.paid} />} />
+        ) : (
+          <LeftToTake amount={above(amount, job.advance)} />
+        )}
+      </div>
+      {(job.credit > 0 || job.due > 0) && (
+        <Notice
+          tone={job.due ? 'receivable' : 'payable'}
+          title={job.due ? owedByCustomer(job.due) : owedToCustomer(job.credit)}
+        >
+          <LinkButton text={openKhata} onClick={() => navigate(`/parties/${job.party_id}`)} />
+        </Notice>
+      )}
+    </Section>
+  )
+}
+
+export const TotalAndAdvance = ({ total, advance }: { total: number; advance: number }) => (
+  <>
+    <KeyValueRow k="common.total" help="repair.total" v={<Whole strong value={total} />} />
+    {advance > 0 && (
+      <KeyValueRow k="counter.advanceTaken" help="repair.advance" v={<Whole minus value={advance} />} />
+    )}
+  </>
+)
+
+export const LeftToTake = ({ amount }: { amount: number }) => (
+  <KeyValueRow k="counter.leftToTake" help="repair.left" v={<Whole strong value={amount} />} />
+)
+
+export const owedToCustomer = (amount: number) => ({
+  en: `The shop owes the customer ${formatMoney(amount)}. It is paid back from the khata.`,
+  roman: `Dukaan ne gahak ko ${formatMoney(amount)} dene hain. Ye khate se wapas honge.`,
+  ur: `دکان نے گاہک کو ${formatMoney(amount)} دینے ہیں۔ یہ کھاتے سے واپس ہوں گے۔`,
+})
+const owedByCustomer = (amount: number) => ({
+  en: `${formatMoney(amount)} is still open on the customer's khata.`,
+  roman: `Gahak ke khate mein ${formatMoney(amount)} baqi hain.`,
+  ur: `گاہک کے کھاتے میں ${formatMoney(amount)} باقی ہیں۔`,
+})
+const openKhata = { en: 'Open the khata', roman: 'Khata kholein', ur: 'کھاتہ کھولیں' }

@@ -1,0 +1,70 @@
+import { useState } from 'react'
+import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import {
+  AmountField,
+  BottomSheet,
+  Form,
+  Notice,
+  NumberField,
+  SaveButton,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { above, LeftToTake, owedToCustomer, TotalAndAdvance } from './BillCard.tsx'
+
+/** Hands the phone over. What is not paid, or paid too much, stays on the customer's khata. */
+export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
+  const isOwn = job.party_id === null
+  const left = above(job.total, job.advance)
+  // Until somebody types, it follows the bill: one that was saved a moment ago may still be on its way.
+  const [typed, setTyped] = useState<string>()
+  const taken = typed ?? String(left)
+  const [outside, setOutside] = useState('')
+  const [warranty, setWarranty] = useState('')
+  const [key] = useState(newUuid)
+  const deliver = useShopMutation('POST', () => `/api/v1/repairs/${job.id}/deliver`, { key: () => key })
+  const paid = isOwn ? 0 : Number(taken)
+  const tooMuch = above(job.advance + paid, job.total)
+  const giveBack = () =>
+    deliver.mutate(
+      {
+        paid,
+        ...(warranty && { warranty_days: Number(warranty) }),
+        ...(outside && { outside_cost: Number(outside) }),
+      },
+      { onSuccess: onClose },
+    )
+  return (
+    <BottomSheet open onClose={onClose} title="counter.giveBackCustomer">
+      <Form onSubmit={giveBack}>
+        <div className="card px-4 py-2">
+          <TotalAndAdvance total={job.total} advance={job.advance} />
+          {!isOwn && <LeftToTake amount={left} />}
+        </div>
+        {!isOwn && (
+          <AmountField label="counter.takeNow" help="common.paid" value={taken} onChange={setTyped} />
+        )}
+        {!isOwn && paid < left && <Text text="counter.restToKhata" size="sm" tone="receivable" bold />}
+        {tooMuch > 0 && <Notice title={owedToCustomer(tooMuch)} />}
+        {isOwn && !job.trips.some(({ status }) => status === 'back') && (
+          <AmountField
+            label="counter.outsideCostOpt"
+            help="repair.outsideCost"
+            value={outside}
+            onChange={setOutside}
+          />
+        )}
+        <NumberField
+          label="counter.warrantyOpt"
+          help="warranty"
+          decimals={0}
+          maxLength={4}
+          value={warranty}
+          onChange={setWarranty}
+        />
+        <SaveButton write={deliver} text="counter.giveBackCustomer" />
+      </Form>
+    </BottomSheet>
+  )
+}

@@ -1,0 +1,109 @@
+import { Printer } from 'lucide-react'
+import { useState } from 'react'
+import { type RepairStickerField, repairStickerFields } from '../../../contract/repairs/values.ts'
+import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
+import { SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
+import {
+  BottomSheet,
+  ChoiceChips,
+  Form,
+  SaveButton,
+  Text,
+  toggled,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+const sizes = ['50x30', '58x40', '60x40', '70x40', 'a4'] as const
+const copyCounts = [1, 2, 3]
+const place = 'veltora.repairStickerPrefs'
+
+interface RepairStickerPrefs {
+  size: (typeof sizes)[number]
+  /** In the order in which they were switched on, which is their order on the sticker. */
+  fields: RepairStickerField[]
+  copies: number
+}
+
+const usualFields: RepairStickerField[] = [
+  'shop',
+  'no',
+  'barcode',
+  'customer',
+  'phone',
+  'device',
+  'fault',
+  'promised',
+]
+
+function readPrefs(): RepairStickerPrefs {
+  const kept = readRecord<Partial<RepairStickerPrefs>>(place) ?? {}
+  return {
+    size: sizes.find((size) => size === kept.size) ?? '58x40',
+    fields: Array.isArray(kept.fields)
+      ? kept.fields.filter((field) => repairStickerFields.includes(field))
+      : usualFields,
+    copies: copyCounts.find((count) => count === kept.copies) ?? 1,
+  }
+}
+
+interface Props {
+  ids: string[]
+  open: boolean
+  onClose: () => void
+}
+
+/** The label that keeps a phone from being mixed up on the bench. This device remembers what was last printed. */
+export const RepairStickerSheet = ({ ids, ...sheet }: Props) => (
+  <BottomSheet {...sheet} title="rlab.sticker">
+    <StickerChoices ids={ids} />
+  </BottomSheet>
+)
+
+function StickerChoices({ ids }: Pick<Props, 'ids'>) {
+  const { pick } = useUiLanguage()
+  const [prefs, setPrefs] = useState(readPrefs)
+  const print = usePrinting()
+  const { size, fields, copies } = prefs
+  const query = new URLSearchParams({ ids: ids.join(), copies: String(copies), fields: fields.join(), size })
+  const path = `/api/v1/labels/repairs?${query}` as const
+  function keepAndPrint() {
+    keepRecord(place, prefs)
+    print.start(path)
+  }
+  return (
+    <Form focus={false} onSubmit={keepAndPrint}>
+      <WithHelp help="rlab.sticker">
+        <Text text="rlab.stickerHint" size="sm" tone="muted" />
+      </WithHelp>
+      <ChoiceChips
+        label="label.fields"
+        help="rlab.stickerFields"
+        options={repairStickerFields.map((value) => ({ value, text: `rlab.f.${value}` as const }))}
+        value={fields}
+        onChange={(field) => setPrefs({ ...prefs, fields: toggled(fields, field) })}
+      />
+      <ChoiceChips
+        label="label.size"
+        help="label.size"
+        options={sizes.map((value) => ({
+          value,
+          text: value === 'a4' ? ('label.a4' as const) : { en: `${value.replace('x', ' × ')} mm` },
+        }))}
+        value={size}
+        onChange={(size) => setPrefs({ ...prefs, size })}
+      />
+      <ChoiceChips
+        label="label.copies"
+        help="label.copies"
+        options={copyCounts.map((value) => ({ value, text: { en: String(value) } }))}
+        value={copies}
+        onChange={(copies) => setPrefs({ ...prefs, copies })}
+      />
+      <SaveButton write={print} text="label.print" icon={<Printer size={20} />} disabled={!fields.length} />
+      {fields.length > 0 && (
+        <SharePdfPanel path={path} name="repair-sticker" title={pick('rlab.sticker')} picker={false} />
+      )}
+    </Form>
+  )
+}

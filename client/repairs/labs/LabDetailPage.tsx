@@ -1,0 +1,122 @@
+import { useNavigate, useParams } from 'react-router'
+import type { RepairLab, TripOfLab } from '../../../contract/repairs/labs.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { ExportButtons } from '../../foundation/documents/index.ts'
+import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
+import {
+  Badge,
+  Button,
+  Column,
+  Columns,
+  Facts,
+  Figure,
+  ListRow,
+  LoadState,
+  PageHeader,
+  Section,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { Code, Whole } from '../record.tsx'
+import { fixRateOf, owedTo, TripDates, tripState } from './trips.tsx'
+
+/** Its label, its help term and its value. */
+const figuresOf = (lab: RepairLab) =>
+  [
+    ['rlab.sent', 'rlab.sent', lab.sent],
+    ['rlab.atLabShort', 'rlab.atLabShort', lab.at_lab],
+    ['rlab.lateShort', 'rlab.late', lab.late],
+    ['rlab.o.fixed', 'rlab.fixed', lab.fixed],
+    ['rlab.o.not_fixed', 'rlab.notFixed', lab.not_fixed],
+    ['rlab.fixRate', 'rlab.fixRate', fixRateOf(lab)],
+    ['rlab.avgDays', 'rlab.avgDays', lab.avg_days ?? '—'],
+    ['rlab.charges', 'rlab.charges', formatWhole(lab.cost)],
+    ['rlab.paidSpot', 'rlab.paidNow', formatWhole(lab.paid_now)],
+  ] as const
+
+export function LabDetailPage() {
+  const { id = '' } = useParams()
+  const navigate = useNavigate()
+  const { data: lab, error, refetch } = useShopQuery(['repair-lab', id], `/api/v1/repairs/labs/${id}`)
+  if (!lab) return <LoadState error={error} retry={refetch} />
+  return (
+    <div className="space-y-4">
+      <PageHeader
+        title={{ en: lab.name }}
+        help="rlab.labPage"
+        right={
+          <ExportButtons
+            compact
+            formats={['pdf', 'xlsx']}
+            path={`/api/v1/repairs/labs/report?lab_id=${id}&date_from=2000-01-01`}
+            name={`lab-${lab.name}`}
+          />
+        }
+      />
+      <Columns>
+        <Column stays>
+          <Figure
+            main
+            tone="repair"
+            label="rlab.owe"
+            help="rlab.owe"
+            value={withCurrency(formatWhole(owedTo(lab)))}
+            note={
+              <Facts>
+                {lab.phone && <Code>{lab.phone}</Code>}
+                {lab.address && <bdi>{lab.address}</bdi>}
+              </Facts>
+            }
+          />
+          <Button
+            type="button"
+            full
+            variant="secondary"
+            size="md"
+            text="rlab.khata"
+            onClick={() => navigate(`/parties/${id}`)}
+          />
+          <div className="grid grid-cols-3 gap-2">
+            {figuresOf(lab).map(([label, help, value]) => (
+              <Figure key={label} label={label} help={help} value={String(value)} />
+            ))}
+          </div>
+        </Column>
+        <Column>
+          <Section title="rlab.trips">
+            <VirtualRows rows={lab.trips} empty="rlab.noTrips" keyOf={(trip) => trip.id}>
+              {(trip) => <TripRow trip={trip} onOpen={() => navigate(`/repairs/${trip.job_id}`)} />}
+            </VirtualRows>
+          </Section>
+        </Column>
+      </Columns>
+    </div>
+  )
+}
+
+function TripRow({ trip, onOpen }: { trip: TripOfLab; onOpen: () => void }) {
+  const { pick } = useUiLanguage()
+  const away = trip.late ? 'bad' : 'warn'
+  const tone = trip.status === 'at_lab' ? away : trip.outcome === 'fixed' ? 'ok' : 'muted'
+  return (
+    <ListRow
+      whole
+      title={[trip.device_desc, trip.customer_name].filter(Boolean).join(' · ')}
+      sub={
+        <Facts>
+          <Code>{trip.job_no}</Code>
+          <TripDates trip={trip} />
+          {`${trip.days} ${pick('audit.days')}`}
+          {trip.problem && <bdi>{trip.problem}</bdi>}
+        </Facts>
+      }
+      right={
+        <span className="flex flex-col items-end gap-1">
+          <Badge text={tripState(trip)} tone={tone} />
+          {trip.final_cost > 0 && <Whole value={trip.final_cost} />}
+        </span>
+      }
+      onClick={onOpen}
+    />
+  )
+}

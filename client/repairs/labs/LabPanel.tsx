@@ -1,0 +1,107 @@
+import { Check, X } from 'lucide-react'
+import { useState } from 'react'
+import { Link, useNavigate } from 'react-router'
+import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import type { LabTrip } from '../../../contract/repairs/labs.ts'
+import { stageOf } from '../../../contract/repairs/values.ts'
+import { formatDate, formatMoney } from '../../foundation/format/index.ts'
+import { Button, CardList, Facts, ListRow, Notice, Section, Text, tints } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { CallButton, Code, Whole } from '../record.tsx'
+import { BackFromLabSheet, CancelTripSheet, SendToLab } from './TripSheets.tsx'
+import { TripDates, tripState } from './trips.tsx'
+
+/** Where a job's phone is, and the labs that it has been to. */
+export function LabPanel({ job }: { job: RepairJob }) {
+  const past = job.trips.filter(({ status }) => status !== 'at_lab')
+  return (
+    <>
+      {job.at_lab && <AtLab job={job.id} trip={job.at_lab} />}
+      {!job.at_lab && stageOf(job.status) !== 'given' && <SendToLab job={job.id} />}
+      {past.length > 0 && (
+        <Section title="rlab.trips" help="rlab.trips">
+          <CardList>
+            {past.map((trip) => (
+              <PastTrip key={trip.id} trip={trip} />
+            ))}
+          </CardList>
+        </Section>
+      )}
+    </>
+  )
+}
+
+function AtLab({ job, trip }: { job: string; trip: LabTrip }) {
+  const { pick } = useUiLanguage()
+  const [sheet, setSheet] = useState<'back' | 'cancel' | null>(null)
+  const ending = { job, trip, onClose: () => setSheet(null) }
+  return (
+    <>
+      <Notice title="rlab.atLab" help="rlab.atLab" tone={trip.late ? 'payable' : 'repair'}>
+        <div className="flex items-center justify-between gap-3">
+          <Link
+            to={`/repairs/labs/${trip.lab_party_id}`}
+            className="min-w-0 py-2 text-lg font-bold underline"
+          >
+            <bdi>{trip.lab_name}</bdi>
+          </Link>
+          {trip.lab_phone && <CallButton phone={trip.lab_phone} />}
+        </div>
+        <p>
+          <Facts>
+            <span>
+              {pick('rlab.sentOn')} <Code>{formatDate(trip.sent_on)}</Code>
+            </span>
+            {`${trip.days} ${pick('audit.days')}`}
+            {trip.expected_back && (
+              <span>
+                {pick('rlab.expected')} <Code>{formatDate(trip.expected_back)}</Code>
+              </span>
+            )}
+            {trip.quoted_cost > 0 && (
+              <span>
+                {pick('rlab.quoted')} <Code>{formatMoney(trip.quoted_cost)}</Code>
+              </span>
+            )}
+          </Facts>
+        </p>
+        {trip.problem && <Text text={{ en: trip.problem }} size="sm" />}
+        {trip.late && <Text text="rlab.late" size="sm" tone="payable" bold />}
+        <div className="mt-3 grid grid-cols-2 gap-2">
+          <Button type="button" size="sm" text="rlab.back" onClick={() => setSheet('back')} />
+          <Button
+            type="button"
+            size="sm"
+            variant="secondary"
+            text="rlab.cancel"
+            onClick={() => setSheet('cancel')}
+          />
+        </div>
+      </Notice>
+      {sheet === 'back' && <BackFromLabSheet {...ending} />}
+      {sheet === 'cancel' && <CancelTripSheet {...ending} />}
+    </>
+  )
+}
+
+function PastTrip({ trip }: { trip: LabTrip }) {
+  const navigate = useNavigate()
+  const { pick } = useUiLanguage()
+  const isFixed = trip.outcome === 'fixed'
+  return (
+    <ListRow
+      whole
+      icon={isFixed ? <Check size={18} /> : <X size={18} />}
+      iconTone={tints[isFixed ? 'ok' : trip.outcome ? 'payable' : 'plain']}
+      title={trip.lab_name}
+      sub={
+        <Facts>
+          <TripDates trip={trip} />
+          {pick(tripState(trip))}
+        </Facts>
+      }
+      right={trip.final_cost > 0 && <Whole value={trip.final_cost} />}
+      onClick={() => navigate(`/repairs/labs/${trip.lab_party_id}`)}
+    />
+  )
+}

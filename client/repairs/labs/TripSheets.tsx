@@ -1,0 +1,163 @@
+import { Microscope } from 'lucide-react'
+import { useState } from 'react'
+import type { Party } from '../../../contract/parties.ts'
+import type { LabTrip } from '../../../contract/repairs/labs.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { DeleteWarning } from '../../foundation/corrections/index.ts'
+import { formatWhole, localDate } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  Button,
+  DateField,
+  Form,
+  SaveButton,
+  SegmentedChoice,
+  Text,
+  TextField,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { PartyPicker } from '../../parties/PartyPicker.tsx'
+
+/** The button with its sheet. What was typed outlasts a closed sheet; the lab is picked anew. */
+export function SendToLab({ job }: { job: string }) {
+  const [isOpen, setOpen] = useState(false)
+  const [lab, setLab] = useState<Party | null>(null)
+  const [problem, setProblem] = useState('')
+  const [quote, setQuote] = useState('')
+  const [back, setBack] = useState(() => localDate(2))
+  const [notes, setNotes] = useState('')
+  const send = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab`)
+  function open() {
+    setLab(null)
+    send.reset()
+    setOpen(true)
+  }
+  const save = () =>
+    lab &&
+    send.mutate(
+      {
+        lab_party_id: lab.id,
+        quoted_cost: Number(quote),
+        ...(problem && { problem }),
+        ...(back && { expected_back: back }),
+        ...(notes && { notes }),
+      },
+      { onSuccess: () => setOpen(false) },
+    )
+  return (
+    <>
+      <WithHelp help="rlab.send">
+        <Button
+          type="button"
+          full
+          variant="secondary"
+          size="md"
+          icon={<Microscope size={18} />}
+          text="rlab.send"
+          onClick={open}
+        />
+      </WithHelp>
+      <BottomSheet open={isOpen} onClose={() => setOpen(false)} title="rlab.send">
+        <Form onSubmit={save}>
+          <WithHelp help="rlab.send">
+            <Text text="rlab.sendHint" size="sm" tone="muted" />
+          </WithHelp>
+          <PartyPicker kind="technician" label="rlab.lab" value={lab} onChange={setLab} />
+          <TextField
+            label="rlab.problem"
+            help="rlab.problem"
+            maxLength={500}
+            value={problem}
+            onChange={setProblem}
+          />
+          <div className="grid grid-cols-2 items-end gap-3">
+            <AmountField compact label="rlab.quoted" help="rlab.quoted" value={quote} onChange={setQuote} />
+            <DateField label="rlab.expected" help="rlab.expected" value={back} onChange={setBack} />
+          </div>
+          <TextField
+            label="common.notes"
+            help="common.notes"
+            maxLength={500}
+            value={notes}
+            onChange={setNotes}
+          />
+          <SaveButton write={send} text="rlab.sendNow" disabled={!lab} />
+        </Form>
+      </BottomSheet>
+    </>
+  )
+}
+
+interface EndingProps {
+  job: string
+  trip: LabTrip
+  onClose: () => void
+}
+
+export function BackFromLabSheet({ job, trip, onClose }: EndingProps) {
+  const { pick } = useUiLanguage()
+  const [outcome, setOutcome] = useState<'fixed' | 'not_fixed'>('fixed')
+  const [charge, setCharge] = useState(trip.quoted_cost ? String(trip.quoted_cost) : '')
+  const [paid, setPaid] = useState('')
+  const [note, setNote] = useState('')
+  const [key] = useState(newUuid)
+  const back = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab/${trip.id}/back`, { key: () => key })
+  const money = { final_cost: Number(charge), paid_now: Number(paid) }
+  const rest = money.final_cost - money.paid_now
+  return (
+    <BottomSheet open onClose={onClose} title="rlab.back">
+      <Form
+        onSubmit={() => back.mutate({ outcome, ...money, ...(note && { note }) }, { onSuccess: onClose })}
+      >
+        <SegmentedChoice
+          label="rlab.outcome"
+          help="rlab.outcome"
+          options={[
+            { value: 'fixed', text: 'rlab.o.fixed' },
+            { value: 'not_fixed', text: 'rlab.o.not_fixed' },
+          ]}
+          value={outcome}
+          onChange={setOutcome}
+        />
+        <div className="grid grid-cols-2 items-end gap-3">
+          <AmountField compact label="rlab.charge" help="rlab.charge" value={charge} onChange={setCharge} />
+          <AmountField compact label="rlab.paidNow" help="rlab.paidNow" value={paid} onChange={setPaid} />
+        </div>
+        {rest > 0 && (
+          <Text
+            text={{ en: fill(pick('rlab.toKhata'), { n: formatWhole(rest) }) }}
+            size="sm"
+            tone="receivable"
+            bold
+          />
+        )}
+        <TextField label="common.notes" maxLength={500} value={note} onChange={setNote} />
+        <SaveButton write={back} text="rlab.saveBack" />
+      </Form>
+    </BottomSheet>
+  )
+}
+
+export function CancelTripSheet({ job, trip, onClose }: EndingProps) {
+  const [reason, setReason] = useState('')
+  const cancel = useShopMutation('POST', () => `/api/v1/repairs/${job}/lab/${trip.id}/cancel`)
+  return (
+    <BottomSheet open onClose={onClose} title="rlab.cancel">
+      <Form onSubmit={() => cancel.mutate({ reason }, { onSuccess: onClose })}>
+        <DeleteWarning kind="labTrip" />
+        <TextField
+          label="rlab.reason"
+          help="rlab.cancel"
+          maxLength={300}
+          value={reason}
+          onChange={setReason}
+        />
+        <SaveButton write={cancel} variant="danger" text="rlab.cancel" disabled={reason.trim().length < 3} />
+      </Form>
+    </BottomSheet>
+  )
+}

@@ -1,0 +1,88 @@
+import { Check, CircleCheck, Phone, Wrench } from 'lucide-react'
+import type { PublicRepairStatus } from '../../../contract/repairs/jobs.ts'
+import { apiRequest } from '../../foundation/connection/requests.ts'
+import { formatDate, formatWhole, withCurrency } from '../../foundation/format/index.ts'
+import { KeyValueRow, Text, tints } from '../../foundation/kit/index.ts'
+import { PublicLink } from '../../foundation/PublicLink.tsx'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { Code, FaultChips, statusLabel } from '../record.tsx'
+
+const read = (token: string) =>
+  apiRequest('GET', `/api/v1/public/repair/${token}`, undefined, { auth: false })
+
+/** Where the customer's link leads: how far his phone is, and what is left to pay. */
+export const RepairStatusPage = () => (
+  <PublicLink read={read} gone="rstatus.gone">
+    {(repair) => <Progress repair={repair} />}
+  </PublicLink>
+)
+
+function Progress({ repair }: { repair: PublicRepairStatus }) {
+  const { pick, cls } = useUiLanguage()
+  const { shop, status, device, imei_last4, closed, promised_at, warranty_days } = repair
+  const isDone = status === 'repaired' || status === 'delivered'
+  const money = (amount: number) => <Code>{withCurrency(formatWhole(amount), repair.currency)}</Code>
+  return (
+    <>
+      <div
+        data-testid="repair-status"
+        className={`flex flex-col items-center gap-1.5 rounded-card p-5 text-center ${tints[isDone ? 'ok' : 'repair']}`}
+      >
+        {isDone ? <CircleCheck size={36} /> : <Wrench size={36} />}
+        <Text text={statusLabel(status)} size="xl" tone="inherit" align="center" bold />
+        <bdi className="font-semibold">{imei_last4 ? `${device} · ••••${imei_last4}` : device}</bdi>
+        <Code>{repair.no}</Code>
+        {repair.at_workshop && !closed && (
+          <Text text="rstatus.atWorkshop" tone="inherit" align="center" bold />
+        )}
+      </div>
+      <ol className="card space-y-3 p-4">
+        {repair.steps.map(({ status, at }, place) => (
+          <li key={status} className="flex items-center gap-3 text-sm text-muted">
+            <span
+              className={`number grid size-8 shrink-0 place-items-center rounded-full ${at ? tints.ok : 'border border-line'}`}
+            >
+              {at ? <Check size={18} /> : place + 1}
+            </span>
+            <Text
+              text={statusLabel(status)}
+              bold={Boolean(at)}
+              tone={at ? 'ink' : 'muted'}
+              className="flex-1"
+            />
+            {at && <Code>{formatDate(at)}</Code>}
+          </li>
+        ))}
+      </ol>
+      <div className="card space-y-1 p-4">
+        <FaultChips faults={repair.faults} typed={repair.fault_text} />
+        {promised_at && !closed && (
+          <KeyValueRow k="rstatus.promised" v={<Code>{formatDate(promised_at)}</Code>} />
+        )}
+        <KeyValueRow k={repair.final ? 'rstatus.bill' : 'rstatus.estimate'} v={money(repair.bill)} />
+        <KeyValueRow k="rstatus.paid" v={money(repair.paid)} />
+        {repair.left > 0 && (
+          <KeyValueRow k="rstatus.left" v={<b className="text-xl">{money(repair.left)}</b>} />
+        )}
+        {status === 'delivered' && Boolean(warranty_days) && (
+          <Text
+            text={{ en: fill(pick('rstatus.warranty'), { n: warranty_days! }) }}
+            tone="emerald-deep"
+            bold
+          />
+        )}
+      </div>
+      {shop.phone && (
+        <a
+          href={`tel:${shop.phone}`}
+          className={`flex min-h-14 items-center justify-center gap-2 rounded-control bg-ink px-4 font-semibold text-ground ${cls('lg')}`}
+        >
+          <Phone size={20} />
+          {pick('rstatus.call')} <Code>{shop.phone}</Code>
+        </a>
+      )}
+      <Text text="rstatus.footer" size="sm" align="center" tone="muted" />
+    </>
+  )
+}

@@ -1,0 +1,74 @@
+import { Check, Copy, MessageCircle, Share2 } from 'lucide-react'
+import { useState } from 'react'
+import type { RepairJob } from '../../../contract/repairs/jobs.ts'
+import { copyText } from '../../foundation/clipboard.ts'
+import { apiBase } from '../../foundation/connection/address.ts'
+import { whatsappLink } from '../../foundation/format/index.ts'
+import { Alert, BottomSheet, Button, ButtonLink, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { currentTranslator } from '../../foundation/text/translator.ts'
+
+export function StatusLinkButton({ job }: { job: RepairJob }) {
+  const [isOpen, setOpen] = useState(false)
+  if (!job.status_token) return null
+  return (
+    <>
+      <WithHelp help="rstatus.link">
+        <Button
+          type="button"
+          full
+          variant="secondary"
+          size="md"
+          icon={<Share2 size={18} />}
+          text="rstatus.send"
+          onClick={() => setOpen(true)}
+        />
+      </WithHelp>
+      {isOpen && <StatusLinkSheet job={job} onClose={() => setOpen(false)} />}
+    </>
+  )
+}
+
+function StatusLinkSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
+  const [isCopied, setCopied] = useState<boolean>()
+  // The address of a till in the shop's own network, or of the Android app, opens on no customer's phone.
+  const link = `${job.public_url || apiBase || location.origin}/r/${job.status_token}`
+  const values = { name: job.party_name ?? '', device: job.device_desc, no: job.no, link }
+  const message = currentTranslator()('rstatus.message', values).trim()
+  return (
+    <BottomSheet open onClose={onClose} title="rstatus.send">
+      <div className="flex flex-col gap-4">
+        <WithHelp help="rstatus.link">
+          <Text text="rstatus.sendHint" size="sm" tone="muted" />
+        </WithHelp>
+        <p
+          dir="ltr"
+          data-testid="status-link"
+          className="card number p-3 text-sm break-all whitespace-normal select-all"
+        >
+          {link}
+        </p>
+        <ButtonLink
+          full
+          href={whatsappLink(job.party_phone, message)}
+          icon={<MessageCircle size={20} />}
+          text="rstatus.whatsapp"
+        />
+        {isCopied === false && <Alert text={notCopied} />}
+        <Button
+          type="button"
+          full
+          variant="secondary"
+          icon={isCopied ? <Check size={20} /> : <Copy size={20} />}
+          text={isCopied ? 'rstatus.copied' : 'rstatus.copy'}
+          onClick={async () => setCopied(await copyText(link))}
+        />
+      </div>
+    </BottomSheet>
+  )
+}
+
+const notCopied = {
+  en: 'It could not be copied. Press the link above and copy it yourself.',
+  roman: 'Copy nahi ho saka. Upar link ko daba kar khud copy karein.',
+  ur: 'کاپی نہیں ہو سکا۔ اوپر لنک کو دبا کر خود کاپی کریں۔',
+}

@@ -1,0 +1,92 @@
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { Party } from '../../contract/parties.ts'
+import type { FaultCode, NewRepair } from '../../contract/repairs/jobs.ts'
+import type { LabSending } from '../../contract/repairs/labs.ts'
+import type { ReceivedItem } from '../../contract/repairs/values.ts'
+import { newUuid } from '../foundation/connection/keys.ts'
+import { useShopMutation } from '../foundation/connection/shopMutation.ts'
+import { printDocument } from '../foundation/documents/index.ts'
+import { localDate } from '../foundation/format/index.ts'
+import { faultOf } from './record.tsx'
+
+/** The form, as it was typed. */
+export const blankRepair = () => ({
+  customer: null as Party | null,
+  phoneName: '',
+  faults: [] as string[],
+  faultText: '',
+  who: undefined as 'shop' | 'lab' | undefined,
+  technician: '',
+  lab: null as Party | null,
+  labTask: '',
+  labQuote: '',
+  labBack: localDate(2),
+  estimate: '',
+  advance: '',
+  readyBy: localDate(1),
+  imei: '',
+  received: [] as ReceivedItem[],
+})
+export type RepairForm = ReturnType<typeof blankRepair>
+
+function jobRequest(form: RepairForm, unit: string | null): NewRepair {
+  const { customer, imei, faultText, readyBy, technician } = form
+  return {
+    ...(unit
+      ? { device_id: unit }
+      : {
+          party_id: customer!.id,
+          device_desc: form.phoneName,
+          advance: Number(form.advance),
+          ...(imei && { imei }),
+        }),
+    fault_codes: form.faults,
+    received_accessories: unit ? [] : form.received,
+    estimate: Number(form.estimate),
+    ...(faultText && { fault_text: faultText }),
+    ...(readyBy && { promised_at: readyBy }),
+    ...(form.who === 'shop' && technician && { technician_id: technician }),
+  }
+}
+
+/** Without a task of its own the lab is told the faults, in English as the market says them. */
+function labRequest(form: RepairForm, known: FaultCode[] | undefined): LabSending {
+  const faults = [...form.faults.map((code) => faultOf(code, known).en), form.faultText.trim()]
+  const problem = form.labTask.trim() || faults.filter(Boolean).join(', ')
+  return {
+    lab_party_id: form.lab!.id,
+    quoted_cost: Number(form.labQuote),
+    ...(problem && { problem }),
+    ...(form.labBack && { expected_back: form.labBack }),
+  }
+}
+
+/** Makes the job, sends it to its lab, prints its slip and opens it. Once the job is `made`, a further try only sends. */
+export function useSaveNewRepair(unit: string | null, faults: FaultCode[] | undefined) {
+  const navigate = useNavigate()
+  const [key] = useState(newUuid)
+  const create = useShopMutation('POST', () => '/api/v1/repairs', { key: () => key })
+  const send = useShopMutation(
+    'POST',
+    ({ id }: { id: string; trip: LabSending }) => `/api/v1/repairs/${id}/lab`,
+    {
+      body: ({ trip }) => trip,
+    },
+  )
+  const isPending = create.isPending || send.isPending
+
+  async function saveNewRepair(form: RepairForm) {
+    if (isPending) return
+    try {
+      const { id } = create.data ?? (await create.mutateAsync(jobRequest(form, unit)))
+      if (form.who === 'lab') await send.mutateAsync({ id, trip: labRequest(form, faults) })
+      // The job is saved whatever the printer does, and its page offers the slip again.
+      if (!unit) printDocument(`/api/v1/repairs/${id}/job-sheet`).catch(() => {})
+      navigate(`/repairs/${id}`, { replace: true })
+    } catch {
+      // The write that failed keeps its error, and the form shows it.
+    }
+  }
+  return { saveNewRepair, made: create.data, isPending, error: create.error ?? send.error }
+}

@@ -1,0 +1,5 @@
+export { RepairDetailPage } from './job/RepairDetailPage.tsx'
+export { LabDetailPage } from './labs/LabDetailPage.tsx'
+export { LabsPage } from './labs/LabsPage.tsx'
+export { NewRepairPage } from './NewRepairPage.tsx'
+export { RepairsPage } from './RepairsPage.tsx'

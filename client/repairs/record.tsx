@@ -1,0 +1,76 @@
+import { Phone } from 'lucide-react'
+import type { FaultCode, RepairRow } from '../../contract/repairs/jobs.ts'
+import { type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
+import { useShopQuery } from '../foundation/connection/queries.ts'
+import { formatWhole } from '../foundation/format/index.ts'
+import { Badge, ButtonLink } from '../foundation/kit/index.ts'
+import type { TextValue } from '../foundation/text/translator.ts'
+import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+
+/* How a repair job is shown on all its screens. */
+
+export const useFaultCodesQuery = () => useShopQuery(['faults'], '/api/v1/repairs/fault-codes')
+
+/** One that the list doesn't know is called by its code. */
+export const faultOf = (code: string, known: FaultCode[] = []): FaultCode =>
+  known.find((fault) => fault.code === code) ?? { code, en: code, ur: code }
+
+export const statusLabel = (status: RepairStatus): TextValue =>
+  status === 'cancelled' ? 'sale.status.void' : `repair.status.${status}`
+
+/** A job that could not be fixed may still be deleted. */
+export const isChangeable = ({ status }: RepairRow) => status !== 'delivered' && status !== 'cancelled'
+
+export function RepairStatusChip({ status, overdue }: Pick<RepairRow, 'status' | 'overdue'>) {
+  const stage = stageOf(status)
+  if (status === 'cancelled') return <Badge text="sale.status.void" />
+  if (status === 'returned_unrepaired') return <Badge text="counter.cantFix" />
+  const tone = stage === 'given' ? 'muted' : stage === 'ready' ? 'ok' : overdue ? 'bad' : 'repair'
+  return <Badge text={`counter.rStage.${stage}`} tone={tone} />
+}
+
+export function FaultChips({ faults, typed }: { faults: FaultCode[]; typed: string | null }) {
+  const { pick, cls } = useUiLanguage()
+  const names = [...faults.map(({ en, ur }) => pick({ en, ur })), ...(typed ? [typed] : [])]
+  return (
+    <ul className="flex flex-wrap gap-1.5">
+      {names.map((name, at) => (
+        <li
+          key={at}
+          className={`min-w-0 rounded-control border border-line bg-surface px-3 py-1 font-semibold break-words text-ink ${cls('sm')}`}
+        >
+          <bdi>{name}</bdi>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+/** Whole rupees, without the currency. */
+export function Whole({ value, minus, strong }: { value: number; minus?: boolean; strong?: boolean }) {
+  return (
+    <span dir="ltr" className={`number ${strong ? 'text-xl font-extrabold' : 'text-sm font-semibold'}`}>
+      {minus && '− '}
+      {formatWhole(value)}
+    </span>
+  )
+}
+
+/** A date, a job's number, a phone number: in one piece, from left to right. */
+export const Code = ({ children }: { children: string }) => (
+  <span dir="ltr" className="number whitespace-nowrap">
+    {children}
+  </span>
+)
+
+export const CallButton = ({ phone }: { phone: string }) => (
+  <div className="shrink-0">
+    <ButtonLink
+      href={`tel:${phone}`}
+      text="counter.call"
+      variant="secondary"
+      size="sm"
+      icon={<Phone size={16} />}
+    />
+  </div>
+)

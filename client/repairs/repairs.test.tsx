@@ -1,0 +1,154 @@
+import { screen, within } from '@testing-library/react'
+import { Route, Routes } from 'react-router'
+import { expect, test, vi } from 'vitest'
+import { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
+import type { Role } from '../../contract/users/users.ts'
+import { aRecord } from '../testing/blank.ts'
+import { aParty } from '../testing/records.ts'
+import { Address, openScreen, tap, type } from '../testing/screen.tsx'
+import { type Answers, type Asked, refusal, serve } from '../testing/server.ts'
+import { NewRepairPage, RepairDetailPage, RepairsPage } from './pages.ts'
+
+const button = (name: string | RegExp) => screen.getAllByRole('button', { name }).at(-1)!
+const writes = (requests: Asked[]) => requests.filter(({ method }) => method !== 'GET')
+
+async function openJob(job: Partial<RepairJob>, answers: Answers = {}, role: Role = 'owner') {
+  const whole = aRecord(RepairJob, { id: 'job', party_id: 'zain', status: 'repaired', ...job })
+  const requests = serve({ 'GET /repairs/:id': whole, 'POST /repairs/:id/deliver': undefined, ...answers })
+  await openScreen(
+    <Routes>
+      <Route path="/repairs/:id" element={<RepairDetailPage />} />
+    </Routes>,
+    role,
+    '/repairs/job',
+  )
+  return requests
+}
+
+test('ready phones stand first, and a job without a bill shows its estimate', async () => {
+  const row = (id: string, more: Partial<RepairRow>) =>
+    aRecord(RepairRow, { id, device_desc: `Phone ${id}`, ...more })
+  serve({
+    'GET /repairs': [
+      row('a', { estimate: 400 }),
+      row('b', { status: 'repaired', total: 250, estimate: 400 }),
+      row('c', {}),
+    ],
+  })
+  await openScreen(<RepairsPage />, 'salesman')
+  const rows = screen.getAllByRole('button', { name: /^Phone/ }).map((row) => row.textContent)
+  expect(rows.join('|')).toMatch(/^Phone b.*250\|Phone a.*400\|Phone c/)
+  expect([screen.queryByText('Repair reports'), screen.queryByTestId('bill-delete')]).toEqual([null, null])
+})
+
+test('when the sending to the lab fails, Save repeats only the sending', async () => {
+  vi.spyOn(window, 'open').mockReturnValue(null)
+  let tries = 0
+  const requests = serve({
+    'GET /parties': [aParty()],
+    'GET /repairs/fault-codes': [{ code: 'screen', en: 'Screen', ur: 'اسکرین' }],
+    'POST /repairs': { id: 'job', no: 'R-000007' },
+    'POST /repairs/:id/lab': () => (tries++ ? { id: 'trip' } : refusal(422, 'not_a_lab')),
+    'GET /repairs/:id/job-sheet': refusal(404, 'not_found'),
+  })
+  await openScreen(
+    <>
+      <NewRepairPage />
+      <Address />
+    </>,
+  )
+  await tap(button(/^Ali/))
+  type(screen.getByLabelText(/^Phone name/), 'Oppo A57')
+  await tap(button('Screen'))
+  type(screen.getByLabelText(/^Other problem/), 'fell in tea')
+  await tap(screen.getByText('Outside lab / technician'))
+  expect(button(/^Save and print/)).toHaveProperty('disabled', true)
+  await tap(button(/^Ali/))
+  await tap(button(/^Save and print/))
+  await screen.findByText(/saved as R-000007/)
+  await tap(button(/^Save and print/))
+  await screen.findByText('/repairs/job')
+  const sending = { address: 'POST /repairs/:id/lab', body: { problem: 'Screen, fell in tea' } }
+  expect(writes(requests)).toMatchObject([
+    { address: 'POST /repairs', body: { advance: 0 } },
+    sending,
+    sending,
+  ])
+})
+
+test.each([
+  {
+    whose: 'a customer who pays less',
+    job: { total: 3_000 },
+    typed: '2000',
+    paid: 2_000,
+    says: /rest goes to/,
+  },
+  {
+    whose: 'an advance above the bill',
+    job: { total: 300, advance: 500 },
+    paid: 0,
+    says: /owes the customer Rs. 200/,
+  },
+  { whose: 'the shop itself', job: { total: 3_000, party_id: null }, paid: 0, says: /outside technician/ },
+])('giving back the phone of $whose', async ({ job, typed, paid, says }) => {
+  const requests = await openJob(job)
+  await tap(button(/^Give back/))
+  if (typed) type(screen.getByLabelText('Taken now'), typed)
+  within(screen.getByRole('dialog')).getByText(says)
+  await tap(button(/^Give back/))
+  expect(writes(requests).map(({ body }) => body)).toEqual([{ paid }])
+})
+
+test('a technician is offered no giving back', async () => {
+  await openJob({}, {}, 'technician')
+  screen.getByTestId('repair-bill')
+  expect(screen.queryByRole('button', { name: /^Give back|^Parts and/ })).toBeNull()
+})
+
+test('a bill whose parts are refused makes no phone ready', async () => {
+  const parts = [
+    { description: 'Glass', accessory_id: null, qty: 0, unit_price: 200 },
+    { description: '', accessory_id: null, qty: 1, unit_price: 50 },
+  ]
+  const requests = await openJob(
+    { status: 'received', parts },
+    { 'PUT /repairs/:id/parts': refusal(409, 'repair_closed') },
+  )
+  await tap(button(/^It is fixed/))
+  await tap(button(/^It is fixed/))
+  await screen.findByText('English repair_closed')
+  expect(writes(requests).map(({ body }) => body)).toEqual([[{ ...parts[0], qty: 1 }]])
+})
+
+test.each([
+  {
+    kept: 'no JSON',
+    asks: 'copies=1&fields=shop,no,barcode,customer,phone,device,fault,promised,imei&size=58x40',
+  },
+  { kept: '{"size":"a4","fields":["lock","no"]}', asks: 'copies=1&fields=no,imei&size=a4' },
+])(
+  'the sticker starts from $kept, and keeps its choices also when the print fails',
+  async ({ kept, asks }) => {
+    vi.spyOn(window, 'open').mockReturnValue(null)
+    localStorage.setItem('veltora.repairStickerPrefs', kept)
+    await openJob({}, { 'GET /labels/repairs': refusal(404, 'not_found') })
+    await tap(button(/^Print sticker/))
+    await tap(button('IMEI'))
+    await tap(button('Print'))
+    const { copies, fields, size } = JSON.parse(localStorage.getItem('veltora.repairStickerPrefs')!)
+    expect(`copies=${copies}&fields=${fields}&size=${size}`).toBe(asks)
+  },
+)
+
+test.each([true, false])(
+  'the link has the public address, and is "Copied" only when it was: %s',
+  async (works) => {
+    document.execCommand = () => works
+    await openJob({ status_token: 'abc', public_url: 'https://shop.example' })
+    await tap(button(/^Send status link/))
+    screen.getByText('https://shop.example/r/abc')
+    await tap(button('Copy link'))
+    expect(screen.queryByText('Copied') !== null).toBe(works)
+  },
+)

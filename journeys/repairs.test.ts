@@ -1,0 +1,97 @@
+import { readFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import { expect, test } from 'vitest'
+import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader'
+import type { TextKey } from '../client/texts/index.ts'
+import { asOwner, openPage, scanCode, signUp, startServer } from './product.ts'
+
+test('a phone goes from the counter to the lab and back to its customer, who follows it on his link', async () => {
+  const wasm = await readFile(createRequire(import.meta.url).resolve('zxing-wasm/reader/zxing_reader.wasm'))
+  prepareZXingModule({ overrides: { wasmBinary: new Uint8Array(wasm).buffer } })
+  const server = await startServer()
+  const visit = await openPage(server, { language: 'ur', width: 390 })
+  const { page, say } = visit
+  await page.context().addInitScript(() => {
+    window.print = () => void Object.assign(window, { isPrinted: true })
+  })
+  await signUp(visit)
+  const ask = await asOwner(server)
+  const currency = { symbol: 'PKR', position: 'after', decimals: 0 }
+  await ask('PATCH', '/shops/current', { default_locale: 'ur', currency })
+  const zain = await ask('POST', '/parties', { name: 'Zain Abbas', kinds: ['customer'] })
+  await ask('POST', '/parties', { name: 'Chip Masters', kinds: ['technician'] })
+
+  const sheet = page.getByRole('dialog')
+  const tap = (key: TextKey, within = page.locator('main')) =>
+    within
+      .getByRole('button', { name: say(key), exact: true })
+      .last()
+      .click()
+  const write = (key: TextKey, text: string) => page.getByLabel(say(key), { exact: true }).fill(text)
+  async function print(press: Promise<void>) {
+    const [paper] = await Promise.all([page.waitForEvent('popup'), press])
+    await expect.poll(() => paper.evaluate(() => 'isPrinted' in window), { timeout: 20_000 }).toBe(true)
+    return paper
+  }
+
+  await page.goto(`${server.address}/repairs/new`)
+  await page.getByText('Zain Abbas').click()
+  await write('counter.phoneName', 'Oppo A57')
+  await page.getByRole('button', { name: 'اسکرین', exact: true }).click()
+  await page.getByText(say('rwho.shop'), { exact: true }).click()
+  await write('counter.estimateCost', '2500')
+  await write('counter.advanceTaken', '500')
+  await tap('counter.moreDetails')
+  await write('repair.imei', '356938035643809')
+  const slip = await print(tap('counter.saveAndPrint'))
+  expect(await slip.locator('body').innerText()).toMatch(/R-000001.*Zain Abbas.*356938035643809.*2,500/s)
+  await slip.close()
+
+  await tap('rlab.printSticker')
+  const sticker = await print(tap('label.print', sheet))
+  // Only a printer has dots as fine as these bars.
+  await sticker.addStyleTag({ content: 'main { zoom: 2.115 }' })
+  await sticker.setViewportSize({ width: 800, height: 600 })
+  const [code] = await readBarcodes(new Uint8Array(await sticker.screenshot()), { formats: ['Code128'] })
+  await sticker.close()
+  await page.goto(`${server.address}/repairs`)
+  await page.getByText('Oppo A57').waitFor()
+  await scanCode(page, code!.text)
+
+  await tap('rstatus.send')
+  const link = await page.getByTestId('status-link').innerText()
+  await page.keyboard.press('Escape')
+  // A phone that has never chosen a language.
+  const customer = await (await page.context().browser()!.newContext()).newPage()
+  async function customerSees(status: TextKey, left: string | null) {
+    await sheet.waitFor({ state: 'detached' })
+    await customer.goto(link)
+    await customer.getByTestId('repair-status').getByText(say(status), { exact: true }).waitFor()
+    const seen = await customer.locator('main').innerText()
+    expect(seen).not.toMatch(/Zain|Chip Masters|35693803|1,234/)
+    expect(seen.split(say('rstatus.left'))[1]?.match(/[\d,]+ PKR/)?.[0] ?? null).toBe(left)
+  }
+  await customerSees('repair.status.received', '2,000 PKR')
+
+  await tap('rlab.send')
+  await sheet.getByText('Chip Masters').click()
+  await write('rlab.quoted', '1234')
+  await tap('rlab.sendNow', sheet)
+  await customerSees('rstatus.atWorkshop', '2,000 PKR')
+  await tap('rlab.back')
+  await tap('rlab.saveBack', sheet)
+  await customerSees('repair.status.repaired', '2,000 PKR')
+
+  // The lab made it ready, and nobody has made its bill.
+  await tap('counter.giveBackCustomer')
+  await write('counter.labourCharge', '3000')
+  await tap('common.save', sheet)
+  await expect.poll(() => page.getByLabel(say('counter.takeNow'), { exact: true }).inputValue()).toBe('2,500')
+  await write('counter.takeNow', '2000')
+  await tap('counter.giveBackCustomer', sheet)
+  await customerSees('repair.status.delivered', '500 PKR')
+
+  expect((await ask('GET', '/ledger/accounts'))[0]).toMatchObject({ balance: 2_500 })
+  await ask('POST', '/payments', { party_id: zain.id, direction: 'in', amount: 500 })
+  await customerSees('repair.status.delivered', null)
+})
