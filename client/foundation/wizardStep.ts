@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
-import { useNavigate, useSearchParams } from 'react-router'
+import { useLocation, useNavigate, useNavigationType, useSearchParams } from 'react-router'
 
 /**
  * Keeps a wizard's step in the address, counted from 1 (`?step=2`) and left out on the first step and the done step: the
@@ -59,4 +59,14 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
 
   const back = () => (behind.current > 0 ? void navigate(-1) : go(step - 1))
   return { go, finish, back: step > 0 && step !== done ? back : undefined }
+}
+
+/** The menu and the scanner lead to a wizard's own screen: once its job is done, they mean the next one. */
+export function useNextOnNewVisit(isDone: boolean, onNext: () => void) {
+  const visit = useLocation().key
+  const isNewVisit = useNavigationType() === 'PUSH'
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each visit
+  useEffect(() => {
+    if (isDone && isNewVisit) onNext()
+  }, [visit])
 }

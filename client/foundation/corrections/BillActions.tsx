@@ -74,8 +74,7 @@ function DeleteSheet({ kind, id, no, onDone, previewUrl, onClose }: SheetProps) 
   const preview = useLoadChangePreview({ enabled: true, url: previewUrl, key: id })
   const remove = useShopMutation(
     'POST',
-    () =>
-      `${voidRoutes[kind].remove(id)}${queryString({ preview_token: preview.data?.token })}` as `/api/v1/payments/${string}/void`,
+    () => `${voidRoutes[kind].remove(id)}${queryString({ preview_token: preview.data?.token })}`,
   )
   const reason = typed.trim()
 

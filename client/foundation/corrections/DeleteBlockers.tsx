@@ -21,8 +21,7 @@ export function DeleteBlockers({ kind, id, open, onGo }: Props) {
   const navigate = useNavigate()
   const { data: check } = useFreshAnswer({
     enabled: open,
-    // The checks of all kinds answer alike.
-    url: id ? `/api/v1/delete-check/${kind as 'payment'}/${id}` : null,
+    url: id ? `/api/v1/delete-check/${kind}/${id}` : null,
   })
   if (!check || check.ok || !check.blockers?.length) return null
   return (

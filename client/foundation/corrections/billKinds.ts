@@ -1,8 +1,12 @@
 import type { BillKind } from '../../../contract/corrections.ts'
 
+type VoidPath =
+  | `/api/v1/${'sales' | 'purchases' | 'payments' | 'expenses' | 'exchanges' | 'returns'}/${string}/void`
+  | `/api/v1/repairs/${string}/cancel`
+
 interface Routes {
   /** The request that deletes one: a POST with the reason. */
-  remove: (id: string) => string
+  remove: (id: string) => VoidPath
   /** The screen that edits one, where there is such a screen. */
   edit?: (id: string) => string
 }

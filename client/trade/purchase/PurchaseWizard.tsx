@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { Pencil } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { useLocation, useNavigate, useNavigationType, useSearchParams } from 'react-router'
+import { useNavigate, useSearchParams } from 'react-router'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -22,7 +22,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { currentTranslator, fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { useWizardStep } from '../../foundation/wizardStep.ts'
+import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { blankDeviceLine, isImei } from '../../stock/form/line.ts'
 import { DeviceLines } from './DeviceLines.tsx'
 import { DoneStep, useSkipChecks } from './DoneStep.tsx'
@@ -51,13 +51,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
   const loading = useSavedBill(replace, form, () => go(1))
   const [saved, setSaved] = useState<Purchase>()
 
-  // The menu and the scanner lead to this same screen: once a purchase is saved, they mean the next one.
-  const visit = useLocation().key
-  const isNewVisit = useNavigationType() === 'PUSH'
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each visit
-  useEffect(() => {
-    if (saved && isNewVisit) onNext()
-  }, [visit])
+  useNextOnNewVisit(Boolean(saved), onNext)
 
   function leaveSeller() {
     if (!draft.devices.length && (imei || code))

@@ -19,6 +19,7 @@ import {
   WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { SellerReturnSheet } from '../../returns/SellerReturnSheet.tsx'
 import { ChangeSellerSheet, DeleteSheet } from './BillSheets.tsx'
 import { PaidFixSheet } from './PaidFixSheet.tsx'
 
@@ -45,6 +46,9 @@ export function PurchaseDetailPage() {
           </Column>
           <Column stays>
             <Sums purchase={purchase} />
+            {purchase.status === 'posted' && (
+              <ReturnToSeller key={`return ${purchase.id}`} purchase={purchase} />
+            )}
             {purchase.status === 'posted' && <Corrections key={purchase.id} purchase={purchase} />}
           </Column>
         </Columns>
@@ -117,6 +121,29 @@ function Sums({ purchase }: Props) {
         />
       )}
     </div>
+  )
+}
+
+/** For every role. A phone's own page leads here with `?return=` and its id. */
+function ReturnToSeller({ purchase }: Props) {
+  const [params] = useSearchParams()
+  const stillHere = purchase.lines.filter((line) => !line.returned_at)
+  const [lineIds, setLineIds] = useState(() => {
+    const unit = params.get('return')
+    return unit ? stillHere.filter((line) => line.device_id === unit).map((line) => line.id) : undefined
+  })
+  return (
+    <>
+      {stillHere.length > 0 && (
+        <Button full size="md" variant="secondary" text="pret.button" onClick={() => setLineIds([])} />
+      )}
+      <SellerReturnSheet
+        purchase={purchase}
+        open={Boolean(lineIds)}
+        lineIds={lineIds}
+        onClose={() => setLineIds(undefined)}
+      />
+    </>
   )
 }
 

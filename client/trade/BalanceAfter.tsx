@@ -1,0 +1,27 @@
+import { Notice, Text } from '../foundation/kit/index.ts'
+
+interface Props {
+  /** Above 0 the customer owes the shop. */
+  balance: number
+  format: (size: number) => string
+  help?: string
+}
+
+/** Who owes whom once a return or an exchange is done, in words. */
+export function BalanceAfter({ balance, format, help }: Props) {
+  const [text, tone] = balance > 0 ? toGet : balance < 0 ? toGive : settled
+  return (
+    <Notice tone={tone} help={help} testid="balance-after">
+      <div className="flex items-center justify-between gap-3">
+        <Text text={text} tone="inherit" bold />
+        {balance !== 0 && (
+          <span className="number shrink-0 text-xl font-extrabold">{format(Math.abs(balance))}</span>
+        )}
+      </div>
+    </Notice>
+  )
+}
+
+const toGet = ['exchange.toGet', 'receivable'] as const
+const toGive = ['exchange.toGive', 'payable'] as const
+const settled = ['exchange.settled', 'ok'] as const

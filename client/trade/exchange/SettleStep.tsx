@@ -1,0 +1,159 @@
+import { toPaisa, toRupees } from '../../../contract/money.ts'
+import type { Party } from '../../../contract/parties.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { formatMoney, toNumber } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  BottomBar,
+  CardList,
+  Column,
+  Columns,
+  Figure,
+  Form,
+  KeyValueRow,
+  MoneyAmount,
+  PartyBalance,
+  SaveButton,
+} from '../../foundation/kit/index.ts'
+import { PaymentMethodPicker } from '../../parties/payments/PaymentMethodPicker.tsx'
+import {
+  newPaymentDraft,
+  paymentDetailsOf,
+  paymentDraftComplete,
+} from '../../parties/payments/paymentDraft.ts'
+import { type DeviceFormLine, deviceLinePayload } from '../../stock/form/line.ts'
+import { DeviceRow } from '../../stock/list/DeviceRow.tsx'
+import { BalanceAfter } from '../BalanceAfter.tsx'
+import { OldPhoneCard } from './PhoneSteps.tsx'
+
+/** Until something is typed the customer pays nothing now, and the shop all that it owes. */
+export const untouchedMoney = () => ({ paid: '', refund: null as string | null, payment: newPaymentDraft() })
+type TypedMoney = ReturnType<typeof untouchedMoney>
+
+export function exchangeMoney(
+  price: number,
+  tradeIn: number,
+  previous: number,
+  typed: Omit<TypedMoney, 'payment'>,
+) {
+  const difference = toPaisa(price) - toPaisa(tradeIn)
+  const paisaOf = (text: string) => Math.max(0, toPaisa(toNumber(text)))
+  const paid = difference > 0 ? paisaOf(typed.paid) : 0
+  const owed = Math.max(0, -difference)
+  const refund = typed.refund === null ? owed : Math.min(owed, paisaOf(typed.refund))
+  return {
+    difference: toRupees(difference),
+    paid: toRupees(paid),
+    refund: toRupees(refund),
+    balance: toRupees(toPaisa(previous) + difference - paid + refund),
+  }
+}
+
+interface Props {
+  party: Party
+  old: DeviceFormLine
+  phone: Device
+  price: number
+  money: TypedMoney
+  onMoney: (money: TypedMoney) => void
+  saveKey: string
+  onSaved: (exchange: SavedExchange) => void
+}
+
+export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, onSaved }: Props) {
+  const write = useShopMutation('POST', () => '/api/v1/exchanges', { key: () => saveKey })
+  const previous = party.balance
+  const { difference, paid, refund, balance } = exchangeMoney(price, toNumber(old.cost), previous, money)
+  const moves = paid + refund > 0
+  const isTooMuch = paid > Math.max(0, difference)
+  const isReady = !isTooMuch && (!moves || paymentDraftComplete(money.payment))
+  const save = () =>
+    write.mutate(
+      {
+        party_id: party.id,
+        trade_in: [deviceLinePayload(old)],
+        devices: [{ device_id: phone.id, price }],
+        paid,
+        refund,
+        ...(moves && { payment: paymentDetailsOf(money.payment) }),
+      },
+      { onSuccess: onSaved },
+    )
+
+  const size = formatMoney(Math.abs(difference))
+  return (
+    <Columns>
+      <Column>
+        <OldPhoneCard line={old} />
+        <CardList>
+          <DeviceRow d={phone} />
+        </CardList>
+        <div className="card px-4 py-2">
+          <KeyValueRow k="exchange.newDevice" v={<MoneyAmount value={price} tone="ink" />} />
+          <KeyValueRow
+            k="exchange.tradeValue"
+            v={<span className="number">{`− ${formatMoney(old.cost)}`}</span>}
+          />
+          {previous !== 0 && (
+            <KeyValueRow
+              k="exchange.previous"
+              help="exchange.previous"
+              v={<PartyBalance value={previous} />}
+            />
+          )}
+        </div>
+      </Column>
+      <Column>
+        <Figure
+          main
+          label={
+            difference > 0 ? 'exchange.customerPays' : difference < 0 ? 'exchange.shopPays' : 'exchange.even'
+          }
+          tone={difference > 0 ? 'receivable' : difference < 0 ? 'payable' : 'ok'}
+          help="exchange.difference"
+          value={size}
+        />
+        <Form onSubmit={save}>
+          {difference > 0 && (
+            <AmountField
+              label="common.paid"
+              help="common.paid"
+              hint="exchange.paidHint"
+              error={
+                isTooMuch
+                  ? { en: `At most ${size}`, roman: `Zyada se zyada ${size}`, ur: `زیادہ سے زیادہ ${size}` }
+                  : undefined
+              }
+              value={money.paid}
+              onChange={(typed) => onMoney({ ...money, paid: typed })}
+            />
+          )}
+          {difference < 0 && (
+            <AmountField
+              label="exchange.shopPaysNow"
+              help="exchange.shopPaysNow"
+              hint="exchange.shopPaysHint"
+              value={money.refund === null || toNumber(money.refund) > refund ? String(refund) : money.refund}
+              onChange={(typed) => onMoney({ ...money, refund: typed })}
+            />
+          )}
+          {moves && (
+            <PaymentMethodPicker
+              udhaar={false}
+              value={money.payment}
+              onChange={(payment) => onMoney({ ...money, payment })}
+            />
+          )}
+          <BalanceAfter balance={balance} format={formatMoney} help="exchange.newBalance" />
+          <BottomBar>
+            <div className="w-full space-y-2">
+              <SaveButton write={write} text="exchange.confirm" disabled={!isReady} />
+            </div>
+          </BottomBar>
+        </Form>
+      </Column>
+    </Columns>
+  )
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { exchangeMoney } from './SettleStep.tsx'
+
+test.each([
+  { tradeIn: 45_000, previous: 0, paid: '', refund: null, falls: { paid: 0, refund: 0, balance: 15_000 } },
+  {
+    tradeIn: 45_000,
+    previous: 0,
+    paid: '15000',
+    refund: '900',
+    falls: { paid: 15_000, refund: 0, balance: 0 },
+  },
+  { tradeIn: 70_000, previous: 0, paid: '900', refund: null, falls: { paid: 0, refund: 10_000, balance: 0 } },
+  { tradeIn: 70_000, previous: 0, paid: '', refund: '4000', falls: { refund: 4000, balance: -6000 } },
+  { tradeIn: 70_000, previous: 0, paid: '', refund: '99999', falls: { refund: 10_000 } },
+  {
+    tradeIn: 60_000,
+    previous: 5000,
+    paid: '900',
+    refund: '900',
+    falls: { paid: 0, refund: 0, balance: 5000 },
+  },
+])('an old phone at $tradeIn for one at 60,000: $falls', ({ tradeIn, previous, falls, ...typed }) => {
+  expect(exchangeMoney(60_000, tradeIn, previous, typed)).toMatchObject(falls)
+})

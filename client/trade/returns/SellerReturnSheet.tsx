@@ -1,0 +1,183 @@
+import { useState } from 'react'
+import type { Purchase } from '../../../contract/trade/purchases.ts'
+import type { PurchaseReturnRequest } from '../../../contract/trade/returns.ts'
+import { useCashAccountsQuery } from '../../foundation/connection/reads.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { useLoadChangePreview } from '../../foundation/corrections/index.ts'
+import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
+import {
+  AmountField,
+  BottomBar,
+  BottomSheet,
+  Button,
+  CardList,
+  ChoiceChips,
+  Form,
+  KeyValueRow,
+  LoadState,
+  MoneyAmount,
+  Notice,
+  Text,
+  TextField,
+  toggled,
+} from '../../foundation/kit/index.ts'
+import { currentTranslator, fill, nameOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { type SellerReturnMoney, sellerReturnMoney } from './money.ts'
+import { CheckBeforeSaving, LineToTick, mainAccount, useReturnKey } from './pieces.tsx'
+
+interface Props {
+  purchase: Purchase
+  open: boolean
+  onClose: () => void
+  /** The lines that are ticked at first. Without any, all that have not gone back yet. */
+  lineIds?: string[]
+}
+
+/** Bought goods go back to their seller. Each opening starts afresh. */
+export const SellerReturnSheet = ({ open, ...props }: Props) => (
+  <BottomSheet open={open} onClose={props.onClose} title="pret.title">
+    <SellerReturn {...props} />
+  </BottomSheet>
+)
+
+const reasonCodes = { faulty: 'fault', notWanted: 'not_selling', other: 'other' } as const
+type Why = keyof typeof reasonCodes
+
+function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
+  const { pick } = useUiLanguage()
+  const accounts = useCashAccountsQuery()
+  const openLines = purchase.lines.filter((line) => !line.returned_at)
+  const [ticked, setTicked] = useState(lineIds?.length ? lineIds : openLines.map((line) => line.id))
+  const [why, setWhy] = useState<Why>('faulty')
+  const [note, setNote] = useState('')
+  const [cut, setCut] = useState('')
+  const [received, setReceived] = useState<string | null>(null)
+  const [tapped, setTapped] = useState<string>()
+  const [checking, setChecking] = useState<PurchaseReturnRequest>()
+  const { key, renew } = useReturnKey()
+  const write = useShopMutation('POST', () => '/api/v1/returns/purchase', { key })
+  const preview = useLoadChangePreview({
+    enabled: Boolean(checking),
+    method: 'POST',
+    url: '/api/v1/returns/purchase/preview',
+    body: checking,
+  })
+
+  if (checking) {
+    const reason = [currentTranslator()(`pret.why.${why}`), note.trim()].filter(Boolean).join(' — ')
+    const save = (preview_token?: string) =>
+      write.mutateAsync({ ...checking, reason, reason_code: reasonCodes[why], preview_token }).then(onClose)
+    return (
+      <CheckBeforeSaving
+        onlyWhenPossible
+        {...{ preview, write, save }}
+        onStale={renew}
+        onBack={() => setChecking(undefined)}
+      />
+    )
+  }
+
+  const chosen = openLines.filter((line) => ticked.includes(line.id))
+  // A salesman has no prices of what another bought. All of it then goes to the seller's khata.
+  const knowsPrices = openLines.every((line) => line.net_cost !== undefined)
+  const money = sellerReturnMoney({
+    lines: chosen.map((line) => line.net_cost ?? 0),
+    due: purchase.balance_due,
+    cut,
+    received,
+  })
+  const account = tapped ?? mainAccount(accounts.data)?.id
+  function check() {
+    write.reset()
+    setChecking({
+      purchase_id: purchase.id,
+      line_ids: chosen.map((line) => line.id),
+      refund_amount: money.refund,
+      cut_amount: money.cut,
+      ...(money.refund > 0 && { cash_account_id: account }),
+    })
+  }
+  return (
+    <Form onSubmit={check} focus={false}>
+      <Text text="pret.hint" size="sm" tone="muted" />
+      <CardList>
+        {openLines.map((line) => (
+          <LineToTick
+            key={line.id}
+            title={line.device_label ?? line.description}
+            sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
+            right={knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
+            ticked={ticked.includes(line.id)}
+            onToggle={() => setTicked(toggled(ticked, line.id))}
+          />
+        ))}
+      </CardList>
+      <ChoiceChips<Why>
+        label="pret.why.title"
+        options={(Object.keys(reasonCodes) as Why[]).map((value) => ({ value, text: `pret.why.${value}` }))}
+        value={why}
+        onChange={setWhy}
+      />
+      <TextField label="pret.note" maxLength={200} value={note} onChange={setNote} />
+      {knowsPrices ? (
+        <>
+          <AmountField
+            compact
+            label="pret.cut"
+            value={cut}
+            onChange={(typed) => {
+              setCut(typed)
+              setReceived(null)
+            }}
+          />
+          <Summary money={money} />
+        </>
+      ) : (
+        <Notice tone="plain">{pick(allToKhata)}</Notice>
+      )}
+      {money.back > 0 && (
+        <AmountField label="pret.gotNow" value={received ?? String(money.back)} onChange={setReceived} />
+      )}
+      {money.refund > 0 && accounts.error && !accounts.data && (
+        <LoadState error={accounts.error} retry={accounts.refetch} />
+      )}
+      {money.refund > 0 && accounts.data && accounts.data.length > 1 && (
+        <ChoiceChips
+          options={accounts.data.map((one) => ({ value: one.id, text: nameOf(one) }))}
+          value={account}
+          onChange={setTapped}
+        />
+      )}
+      {money.later > 0 && (
+        <Notice tone="receivable">{fill(pick('pret.later'), { n: formatWhole(money.later) })}</Notice>
+      )}
+      {knowsPrices && chosen.length > 0 && money.later === 0 && money.stillOwed === 0 && (
+        <Notice tone="ok">{pick('pret.zero')}</Notice>
+      )}
+      <BottomBar>
+        <Button type="submit" full text="pret.confirm" disabled={!chosen.length} />
+      </BottomBar>
+    </Form>
+  )
+}
+
+const allToKhata = {
+  en: 'Its price goes to the seller’s khata. For a cut or money back now, ask the owner or a manager.',
+  roman:
+    'Is ki qeemat bechne wale ke khate mein jayegi. Katauti ya abhi paise lene ke liye malik ya manager se kahein.',
+  ur: 'اس کی قیمت بیچنے والے کے کھاتے میں جائے گی۔ کٹوتی یا ابھی پیسے لینے کے لیے مالک یا مینیجر سے کہیں۔',
+}
+
+const muted = (amount: number) => <span className="number text-muted">{formatMoney(amount)}</span>
+
+const Summary = ({ money }: { money: SellerReturnMoney }) => (
+  <div data-testid="seller-return-sums" className="card px-4 py-2">
+    <KeyValueRow k="pret.value" v={formatMoney(money.value)} />
+    {money.cut > 0 && <KeyValueRow k="pret.cutLine" v={muted(-money.cut)} />}
+    <KeyValueRow k="pret.owedBefore" help="pret.owed" v={muted(money.due)} />
+    {money.cancelled > 0 && <KeyValueRow k="pret.cancelled" v={formatMoney(money.cancelled)} />}
+    {money.stillOwed > 0 && <KeyValueRow k="pret.stillOwed" v={<MoneyAmount value={-money.stillOwed} />} />}
+    <KeyValueRow k="pret.back" v={<MoneyAmount value={money.back} size="lg" />} />
+  </div>
+)

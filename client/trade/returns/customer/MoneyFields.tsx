@@ -1,0 +1,101 @@
+import type { CashAccount } from '../../../../contract/accounts.ts'
+import { formatWhole } from '../../../foundation/format/index.ts'
+import { AmountField, ChoiceChips, KeyValueRow, Notice, onEnter } from '../../../foundation/kit/index.ts'
+import { nameOf } from '../../../foundation/text/translator.ts'
+import { BalanceAfter } from '../../BalanceAfter.tsx'
+import { mainAccount } from '../pieces.tsx'
+import type { DraftProps, WorkedOut } from './draft.ts'
+
+interface Props extends DraftProps {
+  back: WorkedOut
+  accounts: CashAccount[]
+  onEnter: () => void
+}
+
+/** How much the customer is credited, how much of it is handed back, and where the rest goes. */
+export function MoneyFields({
+  draft,
+  set,
+  back: { money, hasKhata, source },
+  accounts,
+  onEnter: goOn,
+}: Props) {
+  const drawer = mainAccount(accounts)
+  const sources = [
+    ...accounts.map((account) => ({
+      value: account.id,
+      text: account === drawer ? ('counter.cash' as const) : nameOf(account),
+    })),
+    ...(hasKhata ? [{ value: 'khata', text: 'counter.toKhata' as const }] : []),
+  ]
+  return (
+    <>
+      {hasKhata && (
+        <AmountField
+          compact
+          label="counter.returnCredit"
+          hint="counter.returnCreditHint"
+          help="sale.returnCredit"
+          value={shown(draft.credit, money.value)}
+          onChange={(credit) => set({ credit })}
+          onKeyDown={onEnter(goOn)}
+        />
+      )}
+      {money.paid === 0 ? (
+        <Notice tone="plain" title="counter.onUdhaarOnly" help="sale.onUdhaarOnly" />
+      ) : (
+        <div className="card space-y-4 px-4 pt-2 pb-4">
+          <KeyValueRow
+            k="counter.paidForIt"
+            help="sale.paidForIt"
+            v={<span className="number text-lg">{formatWhole(money.paid)}</span>}
+          />
+          <ChoiceChips
+            label="counter.giveFrom"
+            help="sale.giveFrom"
+            options={sources}
+            value={source}
+            onChange={(source) => set({ source })}
+          />
+          {source !== 'khata' && (
+            <AmountField
+              label="counter.giveBack"
+              help="sale.giveBack"
+              value={shown(draft.refund, money.paid)}
+              onChange={(refund) => set({ refund })}
+              onKeyDown={onEnter(goOn)}
+            />
+          )}
+          {source !== 'khata' && hasKhata && money.rest > 0 && (
+            <ChoiceChips
+              label="counter.restGoes"
+              help="sale.restGoes"
+              options={
+                [
+                  { value: 'khata', text: 'counter.restKhata' },
+                  { value: 'cut', text: 'counter.restCut' },
+                ] as const
+              }
+              value={draft.rest}
+              onChange={(rest) => set({ rest })}
+            />
+          )}
+        </div>
+      )}
+      {money.kept > 0 && (
+        <div data-testid="return-cut" className="card px-4 py-2">
+          <KeyValueRow
+            k="counter.cut"
+            help="cut"
+            v={<span className="number text-lg">{formatWhole(money.kept)}</span>}
+          />
+        </div>
+      )}
+      {hasKhata && <BalanceAfter balance={money.balance} format={formatWhole} />}
+    </>
+  )
+}
+
+/** A field never shows more than what counts: the counter hands over what he reads there. */
+const shown = (typed: string | null, most: number) =>
+  typed === null || Number(typed) > most ? String(most) : typed

@@ -1,0 +1,59 @@
+import { useNavigate } from 'react-router'
+import type { SavedReturn } from '../../../../contract/trade/returns.ts'
+import { formatWhole } from '../../../foundation/format/index.ts'
+import { Button, DonePanel } from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+
+export interface DoneReturn {
+  saved: SavedReturn
+  partyId: string | undefined
+  /** The first unit that came back. */
+  unitId: string | null | undefined
+  hasFault: boolean
+}
+
+export function ReturnDone({
+  saved,
+  partyId,
+  unitId,
+  hasFault,
+  onAnother,
+}: DoneReturn & { onAnother: () => void }) {
+  const navigate = useNavigate()
+  const { pick } = useUiLanguage()
+  const lesser = { full: true, size: 'md', variant: 'secondary' } as const
+  return (
+    <DonePanel
+      title="counter.returnDone"
+      note={
+        <>
+          {saved.refund_amount > 0 && (
+            <span className="block text-ink">
+              {pick('counter.giveBack')}:{' '}
+              <b className="number block text-3xl font-extrabold">{formatWhole(saved.refund_amount)}</b>
+            </span>
+          )}
+          {saved.kept_amount > 0 && (
+            <span className="block text-ink">
+              {pick('counter.cut')}: <b className="number">{formatWhole(saved.kept_amount)}</b>
+            </span>
+          )}
+          <span className="number block">{saved.no}</span>
+          {unitId && <span className="block">{pick('counter.backInStock')}</span>}
+        </>
+      }
+    >
+      {partyId && (
+        <Button full text="ret.sellAnother" onClick={() => navigate(`/sale/new?party=${partyId}`)} />
+      )}
+      {hasFault && unitId && (
+        <Button {...lesser} text="ret.markFaulty" onClick={() => navigate(`/stock/${unitId}`)} />
+      )}
+      <Button {...lesser} text="counter.newReturn" onClick={onAnother} />
+      <div className="grid grid-cols-2 gap-2">
+        <Button {...lesser} variant="ghost" text="ret.seeAll" onClick={() => navigate('/returns')} />
+        <Button {...lesser} variant="ghost" text="nav.home" onClick={() => navigate('/')} />
+      </div>
+    </DonePanel>
+  )
+}

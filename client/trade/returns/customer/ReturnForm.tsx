@@ -1,0 +1,225 @@
+import { Pencil } from 'lucide-react'
+import { useState } from 'react'
+import type { SaleReturnRequest, SavedReturn } from '../../../../contract/trade/returns.ts'
+import type { Sale } from '../../../../contract/trade/sales.ts'
+import { returnReasons } from '../../../../contract/trade/values.ts'
+import { useCashAccountsQuery, usePartyQuery, useSaleQuery } from '../../../foundation/connection/reads.ts'
+import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
+import { isPreviewStale, useLoadChangePreview } from '../../../foundation/corrections/index.ts'
+import { formatWhole } from '../../../foundation/format/index.ts'
+import {
+  Badge,
+  BottomBar,
+  BottomSheet,
+  Button,
+  CardList,
+  ChoiceChips,
+  Column,
+  Columns,
+  ErrorNote,
+  Facts,
+  KeyValueRow,
+  LoadState,
+  Notice,
+  onEnter,
+  Section,
+  Text,
+  TextField,
+  toggled,
+} from '../../../foundation/kit/index.ts'
+import { fill } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { PartyPicker } from '../../../parties/PartyPicker.tsx'
+import { CheckBeforeSaving, LineToTick, mainAccount, ReasonChips, useReturnKey } from '../pieces.tsx'
+import { type DraftProps, returnRequest, type WorkedOut, withTicks, workOut } from './draft.ts'
+import { MoneyFields } from './MoneyFields.tsx'
+import type { DoneReturn } from './ReturnDone.tsx'
+
+interface Props extends DraftProps {
+  /** The undone return that this one is entered for. */
+  standsFor: string | null
+  onSaved: (made: DoneReturn) => void
+}
+
+/** What came back, and what becomes of the money. */
+export function ReturnForm(props: Props) {
+  const { data: sale, error, refetch } = useSaleQuery(props.draft.billId)
+  return sale ? <Fields {...props} sale={sale} /> : <LoadState error={error} retry={refetch} />
+}
+
+function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
+  const { draft, set } = form
+  const { correcting } = draft
+  const accounts = useCashAccountsQuery()
+  const broughtBefore = usePartyQuery(
+    correcting?.document_id === sale.id && !sale.party_id ? correcting.party_id : null,
+  )
+  const bringer = draft.party === undefined ? broughtBefore.data : draft.party
+  const back = workOut(draft, sale, mainAccount(accounts.data)?.id)
+  const partyId = sale.party_id ?? bringer?.id
+  const isReady =
+    back.lines.length > 0 && partyId && back.source && (!correcting || draft.correction.trim().length >= 2)
+
+  // As it stood when the sheet opened: saving reads the bill again, which then has no such lines to return.
+  const [checking, setChecking] = useState<SaleReturnRequest>()
+  const saving = useSave(form, checking)
+  function check() {
+    if (!isReady) return
+    saving.write.reset()
+    setChecking({
+      ...returnRequest(draft, back),
+      ...(!sale.party_id && { party_id: partyId }),
+      ...(standsFor && !correcting && { replaces_id: standsFor }),
+    })
+  }
+  const save = async (token?: string) =>
+    onSaved({
+      saved: await saving.save(token),
+      partyId,
+      unitId: back.unitId,
+      hasFault: draft.reasonCode === 'fault',
+    })
+  const close = () => saving.write.isPending || setChecking(undefined)
+
+  return (
+    <Columns>
+      <Column>
+        {correcting && <CorrectionBox {...form} no={correcting.no} />}
+        <Lines {...form} back={back} />
+        {sale.party_id ? (
+          <div className="card px-4 py-2">
+            <KeyValueRow k="party.customer" v={sale.party_name} />
+          </div>
+        ) : (
+          <PartyPicker
+            kind="customer"
+            label="counter.whoReturned"
+            value={bringer}
+            onChange={(party) => set({ party })}
+          />
+        )}
+      </Column>
+      <Column>
+        {accounts.data ? (
+          back.money.value > 0 && (
+            <MoneyFields {...form} back={back} accounts={accounts.data} onEnter={check} />
+          )
+        ) : (
+          <LoadState error={accounts.error} retry={accounts.refetch} />
+        )}
+        <ReasonChips
+          label="ret.whyTitle"
+          help="ret.why"
+          codes={returnReasons.sale}
+          value={draft.reasonCode}
+          onChange={(reasonCode) => set({ reasonCode })}
+        />
+        <TextField
+          label="counter.reasonOpt"
+          help="sale.returnReason"
+          maxLength={300}
+          value={draft.reason}
+          onChange={(reason) => set({ reason })}
+          onKeyDown={onEnter(check)}
+        />
+        {back.unitId && (
+          <ChoiceChips
+            label="ret.cond.title"
+            options={(['ok', 'damaged'] as const).map((value) => ({
+              value,
+              text: `ret.cond.${value}` as const,
+            }))}
+            value={draft.condition}
+            onChange={(condition) => set({ condition })}
+          />
+        )}
+        <BottomBar>
+          <div className="w-full space-y-2">
+            {!checking && !isPreviewStale(saving.write.error) && <ErrorNote error={saving.write.error} />}
+            <Button full text="counter.returnBtn" disabled={!isReady} onClick={check} />
+          </div>
+        </BottomBar>
+      </Column>
+      <BottomSheet open={Boolean(checking)} onClose={close} title="ret.cf.title">
+        <CheckBeforeSaving {...saving} save={save} onBack={close} />
+      </BottomSheet>
+    </Columns>
+  )
+}
+
+/** A new return and a correction are previewed and saved alike, at two addresses. */
+function useSave({ draft }: DraftProps, sale: SaleReturnRequest | undefined) {
+  const { key, renew } = useReturnKey()
+  const old = draft.correcting?.id
+  const reason = draft.correction.trim()
+  const create = useShopMutation('POST', () => '/api/v1/returns/sale', { key })
+  const replace = useShopMutation('POST', () => `/api/v1/returns/${old}/replace`, { key })
+  const ofNew = useLoadChangePreview({
+    enabled: Boolean(sale && !old),
+    method: 'POST',
+    url: '/api/v1/returns/sale/preview',
+    body: sale,
+  })
+  const ofCorrection = useLoadChangePreview({
+    enabled: Boolean(sale && old),
+    method: 'POST',
+    url: `/api/v1/returns/${old}/replace/preview`,
+    body: sale && { reason, sale },
+  })
+  return {
+    preview: old ? ofCorrection : ofNew,
+    write: old ? replace : create,
+    save: (preview_token?: string): Promise<SavedReturn> =>
+      old
+        ? replace.mutateAsync({ reason, preview_token, sale: sale! })
+        : create.mutateAsync({ ...sale!, preview_token }),
+    onStale: renew,
+  }
+}
+
+function CorrectionBox({ draft, set, no }: DraftProps & { no: string }) {
+  const { pick } = useUiLanguage()
+  return (
+    <Notice icon={<Pencil size={18} />} title={{ en: fill(pick('ret.fix.title'), { no }) }}>
+      <Text text="ret.fix.hint" size="sm" tone="inherit" />
+      <TextField
+        label="ret.fix.why"
+        minLength={2}
+        maxLength={300}
+        value={draft.correction}
+        onChange={(correction) => set({ correction })}
+      />
+    </Notice>
+  )
+}
+
+function Lines({ set, back: { sale, lines, isOpen } }: DraftProps & { back: WorkedOut }) {
+  const ticked = lines.map((line) => line.id)
+  return (
+    <Section title="counter.whatBack" help="sale.returnLines">
+      <CardList>
+        {sale.lines.map((line) => (
+          <LineToTick
+            key={line.id}
+            title={line.device_label ?? line.description}
+            sub={
+              <Facts>
+                <span className="number">{line.imei1 ?? `× ${line.qty}`}</span>
+                <span className="number">{sale.no}</span>
+              </Facts>
+            }
+            right={
+              isOpen(line) ? (
+                <span className="number font-bold">{formatWhole(line.net_total)}</span>
+              ) : (
+                <Badge text="counter.returned" />
+              )
+            }
+            ticked={ticked.includes(line.id)}
+            onToggle={isOpen(line) ? () => set(withTicks(toggled(ticked, line.id))) : undefined}
+          />
+        ))}
+      </CardList>
+    </Section>
+  )
+}

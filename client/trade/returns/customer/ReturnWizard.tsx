@@ -1,0 +1,96 @@
+import { useMutation } from '@tanstack/react-query'
+import { useEffect, useState } from 'react'
+import { useSearchParams } from 'react-router'
+import { apiGet } from '../../../foundation/connection/requests.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { LoadState, PageHeader, StepsBar } from '../../../foundation/kit/index.ts'
+import { useNextOnNewVisit, useWizardStep } from '../../../foundation/wizardStep.ts'
+import { saleEntry } from '../../../stock/units/history.ts'
+import { blankDraft, type ReturnDraft, withBill, withCorrection } from './draft.ts'
+import { FindBill } from './FindBill.tsx'
+import { type DoneReturn, ReturnDone } from './ReturnDone.tsx'
+import { ReturnForm } from './ReturnForm.tsx'
+
+const done = 2
+
+/** Takes back what the shop has sold: the bill, the goods and the money. With `?replace=` it corrects a saved return. */
+export function ReturnWizard() {
+  const [returns, setReturns] = useState(0)
+  return <Wizard key={returns} onNext={() => setReturns(returns + 1)} />
+}
+
+function Wizard({ onNext }: { onNext: () => void }) {
+  const [params] = useSearchParams()
+  const [address] = useState(params)
+  const mayCorrect = useIsOwnerOrManager()
+  const [step, setStep] = useState(0)
+  const [draft, setDraft] = useState(blankDraft)
+  const [saved, setSaved] = useState<DoneReturn>()
+  const set = (changes: Partial<ReturnDraft>) => setDraft((last) => ({ ...last, ...changes }))
+  const { go, back, finish } = useWizardStep(step, setStep, done)
+
+  // Of several look-ups only the newest calls back.
+  const lookUp = useMutation({ mutationFn: findBill })
+  const open = (wanted: Wanted) =>
+    lookUp.mutate(wanted, {
+      onSuccess(found) {
+        if (!found) return
+        set(found)
+        go(1)
+        window.scrollTo(0, 0)
+      },
+    })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
+  useEffect(() => {
+    const by = (['replace', 'device', 'invoice'] as const).find(
+      (name) => address.get(name) && (name !== 'replace' || mayCorrect),
+    )
+    if (by) open({ by, id: address.get(by)! })
+  }, [])
+
+  useNextOnNewVisit(Boolean(saved), onNext)
+
+  function showSaved(made: DoneReturn) {
+    setSaved(made)
+    finish(done)
+    window.scrollTo(0, 0)
+  }
+  return (
+    <div className="mx-auto w-full max-w-5xl space-y-4">
+      <PageHeader title="counter.returnJob" help="sale.returnPage" onBack={back} />
+      <StepsBar
+        steps={['counter.whatBack', 'counter.backHow', 'counter.doneTitle']}
+        current={step}
+        onStep={saved ? undefined : go}
+      />
+      {saved ? (
+        <ReturnDone {...saved} onAnother={onNext} />
+      ) : step === 1 ? (
+        <ReturnForm draft={draft} set={set} standsFor={address.get('corrects')} onSaved={showSaved} />
+      ) : (
+        <>
+          {lookUp.error && <LoadState error={lookUp.error} retry={() => open(lookUp.variables!)} />}
+          <FindBill
+            onUnit={(id) => open({ by: 'device', id })}
+            onBill={(id) => open({ by: 'invoice', id })}
+          />
+        </>
+      )}
+    </div>
+  )
+}
+
+interface Wanted {
+  by: 'replace' | 'device' | 'invoice'
+  id: string
+}
+
+async function findBill({ by, id }: Wanted): Promise<Partial<ReturnDraft> | undefined> {
+  if (by === 'invoice') return withBill(id)
+  if (by === 'replace') {
+    const saved = await apiGet(`/api/v1/returns/${id}`)
+    return saved.kind === 'sale' && saved.status !== 'voided' ? withCorrection(saved) : undefined
+  }
+  const sold = saleEntry(await apiGet(`/api/v1/devices/${id}/history`))
+  return sold && withBill(sold.document_id!, id)
+}

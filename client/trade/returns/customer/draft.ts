@@ -1,0 +1,100 @@
+import type { Party } from '../../../../contract/parties.ts'
+import type { ReturnRecord, SaleReturnRequest } from '../../../../contract/trade/returns.ts'
+import type { Sale, SaleLine } from '../../../../contract/trade/sales.ts'
+import { customerReturnMoney } from '../money.ts'
+
+/** What the counter has chosen and typed. Null and undefined: untouched, and so what the bill suggests. */
+export interface ReturnDraft {
+  billId?: string | undefined
+  /** The bill was found by this unit: only its line is ticked at first. */
+  unitId?: string | undefined
+  ticked: string[] | null
+  /** Who brought back the goods of a walk-in bill. */
+  party?: Party | null | undefined
+  credit: string | null
+  /** A money account's id, or `khata`. */
+  source?: string
+  refund: string | null
+  rest: 'cut' | 'khata'
+  reason: string
+  reasonCode: NonNullable<SaleReturnRequest['reason_code']> | null
+  condition: 'ok' | 'damaged'
+  /** The saved return that this one takes the place of, and why. */
+  correcting?: ReturnRecord
+  correction: string
+}
+
+export interface DraftProps {
+  draft: ReturnDraft
+  set: (changes: Partial<ReturnDraft>) => void
+}
+
+export const blankDraft: ReturnDraft = {
+  ...{ ticked: null, credit: null, refund: null, rest: 'cut' },
+  ...{ reason: '', reasonCode: null, condition: 'ok', correction: '' },
+}
+
+/** Amounts that were typed for other goods mean nothing for these. */
+export const withTicks = (ticked: string[] | null) => ({ ticked, credit: null, refund: null })
+
+export const withBill = (billId: string, unitId?: string) => ({
+  billId,
+  unitId,
+  party: undefined,
+  ...withTicks(null),
+})
+
+export const withCorrection = (saved: ReturnRecord): Partial<ReturnDraft> => ({
+  ...withBill(saved.document_id),
+  ticked: saved.lines.map((line) => line.invoice_line_id),
+  reason: saved.reason ?? '',
+  reasonCode: saved.reason_code === 'not_selling' ? null : saved.reason_code,
+  condition: saved.item_condition ?? 'ok',
+  correcting: saved,
+})
+
+/** What the draft comes to on its bill. */
+export function workOut(draft: ReturnDraft, sale: Sale, mainAccount: string | undefined) {
+  const own = draft.correcting?.document_id === sale.id ? draft.correcting : undefined
+  const isOpen = (line: SaleLine) =>
+    !line.returned_at || Boolean(own?.lines.some(({ invoice_line_id: id }) => id === line.id))
+  const isTicked = (line: SaleLine) =>
+    draft.ticked?.includes(line.id) ?? (!draft.unitId || line.device_id === draft.unitId)
+  const lines = sale.lines.filter((line) => isOpen(line) && isTicked(line))
+  const hasKhata = sale.party_id !== null
+  const source = (draft.source === 'khata' && !hasKhata ? undefined : draft.source) ?? mainAccount
+  const money = customerReturnMoney({
+    lines: lines.map((line) => line.net_total),
+    due: own?.due_without ?? sale.balance_due,
+    credit: hasKhata ? draft.credit : null,
+    refund: source === 'khata' ? '0' : draft.refund,
+    rest: !hasKhata ? 'cut' : source === 'khata' ? 'khata' : draft.rest,
+  })
+  return {
+    sale,
+    isOpen,
+    lines,
+    hasKhata,
+    source,
+    money,
+    unitId: lines.find((line) => line.device_id)?.device_id,
+  }
+}
+export type WorkedOut = ReturnType<typeof workOut>
+
+export function returnRequest(
+  draft: ReturnDraft,
+  { sale, lines, source, money, unitId }: WorkedOut,
+): SaleReturnRequest {
+  const { refund, kept } = money
+  return {
+    invoice_id: sale.id,
+    line_ids: lines.map((line) => line.id),
+    settlement: refund > 0 ? 'refund' : kept > 0 ? 'income' : 'credit',
+    ...(refund + kept > 0 && { refund_amount: refund, kept_amount: kept }),
+    ...(refund > 0 && { cash_account_id: source }),
+    ...(draft.reason && { reason: draft.reason }),
+    ...(draft.reasonCode && { reason_code: draft.reasonCode }),
+    ...(unitId && { item_condition: draft.condition }),
+  }
+}

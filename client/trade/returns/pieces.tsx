@@ -1,0 +1,132 @@
+import { Square, SquareCheck } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { CashAccount } from '../../../contract/accounts.ts'
+import type { ChangePreview } from '../../../contract/corrections.ts'
+import type { ReturnReason } from '../../../contract/trade/returns.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { ChangePreviewPanel, isPreviewStale } from '../../foundation/corrections/index.ts'
+import {
+  BottomBar,
+  Button,
+  ChoiceChips,
+  ErrorNote,
+  ListRow,
+  LoadState,
+  type Write,
+} from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+
+/* What the forms of both directions are made of. */
+
+export const mainAccount = (accounts: CashAccount[] | undefined) =>
+  accounts?.find((account) => account.is_default) ?? accounts?.[0]
+
+interface LineProps {
+  title: ReactNode
+  sub: ReactNode
+  right: ReactNode
+  ticked: boolean
+  /** None: it has been returned before. */
+  onToggle?: (() => void) | undefined
+}
+
+export const LineToTick = ({ ticked, onToggle, ...row }: LineProps) => (
+  <ListRow
+    whole
+    {...row}
+    {...(onToggle ? { onClick: onToggle, pressed: ticked } : { voided: true })}
+    icon={ticked ? <SquareCheck size={26} /> : <Square size={26} className={onToggle ? '' : 'invisible'} />}
+    iconTone={ticked ? 'text-emerald-deep' : 'text-muted'}
+  />
+)
+
+interface ReasonProps<Code> {
+  label: TextValue
+  help?: string
+  codes: readonly Code[]
+  value: Code | null
+  onChange: (code: Code | null) => void
+}
+
+/** One or none: a second tap takes the choice back. */
+export const ReasonChips = <Code extends ReturnReason>({
+  codes,
+  value,
+  onChange,
+  ...chips
+}: ReasonProps<Code>) => (
+  <ChoiceChips<Code>
+    {...chips}
+    options={codes.map((code) => ({ value: code, text: reasonText(code) }))}
+    value={value ?? undefined}
+    onChange={(code) => onChange(code === value ? null : code)}
+  />
+)
+
+export const reasonText = (code: ReturnReason | null) => `ret.reason.${code ?? 'none'}` as const
+
+/** One key for all tries of a form, so that a lost answer does not return the goods twice. */
+export function useReturnKey() {
+  const [key, setKey] = useState(newUuid)
+  return { key: () => key, renew: () => setKey(newUuid()) }
+}
+
+interface CheckProps {
+  preview: { data?: ChangePreview; error?: unknown; loading: boolean; again: () => void }
+  write: Write
+  /** Saves with the token of the preview on screen. */
+  save: (token: string | undefined) => Promise<unknown>
+  onStale: () => void
+  onBack: () => void
+  /** Nothing is offered to confirm while the preview lists blockers. */
+  onlyWhenPossible?: boolean
+}
+
+/** The server's own account of what will happen. When the records change under it, it is shown anew and asked again. */
+export function CheckBeforeSaving({ preview, write, save, onStale, onBack, onlyWhenPossible }: CheckProps) {
+  const refresh = useInvalidateShop()
+  const [changed, setChanged] = useState(false)
+  const { data, error, loading, again } = preview
+  const confirm = () =>
+    save(data?.token).catch((failure) => {
+      if (!isPreviewStale(failure)) return
+      setChanged(true)
+      onStale()
+      again()
+      void refresh()
+    })
+  return (
+    <div className="space-y-3">
+      {error ? (
+        <LoadState error={error} retry={again} />
+      ) : (
+        <ChangePreviewPanel pv={data} loading={loading} changed={changed} />
+      )}
+      <BottomBar>
+        <div className="w-full space-y-2">
+          <ErrorNote error={isPreviewStale(write.error) ? null : write.error} />
+          {!(onlyWhenPossible && data?.ok === false) && (
+            <Button
+              type="button"
+              full
+              text="ret.cf.confirm"
+              loading={write.isPending}
+              disabled={!data || loading}
+              onClick={confirm}
+            />
+          )}
+          <Button
+            type="button"
+            full
+            variant="ghost"
+            size="md"
+            text="ret.pv.back"
+            disabled={write.isPending}
+            onClick={onBack}
+          />
+        </div>
+      </BottomBar>
+    </div>
+  )
+}

@@ -1,0 +1,205 @@
+import { type ReactNode, useState } from 'react'
+import { Link, useNavigate } from 'react-router'
+import type { ReturnReason, ReturnRecord } from '../../../../contract/trade/returns.ts'
+import { returnReasons } from '../../../../contract/trade/values.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import {
+  Badge,
+  Button,
+  Facts,
+  Form,
+  KeyValueRow,
+  MoneyAmount,
+  Notice,
+  SaveButton,
+  Text,
+  TextField,
+} from '../../../foundation/kit/index.ts'
+import { fill } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { ReasonChips, reasonText } from '../pieces.tsx'
+import { wholeMoney, wordsOf } from './words.ts'
+
+interface Props {
+  record: ReturnRecord
+  showsCost: boolean
+  /** Its reason was corrected. */
+  onSaved: () => void
+}
+
+/** One return: when and why, what has become of its goods, and where its money went. */
+export function ReturnDetail({ record, showsCost, onSaved }: Props) {
+  const mayCorrect = useIsOwnerOrManager()
+  const another = record.another_bill
+  return (
+    <div className="space-y-3">
+      <About record={record} />
+      {record.items.map((item, at) => (
+        <Item key={at} item={item} showsCost={showsCost} />
+      ))}
+      <Money record={record} showsCost={showsCost} />
+      {mayCorrect && <Corrections record={record} onSaved={onSaved} />}
+      {another && (
+        <Notice tone="ok" title="ret.t.another">
+          <LinkTo to={`/sales/${another.id}`}>
+            <span className="number">{`${another.no} · ${wholeMoney(another.total)}`}</span>
+          </LinkTo>
+        </Notice>
+      )}
+    </div>
+  )
+}
+
+const LinkTo = ({ to, children }: { to: string; children: ReactNode }) => (
+  <Link to={to} className="inline-block py-2 font-semibold text-emerald-deep underline underline-offset-4">
+    <Facts>{children}</Facts>
+  </Link>
+)
+
+const day = (date: string) => <span className="number">{formatDate(date)}</span>
+
+function About({ record }: Pick<Props, 'record'>) {
+  const { pick } = useUiLanguage()
+  const { kind, days_after: n, item_condition: condition } = record
+  return (
+    <div className="card px-4 py-2">
+      <KeyValueRow
+        k="ret.d.when"
+        v={
+          <Facts>
+            {day(record.date)}
+            {n !== null && (n === 0 ? pick('ret.d.sameDay') : fill(pick('ret.d.days'), { n }))}
+          </Facts>
+        }
+      />
+      <KeyValueRow
+        k="ret.d.bill"
+        v={
+          <LinkTo to={`${wordsOf[kind].bills}/${record.bill_id}`}>
+            <span className="number">{record.bill_no}</span>
+            {day(record.bill_date)}
+          </LinkTo>
+        }
+      />
+      {record.party_id && (
+        <KeyValueRow
+          k={wordsOf[kind].party}
+          v={
+            <LinkTo to={`/parties/${record.party_id}`}>
+              {record.party_name}
+              {record.party_phone && <span className="number">{record.party_phone}</span>}
+            </LinkTo>
+          }
+        />
+      )}
+      <KeyValueRow k="ret.d.by" v={record.by} />
+      <KeyValueRow k="ret.d.reason" v={pick(reasonText(record.reason_code))} />
+      {record.reason && <KeyValueRow k="ret.d.note" v={record.reason} />}
+      {kind === 'sale' && (
+        <KeyValueRow k="ret.t.warranty" v={pick(record.in_warranty ? 'ret.d.yes' : 'ret.d.no')} />
+      )}
+      {condition && (
+        <KeyValueRow
+          k="ret.x.condition"
+          v={<Badge text={`ret.cond.${condition}`} tone={condition === 'ok' ? 'ok' : 'gold'} />}
+        />
+      )}
+      {record.replaces_no && <KeyValueRow k="ret.x.replaces" v={record.replaces_no} />}
+    </div>
+  )
+}
+
+function Item({ item, showsCost }: { item: ReturnRecord['items'][number]; showsCost: boolean }) {
+  const { pick, cls } = useUiLanguage()
+  const { status_now: status, sold_again: again } = item
+  return (
+    <div className="card px-4 py-2">
+      <div className="flex items-center justify-between gap-3 py-1">
+        <div className="min-w-0">
+          <bdi className="font-bold">{item.label}</bdi>
+          {item.imei && (
+            <p className="text-xs text-muted">
+              <span className="number">{item.imei}</span>
+            </p>
+          )}
+        </div>
+        {item.device_id && (
+          <span className={cls('sm')}>
+            <LinkTo to={`/stock/${item.device_id}`}>{pick('ret.d.open')}</LinkTo>
+          </span>
+        )}
+      </div>
+      <KeyValueRow k={wordsOf[item.kind].price} v={wholeMoney(item.price)} />
+      {showsCost && item.cost !== null && <KeyValueRow k="ret.d.cost" v={wholeMoney(item.cost)} />}
+      {status && (
+        <KeyValueRow
+          k="ret.d.now"
+          v={
+            <Badge
+              text={`stock.status.${status}`}
+              tone={status === 'in_stock' ? 'ok' : status === 'sold' ? 'muted' : 'gold'}
+            />
+          }
+        />
+      )}
+      {again && <KeyValueRow k="ret.d.again" v={`${wholeMoney(again.price)} · ${formatDate(again.date)}`} />}
+      {again?.profit != null && (
+        <KeyValueRow k="ret.d.againProfit" v={<MoneyAmount signed value={again.profit} size="sm" />} />
+      )}
+    </div>
+  )
+}
+
+function Money({ record, showsCost }: Omit<Props, 'onSaved'>) {
+  const { kind, refund, refund_account: account } = record
+  return (
+    <div className="card px-4 py-2">
+      <KeyValueRow k="ret.t.amount" v={wholeMoney(record.amount)} />
+      <KeyValueRow
+        k={wordsOf[kind].refund}
+        v={refund && account ? `${wholeMoney(refund)} · ${account}` : wholeMoney(refund)}
+      />
+      <KeyValueRow k={wordsOf[kind].kept} help="cut" v={wholeMoney(record.kept)} />
+      <KeyValueRow k="ret.t.toKhata" v={wholeMoney(record.to_khata)} />
+      {showsCost && kind === 'sale' && <KeyValueRow k="ret.t.undone" v={wholeMoney(record.profit_undone)} />}
+      {showsCost && (
+        <KeyValueRow k="ret.t.net" help="ret.net" v={<MoneyAmount signed value={record.net} />} />
+      )}
+    </div>
+  )
+}
+
+function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
+  const navigate = useNavigate()
+  const [isEditing, setEditing] = useState(false)
+  const [code, setCode] = useState(record.reason_code)
+  const [note, setNote] = useState(record.reason ?? '')
+  const write = useShopMutation('PATCH', () => `/api/v1/returns/${record.id}`)
+  const save = () => write.mutate({ reason: note.trim() || null, reason_code: code }, { onSuccess: onSaved })
+  const button = { full: true, size: 'md', variant: 'secondary' } as const
+  return (
+    <>
+      {record.kind === 'sale' ? (
+        <Button {...button} text="ret.x.edit" onClick={() => navigate(`/return/new?replace=${record.id}`)} />
+      ) : (
+        <Text text="ret.x.undoHint" size="sm" tone="muted" />
+      )}
+      {isEditing ? (
+        <Form onSubmit={save}>
+          <ReasonChips<ReturnReason>
+            label="ret.d.reason"
+            codes={returnReasons[record.kind]}
+            value={code}
+            onChange={setCode}
+          />
+          <TextField label="ret.d.note" maxLength={300} value={note} onChange={setNote} />
+          <SaveButton write={write} text="ret.x.saveReason" />
+        </Form>
+      ) : (
+        <Button {...button} text="ret.x.editReason" onClick={() => setEditing(true)} />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,24 @@
+import { useState } from 'react'
+import { useSearchParams } from 'react-router'
+import { queryString } from '../../../foundation/connection/queries.ts'
+import { PageHeader } from '../../../foundation/kit/index.ts'
+import { PeriodPicker, rangeOfPreset } from '../../../foundation/periods.tsx'
+import { ReturnsReportView } from './ReturnsReportView.tsx'
+
+export function ReturnsPage() {
+  const [params] = useSearchParams()
+  const [period, setPeriod] = useState(() => {
+    const [from, to] = [params.get('from'), params.get('to')]
+    return from && to ? { from, to } : rangeOfPreset('month')
+  })
+  return (
+    <div className="mx-auto w-full max-w-5xl space-y-4">
+      <PageHeader title="more.returns" help="ret.page" />
+      <PeriodPicker size="sm" value={period} onChange={setPeriod} />
+      <ReturnsReportView
+        path={`/api/v1/returns/report${queryString({ date_from: period.from, date_to: period.to })}`}
+        queryKey={['returns-report', period.from, period.to]}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,234 @@
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { ReturnKind, ReturnRecord, ReturnsReport } from '../../../../contract/trade/returns.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { BillActions } from '../../../foundation/corrections/index.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import {
+  Badge,
+  BottomSheet,
+  Button,
+  Column,
+  Columns,
+  EmptyNote,
+  Facts,
+  Figure,
+  Figures,
+  KeyValueRow,
+  ListRow,
+  LoadState,
+  Notice,
+  Section,
+  Tabs,
+  Text,
+  VirtualRows,
+} from '../../../foundation/kit/index.ts'
+import { fill, type TextValue } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { reasonText } from '../pieces.tsx'
+import { ReturnDetail } from './ReturnDetail.tsx'
+import { wholeMoney, wordsOf } from './words.ts'
+
+interface Props {
+  path: `/api/v1/${'returns/report' | 'shop-audit/returns'}${'' | `?${string}`}`
+  queryKey: [name: string, ...parameters: unknown[]]
+}
+
+/** The returns of a period, from customers and to sellers. The returns page and the shop audit each bring their period. */
+export function ReturnsReportView({ path, queryKey }: Props) {
+  const { data: report, error, refetch } = useShopQuery(queryKey, path)
+  const [kind, setKind] = useState<ReturnKind>('sale')
+  const [openId, setOpenId] = useState<string>()
+  const [undoneId, setUndoneId] = useState<string>()
+  if (!report) return <LoadState error={error} retry={refetch} />
+
+  const { totals, rows, by_reason, by_user } = report[kind]
+  const opened = rows.find((row) => row.id === openId)
+  const close = () => setOpenId(undefined)
+  return (
+    <div className="space-y-4">
+      <Tabs<ReturnKind>
+        options={[
+          { value: 'sale', text: 'ret.fromCustomers', count: report.sale.totals.count },
+          { value: 'purchase', text: 'ret.toSuppliers', count: report.purchase.totals.count },
+        ]}
+        value={kind}
+        onChange={setKind}
+      />
+      <Tiles kind={kind} totals={totals} showsCost={report.show_cost} />
+      {rows.length > 0 && (
+        <Columns>
+          <Groups
+            title="ret.why"
+            groups={by_reason.map((group) => ({ ...group, text: reasonText(group.key) }))}
+          />
+          <Groups
+            title="ret.who"
+            groups={by_user.map((group) => ({ ...group, text: { en: group.name || '—' } }))}
+          />
+        </Columns>
+      )}
+      {undoneId && <AfterUndo id={undoneId} />}
+      {rows.length > 0 ? (
+        <Section title="ret.list" help="ret.page">
+          <VirtualRows rows={rows} keyOf={(row) => row.id}>
+            {(row) => <Row row={row} onOpen={() => setOpenId(row.id)} onUndone={() => setUndoneId(row.id)} />}
+          </VirtualRows>
+        </Section>
+      ) : (
+        <EmptyNote text="ret.none" />
+      )}
+      {opened && (
+        <BottomSheet open onClose={close} title={{ en: opened.no }}>
+          <ReturnDetail record={opened} showsCost={report.show_cost} onSaved={close} />
+        </BottomSheet>
+      )}
+    </div>
+  )
+}
+
+interface TilesProps {
+  kind: ReturnKind
+  totals: ReturnsReport[ReturnKind]['totals']
+  showsCost: boolean
+}
+
+function Tiles({ kind, totals, showsCost }: TilesProps) {
+  const { pick } = useUiLanguage()
+  const isSale = kind === 'sale'
+  const { net = 0 } = totals
+  const rate = { sold: totals.phones_sold, n: totals.phones, pct: totals.rate_pct ?? 0 }
+  return (
+    <>
+      <Figures columns={5}>
+        <Figure
+          label="ret.t.count"
+          value={String(totals.count)}
+          note={`${totals.phones} ${pick('ret.t.phones')}`}
+        />
+        <Figure label="ret.t.amount" value={wholeMoney(totals.amount)} />
+        <Figure label={wordsOf[kind].refund} value={wholeMoney(totals.refund)} />
+        <Figure
+          label={wordsOf[kind].kept}
+          value={wholeMoney(totals.kept)}
+          tone={!totals.kept ? undefined : isSale ? 'ok' : 'payable'}
+        />
+        <Figure label="ret.t.toKhata" value={wholeMoney(totals.to_khata)} />
+        {showsCost && isSale && <Figure label="ret.t.undone" value={wholeMoney(totals.profit_undone)} />}
+        {showsCost && (
+          <Figure
+            label="ret.t.net"
+            help="ret.net"
+            value={wholeMoney(net)}
+            tone={net > 0 ? 'receivable' : net < 0 ? 'payable' : undefined}
+          />
+        )}
+        {isSale && (
+          <>
+            <Figure label="ret.t.another" value={String(totals.took_another)} />
+            <Figure label="ret.t.again" value={String(totals.sold_again)} />
+            <Figure label="ret.t.warranty" value={String(totals.in_warranty)} />
+          </>
+        )}
+        {totals.voided > 0 && <Figure label="ret.t.voided" value={String(totals.voided)} />}
+      </Figures>
+      {isSale && totals.phones_sold > 0 && (
+        <Text text={{ en: fill(pick('ret.t.rate'), rate) }} tone="muted" />
+      )}
+    </>
+  )
+}
+
+interface Group {
+  key: string | null
+  text: TextValue
+  count: number
+  amount?: number | undefined
+}
+
+const Groups = ({ title, groups }: { title: TextValue; groups: Group[] }) => (
+  <Column>
+    <Section title={title}>
+      <div className="card px-4 py-2">
+        {groups.map(({ key, text, count, amount }) => (
+          <KeyValueRow
+            key={key}
+            k={text}
+            v={<span className="number whitespace-nowrap">{`${count} · ${wholeMoney(amount)}`}</span>}
+          />
+        ))}
+      </div>
+    </Section>
+  </Column>
+)
+
+function Row({ row, onOpen, onUndone }: { row: ReturnRecord; onOpen: () => void; onUndone: () => void }) {
+  const { pick, dir, cls } = useUiLanguage()
+  const mayUndo = useIsOwnerOrManager()
+  return (
+    <ListRow
+      whole
+      title={row.items.map((item) => item.label).join(', ')}
+      sub={
+        <span dir={dir} className="flex flex-wrap items-center gap-1.5">
+          <span>
+            <Facts>
+              {row.party_name}
+              <span className="number">{row.no}</span>
+              <span className="number">{formatDate(row.date)}</span>
+            </Facts>
+          </span>
+          <Badge text={reasonText(row.reason_code)} tone={row.reason_code === 'fault' ? 'gold' : 'muted'} />
+          {row.another_bill && <Badge text="ret.t.another" tone="ok" />}
+        </span>
+      }
+      right={
+        <span className="flex flex-col items-end">
+          <span className="number font-bold">{wholeMoney(row.amount)}</span>
+          {Boolean(row.kept) && (
+            <span className={`max-w-28 text-end text-muted ${cls('sm')}`}>
+              {pick(row.kind === 'sale' ? 'counter.cut' : 'pret.cutLine')}{' '}
+              <span className="number whitespace-nowrap">{wholeMoney(row.kept)}</span>
+            </span>
+          )}
+        </span>
+      }
+      onClick={onOpen}
+      actions={
+        mayUndo && (
+          <BillActions
+            kind={`${row.kind}Return`}
+            id={row.id}
+            no={row.no}
+            canDelete
+            previewUrl={`/api/v1/returns/${row.id}/void-preview`}
+            onDone={onUndone}
+          />
+        )
+      }
+    />
+  )
+}
+
+function AfterUndo({ id }: { id: string }) {
+  const navigate = useNavigate()
+  return (
+    <Notice tone="ok" title="ret.after.undone">
+      <div className="flex flex-wrap gap-2">
+        <Button
+          size="md"
+          variant="secondary"
+          text="ret.after.sale"
+          onClick={() => navigate(`/return/new?corrects=${id}`)}
+        />
+        <Button
+          size="md"
+          variant="secondary"
+          text="ret.after.purchase"
+          onClick={() => navigate('/purchases')}
+        />
+      </div>
+    </Notice>
+  )
+}

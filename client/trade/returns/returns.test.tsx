@@ -1,0 +1,236 @@
+import { screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { CashAccount } from '../../../contract/accounts.ts'
+import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
+import { ReturnRecord, ReturnsReport } from '../../../contract/trade/returns.ts'
+import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { blankDraft, type ReturnDraft, returnRequest, workOut } from './customer/draft.ts'
+import { ReturnWizard } from './customer/ReturnWizard.tsx'
+import { sellerReturnMoney } from './money.ts'
+import { ReturnsPage } from './report/ReturnsPage.tsx'
+import { SellerReturnSheet } from './SellerReturnSheet.tsx'
+
+const phone = aRecord(SaleLine, {
+  id: 'phone',
+  device_id: 'unit',
+  device_label: 'Galaxy A15',
+  line_total: 11_000,
+  net_total: 10_000,
+})
+const cable = aRecord(SaleLine, {
+  id: 'cable',
+  description: 'Cable',
+  net_total: 354.1,
+  returned_at: '2026-01-02T10:00:00.000Z',
+})
+const aSale = (changes: Partial<Sale> = {}) =>
+  aRecord(Sale, { id: 'bill', party_id: 'ali', lines: [phone, cable], ...changes })
+const accounts = [aRecord(CashAccount, { id: 'galla', name: 'Galla', is_default: true })]
+const cableBack = aRecord(ReturnRecord, {
+  ...{ id: 'old', no: 'SR-1', kind: 'sale', status: 'posted', document_id: 'bill', due_without: 54 },
+  ...{ lines: [{ invoice_line_id: 'cable' }], reason_code: 'fault', reason: 'Loose' },
+})
+const made = { id: 'new', no: 'SR-2', refund_amount: 9000, kept_amount: 1000 }
+const sentTo = (requests: Asked[], address: string) => requests.filter((asked) => asked.address === address)
+
+test.each<{
+  rule: string
+  sale?: Partial<Sale>
+  draft?: Partial<ReturnDraft>
+  sent: unknown[]
+  balance: number
+}>([
+  { rule: 'gives back what was charged, not the list price', sent: ['refund', 10_000, 0], balance: 0 },
+  {
+    rule: 'keeps what the credit was lowered by',
+    draft: { credit: '9000' },
+    sent: ['refund', 9000, 1000],
+    balance: 0,
+  },
+  {
+    rule: 'hands back nothing that was not paid',
+    sale: { balance_due: 12_000 },
+    sent: ['credit'],
+    balance: 2000,
+  },
+  {
+    rule: 'leaves a cut on udhaar owed',
+    sale: { balance_due: 10_000 },
+    draft: { credit: '9000' },
+    sent: ['income', 0, 1000],
+    balance: 1000,
+  },
+  {
+    rule: 'keeps all in the khata',
+    draft: { source: 'khata', refund: '500' },
+    sent: ['credit'],
+    balance: -10_000,
+  },
+  {
+    rule: 'keeps the rest as a cut',
+    draft: { credit: '9000', refund: '8000' },
+    sent: ['refund', 8000, 2000],
+    balance: 0,
+  },
+  {
+    rule: 'owes the rest',
+    draft: { refund: '8000', rest: 'khata' },
+    sent: ['refund', 8000, 0],
+    balance: -2000,
+  },
+  {
+    rule: 'refunds no more than was paid',
+    sale: { balance_due: 4000 },
+    draft: { refund: '99999' },
+    sent: ['refund', 6000, 0],
+    balance: 0,
+  },
+  {
+    rule: 'has no khata for a walk-in',
+    sale: { party_id: null },
+    draft: { source: 'khata', rest: 'khata', credit: '1', refund: '9000' },
+    sent: ['refund', 9000, 1000],
+    balance: 0,
+  },
+  {
+    rule: 'is corrected from the bill as it stood without it',
+    draft: { correcting: cableBack, ticked: ['cable'] },
+    sent: ['refund', 300.1, 0],
+    balance: 0,
+  },
+])('a customer’s return $rule', ({ sale, draft: typed, sent, balance }) => {
+  const draft = { ...blankDraft, ...typed }
+  const back = workOut(draft, aSale(sale), 'galla')
+  const { settlement, refund_amount, kept_amount, cash_account_id } = returnRequest(draft, back)
+  expect([settlement, refund_amount, kept_amount].filter((field) => field !== undefined)).toEqual(sent)
+  expect(cash_account_id).toBe(settlement === 'refund' ? 'galla' : undefined)
+  expect(back.money.balance).toBe(balance)
+})
+
+test.each([
+  { due: 60_000, cut: '', received: null, falls: { cancelled: 40_000, stillOwed: 20_000, back: 0 } },
+  { due: 60_000, cut: '5000', received: null, falls: { cancelled: 35_000, stillOwed: 25_000, refund: 0 } },
+  { due: 10_000, cut: '', received: '10000', falls: { back: 30_000, refund: 10_000, later: 20_000 } },
+  { due: 10_000, cut: '', received: '99999', falls: { refund: 30_000, later: 0 } },
+  { due: 10_000, cut: '50000', received: null, falls: { cut: 40_000, cancelled: 0, back: 0 } },
+])('a phone of 40,000 goes back to its seller: $falls', ({ falls, ...terms }) => {
+  expect(sellerReturnMoney({ lines: [40_000], ...terms })).toMatchObject(falls)
+})
+
+test('a lost answer is tried again under its key, a stale preview under a new one', async () => {
+  let previews = 0
+  const answers = [noAnswer, () => refusal(409, 'preview_stale'), () => made]
+  const requests = serve({
+    'GET /sales/:id': aSale(),
+    'GET /ledger/accounts': accounts,
+    'POST /returns/sale/preview': () => ({ ok: true, token: `token ${++previews}` }),
+    'POST /returns/sale': () => answers.shift()!(),
+  })
+  await openScreen(<ReturnWizard />, 'salesman', '/return/new?replace=old&invoice=bill&corrects=undone')
+  await tap(await screen.findByText('Take it back'))
+  await screen.findByTestId('return-preview')
+  await tap(screen.getByText('Confirm return'))
+  await tap(screen.getByText('Confirm return'))
+  await screen.findByTestId('pv-changed')
+  await tap(screen.getByText('Confirm return'))
+  await screen.findByText('Return done')
+
+  const tries = sentTo(requests, 'POST /returns/sale')
+  const [first, second, third] = tries.map(({ headers }) => headers['Idempotency-Key'])
+  expect([second === first, third === first]).toEqual([true, false])
+  expect(tries[2]!.body).toMatchObject({
+    line_ids: ['phone'],
+    item_condition: 'ok',
+    replaces_id: 'undone',
+    preview_token: 'token 2',
+  })
+})
+
+test('a manager corrects a saved return once he has said why', async () => {
+  const requests = serve({
+    'GET /returns/:id': cableBack,
+    'GET /sales/:id': aSale(),
+    'GET /ledger/accounts': accounts,
+    'POST /returns/:id/replace/preview': { ok: true, token: 'seen' },
+    'POST /returns/:id/replace': made,
+  })
+  await openScreen(<ReturnWizard />, 'manager', '/return/new?replace=old')
+  const takeBack = await screen.findByRole<HTMLButtonElement>('button', { name: 'Take it back' })
+  expect(takeBack.disabled).toBe(true)
+  type(screen.getByLabelText('Why is it being corrected?'), ' Less ')
+  await tap(takeBack)
+  await screen.findByTestId('return-preview')
+  await tap(screen.getByText('Confirm return'))
+  const [{ body }] = sentTo(requests, 'POST /returns/:id/replace') as [Asked]
+  expect(body).toMatchObject({
+    reason: 'Less',
+    preview_token: 'seen',
+    sale: { line_ids: ['cable'], reason: 'Loose', reason_code: 'fault' },
+  })
+  expect(body.sale.item_condition).toBeUndefined()
+})
+
+test('a return to the seller takes the given line, and cannot be confirmed while it is blocked', async () => {
+  const lines = ['a', 'b'].map((id) => aRecord(PurchaseLine, { id, device_label: id, net_cost: 30_000 }))
+  const previews = [{ ok: false }, { ok: true, token: 'seen' }]
+  const requests = serve({
+    'GET /ledger/accounts': accounts,
+    'POST /returns/purchase/preview': () => previews.shift(),
+    'POST /returns/purchase': made,
+  })
+  await openScreen(
+    <SellerReturnSheet
+      open
+      purchase={aRecord(Purchase, { id: 'bill', lines })}
+      lineIds={['b']}
+      onClose={() => {}}
+    />,
+  )
+  type(screen.getByLabelText('Received now'), '10000')
+  type(screen.getByLabelText('Note (optional)'), 'No sound')
+  screen.getByText(/The other 20,000 stays/)
+  await tap(screen.getByText('Return it'))
+  await screen.findByTestId('pv-blocked')
+  expect(screen.queryByText('Confirm return')).toBeNull()
+  await tap(screen.getByText('Go back / change'))
+  await tap(screen.getByText('Return it'))
+  await screen.findByTestId('return-preview')
+  await tap(screen.getByText('Confirm return'))
+  expect(sentTo(requests, 'POST /returns/purchase')[0]!.body).toEqual({
+    ...{
+      purchase_id: 'bill',
+      line_ids: ['b'],
+      refund_amount: 10_000,
+      cut_amount: 0,
+      cash_account_id: 'galla',
+    },
+    ...{ reason: 'Faulty — No sound', reason_code: 'fault', preview_token: 'seen' },
+  })
+})
+
+test.each(['owner', 'salesman'] as const)('the report offers its corrections by role: %s', async (role) => {
+  const report = aRecord(ReturnsReport, { show_cost: role === 'owner' })
+  report.sale.rows = [cableBack]
+  const requests = serve({ 'GET /returns/report': report, 'PATCH /returns/:id': cableBack })
+  await openScreen(<ReturnsPage />, role, '/returns?from=2026-01-01&to=2026-01-31')
+  expect(sentTo(requests, 'GET /returns/report')[0]!.query).toEqual({
+    date_from: '2026-01-01',
+    date_to: '2026-01-31',
+  })
+  await tap(screen.getByText('SR-1'))
+  const offered = [
+    screen.queryByTestId('bill-delete'),
+    screen.queryAllByText('Effect on profit')[0],
+    screen.queryByText('Correct the reason'),
+  ]
+  expect(offered.map(Boolean)).toEqual(Array(3).fill(role === 'owner'))
+  if (role !== 'owner') return
+  await tap(screen.getByText('Correct the reason'))
+  await tap(screen.getByRole('button', { name: 'Fault in the phone' }))
+  type(screen.getByLabelText('Note'), '')
+  await tap(screen.getByText('Save the reason'))
+  expect(sentTo(requests, 'PATCH /returns/:id')[0]!.body).toEqual({ reason: null, reason_code: null })
+})
