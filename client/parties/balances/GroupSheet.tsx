@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
+import type { Party } from '../../../contract/parties.ts'
 import type { BalanceGroup, BalanceItem, BalanceSource } from '../../../contract/reports/parties.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
@@ -23,39 +24,14 @@ import { bothSides, groupTitle, sides, sourceLabel } from './words.ts'
 /** The bills of several phones may be thousands. */
 const batch = 40
 
-/** The open amounts of one phone or person. The money form takes its place while one of them is settled. */
+/** The open amounts of one phone or person. The money form lies over it while one of them is settled. */
 export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: () => void }) {
-  const { pick } = useUiLanguage()
   const [shown, setShown] = useState(batch)
   // Read anew: the form shows his balance as it is now.
   const settling = useMutation({
     mutationFn: (item: BalanceItem) => apiGet(`/api/v1/parties/${item.party_id}`),
   })
 
-  if (settling.isSuccess) {
-    const item = settling.variables
-    return (
-      <BottomSheet key="pay" open onClose={settling.reset} title={sides[item.direction].settle}>
-        <div className="space-y-3">
-          <Notice tone={sides[item.direction].tone}>
-            {pick('bal.settles')}{' '}
-            <Facts>
-              {pick(sourceLabel(item))}
-              {item.no}
-              {formatWhole(item.amount)}
-            </Facts>
-          </Notice>
-          <PaymentForm
-            party={settling.data}
-            direction={item.direction === 'get' ? 'in' : 'out'}
-            amount={item.amount}
-            {...aimAt(item)}
-            onDone={onClose}
-          />
-        </div>
-      </BottomSheet>
-    )
-  }
   return (
     <BottomSheet open onClose={onClose} title={groupTitle(group)}>
       <div className="space-y-3">
@@ -85,6 +61,46 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
           />
         )}
         {settling.isError && <Alert text="common.error" />}
+      </div>
+      {settling.isSuccess && (
+        <SettleSheet
+          item={settling.variables}
+          party={settling.data}
+          onClose={settling.reset}
+          onDone={onClose}
+        />
+      )}
+    </BottomSheet>
+  )
+}
+
+interface SettleProps {
+  item: BalanceItem
+  party: Party
+  onClose: () => void
+  onDone: () => void
+}
+
+function SettleSheet({ item, party, onClose, onDone }: SettleProps) {
+  const { pick } = useUiLanguage()
+  return (
+    <BottomSheet open onClose={onClose} title={sides[item.direction].settle}>
+      <div className="space-y-3">
+        <Notice tone={sides[item.direction].tone}>
+          {pick('bal.settles')}{' '}
+          <Facts>
+            {pick(sourceLabel(item))}
+            {item.no}
+            {formatWhole(item.amount)}
+          </Facts>
+        </Notice>
+        <PaymentForm
+          party={party}
+          direction={item.direction === 'get' ? 'in' : 'out'}
+          amount={item.amount}
+          {...aimAt(item)}
+          onDone={onDone}
+        />
       </div>
     </BottomSheet>
   )

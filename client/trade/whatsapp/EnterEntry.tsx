@@ -5,15 +5,7 @@ import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { usePartyQuery } from '../../foundation/connection/reads.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
-import {
-  Alert,
-  BottomBar,
-  BottomSheet,
-  Button,
-  LoadingRows,
-  Notice,
-  Text,
-} from '../../foundation/kit/index.ts'
+import { Alert, BottomSheet, Button, LoadingRows, Notice, Text } from '../../foundation/kit/index.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { PaymentForm } from '../../parties/payments/PaymentForm.tsx'
 import { findInCatalogue } from './catalogueMatch.ts'
@@ -76,9 +68,7 @@ function OpenSale({ entry, party, units }: OpenProps & Pick<Props, 'units'>) {
       {units.length > 0 && !inStock.length && !isLooking && (
         <Text text="wa.saleNeedsStock" size="sm" tone="muted" />
       )}
-      <BottomBar>
-        <Button full text="wa.openSale" disabled={!inStock.length || isLooking} onClick={open} />
-      </BottomBar>
+      <Button full text="wa.openSale" disabled={!inStock.length || isLooking} onClick={open} />
     </>
   )
 }
@@ -96,15 +86,13 @@ function OpenPurchase({ entry, party }: OpenProps) {
   return (
     <>
       {!party && <Text text="wa.needPerson" size="sm" tone="muted" />}
-      <BottomBar>
-        <Button
-          full
-          text="wa.openPurchase"
-          disabled={!party}
-          loading={matching.isPending}
-          onClick={() => open(party!)}
-        />
-      </BottomBar>
+      <Button
+        full
+        text="wa.openPurchase"
+        disabled={!party}
+        loading={matching.isPending}
+        onClick={() => open(party!)}
+      />
     </>
   )
 }
@@ -122,14 +110,12 @@ function OpenPayment({ entry, party, onSaved }: OpenProps & Pick<Props, 'onSaved
   }
   return (
     <>
-      <BottomBar>
-        <Button
-          full
-          text={lending ? 'wa.openLending' : 'wa.openPayment'}
-          disabled={!party}
-          onClick={() => setOpen(true)}
-        />
-      </BottomBar>
+      <Button
+        full
+        text={lending ? 'wa.openLending' : 'wa.openPayment'}
+        disabled={!party}
+        onClick={() => setOpen(true)}
+      />
       {isOpen && party && (
         <BottomSheet
           open

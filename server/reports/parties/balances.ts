@@ -34,7 +34,8 @@ async function readOpenBalances(
     const heading = view === 'imei' ? byPhone(open) : byParty(open)
     groups.get(heading.key)?.members.push(open) ?? groups.set(heading.key, { ...heading, members: [open] })
   }
-  const largestFirst = [...groups.values()]
+  // Phones before people, and of each the largest first.
+  const ordered = [...groups.values()]
     .map(({ key, label, sub, members }) => ({
       key,
       label,
@@ -43,14 +44,21 @@ async function readOpenBalances(
       ...sumSides(members),
       items: members.map(({ item }) => item),
     }))
-    .sort((a, b) => b.get + b.give - (a.get + a.give) || (a.key < b.key ? -1 : 1))
-  return { totals: sumSides(shown), groups: largestFirst }
+    .sort(
+      (a, b) =>
+        Number(isParty(a)) - Number(isParty(b)) ||
+        b.get + b.give - (a.get + a.give) ||
+        (a.key < b.key ? -1 : 1),
+    )
+  return { totals: sumSides(shown), groups: ordered }
 }
 
 function holdsAll({ party, units, item }: OpenItem, words: string[]) {
   const text = [party.name, party.name_ur, party.phone, item.no, ...units.flat()].join(' ').toLowerCase()
   return words.every((word) => text.includes(word))
 }
+
+const isParty = ({ key, items }: BalanceGroup) => key === items[0]?.party_id
 
 type Heading = Pick<BalanceGroup, 'key' | 'label' | 'sub'>
 

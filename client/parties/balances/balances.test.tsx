@@ -1,0 +1,55 @@
+import { screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { BalanceGroup, BalanceItem } from '../../../contract/reports/parties.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { aParty } from '../../testing/records.ts'
+import { openScreen, tap } from '../../testing/screen.tsx'
+import { refusal, serve } from '../../testing/server.ts'
+import { BalancesPage } from './BalancesPage.tsx'
+
+const ali = aParty()
+const bill = crypto.randomUUID()
+const press = (name: RegExp) => tap(screen.getByRole('button', { name }))
+
+async function openItem(changes: Partial<BalanceItem>, party: () => unknown = () => ali) {
+  const item = aRecord(BalanceItem, {
+    party_id: ali.id,
+    source_id: bill,
+    direction: 'get',
+    amount: 12_000,
+    ...changes,
+  })
+  const groups = [aRecord(BalanceGroup, { key: 'unallocated', get: 12_000, items: [item] })]
+  const requests = serve({
+    'GET /balances': { totals: { get: 12_000, give: 0 }, groups },
+    'GET /parties/:id': party as () => typeof ali,
+  })
+  await openScreen(<BalancesPage />)
+  await press(/Unallocated by IMEI/)
+  await press(/Receive payment|Make payment/)
+  return requests
+}
+
+test.each<[string, Partial<BalanceItem>, object]>([
+  [
+    'a sale bill',
+    { source: 'invoice' },
+    { allocations: [{ document_type: 'invoice', document_id: bill, amount: 12_000 }] },
+  ],
+  ['the credit of a return', { source: 'invoice', direction: 'give' }, { direction: 'out', allocations: [] }],
+  ['a repair', { source: 'repair' }, { allocations: [] }],
+  ['an old balance', { source: 'other', other_kind: 'old_balance' }, {}],
+  ['an advance', { source: 'other', other_kind: 'advance' }, { allocations: [] }],
+  ['len-den', { source: 'other', other_kind: 'lending' }, { purpose: 'lending' }],
+])('the money for %s goes to it and to no other bill', async (_, item, sent) => {
+  const requests = await openItem(item)
+  await press(/Receive money|Pay money|Save — I took/)
+  const { body } = requests.find(({ method }) => method === 'POST')!
+  expect(body).toEqual({ party_id: ali.id, direction: 'in', amount: 12_000, ...sent })
+})
+
+test('a party who cannot be read leaves the group open, and says so', async () => {
+  await openItem({}, () => refusal(404))
+  expect(screen.getByRole('alert').textContent).toBe('Something went wrong')
+  screen.getByRole('button', { name: /Receive payment/ })
+})

@@ -1,0 +1,59 @@
+import { screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { Device } from '../../../contract/stock/devices.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { aParty } from '../../testing/records.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { refusal, serve } from '../../testing/server.ts'
+import { purchaseDrafts, saleDrafts } from './handOver.ts'
+import { unitsInStock } from './lookups.ts'
+import { parseEntryMessage } from './parse.ts'
+import { WhatsAppPage } from './WhatsAppPage.tsx'
+
+const unit = (id: string, more: Partial<Device> = {}) =>
+  aRecord(Device, { id, status: 'in_stock', asking_price: 45_000, ...more })
+const sale = parseEntryMessage('*SALE*\nPrice: 50,000\nPaid: 20,000 online')
+
+test.each([
+  ['one in stock takes the price', [unit('a'), unit('b', { status: 'sold' }), null], ['50000']],
+  ['both IMEIs of one phone are one line', [unit('a'), unit('a')], ['50000']],
+  ['two keep their asking prices', [unit('a'), unit('b', { status: 'faulty' })], ['45000', '45000']],
+])('of the phones of a sale, %s', (_, units, prices) => {
+  const drafts = saleDrafts(sale, unitsInStock(units), null)
+  expect(drafts.lines?.map(({ price }) => price)).toEqual(prices)
+  expect(drafts).toMatchObject({
+    payment: { method: 'udhaar' },
+    paidNow: '20000',
+    partPay: { method: 'online' },
+  })
+})
+
+test("a purchase is a dealer's only from a dealer, and paid in full unless it says otherwise", () => {
+  const entry = parseEntryMessage('*PURCHASE*\nCost: 30k')
+  const from = (...kinds: ('customer' | 'supplier')[]) => purchaseDrafts(entry, aParty({ kinds }), {})
+  expect(from('customer', 'supplier')).toMatchObject({ kind: 'supplier', payment: { method: 'cash' } })
+  expect(from('customer')).toMatchObject({ kind: 'walk_in', editing: { cost: '30000', condition: 'used' } })
+})
+
+test('the person is found by his own name, also in Urdu, and one picked by hand stays until another is named', async () => {
+  const people = [aParty({ id: 'khan', name: 'علی خان' }), aParty({ id: 'ali', name: 'علی' })]
+  serve({
+    'GET /parties/by-phone/:phone': () => refusal(404),
+    'GET /parties': people,
+    'GET /parties/:id': people[0],
+  })
+  await openScreen(<WhatsAppPage />)
+  const paste = (text: string) => type(screen.getAllByRole('textbox')[0]!, `*PAYMENT RECEIVED*\n${text}`)
+  const chosen = async () =>
+    (await screen.findByRole('button', { name: 'Change' })).previousSibling?.textContent
+
+  paste('Name: علی\nPhone: 03001234567')
+  expect(await chosen()).toBe('علی')
+  await tap(screen.getByRole('button', { name: 'Change' }))
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Enter the payment' }).disabled).toBe(true)
+  await tap(await screen.findByRole('button', { name: /علی خان/ }))
+  paste('Name: علی\nPhone: 03001234567\nAmount: 500')
+  expect(await chosen()).toBe('علی خان')
+  paste('Name: علی')
+  expect(await chosen()).toBe('علی')
+})

@@ -1,0 +1,246 @@
+import { expect, test } from 'vitest'
+import { sumOf } from '../../../contract/money.ts'
+import type { OpenBalances, PartyJourney, PartyUnits } from '../../../contract/reports/parties.ts'
+import { addParty, buy, enterPhone, newImei, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import { startShop, type TestUser } from '../../testing/shop.ts'
+import { days, goTo } from '../../testing/worked-example.ts'
+
+type Named = { id: string }
+const balances = (user: TestUser, query = '') => saved<OpenBalances>(user.get(`/balances?${query}`))
+const pay = (user: TestUser, { id }: Named, direction: string, amount: number, more = {}) =>
+  saved<Named & { no: string }>(user.post('/payments', { party_id: id, direction, amount, ...more }))
+const takeBack = (user: TestUser, bill: Named & { lines: Named[] }, settlement: string) =>
+  saved<Named>(user.post('/returns/sale', { invoice_id: bill.id, line_ids: [bill.lines[0]!.id], settlement }))
+
+/** What is open with him, which must always make his khata. */
+async function openWith(user: TestUser, { id }: Named) {
+  const items = (await balances(user)).groups
+    .flatMap((group) => group.items)
+    .filter((item) => item.party_id === id)
+  const signed = items.map(
+    (item) =>
+      [item.other_kind ?? item.source, item.direction === 'get' ? item.amount : -item.amount] as const,
+  )
+  expect(sumOf(signed, ([, amount]) => amount)).toBe((await user.get(`/parties/${id}`)).body.balance)
+  return Object.fromEntries(signed)
+}
+
+/** Ali both buys and sells: he owes 60,000 on two phones, and is owed 25,000 on a third. */
+async function tradeBothWays() {
+  const shop = await startShop()
+  const { owner } = shop
+  const ali = await addParty(owner)
+  const [imei, phones] = [newImei(), [await enterPhone(owner), await enterPhone(owner)]]
+  const sale = await sell(owner, {
+    party_id: ali.id,
+    devices: phones.map((phone) => unitAt(phone, 50_000)),
+    paid: 40_000,
+  })
+  const purchase = await buy(owner, {
+    party_id: ali.id,
+    devices: [await phoneLine(31_111, { imei1: imei })],
+    paid: 6_111,
+  })
+  return { ...shop, ali, imei, phones, sale, purchase }
+}
+
+test('open amounts stand once: under their phone, with the bills of several phones, or under their party', async () => {
+  const { owner, hire, ali, imei, phones, sale } = await tradeBothWays()
+  const payment = await pay(owner, ali, 'in', 5_000)
+  await pay(owner, ali, 'out', 3_000, { purpose: 'lending' })
+
+  expect(await balances(owner)).toMatchObject({
+    totals: { get: 58_000, give: 25_000 },
+    groups: [
+      {
+        key: 'unallocated',
+        items: [
+          {
+            no: sale.no,
+            amount: 55_000,
+            total: 100_000,
+            paid: 45_000,
+            payments: [{ no: payment.no, amount: 5_000 }],
+          },
+        ],
+      },
+      {
+        key: imei,
+        sub: expect.stringContaining('Galaxy A15'),
+        parties: [{ name: 'Ali' }],
+        get: 0,
+        give: 25_000,
+      },
+      { key: ali.id, items: [{ source: 'other', other_kind: 'lending', amount: 3_000 }] },
+    ],
+  })
+  const narrowed = {
+    'view=dealer': [58_000, 25_000, 1],
+    'view=technician': [0, 0, 0],
+    'direction=give': [0, 25_000, 1],
+    [`q=${phones[1]!.imei1}`]: [55_000, 0, 1],
+    'q=a15+ALI': [55_000, 25_000, 2],
+    'q=%25': [0, 0, 0],
+  }
+  for (const [query, expected] of Object.entries(narrowed)) {
+    const { totals, groups } = await balances(owner, query)
+    expect([totals.get, totals.give, groups.length], query).toEqual(expected)
+  }
+  expect((await (await hire('salesman')).get('/balances')).status).toBe(403)
+  expect((await balances((await startShop()).owner)).groups).toEqual([])
+})
+
+test('repairs, labs, credits of returns, old balances and len-den are each settled by themselves', async () => {
+  const { owner } = await startShop()
+  const [zain, lab] = [
+    await addParty(owner, 'Zain'),
+    await addParty(owner, 'Chip Masters', { kinds: ['technician'] }),
+  ]
+  const imei = newImei()
+  const job = await saved<Named>(
+    owner.post('/repairs', {
+      party_id: zain.id,
+      device_desc: 'Oppo A57',
+      imei,
+      fault_codes: ['screen'],
+      advance: 500,
+    }),
+  )
+  const trip = await saved<Named>(owner.post(`/repairs/${job.id}/lab`, { lab_party_id: lab.id }))
+  await saved(
+    owner.post(`/repairs/${job.id}/lab/${trip.id}/back`, {
+      outcome: 'fixed',
+      final_cost: 600,
+      paid_now: 200,
+    }),
+  )
+  await saved(owner.patch(`/repairs/${job.id}`, { labour: 3_000 }))
+  await saved(owner.post(`/repairs/${job.id}/deliver`, { paid: 1_000 }))
+  await pay(owner, zain, 'in', 700, { allocations: [] })
+  expect((await balances(owner)).groups).toMatchObject([
+    {
+      key: imei,
+      items: expect.arrayContaining([
+        expect.objectContaining({ source: 'lab', direction: 'give', amount: 400, total: 600, paid: 200 }),
+        expect.objectContaining({
+          source_id: job.id,
+          amount: 800,
+          paid: 2_200,
+          payments: [expect.objectContaining({ no: null })],
+        }),
+      ]),
+    },
+  ])
+
+  const phone = await enterPhone(owner)
+  await takeBack(
+    owner,
+    await sell(owner, { party_id: zain.id, devices: [unitAt(phone, 45_000)], paid: 10_000 }),
+    'credit',
+  )
+  await saved(owner.post(`/ledger/parties/${zain.id}/opening-balance`, { party_owes: true, amount: 5_200 }))
+  await pay(owner, zain, 'out', 4_000, { purpose: 'lending' })
+  // His khata is at nothing, and still four amounts are open.
+  expect(await openWith(owner, zain)).toEqual({
+    repair: 800,
+    invoice: -10_000,
+    lending: 4_000,
+    old_balance: 5_200,
+  })
+  expect((await balances(owner, 'direction=give')).groups[0]?.key).toBe(phone.imei1)
+
+  await pay(owner, zain, 'in', 4_000, { purpose: 'lending' })
+  await pay(owner, zain, 'out', 10_000, { allocations: [] })
+  await pay(owner, zain, 'in', 5_200)
+  expect(await openWith(owner, zain)).toEqual({ repair: 800 })
+  await pay(owner, lab, 'out', 500, { allocations: [] })
+  expect(await openWith(owner, lab)).toEqual({ advance: 100 })
+})
+
+test('len-den that is set against a bill pays its phone, and holds the bill until it is cancelled', async () => {
+  const { owner } = await startShop()
+  const ali = await addParty(owner)
+  const lend = () => pay(owner, ali, 'in', 5_000, { purpose: 'lending' })
+  const adjust = () => saved(owner.post(`/payments/settle/${ali.id}`, {}))
+  const loan = await lend()
+  const bill = await sell(owner, {
+    party_id: ali.id,
+    devices: [unitAt(await enterPhone(owner), 48_000)],
+    paid: 40_000,
+  })
+  expect(await openWith(owner, ali)).toEqual({ invoice: 8_000, lending: -5_000 })
+  expect(await adjust()).toEqual({ total: 5_000 })
+  expect(await openWith(owner, ali)).toEqual({ invoice: 3_000 })
+  expect((await owner.get(`/parties/${ali.id}/units`)).body.rows).toMatchObject([
+    { paid: 45_000, remaining: 3_000 },
+  ])
+  expect((await owner.get(`/delete-check/sale/${bill.id}`)).body.blockers).toMatchObject([
+    { code: 'khata_adjusted' },
+  ])
+
+  await saved(owner.post(`/payments/${loan.id}/void`, { reason: 'a mistake' }))
+  expect(await openWith(owner, ali)).toEqual({ invoice: 8_000 })
+  await lend()
+  await saved(owner.post(`/sales/${bill.id}/void`, { reason: 'a mistake' }))
+  expect(await openWith(owner, ali)).toEqual({ lending: -5_000 })
+})
+
+test("a party's phones split his khata, and a salesman learns no buying price from them or from the ledger", async () => {
+  const { owner, hire, ali, imei, sale } = await tradeBothWays()
+  await pay(owner, ali, 'out', 3_000, { purpose: 'lending' })
+  await takeBack(owner, sale, 'credit')
+  const units = (user: TestUser) => saved<PartyUnits>(user.get(`/parties/${ali.id}/units`))
+  const { rows, ...split } = await units(owner)
+  expect(split).toEqual({ receivable: 10_000, payable: 25_000, other: 3_000 })
+  expect(rows.filter((row) => row.returned_at)).toMatchObject([{ role: 'sold_to', remaining: 0 }])
+
+  const salesman = await hire('salesman')
+  const his = await units(salesman)
+  expect(his).toMatchObject({ receivable: 10_000, payable: null, other: null })
+  expect(his.rows.map((row) => row.agreed).sort()).toEqual([50_000, 50_000, undefined])
+
+  const ledger = async (user: TestUser) =>
+    String((await user.get(`/exports/parties/${ali.id}/ledger?format=csv`)).body)
+  expect(await ledger(owner)).toMatch(new RegExp(`1 × 31,111 · Samsung Galaxy A15.* · ${imei}`))
+  const shown = await ledger(salesman)
+  expect(shown).toMatch(new RegExp(`1 × Samsung Galaxy A15.* · ${imei}`))
+  expect(shown).not.toContain('× 31,111')
+  expect(shown.match(/1 × 50,000/g)).toHaveLength(2)
+})
+
+test('the journey tells how things stood on a day: a later return has not happened yet', async () => {
+  await goTo(days[0], '10:00')
+  const { owner, hire, ali, imei, sale, purchase } = await tradeBothWays()
+  await pay(owner, ali, 'in', 5_000)
+  const mistake = await pay(owner, ali, 'out', 999)
+  await saved(owner.post(`/payments/${mistake.id}/void`, { reason: 'a mistake' }))
+  await goTo(days[1], '10:00')
+  await takeBack(owner, sale, 'credit')
+  await sell(owner, { devices: [unitAt((await owner.get(`/devices/imei/${imei}`)).body.device, 35_111)] })
+
+  const path = `/parties/${ali.id}/journey`
+  expect(await saved(owner.get(`/shop-audit${path}?as_of=${days[0]}`))).toMatchObject({
+    last_transaction: days[0],
+    sold: { phones: 2, bills: 1, value: 100_000, profit: 20_000 },
+    bought: { phones: 1, value: 31_111, sourced_sold: 0 },
+    money: { received_total: 45_000, received_later: 5_000, paid_total: 6_111, paid_later: 0 },
+    balance_as_of: 30_000,
+  })
+  const now = await saved<PartyJourney>(owner.get(`/shop-audit${path}`))
+  expect(now).toMatchObject({
+    first_transaction: days[0],
+    sold: { phones: 1, value: 50_000, profit: 10_000 },
+    bought: { sourced_sold: 1, sourced_profit: 4_000 },
+    returns: { sale: { count: 1, amount: 50_000 } },
+    balance_as_of: -20_000,
+  })
+  expect(now.timeline[0]).toMatchObject({
+    kind: 'sale_return',
+    ref_id: sale.id,
+    devices: [expect.anything()],
+  })
+  expect(now.timeline).toHaveLength(4)
+  expect(String((await owner.get(`/exports${path}?format=csv`)).body)).toContain(purchase.no)
+  const salesman = await hire('salesman')
+  for (const root of ['/shop-audit', '/exports']) expect((await salesman.get(root + path)).status).toBe(403)
+})
