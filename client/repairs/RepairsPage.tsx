@@ -119,16 +119,18 @@ function JobRow({ job, mayDelete }: { job: RepairRow; mayDelete: boolean }) {
       title={job.device_desc}
       voided={job.status === 'cancelled'}
       sub={
-        <Facts>
-          <bdi>{job.party_name ?? pick('repair.ownStock')}</bdi>
-          <Code>{no}</Code>
-          {promised_at && <Code>{formatDate(promised_at)}</Code>}
+        <>
+          <Facts>
+            <bdi>{job.party_name ?? pick('repair.ownStock')}</bdi>
+            <Code>{no}</Code>
+            {promised_at && <Code>{formatDate(promised_at)}</Code>}
+          </Facts>
           {at_lab && (
-            <b className={at_lab.late ? 'text-payable' : 'text-repair'}>
+            <b className={`block ${at_lab.late ? 'text-payable' : 'text-repair'}`}>
               {pick('rlab.atLabShort')}: <bdi>{at_lab.lab_name}</bdi>
             </b>
           )}
-        </Facts>
+        </>
       }
       right={
         <span className="flex flex-col items-end gap-1">

@@ -78,7 +78,13 @@ test('advance 500, bill 3,000, paid 2,000: the rest is on the khata until it is 
   const allBills = async () => (await owner.get('/invoices?kind=repair')).body
   expect(await allBills()).toMatchObject({ rows: [{ no: job.no, total: 3_000, state: 'due' }], to_get: 500 })
 
+  const open = async () => (await owner.get('/balances')).body
+  expect((await open()).groups).toMatchObject([
+    { items: [{ source: 'repair', source_id: job.id, amount: 500 }] },
+  ])
+
   await pay(zain, 'in', 500)
+  expect((await open()).groups).toEqual([])
   expect(await balanceOf(zain)).toBe(0)
   expect(await allBills()).toMatchObject({ rows: [{ due: 0, state: 'paid' }], to_get: 0 })
   expect(await job.seen()).toMatchObject({ paid: 3_000, left: 0 })
@@ -97,6 +103,11 @@ test('a lab that could not fix it, then a second: both charges count once, on th
   await job.visit('fixed', 1_200, 500, second)
   expect(await ledger()).toMatchObject({ suspense: 1_500, cash: -800, people: -700 })
   await checkBooks(id)
+
+  expect((await owner.get('/balances')).body).toMatchObject({
+    totals: { get: 0, give: 700 },
+    groups: [{ items: [{ source: 'lab', no: job.no }] }],
+  })
 
   await job.bill(4_000)
   await saved(job.post('deliver', { paid: 4_000 }))
