@@ -1,6 +1,7 @@
 import type { FastifyInstance } from 'fastify'
 import { addDays, shopDay } from '../../contract/days.ts'
 import { accounts } from './accounts.ts'
+import { attendance } from './attendance.ts'
 import { borrowClock } from './clock.ts'
 import { momentOf, openDays, type Subject } from './days.ts'
 import { expenses } from './expenses.ts'
@@ -12,7 +13,7 @@ import { repairs } from './repairs.ts'
 import { newSecrets, openShop, type Secrets, type Staff } from './staff.ts'
 
 /** What the days of the demo shop are made of. A new subject gets a file of its own and a place in this list. */
-const subjects: Subject[] = [accounts, expenses, goods, khatas, lending, reminders, repairs]
+const subjects: Subject[] = [accounts, attendance, expenses, goods, khatas, lending, reminders, repairs]
 
 interface Wishes {
   /** How many days the shop has behind it. */

@@ -9,7 +9,7 @@ import pg from 'pg'
 import { afterAll, inject } from 'vitest'
 import type { Role } from '../../contract/users/users.ts'
 import { buildApp } from '../app.ts'
-import { type Database, openPool, sql, type Transaction } from '../core/database/database.ts'
+import { openPool, sql, type Transaction } from '../core/database/database.ts'
 import { migrate } from '../core/database/migrations.ts'
 import { readEnvironment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -46,7 +46,7 @@ type AskWith = (path: string, body?: unknown, headers?: Headers) => Promise<Answ
 // biome-ignore lint/suspicious/noExplicitAny: tests read answers as the client would, and fail when a field is missing
 type Answer = { status: number; body: any; code?: string; headers: Headers }
 
-let running: Promise<{ app: FastifyInstance; database: Database; close: () => Promise<void> }> | undefined
+let running: ReturnType<typeof start> | undefined
 
 export const testApp = () => {
   running ??= start()
@@ -60,9 +60,11 @@ async function start() {
   const database = openPool(pool, console.error)
   await migrate(database)
   const folder = await mkdtemp(join(tmpdir(), 'veltora-test-files-'))
-  const app = await buildApp(database, readEnvironment({ DATA_DIR: folder, CHECK_ANSWERS: 'yes' }))
+  const environment = readEnvironment({ DATA_DIR: folder, CHECK_ANSWERS: 'yes' })
+  const app = await buildApp(database, environment)
   return {
     app,
+    environment,
     database,
     async close() {
       await app.close()

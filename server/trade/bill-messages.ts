@@ -24,6 +24,7 @@ interface Told {
 }
 
 export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Kind, id: string) {
+  if (asker.tellsNobody) return
   const wishes = await readNotificationSettings(tx, asker.shop)
   const owners = toOwner(wishes, {
     whatsapp: wishes[`owner_on_${kind}_whatsapp`],

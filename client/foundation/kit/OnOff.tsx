@@ -1,5 +1,6 @@
 import { useId } from 'react'
 import type { TextValue } from '../text/translator.ts'
+import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { Text } from './Text.tsx'
 
@@ -36,11 +37,35 @@ export function OnOff({ text, hint, help, value, onChange, box = false }: Props)
         role={box ? undefined : 'switch'}
         checked={value}
         onChange={({ target }) => onChange(target.checked)}
-        className={
-          box
-            ? 'size-6 shrink-0 accent-ink'
-            : 'h-7 w-12 shrink-0 cursor-pointer appearance-none rounded-full bg-edge p-0.5 transition-colors before:block before:size-6 before:rounded-full before:bg-white before:shadow-card before:transition-[margin] checked:bg-emerald checked:before:ms-5'
-        }
+        className={box ? 'size-6 shrink-0 accent-ink' : switchLook}
+      />
+    </label>
+  )
+}
+
+const switchLook =
+  'h-7 w-12 shrink-0 cursor-pointer appearance-none rounded-full bg-edge p-0.5 transition-colors before:block before:size-6 before:rounded-full before:bg-white before:shadow-card before:transition-[margin] checked:bg-emerald checked:before:ms-5'
+
+interface SwitchProps extends Pick<Props, 'value' | 'onChange'> {
+  /** For those who hear the screen. */
+  label: TextValue
+  busy?: boolean
+}
+
+/** The switch alone, for the head of a card whose title says what it does. */
+export function Switch({ label, value, onChange, busy = false }: SwitchProps) {
+  const { pick } = useUiLanguage()
+  return (
+    <label className="flex min-h-11 shrink-0 items-center">
+      <input
+        type="checkbox"
+        role="switch"
+        aria-label={pick(label)}
+        aria-checked={value}
+        aria-busy={busy}
+        checked={value}
+        onChange={({ target }) => busy || onChange(target.checked)}
+        className={`${switchLook} ${busy ? 'animate-pulse' : ''}`}
       />
     </label>
   )

@@ -13,6 +13,9 @@ export const DateField = ({ onChange, ...rest }: FieldProps) => (
   <LabelledInput type="date" {...rest} onChange={(event) => onChange(event.target.value)} />
 )
 
+/** `HH:MM` of the 24-hour clock. */
+export const TimeField = (props: FieldProps) => <TextField type="time" dir="ltr" {...props} />
+
 interface AreaProps
   extends Omit<ComponentProps<'textarea'>, 'value' | 'onChange'>,
     Pick<FieldProps, 'label' | 'help' | 'hint' | 'error' | 'value' | 'onChange'> {}

@@ -5,7 +5,7 @@ import { useInvalidateShop } from '../../foundation/connection/queries.ts'
 import { Alert } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { markSent } from './chat.ts'
+import { markSent, onTheirWay } from './chat.ts'
 
 export interface Reminded {
   messages: NotificationMessage[]
@@ -41,7 +41,13 @@ export function ReminderResult({ messages, isAutomatic, isOpen, people }: Remind
     <div ref={box} className="scroll-mt-32 space-y-2">
       <Alert
         kind="success"
-        text={byHand.length ? 'remind.openEach' : { en: fill(pick('remind.sentN'), { n: sent }) }}
+        text={
+          byHand.length
+            ? 'remind.openEach'
+            : sent < messages.length
+              ? onTheirWay(messages.length - sent)
+              : { en: fill(pick('remind.sentN'), { n: sent }) }
+        }
       />
       {byHand.map((message) => (
         <a

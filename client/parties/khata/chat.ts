@@ -17,15 +17,27 @@ export function prepareChat(): Chat {
   const page = isNativeApp() ? null : window.open('', '_blank')
   if (page) showWaiting(page)
   return {
-    async show({ id, link }) {
+    async show(message) {
+      const link = chatLinkOf(message)
       const isOpen = link !== null && (isNativeApp() ? await openInApp(link) : goTo(link, page))
-      if (isOpen) await markSent(id)
+      if (isOpen) await markSent(message.id)
       else page?.close()
       return isOpen
     },
     close: () => page?.close(),
   }
 }
+
+/** The link of a message that is still to be sent by hand. No address but WhatsApp's is ever opened. */
+export const chatLinkOf = ({ status, link }: NotificationMessage) =>
+  status !== 'sent' && link?.startsWith('https://wa.me/') ? link : null
+
+/** Said of messages that the server is about to send. */
+export const onTheirWay = (n: number) => ({
+  en: `Being sent: ${n}. Messages shows when each has gone.`,
+  roman: `Bheje ja rahe hain: ${n}. Paighamat mein dekhein ke kaun sa chala gaya.`,
+  ur: `بھیجے جا رہے ہیں: ${n}۔ پیغامات میں دیکھیں کہ کون سا چلا گیا۔`,
+})
 
 function goTo(link: string, page: Window | null): boolean {
   if (!page || page.closed) return false

@@ -6,9 +6,9 @@ import type { NotificationMessage } from '../../../contract/settings/messages.ts
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { Alert, Button, HelpButton } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import type { TextKey } from '../../texts/index.ts'
-import { markSent, prepareChat } from '../khata/chat.ts'
+import { markSent, onTheirWay, prepareChat } from '../khata/chat.ts'
 
 interface Props {
   party: Party
@@ -20,7 +20,7 @@ export function LendingReminder({ party, work }: Props) {
   const { pick, cls } = useUiLanguage()
   const { data: provider } = useShopQuery(['notif-provider'], '/api/v1/notifications/provider')
   const [waiting, setWaiting] = useState<NotificationMessage>()
-  const [notice, setNotice] = useState<TextKey>()
+  const [notice, setNotice] = useState<TextValue>()
 
   const remind = () => {
     const chat = provider?.whatsapp_api ? undefined : prepareChat()
@@ -32,7 +32,15 @@ export function LendingReminder({ party, work }: Props) {
       const isOpen = await chat?.show(message)
       const isSent = message.status === 'sent'
       setWaiting(isOpen || isSent ? undefined : message)
-      setNotice(isOpen ? 'lending.reminderOpened' : isSent ? 'lending.reminderSent' : undefined)
+      setNotice(
+        isOpen
+          ? 'lending.reminderOpened'
+          : isSent
+            ? 'lending.reminderSent'
+            : message.link
+              ? undefined
+              : onTheirWay(1),
+      )
     })
   }
   const noteOpened = ({ id }: NotificationMessage) =>

@@ -101,6 +101,8 @@ export interface Asker extends SignedIn {
   business: string
   /** On a `late` route: when the device says that it was made, whether the books take that day or not. */
   madeAt?: Date
+  /** Old bills brought in from a sheet are no news: no message is written about them. */
+  tellsNobody?: true
   /** Set by `logActivity`. */
   hasLogged?: true
 }

@@ -1,0 +1,85 @@
+import { useMutation } from '@tanstack/react-query'
+import { Check, Mail, MessageCircle } from 'lucide-react'
+import type { NotificationMessage } from '../../../contract/settings/messages.ts'
+import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { useMessagesQuery } from '../../foundation/connection/reads.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import { formatDate } from '../../foundation/format/index.ts'
+import {
+  Badge,
+  Button,
+  ButtonLink,
+  ErrorNote,
+  Section,
+  Text,
+  tints,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
+import { chatLinkOf } from '../../parties/khata/chat.ts'
+
+export function MessageList() {
+  const messages = useMessagesQuery()
+  return (
+    <Section title="notif.queue" help="notif.queue">
+      <VirtualRows {...messages} empty="notif.none" keyOf={(message) => message.id}>
+        {(message) => <MessageRow message={message} />}
+      </VirtualRows>
+    </Section>
+  )
+}
+
+const badges = {
+  sent: { text: 'notif.sent', tone: 'ok' },
+  failed: { text: 'notif.failed', tone: 'bad' },
+  queued: { text: 'notif.queued', tone: 'warn' },
+} as const
+
+function MessageRow({ message }: { message: NotificationMessage }) {
+  const { id, channel, recipient, created_at, status, body, error } = message
+  const link = chatLinkOf(message)
+  const refresh = useInvalidateShop()
+  const mark = useMutation({
+    mutationFn: () => apiPost(`/api/v1/notifications/${id}/mark-sent`),
+    onSuccess: () => refresh('messages'),
+  })
+  return (
+    <div className="space-y-2 p-4">
+      <div className="flex items-center gap-3">
+        <span
+          className={`grid size-9 shrink-0 place-items-center rounded-full ${channel === 'email' ? tints.plain : tints.ok}`}
+        >
+          {channel === 'email' ? <Mail size={18} /> : <MessageCircle size={18} />}
+        </span>
+        <span className="min-w-0 flex-1 text-[0.8125rem] break-words text-muted">
+          <span className="number">{recipient}</span> ·{' '}
+          <span className="number">{formatDate(created_at)}</span>
+        </span>
+        <Badge {...(badges[status] ?? badges.queued)} />
+      </div>
+      <div className="max-w-xl space-y-2 wide:ms-12">
+        <p
+          dir="auto"
+          className={`rounded-control bg-ground px-3 py-2 text-start text-sm break-words whitespace-pre-line ${/[\u0600-\u06FF]/.test(body) ? 'urdu leading-[2.2]' : ''}`}
+        >
+          {body}
+        </p>
+        {status === 'failed' && error && <Text text={{ en: error }} size="sm" tone="payable" />}
+        {link && (
+          <div className="flex flex-wrap gap-2">
+            <ButtonLink size="md" text="common.share" icon={<MessageCircle size={18} />} href={link} />
+            <Button
+              type="button"
+              size="md"
+              variant="secondary"
+              text="notif.markSent"
+              icon={<Check size={18} />}
+              loading={mark.isPending}
+              onClick={() => mark.mutate()}
+            />
+          </div>
+        )}
+        <ErrorNote error={mark.error} />
+      </div>
+    </div>
+  )
+}

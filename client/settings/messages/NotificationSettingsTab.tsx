@@ -1,0 +1,238 @@
+import { BellRing, Languages, Moon, UserRound, Users } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { NotificationSettings } from '../../../contract/settings/messages.ts'
+import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useNotificationSettingsQuery } from '../../foundation/connection/reads.ts'
+import { apiGet, apiRequest } from '../../foundation/connection/requests.ts'
+import {
+  Alert,
+  BottomBar,
+  Button,
+  Card,
+  Checkbox,
+  Column,
+  Columns,
+  ErrorNote,
+  Form,
+  LoadState,
+  NumberField,
+  PhoneField,
+  SegmentedChoice,
+  Text,
+  TextField,
+  TimeField,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { type CardForm, useCardForm } from '../shop/cardForm.ts'
+import { SendReportNow } from './SendReportNow.tsx'
+
+const path = '/api/v1/notifications/settings'
+type SettingsForm = CardForm<NotificationSettings>
+
+/** Who is written to about what, when, and in which language. */
+export function NotificationSettingsTab() {
+  const { data, error, refetch } = useNotificationSettingsQuery()
+  return data ? <Settings saved={data} /> : <LoadState error={error} retry={refetch} />
+}
+
+function Settings({ saved }: { saved: NotificationSettings }) {
+  const navigate = useNavigate()
+  const refresh = useInvalidateShop()
+  const provider = useShopQuery(['notif-provider'], '/api/v1/notifications/provider')
+  const form = useCardForm(saved, async (changes) => {
+    // The record is saved whole: what was not touched goes back as it is now, not as it was when the page opened.
+    await apiRequest('PUT', path, { ...(await apiGet(path)), ...changes })
+    await refresh()
+  })
+  const { fields, change } = form
+  const tick = (field: Tick, help: string, ...text: TextValue[]) => (
+    <NotificationToggleRow form={form} field={field} help={help} text={text} />
+  )
+  return (
+    <Form focus={false} onSubmit={form.save}>
+      <Columns>
+        <Column>
+          <Card title="notif.toOwner" help="notif.toOwner" icon={<UserRound size={22} />}>
+            <PhoneField
+              label="notif.ownerWhatsapp"
+              help="notif.ownerWhatsapp"
+              value={fields.owner_whatsapp ?? ''}
+              onChange={(phone) => change({ owner_whatsapp: phone || null })}
+            />
+            <TextField
+              label="notif.ownerEmail"
+              help="notif.ownerEmail"
+              inputMode="email"
+              dir="ltr"
+              maxLength={120}
+              value={fields.owner_email ?? ''}
+              onChange={(email) => change({ owner_email: email.trim() || null })}
+            />
+            <div>
+              {tick('owner_on_sale_whatsapp', 'notif.ownerOnSale', 'notif.onSale')}
+              {tick('owner_on_sale_email', 'notif.ownerOnSale', 'notif.onSale')}
+              {tick('owner_on_purchase_whatsapp', 'notif.ownerOnPurchase', 'notif.onPurchase')}
+              {tick('owner_on_purchase_email', 'notif.ownerOnPurchase', 'notif.onPurchase')}
+            </div>
+          </Card>
+          {provider.data ? (
+            <div className="space-y-2 px-1">
+              <WithHelp help="notif.sending">
+                <Text
+                  text={provider.data.whatsapp_api ? 'notif.apiOn' : 'notif.apiOff'}
+                  size="sm"
+                  tone="muted"
+                />
+              </WithHelp>
+              <WithHelp help="notif.emailSending">
+                <Text
+                  text={provider.data.email ? 'notif.emailOn' : 'notif.emailOff'}
+                  size="sm"
+                  tone="muted"
+                />
+              </WithHelp>
+            </div>
+          ) : (
+            <LoadState error={provider.error} retry={provider.refetch} />
+          )}
+          <Card title="notif.dailyReport" help="notif.dailyReport" icon={<Moon size={22} />}>
+            <div>
+              {tick('owner_daily_report_whatsapp', 'notif.dailyReportOn', 'notif.dailyReportOn')}
+              {tick('owner_daily_report_email', 'notif.dailyReportOn', 'notif.dailyReportOn')}
+            </div>
+            <TimeOrUsual help="notif.reportTime" usual="21:30" {...form.field('daily_report_time')} />
+            <SendReportNow
+              saved={saved}
+              isChanged={addressFields.some((name) => fields[name] !== saved[name])}
+              isAutomatic={provider.data?.whatsapp_api ?? false}
+            />
+          </Card>
+        </Column>
+        <Column>
+          <Card title="notif.reminders" help="notif.reminders" icon={<BellRing size={22} />}>
+            {tick('customer_reminder_whatsapp', 'notif.remindAuto', 'notif.remindAuto')}
+            <ReminderDays {...form.field('reminder_after_days')} />
+            <TimeOrUsual help="notif.remindTime" usual="11:00" {...form.field('reminder_time')} />
+            <Button
+              type="button"
+              full
+              variant="secondary"
+              text="remind.title"
+              onClick={() => navigate('/khata/reminders')}
+            />
+          </Card>
+          <Card title="notif.toCustomer" help="notif.toCustomer" icon={<Users size={22} />}>
+            <div>
+              {tick('customer_on_sale_whatsapp', 'notif.customerOnSale', 'notif.onSale')}
+              {tick('customer_on_sale_email', 'notif.customerOnSale', 'notif.onSale')}
+              {fields.customer_on_sale_email && <Text text={noCustomerEmail} size="sm" tone="gold" />}
+              {tick('customer_on_payment_whatsapp', 'notif.customerOnPayment', 'notif.onPayment')}
+              {tick(
+                'seller_on_purchase_whatsapp',
+                'notif.sellerOnPurchase',
+                'notif.toSeller',
+                'notif.onPurchase',
+              )}
+            </div>
+          </Card>
+          <Card title="notif.language" help="notif.language" icon={<Languages size={22} />}>
+            <SegmentedChoice
+              options={languages}
+              value={fields.language ?? 'shop'}
+              onChange={(chosen) => change({ language: chosen === 'shop' ? null : chosen })}
+            />
+          </Card>
+        </Column>
+      </Columns>
+      <BottomBar>
+        <div className="w-full space-y-2">
+          <ErrorNote error={form.write.error} />
+          {form.isSaved && <Alert kind="success" text="notif.saved" />}
+          <Button type="submit" full text="common.save" loading={form.write.isPending} />
+        </div>
+      </BottomBar>
+    </Form>
+  )
+}
+
+/** They say where the report goes. */
+const addressFields = ['owner_whatsapp', 'owner_email', 'owner_daily_report_email'] as const
+
+const languages = [
+  { value: 'shop', text: 'notif.shopDefault' },
+  { value: 'ur', text: { en: 'Urdu', ur: 'اردو' } },
+  { value: 'en', text: { en: 'English', ur: 'انگریزی' } },
+] as const
+
+const noCustomerEmail = {
+  en: 'A khata holds no email address, so customers get their bill by WhatsApp only.',
+  roman: 'Khate mein email nahi hoti, is liye gahak ko bill sirf WhatsApp par jata hai.',
+  ur: 'کھاتے میں ای میل نہیں ہوتی، اس لیے گاہک کو بل صرف واٹس ایپ پر جاتا ہے۔',
+}
+
+type Tick = {
+  [Name in keyof NotificationSettings]: NotificationSettings[Name] extends boolean ? Name : never
+}[keyof NotificationSettings]
+
+function NotificationToggleRow({
+  form,
+  field,
+  help,
+  text,
+}: {
+  form: SettingsForm
+  field: Tick
+  help: string
+  text: TextValue[]
+}) {
+  const { pick } = useUiLanguage()
+  const channel = field.endsWith('email') ? 'notif.email' : 'notif.whatsapp'
+  return (
+    <Checkbox
+      text={{ en: [...text, channel as TextValue].map((part) => pick(part)).join(' · ') }}
+      help={help}
+      {...form.field(field)}
+    />
+  )
+}
+
+interface FieldOf<Value> {
+  value: Value
+  onChange: (value: Value) => void
+}
+
+/** The text stays as it is typed until the field is left: else 7 would come back before 14 can be typed. */
+function useTyped(shown: string, take: (text: string) => void) {
+  const [typed, setTyped] = useState<string>()
+  return {
+    value: typed ?? shown,
+    onBlur: () => setTyped(undefined),
+    onChange(text: string) {
+      setTyped(text)
+      take(text)
+    },
+  }
+}
+
+function ReminderDays({ value, onChange }: FieldOf<number>) {
+  const { pick } = useUiLanguage()
+  const field = useTyped(String(value), (text) => onChange(Math.min(90, Math.max(1, Number(text) || 7))))
+  return (
+    <NumberField
+      label="notif.remindAfter"
+      help="notif.remindAfter"
+      decimals={0}
+      suffix={pick('notif.days')}
+      {...field}
+    />
+  )
+}
+
+function TimeOrUsual({ value, onChange, usual, help }: FieldOf<string> & { usual: string; help: string }) {
+  return (
+    <TimeField label="notif.atTime" help={help} {...useTyped(value, (text) => onChange(text || usual))} />
+  )
+}

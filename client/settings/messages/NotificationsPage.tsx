@@ -1,0 +1,30 @@
+import { useSearchParams } from 'react-router'
+import { useSession } from '../../foundation/connection/session.ts'
+import { PageHeader, SegmentedChoice } from '../../foundation/kit/index.ts'
+import { MessageList } from './MessageList.tsx'
+import { NotificationSettingsTab } from './NotificationSettingsTab.tsx'
+
+/** The shop's messages, for everybody; for the owner also which ones are written. */
+export function NotificationsPage() {
+  const isOwner = useSession((session) => session.me?.user.role === 'owner')
+  const [parameters, setParameters] = useSearchParams()
+  const showsSettings = isOwner && parameters.get('tab') === 'settings'
+  return (
+    <>
+      <PageHeader title={showsSettings ? 'notif.title' : 'notif.queue'} help="more.tile.notifications" />
+      <div className="space-y-4">
+        {isOwner && (
+          <SegmentedChoice
+            options={[
+              { value: false, text: 'notif.queue' },
+              { value: true, text: 'notif.settingsTab' },
+            ]}
+            value={showsSettings}
+            onChange={(settings) => setParameters(settings ? { tab: 'settings' } : {}, { replace: true })}
+          />
+        )}
+        {showsSettings ? <NotificationSettingsTab /> : <MessageList />}
+      </div>
+    </>
+  )
+}

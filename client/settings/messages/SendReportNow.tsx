@@ -1,0 +1,92 @@
+import { useMutation } from '@tanstack/react-query'
+import { MessageCircle, Send } from 'lucide-react'
+import type { NotificationMessage, NotificationSettings } from '../../../contract/settings/messages.ts'
+import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import { Alert, Button, ButtonLink, ErrorNote, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { chatLinkOf, markSent, prepareChat } from '../../parties/khata/chat.ts'
+
+interface Props {
+  /** As the server holds them: it knows nothing of what is only typed. */
+  saved: NotificationSettings
+  isChanged: boolean
+  /** The server sends WhatsApp messages itself. */
+  isAutomatic: boolean
+}
+
+export function SendReportNow({ saved, isChanged, isAutomatic }: Props) {
+  const refresh = useInvalidateShop()
+  const send = useMutation({
+    async mutationFn(chat?: ReturnType<typeof prepareChat>) {
+      const message = await apiPost('/api/v1/notifications/daily-report', {})
+      return { message, isOpen: (await chat?.show(message)) ?? false }
+    },
+    onError: (_, chat) => chat?.close(),
+    onSuccess: () => void refresh('messages'),
+  })
+  const hasAddress = saved.owner_whatsapp || (saved.owner_email && saved.owner_daily_report_email)
+  return (
+    <>
+      <WithHelp help="notif.sendNow">
+        <Button
+          type="button"
+          full
+          variant="secondary"
+          text="notif.sendReportNow"
+          icon={<Send size={18} />}
+          loading={send.isPending}
+          disabled={!hasAddress || isChanged}
+          onClick={() => send.mutate(saved.owner_whatsapp && !isAutomatic ? prepareChat() : undefined)}
+        />
+      </WithHelp>
+      {isChanged && <Text text={words.saveFirst} size="sm" tone="muted" />}
+      {send.data && <Outcome {...send.data} />}
+      <ErrorNote error={send.error} />
+    </>
+  )
+}
+
+/** Says only what happened. Where no chat opened, its link stands here to be tapped. */
+function Outcome({ message, isOpen }: { message: NotificationMessage; isOpen: boolean }) {
+  const { id, status, channel, error } = message
+  const link = chatLinkOf(message)
+  if (status === 'sent')
+    return <Alert kind="success" text={channel === 'email' ? words.mailed : 'notif.reportSent'} />
+  if (isOpen) return <Alert kind="success" text="notif.reportQueued" />
+  return (
+    <>
+      {status === 'failed' ? (
+        <Alert text={error ? { en: error } : 'notif.failed'} />
+      ) : (
+        <Text text={words.waits} tone="muted" />
+      )}
+      {link && (
+        <ButtonLink
+          full
+          text="common.share"
+          icon={<MessageCircle size={18} />}
+          href={link}
+          onClick={() => markSent(id)}
+        />
+      )}
+    </>
+  )
+}
+
+const words = {
+  saveFirst: {
+    en: 'Save your changes first: it goes to what is saved.',
+    roman: 'Pehle tabdeeli save karein: yeh save kiye hue pate par jata hai.',
+    ur: 'پہلے تبدیلی محفوظ کریں: یہ محفوظ کیے ہوئے پتے پر جاتا ہے۔',
+  },
+  mailed: {
+    en: "Sent to the owner's email.",
+    roman: 'Maalik ki email par bhej diya.',
+    ur: 'مالک کی ای میل پر بھیج دیا۔',
+  },
+  waits: {
+    en: 'Not sent yet. It waits under Messages.',
+    roman: 'Abhi nahi gaya. Paighamat mein intezar kar raha hai.',
+    ur: 'ابھی نہیں گیا۔ پیغامات میں انتظار کر رہا ہے۔',
+  },
+}

@@ -1,0 +1,145 @@
+import { useMutation } from '@tanstack/react-query'
+import { History, LogOut, Monitor, Smartphone } from 'lucide-react'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import type { LoginSession } from '../../../contract/users/security.ts'
+import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import {
+  Badge,
+  BottomSheet,
+  Button,
+  CardList,
+  ChipButton,
+  ChoiceChips,
+  EmptyNote,
+  ErrorNote,
+  LoadState,
+  PageHeader,
+  Section,
+  Text,
+  tints,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { DeviceEntry, When } from './DeviceEntry.tsx'
+import { deviceName, isPhone, timeAgo } from './signIns.ts'
+
+const groups = ['logins.onlineNow', 'logins.loggedIn', 'logins.ended'] as const
+const groupOf = ({ online, ended_at }: LoginSession) => groups[ended_at ? 2 : online ? 0 : 1]
+
+/** Who is signed in where. The owner ends any sign-in but the one in his hand. */
+export function LoginActivityPage() {
+  const { pick } = useUiLanguage()
+  const [days, setDays] = useState(7)
+  const {
+    data: signIns,
+    error,
+    refetch,
+  } = useShopQuery(['login-activity', days], `/api/v1/login-activity?days=${days}`)
+  const [ending, setEnding] = useState<LoginSession>()
+  return (
+    <>
+      <PageHeader title="logins.title" help="logins.page" />
+      <div className="space-y-4">
+        <ChoiceChips
+          options={[1, 7, 30].map((n) => ({
+            value: n,
+            text: n === 1 ? 'logins.today' : { en: fill(pick('logins.lastDays'), { n }) },
+          }))}
+          value={days}
+          onChange={setDays}
+        />
+        {!signIns && <LoadState error={error} retry={refetch} />}
+        {signIns?.length === 0 && <EmptyNote text="logins.none" />}
+        {groups.map((group) => {
+          const rows = signIns?.filter((signIn) => groupOf(signIn) === group) ?? []
+          return (
+            rows.length > 0 && (
+              <Section key={group} title={group}>
+                <CardList>
+                  {rows.map((signIn) => (
+                    <SignInRow key={signIn.id} signIn={signIn} onEnd={() => setEnding(signIn)} />
+                  ))}
+                </CardList>
+              </Section>
+            )
+          )
+        })}
+      </div>
+      {ending && <EndSheet signIn={ending} onClose={() => setEnding(undefined)} />}
+    </>
+  )
+}
+
+function SignInRow({ signIn, onEnd }: { signIn: LoginSession; onEnd: () => void }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const { user_agent, online, this_device, ended_at, end_reason } = signIn
+  return (
+    <DeviceEntry
+      user={signIn}
+      device={deviceName(user_agent)}
+      icon={isPhone(user_agent) ? <Smartphone size={20} /> : <Monitor size={20} />}
+      isLit={online}
+      isOver={ended_at !== null}
+      badges={
+        <>
+          {this_device && <Badge text="logins.thisDevice" tone="ok" />}
+          {online && <Badge text="logins.online" tone="ok" />}
+          {ended_at && <Badge text={end_reason === 'owner' ? 'logins.endedByOwner' : 'logins.loggedOut'} />}
+        </>
+      }
+      times={
+        <>
+          <span>
+            <When label="logins.since" at={signIn.started_at} /> · {pick(`logins.method.${signIn.method}`)}
+          </span>
+          <span>
+            {pick('logins.lastUsed')} {timeAgo(signIn.last_seen_at)}
+          </span>
+          {ended_at && <When label="logins.endedAt" at={ended_at} />}
+        </>
+      }
+    >
+      <ChipButton
+        text="logins.whatTheyDid"
+        icon={<History size={16} />}
+        onClick={() => navigate(`/more/staff?tab=activity&who=${signIn.user_id}`)}
+      />
+      {!ended_at && !this_device && (
+        <ChipButton
+          text="logins.end"
+          icon={<LogOut size={16} />}
+          tone={`border-transparent ${tints.payable}`}
+          onClick={onEnd}
+        />
+      )}
+    </DeviceEntry>
+  )
+}
+
+function EndSheet({ signIn, onClose }: { signIn: LoginSession; onClose: () => void }) {
+  const refresh = useInvalidateShop()
+  const end = useMutation({
+    mutationFn: () => apiPost(`/api/v1/login-activity/${signIn.id}/end`, {}),
+    onSuccess: () => refresh('login-activity').then(onClose),
+  })
+  return (
+    <BottomSheet open onClose={onClose} title="logins.endTitle">
+      <div className="space-y-4">
+        <Text text={{ en: `${signIn.user_name} · ${deviceName(signIn.user_agent)}` }} bold />
+        <Text text="logins.endHint" tone="muted" />
+        <ErrorNote error={end.error} />
+        <Button
+          type="button"
+          full
+          variant="danger"
+          text="logins.end"
+          loading={end.isPending}
+          onClick={() => end.mutate()}
+        />
+      </div>
+    </BottomSheet>
+  )
+}

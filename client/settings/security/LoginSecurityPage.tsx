@@ -1,0 +1,240 @@
+import { useMutation } from '@tanstack/react-query'
+import { Clock, LogOut, ShieldCheck, Smartphone } from 'lucide-react'
+import { useState } from 'react'
+import type { LoginSecurity, SecurityDevice } from '../../../contract/users/security.ts'
+import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiPost, apiRequest } from '../../foundation/connection/requests.ts'
+import {
+  Alert,
+  Badge,
+  BottomSheet,
+  Button,
+  Card,
+  CardList,
+  Column,
+  Columns,
+  ErrorNote,
+  LoadState,
+  PageHeader,
+  Section,
+  Switch,
+  Text,
+  TimeField,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { DeviceEntry, When } from './DeviceEntry.tsx'
+
+type Rules = LoginSecurity['rules']
+
+/** The owner's two rules for staff's sign-ins, and the devices that asked him. */
+export function LoginSecurityPage() {
+  // The owner has this page open while a salesman tries his new phone.
+  const { data, error, refetch } = useShopQuery(['security'], '/api/v1/security', {
+    watchWhile: (security) => security?.rules.device_approval ?? false,
+  })
+  const actions = useActions()
+  return (
+    <>
+      <PageHeader title="sec.title" help="sec.page" />
+      {data ? (
+        <Columns>
+          <Column>
+            <Card
+              title="sec.devices"
+              help="sec.devices"
+              hint="sec.devicesHint"
+              icon={<ShieldCheck size={22} />}
+              right={
+                <Switch
+                  label="sec.devices"
+                  busy={actions.busy === 'approval'}
+                  value={data.rules.device_approval}
+                  onChange={(device_approval) =>
+                    actions.run('approval', () => saveRules({ device_approval }))
+                  }
+                />
+              }
+            >
+              {data.rules.device_approval && <Badge text="sec.devicesOn" tone="ok" />}
+            </Card>
+            <HoursCard rules={data.rules} actions={actions} />
+            <ErrorNote error={actions.error} />
+          </Column>
+          <Column>
+            {lists.map((list) => (
+              <DeviceList
+                key={list.status}
+                list={list}
+                devices={data.devices.filter(({ status }) => status === list.status)}
+                actions={actions}
+              />
+            ))}
+            <LogOutCard actions={actions} />
+          </Column>
+        </Columns>
+      ) : (
+        <LoadState error={error} retry={refetch} />
+      )}
+    </>
+  )
+}
+
+/** One action at a time, known by a name: only its own button is busy, until the record has been read again. */
+function useActions() {
+  const refresh = useInvalidateShop()
+  const write = useMutation({
+    mutationFn: ({ send }: { name: string; send: () => Promise<unknown> }) => send(),
+    onSuccess: () => refresh('security', 'login-activity'),
+  })
+  const last = write.variables?.name
+  return {
+    last,
+    busy: write.isPending ? last : undefined,
+    error: write.error,
+    run: (name: string, send: () => Promise<unknown>, onSuccess?: () => void) =>
+      write.mutate({ name, send }, { onSuccess }),
+  }
+}
+type Actions = ReturnType<typeof useActions>
+
+const saveRules = (rules: Partial<Rules>) => apiRequest('PUT', '/api/v1/security/rules', rules)
+
+function HoursCard({ rules, actions }: { rules: Rules; actions: Actions }) {
+  const [typed, setTyped] = useState<Partial<Rules>>({})
+  const [isSaved, setSaved] = useState(false)
+  const { hours_from, hours_to } = { ...rules, ...typed }
+  const isChanged = hours_from !== rules.hours_from || hours_to !== rules.hours_to
+  const change = (times: Partial<Rules>) => {
+    setSaved(false)
+    setTyped({ ...typed, ...times })
+  }
+  const save = (name: string, more?: Partial<Rules>) =>
+    actions.run(
+      name,
+      () => saveRules({ ...more, hours_from, hours_to }),
+      () => {
+        setTyped({})
+        setSaved(isChanged)
+      },
+    )
+  return (
+    <Card
+      title="sec.hours"
+      help="sec.hours"
+      hint="sec.hoursHint"
+      icon={<Clock size={22} />}
+      right={
+        <Switch
+          label="sec.hours"
+          busy={actions.busy === 'hours'}
+          value={rules.hours_on}
+          onChange={(hours_on) => save('hours', { hours_on })}
+        />
+      }
+    >
+      <div className="grid grid-cols-2 gap-3">
+        <TimeField label="sec.from" value={hours_from} onChange={(hours_from) => change({ hours_from })} />
+        <TimeField label="sec.to" value={hours_to} onChange={(hours_to) => change({ hours_to })} />
+      </div>
+      {isChanged && (
+        <Button
+          type="button"
+          full
+          text="sec.saveHours"
+          loading={actions.busy === 'times'}
+          disabled={!hours_from || !hours_to}
+          onClick={() => save('times')}
+        />
+      )}
+      {isSaved && <Alert kind="success" text="sec.saved" />}
+    </Card>
+  )
+}
+
+// biome-ignore format: one list a line
+const lists = [
+  { status: 'pending', title: 'sec.waiting', empty: 'sec.noneWaiting', when: 'sec.asked', buttons: [['approve', 'sec.allow'], ['reject', 'sec.no']] },
+  { status: 'approved', title: 'sec.allowed', empty: 'sec.noneAllowed', when: 'sec.lastUsed', buttons: [['revoke', 'sec.takeBack']] },
+  { status: 'rejected', title: 'sec.refusedList', empty: null, when: 'sec.refused', buttons: [['approve', 'sec.allow'], ['revoke', 'sec.forget']] },
+] as const
+
+const timeOf = ({ status, requested_at, last_used_at, decided_at }: SecurityDevice) =>
+  ({ pending: requested_at, approved: last_used_at ?? decided_at, rejected: decided_at })[status]
+
+interface ListProps {
+  list: (typeof lists)[number]
+  devices: SecurityDevice[]
+  actions: Actions
+}
+
+function DeviceList({ list: { status, title, empty, when, buttons }, devices, actions }: ListProps) {
+  if (!devices.length && !empty) return null
+  const isWaiting = status === 'pending' && devices.length > 0
+  return (
+    <Section title={title} right={isWaiting && <Badge text={{ en: String(devices.length) }} tone="warn" />}>
+      <CardList>
+        {!devices.length && empty && <Text text={empty} tone="muted" className="p-4" />}
+        {devices.map((device) => (
+          <DeviceEntry
+            key={device.id}
+            user={device}
+            device={device.label ?? '—'}
+            icon={<Smartphone size={20} />}
+            isLit={status === 'approved'}
+            times={<When label={when} at={timeOf(device)} />}
+          >
+            {buttons.map(([action, text]) => (
+              <Button
+                key={action}
+                type="button"
+                size="md"
+                className="flex-1"
+                variant={action === 'approve' ? 'primary' : 'secondary'}
+                text={text}
+                loading={actions.busy === `${action} ${device.id}`}
+                onClick={() =>
+                  actions.run(`${action} ${device.id}`, () =>
+                    apiPost(`/api/v1/security/devices/${device.id}/${action}`, {}),
+                  )
+                }
+              />
+            ))}
+          </DeviceEntry>
+        ))}
+      </CardList>
+    </Section>
+  )
+}
+
+function LogOutCard({ actions }: { actions: Actions }) {
+  const { pick } = useUiLanguage()
+  const [isAsking, setAsking] = useState(false)
+  const [ended, setEnded] = useState<number>()
+  const logOut = () =>
+    actions.run(
+      'log out',
+      async () => setEnded((await apiPost('/api/v1/security/logout-staff', {})).ended),
+      () => setAsking(false),
+    )
+  const button = { type: 'button', full: true, variant: 'danger', text: 'sec.logoutAllBtn' } as const
+  return (
+    <Card
+      title="sec.logoutAll"
+      help="sec.logoutAll"
+      hint="sec.logoutAllHint"
+      icon={<LogOut size={22} />}
+      tone="payable"
+    >
+      <Button {...button} onClick={() => setAsking(true)} />
+      {ended !== undefined && <Alert kind="success" text={{ en: fill(pick('sec.ended'), { n: ended }) }} />}
+      <BottomSheet open={isAsking} onClose={() => setAsking(false)} title="sec.logoutAll">
+        <div className="space-y-4">
+          <Text text="sec.logoutConfirm" />
+          {actions.last === 'log out' && <ErrorNote error={actions.error} />}
+          <Button {...button} loading={actions.busy === 'log out'} onClick={logOut} />
+        </div>
+      </BottomSheet>
+    </Card>
+  )
+}

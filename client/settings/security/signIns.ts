@@ -1,0 +1,48 @@
+import { nameIn } from '../../../contract/users/browsers.ts'
+import { fill, translator } from '../../foundation/text/translator.ts'
+
+// The first that fits counts: Android names Linux too, an iPhone Mac OS, and Edge both Chrome and Safari.
+const systems = {
+  android: 'Android',
+  iphone: 'iPhone / iPad',
+  ipad: 'iPhone / iPad',
+  ios: 'iPhone / iPad',
+  windows: 'Windows',
+  'mac os': 'Mac',
+  macintosh: 'Mac',
+  linux: 'Linux',
+}
+const browsers = {
+  'Edg/': 'Edge',
+  'OPR/': 'Opera',
+  'Firefox/': 'Firefox',
+  'Chrome/': 'Chrome',
+  'Safari/': 'Safari',
+}
+
+/** "Chrome · Android", from a browser's user-agent text. */
+export function deviceName(agent?: string | null): string {
+  if (!agent) return translator.lookup('logins.unknownDevice')
+  const program = /; wv\)|veltora/i.test(agent)
+    ? translator.lookup('logins.theApp')
+    : (nameIn(browsers, agent) ?? translator.lookup('logins.browser'))
+  const system = nameIn(systems, agent.toLowerCase())
+  return system ? `${program} · ${system}` : program
+}
+
+export const isPhone = (agent: string | null) => /android|iphone|ipad/i.test(agent ?? '')
+
+export function timeAgo(timestamp: string): string {
+  const seconds = (Date.now() - Date.parse(timestamp)) / 1000
+  // Half a minute is still "just now".
+  if (seconds < 31) return translator.lookup('logins.justNow')
+  const minutes = Math.round(seconds / 60)
+  const hours = Math.round(minutes / 60)
+  const [key, n] =
+    minutes < 60
+      ? ['minAgo', minutes]
+      : hours < 48
+        ? ['hoursAgo', hours]
+        : ['daysAgo', Math.round(hours / 24)]
+  return fill(translator.lookup(`logins.${key}`), { n })
+}

@@ -1,0 +1,99 @@
+import { useState } from 'react'
+import { useSearchParams } from 'react-router'
+import type { StaffActivityRow } from '../../../contract/reports/staff-activity.ts'
+import { useLongList } from '../../foundation/connection/longLists.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { formatDateTime, formatWhole } from '../../foundation/format/index.ts'
+import { BottomSheet, CardList, EmptyNote, ListRow, LoadState, MoreRows } from '../../foundation/kit/index.ts'
+import { PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { activityLabel } from './activityLabel.ts'
+import { AttendanceBadge, PersonCard, PersonCards } from './PersonCard.tsx'
+
+/** What each user did in a period, and one user's log. */
+export function StaffActivityTab() {
+  const { pick } = useUiLanguage()
+  const [range, setRange] = useState(() => rangeOfPreset('today'))
+  const period = rangeQuery(range)
+  const activity = useShopQuery(['staff-activity', period], `/api/v1/staff-activity?${period}`)
+  // The address opens a log once: after it is closed, no new answer brings it back.
+  const [parameters] = useSearchParams()
+  const [openId, setOpenId] = useState(parameters.get('who'))
+  const open = activity.data?.find(({ user_id }) => user_id === openId)
+  return (
+    <>
+      <PeriodPicker size="sm" value={range} onChange={setRange} />
+      <PersonCards read={activity} empty="activity.none">
+        {(row) => (
+          <PersonCard
+            key={row.user_id}
+            person={row}
+            note={
+              row.last_login_at ? (
+                <>
+                  {pick('activity.lastLogin')}{' '}
+                  <span className="number whitespace-nowrap">{formatDateTime(row.last_login_at)}</span>
+                </>
+              ) : (
+                pick('activity.never')
+              )
+            }
+            badge={row.today && <AttendanceBadge status={row.today} />}
+            figures={[
+              ['activity.sales', `${row.sales_count} · ${formatWhole(row.sales_total)}`],
+              ['activity.received', formatWhole(row.received)],
+              ['activity.purchases', `${row.purchases_count} · ${formatWhole(row.purchases_total)}`],
+              ['activity.expenses', formatWhole(row.expenses_total)],
+              ['activity.repairs', row.repairs_count],
+              ['activity.actions', row.actions],
+            ]}
+            onClick={() => setOpenId(row.user_id)}
+          />
+        )}
+      </PersonCards>
+      {open && (
+        <BottomSheet
+          open
+          onClose={() => setOpenId(null)}
+          title={{ en: `${open.user_name} · ${pick('activity.log')}` }}
+        >
+          <Log user={open} period={period} />
+        </BottomSheet>
+      )}
+    </>
+  )
+}
+
+function Log({ user: { user_id }, period }: { user: StaffActivityRow; period: string }) {
+  const { pick } = useUiLanguage()
+  const { rows, error, retry, more } = useLongList(
+    ['staff-log', user_id, period],
+    `/api/v1/staff-activity/${user_id}/log?${period}`,
+  )
+  if (!rows) return <LoadState error={error} retry={retry} />
+  if (!rows.length) return <EmptyNote text="activity.none" />
+  return (
+    <CardList>
+      {rows.map(({ id, action, entity, ref, at, amount }) => (
+        <ListRow
+          key={id}
+          whole
+          title={
+            <>
+              {pick(activityLabel('a', action))} · {pick(activityLabel('e', entity))}
+              {ref && (
+                <span className="font-normal text-muted">
+                  {' · '}
+                  <bdi className="inline-block">{ref}</bdi>
+                </span>
+              )}
+            </>
+          }
+          sub={<span className="number">{formatDateTime(at)}</span>}
+          right={amount !== null && <span className="number font-bold">{formatWhole(amount)}</span>}
+        />
+      ))}
+      {more && <MoreRows more={more} />}
+    </CardList>
+  )
+}

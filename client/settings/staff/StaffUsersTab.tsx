@@ -1,0 +1,180 @@
+import { UserPlus } from 'lucide-react'
+import { useState } from 'react'
+import type { StaffChange, StaffRequest, StaffUser } from '../../../contract/users/staff.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useSession } from '../../foundation/connection/session.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import { digitsOnly, phoneForApi } from '../../foundation/format/index.ts'
+import {
+  Alert,
+  Badge,
+  BottomSheet,
+  Button,
+  ErrorNote,
+  Form,
+  ListRow,
+  PhoneField,
+  SaveButton,
+  SegmentedChoice,
+  TextField,
+  VirtualRows,
+  WithHelp,
+} from '../../foundation/kit/index.ts'
+import { initialOf } from './PersonCard.tsx'
+
+export function StaffUsersTab() {
+  const staff = useShopQuery(['staff'], '/api/v1/staff')
+  const myId = useSession((session) => session.me?.user.id)
+  const [open, setOpen] = useState<StaffUser | 'new'>()
+  const close = () => setOpen(undefined)
+  return (
+    <>
+      <Button
+        type="button"
+        full
+        text="staff.new"
+        icon={<UserPlus size={20} />}
+        onClick={() => setOpen('new')}
+      />
+      <VirtualRows rows={staff.data} error={staff.error} retry={staff.refetch} keyOf={(user) => user.id}>
+        {(user) => (
+          <ListRow
+            whole
+            icon={<span className="font-bold">{initialOf(user.name)}</span>}
+            title={user.name}
+            sub={<span className="number">{user.phone}</span>}
+            right={
+              <span className="flex flex-col items-end gap-1 wide:flex-row">
+                <Badge text={`staff.roles.${user.role}`} tone="ink" />
+                {!user.is_active && <Badge text="staff.disabled" tone="bad" />}
+              </span>
+            }
+            onClick={user.id === myId || user.role === 'owner' ? undefined : () => setOpen(user)}
+          />
+        )}
+      </VirtualRows>
+      {open === 'new' ? (
+        <NewUserSheet onClose={close} />
+      ) : (
+        open && <UserSheet opened={open} onClose={close} />
+      )}
+    </>
+  )
+}
+
+type StaffRole = StaffRequest['role']
+
+const roles = (['salesman', 'technician', 'manager'] as const).map((value) => ({
+  value,
+  text: `staff.roles.${value}` as const,
+}))
+const roleChoice = { label: 'staff.role', help: 'staff.role', options: roles } as const
+
+const shortest = 6
+// Else the browser offers the owner's own password.
+const newPassword = {
+  type: 'password',
+  dir: 'ltr',
+  autoComplete: 'new-password',
+  minLength: shortest,
+} as const
+
+function NewUserSheet({ onClose }: { onClose: () => void }) {
+  const [name, setName] = useState('')
+  const [phone, setPhone] = useState('')
+  const [password, setPassword] = useState('')
+  const [pin, setPin] = useState('')
+  const [role, setRole] = useState<StaffRole>('salesman')
+  const add = useShopMutation('POST', () => '/api/v1/staff')
+  const save = () =>
+    add.mutate(
+      { name, phone: phoneForApi(phone), password, role, ...(pin && { pin }) },
+      { onSuccess: onClose },
+    )
+  return (
+    <BottomSheet open onClose={onClose} title="staff.new">
+      <Form onSubmit={save}>
+        <TextField label="staff.name" help="staff.name" autoComplete="off" value={name} onChange={setName} />
+        <PhoneField
+          label="staff.phone"
+          help="staff.phone"
+          autoComplete="off"
+          value={phone}
+          onChange={setPhone}
+        />
+        <TextField
+          {...newPassword}
+          label="staff.password"
+          help="staff.password"
+          value={password}
+          onChange={setPassword}
+        />
+        <TextField
+          label="staff.pin"
+          help="staff.pin"
+          dir="ltr"
+          inputMode="numeric"
+          autoComplete="off"
+          maxLength={6}
+          value={pin}
+          onChange={(typed) => setPin(digitsOnly(typed))}
+        />
+        <SegmentedChoice {...roleChoice} value={role} onChange={setRole} />
+        <SaveButton write={add} disabled={!name.trim() || !phone || password.length < shortest} />
+      </Form>
+    </BottomSheet>
+  )
+}
+
+function UserSheet({ opened, onClose }: { opened: StaffUser; onClose: () => void }) {
+  const [user, setUser] = useState(opened)
+  const [password, setPassword] = useState('')
+  const write = useShopMutation('PATCH', () => `/api/v1/staff/${user.id}`)
+  const change = (one: StaffChange) =>
+    write.mutate(one, {
+      onSuccess(changed) {
+        setUser(changed)
+        if (one.password) setPassword('')
+      },
+    })
+  return (
+    <BottomSheet open onClose={onClose} title={{ en: user.name }}>
+      <div className="space-y-5">
+        <SegmentedChoice
+          {...roleChoice}
+          value={user.role as StaffRole}
+          onChange={(role) => role !== user.role && change({ role })}
+        />
+        <Form focus={false} onSubmit={() => change({ password })}>
+          <TextField
+            {...newPassword}
+            label="staff.resetPassword"
+            help="staff.resetPassword"
+            value={password}
+            onChange={setPassword}
+          />
+          <Button
+            type="submit"
+            full
+            variant="secondary"
+            text="common.save"
+            loading={write.isPending}
+            disabled={password.length < shortest}
+          />
+          {write.isSuccess && write.variables.password && <Alert kind="success" text="sec.saved" />}
+        </Form>
+        <WithHelp help="staff.disable">
+          <Button
+            type="button"
+            full
+            variant={user.is_active ? 'danger' : 'primary'}
+            text={user.is_active ? 'staff.disable' : 'staff.enable'}
+            loading={write.isPending}
+            onClick={() => change({ is_active: !user.is_active })}
+          />
+        </WithHelp>
+        <ErrorNote error={write.error} />
+      </div>
+    </BottomSheet>
+  )
+}

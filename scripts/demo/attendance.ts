@@ -1,0 +1,27 @@
+import type { Subject } from './days.ts'
+import { throwDice } from './luck.ts'
+
+/** The staff check in and out. Now and then one stays away or leaves at noon, and the owner marks it. */
+export const attendance: Subject = async ({ owner, manager, salesmen, technician }) => {
+  const luck = throwDice('attendance')
+  const users = await owner.get<{ id: string; phone: string }[]>('/staff')
+  const someMinutes = () => (luck.chance(0.5) ? 0.1 : 0) + (luck.chance(0.3) ? 0.35 : 0)
+  return (day) => {
+    for (const colleague of [manager, ...salesmen, technician]) {
+      const { id } = users.find(({ phone }) => phone === colleague.phone)!
+      const mark = (status: string, note: string) =>
+        day.at(21, () => owner.put(`/attendance/${id}/${day.date}`, { status, note }))
+      // The counter is never left: only the technician takes days off.
+      if (colleague === technician && luck.chance(0.12)) {
+        if (luck.chance(0.7)) mark('leave', 'Gone to his village')
+        else mark('absent', 'Did not call')
+        continue
+      }
+      const isHalf = colleague === technician && luck.chance(0.1)
+      day.at(10 + someMinutes(), () => colleague.post('/attendance/check-in', {}))
+      if (isHalf) mark('half', 'At the doctor')
+      if (!day.isToday)
+        day.at((isHalf ? 15 : 22) + someMinutes(), () => colleague.post('/attendance/check-out', {}))
+    }
+  }
+}

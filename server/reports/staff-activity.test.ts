@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { startShop } from '../testing/shop.ts'
+import { goTo } from '../testing/worked-example.ts'
+
+test("a user's figures are what he entered and is not deleted; his log keeps everything", async () => {
+  const { owner, hire } = await startShop()
+  const [salesman, idle] = [await hire('salesman'), await hire('technician')]
+  await goTo('2025-03-03', '23:50')
+  await sell(salesman, { devices: [unitAt(await enterPhone(owner), 45_000)] })
+  // Still the 3rd in UTC.
+  await goTo('2025-03-04', '00:10')
+  const ali = await addParty(owner)
+  await saved(salesman.post('/attendance/check-in', {}))
+  await sell(salesman, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 46_000)], paid: 30_000 })
+  const mistake = await sell(salesman, { devices: [unitAt(await enterPhone(owner), 50_000)] })
+  await saved(owner.post(`/sales/${mistake.id}/void`, { reason: 'A mistake' }))
+  await saved(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
+  await buy(salesman, { party_id: ali.id, devices: [await phoneLine(20_000)] })
+  const [category] = (await owner.get('/expenses/categories')).body
+  await saved(salesman.post('/expenses', { category_id: category.id, amount: 250 }))
+
+  const day = 'date_from=2025-03-04&date_to=2025-03-04'
+  const rows: { user_id: string }[] = (await owner.get(`/staff-activity?${day}`)).body
+  expect(rows.find((row) => row.user_id === salesman.id)).toMatchObject({
+    today: 'present',
+    sales_count: 1,
+    sales_total: 46_000,
+    received: 31_000,
+    purchases_count: 1,
+    purchases_total: 20_000,
+    expenses_total: 250,
+    actions: 6,
+  })
+  expect(rows.find((row) => row.user_id === idle.id)).toMatchObject({
+    today: null,
+    sales_total: 0,
+    actions: 0,
+  })
+
+  const log = `/staff-activity/${salesman.id}/log?${day}`
+  const entries: { entity: string; amount: number }[] = (await owner.get(log)).body
+  expect(entries.map(({ entity, amount }) => `${entity} ${amount}`)).toEqual([
+    'expense 250',
+    'purchase 20000',
+    'payment 1000',
+    'invoice 50000',
+    'invoice 46000',
+    'attendance null',
+  ])
+  expect((await (await startShop()).owner.get(log)).body).toEqual([])
+})

@@ -1,0 +1,279 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+import { SMTPServer } from 'smtp-server'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
+import { buildApp } from '../app.ts'
+import { sql } from '../core/database/database.ts'
+import { readEnvironment } from '../core/environment.ts'
+import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { knock, startShop, type TestShop, type TestUser, testApp } from '../testing/shop.ts'
+import { goTo } from '../testing/worked-example.ts'
+
+let texts: { phone: string; text: string }[]
+let mails: { to: string[]; from: string; letter: string }[]
+let isGatewayDown: boolean
+
+const gateway = createServer(async (request, answer) => {
+  const sent = JSON.parse(await text(request))
+  if (!isGatewayDown) texts.push(sent)
+  answer.writeHead(isGatewayDown ? 503 : 200).end()
+})
+const mailServer = new SMTPServer({
+  allowInsecureAuth: true,
+  disabledCommands: ['STARTTLS'],
+  disableReverseLookup: true,
+  onAuth: ({ username, password }, _, done) =>
+    password === 'p@ss:word' ? done(null, { user: username }) : done(new Error('Wrong password')),
+  async onData(stream, { envelope }, done) {
+    const letter = await text(stream)
+    mails.push({
+      to: envelope.rcptTo.map((to) => to.address),
+      from: String(envelope.mailFrom && envelope.mailFrom.address),
+      letter,
+    })
+    done()
+  },
+})
+
+beforeAll(() =>
+  Promise.all([
+    once(gateway.listen(0, '127.0.0.1'), 'listening'),
+    once(mailServer.listen(0, '127.0.0.1'), 'listening'),
+  ]),
+)
+afterAll(() => {
+  gateway.close()
+  mailServer.close()
+})
+beforeEach(async () => {
+  texts = []
+  mails = []
+  isGatewayDown = false
+  await run(sql`delete from later_job`)
+})
+
+const run = async (statement: ReturnType<typeof sql>) =>
+  (await testApp()).database.transaction((tx) => tx.run(statement))
+const portOf = (server: { address(): unknown }) => (server.address() as AddressInfo).port
+
+/** A further server over the same database. */
+async function startServer({ isSetUp = true, mailPassword = 'p@ss:word' } = {}) {
+  const services = {
+    MESSAGE_GATEWAY_URL: `http://127.0.0.1:${portOf(gateway)}/send`,
+    SMTP_URL: `smtp://post%40provider.example:${encodeURIComponent(mailPassword)}@127.0.0.1:${portOf(mailServer.server)}`,
+  }
+  const { database, environment } = await testApp()
+  const app = await buildApp(database, {
+    ...readEnvironment(isSetUp ? services : {}),
+    DATA_DIR: environment.DATA_DIR,
+  })
+  onTestFinished(() => app.close())
+  return {
+    runDue: () => app.jobs.runDue(),
+    reportNow: ({ id, owner }: TestShop) =>
+      knock('/notifications/daily-report', {}, { app, shop: id, token: owner.token }),
+  }
+}
+
+const owners = { owner_whatsapp: '03001112223', owner_email: 'bilal@shop.example' }
+const wish = (owner: TestUser, wishes: Partial<NotificationSettings>) =>
+  saved(owner.put('/notifications/settings', { ...owners, ...wishes }))
+const listOf = (user: TestUser) => saved<NotificationMessage[]>(user.get('/notifications'))
+const sellTo = async (owner: TestUser, phone = '03214445556') =>
+  sell(owner, {
+    party_id: (await addParty(owner, 'Sana', { phone })).id,
+    devices: [unitAt(await enterPhone(owner), 45_000)],
+    paid: 40_000,
+  })
+
+test('a sale and a payment reach owner and customer through the gateway and the mail server, once', async () => {
+  const server = await startServer()
+  const { owner, hire } = await startShop()
+  await wish(owner, {
+    owner_on_sale_whatsapp: true,
+    owner_on_sale_email: true,
+    customer_on_sale_whatsapp: true,
+    customer_on_payment_whatsapp: true,
+  })
+  const { no } = await sellTo(owner)
+  const [sana] = (await owner.get('/parties')).body
+  await saved(owner.post('/payments', { party_id: sana.id, direction: 'in', amount: 2_000 }))
+  expect((await owner.get('/notifications/provider')).body).toEqual({ whatsapp_api: true, email: true })
+  // No link invites a second sending by hand.
+  expect(await listOf(owner)).toMatchObject(Array(4).fill({ status: 'queued', link: null }))
+
+  await server.runDue()
+  await server.runDue()
+  const to = (phone: string) => texts.filter((sent) => sent.phone === phone).map((sent) => sent.text)
+  expect(to('923001112223')).toEqual([
+    expect.stringMatching(
+      `sale ${no}\n.*Galaxy A15.*\nTotal: Rs. 45,000\nOn udhaar: Rs. 5,000\nCustomer: Sana`,
+    ),
+  ])
+  expect(to('923214445556')).toEqual([
+    expect.stringContaining(`your bill ${no}`),
+    expect.stringContaining('stands at Rs. 3,000'),
+  ])
+  expect(mails).toEqual([
+    {
+      to: [owners.owner_email],
+      from: 'post@provider.example',
+      letter: expect.stringContaining(`Subject: Bilal Mobiles: sale ${no}`),
+    },
+  ])
+  expect(await listOf(owner)).toMatchObject(Array(4).fill({ status: 'sent', link: null }))
+  expect((await listOf(await hire('manager'))).map(({ recipient }) => recipient)).toEqual([
+    '03214445556',
+    '03214445556',
+  ])
+})
+
+test("without services messages wait, and a seller's price is for those who may know it", async () => {
+  const server = await startServer({ isSetUp: false })
+  const shop = await startShop()
+  const [buyer, other] = [await shop.hire('salesman'), await shop.hire('salesman')]
+  await wish(shop.owner, { seller_on_purchase_whatsapp: true, owner_on_purchase_email: true, language: 'ur' })
+  await buy(buyer, {
+    party_id: (await addParty(buyer, 'Hamza', { phone: '03337778889' })).id,
+    devices: [await phoneLine(31_000)],
+  })
+  await server.runDue()
+
+  expect(await listOf(buyer)).toMatchObject([
+    {
+      status: 'queued',
+      body: expect.stringContaining('کل: Rs. 31,000'),
+      link: expect.stringMatching('^https://wa.me/923337778889'),
+    },
+  ])
+  expect(await listOf(other)).toEqual([])
+  expect(await listOf(shop.owner)).toContainEqual(
+    expect.objectContaining({ channel: 'email', status: 'queued', link: null }),
+  )
+  expect((await server.reportNow(shop)).body).toMatchObject({
+    status: 'queued',
+    link: expect.stringMatching('^https://wa.me/923001112223'),
+  })
+})
+
+test('what fails says so and is tried again, unless it was sent by hand or its bill deleted', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
+  const server = await startServer({ mailPassword: 'a wrong one' })
+  const { owner } = await startShop()
+  await goTo('2025-03-03', '12:00')
+  await wish(owner, { customer_on_sale_whatsapp: true, owner_on_sale_email: true })
+  const [, , deleted] = [
+    await sellTo(owner, '03210000001'),
+    await sellTo(owner, '03210000002'),
+    await sellTo(owner, '03210000003'),
+  ]
+  isGatewayDown = true
+  await server.runDue()
+  const failed = await listOf(owner)
+  expect(failed).toMatchObject(
+    Array(6).fill({ status: 'failed', error: expect.stringContaining('did not take') }),
+  )
+  expect(JSON.stringify(logged.mock.calls)).not.toContain('a wrong one')
+
+  const byHand = failed.find(({ recipient, link }) => link && recipient === '03210000002')!
+  await saved(owner.post(`/notifications/${byHand.id}/mark-sent`))
+  await saved(owner.post(`/sales/${deleted!.id}/void`, { reason: 'A mistake' }))
+  isGatewayDown = false
+  await goTo('2025-03-03', '12:05')
+  await server.runDue()
+  expect([texts.map(({ phone }) => phone), mails]).toEqual([['923210000001'], []])
+})
+
+test('a message whose server stopped while sending it is not sent again', async () => {
+  const server = await startServer()
+  const { owner } = await startShop()
+  await wish(owner, { customer_on_sale_whatsapp: true })
+  await sellTo(owner)
+  await run(sql`update later_job set claim = gen_random_uuid()`)
+  await server.runDue()
+  expect([texts, await listOf(owner)]).toMatchObject([[], [{ status: 'failed', link: expect.any(String) }]])
+})
+
+test('the night report goes once a day: with two servers, over a restart, at another hour, and not from the bin', async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  const servers = [await startServer(), await startServer()]
+  const daysReportedBy = async (day: string, clock: string) => {
+    await goTo(day, clock)
+    await Promise.all(servers.map((server) => server.runDue()))
+    return texts.map((sent) => sent.text.match(/hisaab of (\d\d)/)![1])
+  }
+  await goTo('2025-03-03', '12:00')
+  await wish(owner, { owner_daily_report_whatsapp: true })
+  await sellTo(owner)
+  expect(await daysReportedBy('2025-03-03', '21:28')).toEqual([])
+  expect(await daysReportedBy('2025-03-03', '21:31')).toEqual(['03'])
+  for (const line of [
+    'Phones sold: 1',
+    'Sales: Rs. 45,000',
+    'Profit: Rs. 5,000',
+    'Cash in hand: Rs. 40,000',
+    'To get: Rs. 5,000',
+  ])
+    expect(texts[0]!.text).toContain(line)
+  expect(await listOf(await shop.hire('manager'))).toEqual([])
+
+  // A server stopped before it could note that the job was done.
+  await run(
+    sql`update later_job set due_at = '2025-03-03', claim = gen_random_uuid() where key = '2025-03-03'`,
+  )
+  await wish(owner, { owner_daily_report_whatsapp: true, daily_report_time: '23:00' })
+  servers.splice(0, 2, await startServer())
+  expect(await daysReportedBy('2025-03-03', '23:01')).toEqual(['03'])
+  expect(await daysReportedBy('2025-03-04', '22:00')).toEqual(['03'])
+  expect(await daysReportedBy('2025-03-04', '23:01')).toEqual(['03', '04'])
+
+  const bin = (at: Date | null) =>
+    run(
+      sql`update business set deleted_at = ${at} where id = (select business_id from shop where id = ${shop.id})`,
+    )
+  await bin(new Date())
+  expect(await daysReportedBy('2025-03-05', '23:01')).toEqual(['03', '04'])
+  await bin(null)
+  expect(await daysReportedBy('2025-03-06', '23:01')).toEqual(['03', '04', '06'])
+
+  // After midnight it is about the day before.
+  await wish(owner, { owner_daily_report_whatsapp: true, daily_report_time: '01:00' })
+  await daysReportedBy('2025-03-07', '01:01')
+  expect(await daysReportedBy('2025-03-08', '01:01')).toEqual(['03', '04', '06', '07'])
+  await wish(owner, {})
+  expect(await daysReportedBy('2025-03-09', '23:30')).toHaveLength(4)
+})
+
+test('a khata that has sat for the days is reminded, and again after as many', async () => {
+  const servers = [await startServer(), await startServer()]
+  const { owner } = await startShop()
+  await goTo('2025-03-01', '12:00')
+  await sellTo(owner)
+  await wish(owner, { customer_reminder_whatsapp: true, reminder_after_days: 3 })
+  const sentUpTo = []
+  for (const day of [2, 3, 4, 4, 5, 6, 7]) {
+    await goTo(`2025-03-0${day}`, '11:05')
+    await Promise.all(servers.map((server) => server.runDue()))
+    sentUpTo.push(texts.length)
+  }
+  expect(sentUpTo).toEqual([0, 0, 1, 1, 1, 1, 2])
+  expect(texts[0]).toEqual({ phone: '923214445556', text: expect.stringContaining('Rs. 5,000') })
+})
+
+test("today's report goes at once to what is saved, and a second tap sends no copy", async () => {
+  const server = await startServer()
+  const shop = await startShop()
+  expect((await server.reportNow(shop)).code).toBe('no_owner_address')
+  expect(
+    (await shop.owner.put('/notifications/settings', { owner_email: 'a@b.example, c@d.example' })).status,
+  ).toBe(422)
+  await wish(shop.owner, { owner_daily_report_email: true })
+  const [first, second] = [await server.reportNow(shop), await server.reportNow(shop)]
+  expect(first.body).toMatchObject({ channel: 'whatsapp', status: 'sent', link: null })
+  expect([second.body.id, texts.length, mails.length]).toEqual([first.body.id, 1, 1])
+})

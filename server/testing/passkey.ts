@@ -1,0 +1,68 @@
+import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto'
+import { isoCBOR } from '@simplewebauthn/server/helpers'
+
+export const site = { host: 'localhost', origin: 'http://localhost' }
+
+/** A phone's passkey in a few lines: it makes a key and signs what the site asks, as a browser would hand it on. */
+export function makeAuthenticator() {
+  const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
+  const { x = '', y = '' } = publicKey.export({ format: 'jwk' })
+  const id = randomBytes(16)
+  let counter = 0
+  const sha256 = (bytes: string | Buffer) => createHash('sha256').update(bytes).digest()
+  const describe = (host: string, flags: number) => {
+    const head = Buffer.alloc(5)
+    head[0] = flags
+    head.writeUInt32BE(counter++, 1)
+    return Buffer.concat([sha256(host), head])
+  }
+  const write = (type: string, challenge: string, origin: string) =>
+    Buffer.from(JSON.stringify({ type: `webauthn.${type}`, challenge, origin }))
+  const wrap = (response: Record<string, Buffer>) => ({
+    id: id.toString('base64url'),
+    rawId: id.toString('base64url'),
+    type: 'public-key',
+    clientExtensionResults: {},
+    response: Object.fromEntries(
+      Object.entries(response).map(([name, bytes]) => [name, bytes.toString('base64url')]),
+    ),
+  })
+  return {
+    register(challenge: string, { host, origin } = site) {
+      const key = new Map<number, number | Uint8Array>([
+        [1, 2],
+        [3, -7],
+        [-1, 1],
+        [-2, new Uint8Array(Buffer.from(x, 'base64url'))],
+        [-3, new Uint8Array(Buffer.from(y, 'base64url'))],
+      ])
+      const length = Buffer.from([0, id.length])
+      // Flags: touched, verified by finger, and a new key attached.
+      const authData = Buffer.concat([
+        describe(host, 0x45),
+        Buffer.alloc(16),
+        length,
+        id,
+        isoCBOR.encode(key),
+      ])
+      const attestation = new Map<string, unknown>([
+        ['fmt', 'none'],
+        ['attStmt', new Map()],
+        ['authData', new Uint8Array(authData)],
+      ])
+      return wrap({
+        clientDataJSON: write('create', challenge, origin),
+        attestationObject: Buffer.from(isoCBOR.encode(attestation as never)),
+      })
+    },
+    logIn(challenge: string, { host, origin } = site) {
+      const authenticatorData = describe(host, 0x05)
+      const clientDataJSON = write('get', challenge, origin)
+      const signature = sign('sha256', Buffer.concat([authenticatorData, sha256(clientDataJSON)]), privateKey)
+      return wrap({ clientDataJSON, authenticatorData, signature })
+    },
+    turnBack: () => {
+      counter = 0
+    },
+  }
+}

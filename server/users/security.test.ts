@@ -1,0 +1,223 @@
+import { randomUUID } from 'node:crypto'
+import { describe, expect, test } from 'vitest'
+import { shopDay } from '../../contract/days.ts'
+import type { LoginSession } from '../../contract/users/security.ts'
+import { sql } from '../core/database/database.ts'
+import { saved } from '../testing/goods.ts'
+import { makeAuthenticator } from '../testing/passkey.ts'
+import { knock, newPhone, startProvider, startShop, testApp } from '../testing/shop.ts'
+import { goTo } from '../testing/worked-example.ts'
+import { hashToken } from './secrets.ts'
+
+const password = 'hall road 12'
+const till = 'the till at the counter'
+const stranger = 'a phone that nobody knows'
+
+/** A shop with a salesman who is signed in at the till. */
+async function startWithHamza() {
+  const shop = await startShop()
+  const phone = newPhone()
+  await saved(shop.owner.patch('/shops/current', { fingerprint_staff: true }))
+  const { id } = await saved<{ id: string }>(
+    shop.owner.post('/staff', { name: 'Hamza', phone, password, pin: '2468', role: 'salesman' }),
+  )
+  const logIn = (device = till) => knock('/auth/login', { phone, password }, { device })
+  const { tokens } = (await logIn()).body
+  const as = { token: tokens.access_token, shop: shop.id }
+  return {
+    ...shop,
+    hamza: { id, phone, as, logIn },
+    work: async (token = tokens.access_token) =>
+      (await knock('/parties', undefined, { ...as, token, method: 'GET' })).status,
+    refresh: () => knock('/auth/refresh', tokens),
+    decide: async (action: string) => {
+      const [device] = (await shop.owner.get('/security')).body.devices
+      await saved(shop.owner.post(`/security/devices/${device.id}/${action}`, {}))
+    },
+  }
+}
+type Shop = Awaited<ReturnType<typeof startWithHamza>>
+
+/** Each gets ready, and gives what signs in from a device. */
+const waysIn: Record<
+  string,
+  (hamza: Shop['hamza']) => Promise<(device: string) => ReturnType<typeof knock>>
+> = {
+  password: async ({ logIn }) => logIn,
+  pin:
+    async ({ phone }) =>
+    (device) =>
+      knock('/auth/pin-login', { phone, pin: '2468' }, { device }),
+  async fingerprint({ as }) {
+    const key = await saved<object>(knock('/auth/fingerprint/device', { name: 'Till' }, as))
+    return (device) => knock('/auth/fingerprint/device-login', key, { device })
+  },
+  async passkey({ as }) {
+    const passkey = makeAuthenticator()
+    const { options, token } = (await knock('/auth/passkey/register-options', undefined, as)).body
+    await saved(
+      knock(
+        '/auth/passkey/register',
+        { credential: passkey.register(options.challenge), token, name: 'Till' },
+        as,
+      ),
+    )
+    return async (device) => {
+      const { options, token } = (await knock('/auth/passkey/login-options')).body
+      return knock('/auth/passkey/login', { credential: passkey.logIn(options.challenge), token }, { device })
+    }
+  },
+  reset:
+    async ({ phone }) =>
+    async (device) => {
+      const otp_token = randomUUID()
+      await (await testApp()).database.transaction((tx) =>
+        tx.run(sql`
+        insert into one_time_code (phone, purpose, code_hash, attempts_left, expires_at, proof_hash)
+        values (${phone}, 'reset', '', 0, 'infinity', ${hashToken(otp_token)})`),
+      )
+      return knock('/auth/reset-password', { phone, otp_token, password }, { device })
+    },
+}
+
+const tenToTwo = { hours_on: true, hours_from: '10:00', hours_to: '02:00' }
+
+describe.each(Object.entries(waysIn))('signing in by %s', (method, getReady) => {
+  test('waits for the owner on a new device, and again after he has taken it back', async () => {
+    const { owner, hamza, decide } = await startWithHamza()
+    const enter = await getReady(hamza)
+    await saved(owner.put('/security/rules', { device_approval: true }))
+    expect((await enter(stranger)).code).toBe('device_waiting')
+    await decide('reject')
+    expect((await enter(stranger)).code).toBe('device_refused')
+    await decide('approve')
+    expect((await enter(stranger)).status).toBe(200)
+    expect((await owner.get('/login-activity')).body).toContainEqual(
+      expect.objectContaining({ method, user_id: hamza.id }),
+    )
+    await decide('revoke')
+    expect((await enter(stranger)).code).toBe('device_waiting')
+    expect((await owner.get('/security')).body).toMatchObject({
+      pending: 1,
+      devices: [{ user_name: 'Hamza', decided_at: null }],
+    })
+  })
+
+  test('keeps to hours that go over midnight, and lets no disabled user in', async () => {
+    const { owner, hamza } = await startWithHamza()
+    const enter = await getReady(hamza)
+    await saved(owner.put('/security/rules', tenToTwo))
+    const today = shopDay(new Date())
+    for (const [clock, code] of [
+      ['01:58'],
+      ['02:00', 'outside_hours'],
+      ['09:58', 'outside_hours'],
+      ['23:30'],
+    ]) {
+      await goTo(today, clock)
+      expect((await enter(till)).code, clock).toBe(code)
+    }
+    await saved(owner.patch(`/staff/${hamza.id}`, { is_active: false }))
+    expect((await enter(till)).code).toBe('account_off')
+  })
+})
+
+test.each([
+  { rule: 'within the hours', rules: tenToTwo, clock: '01:30', code: undefined },
+  { rule: 'after the hours', rules: tenToTwo, clock: '02:10', code: 'outside_hours' },
+  {
+    rule: 'on a device that was never allowed',
+    rules: { device_approval: true },
+    clock: '12:00',
+    code: 'device_waiting',
+  },
+])('a refresh $rule answers $code', async ({ rules, clock, code }) => {
+  const { owner, refresh, work } = await startWithHamza()
+  await saved(owner.put('/security/rules', rules))
+  await goTo(shopDay(new Date()), clock)
+  expect((await refresh()).code).toBe(code)
+  expect(await work()).toBe(code ? 401 : 200)
+})
+
+const signInOf = async ({ owner }: Shop, user: string): Promise<LoginSession> =>
+  (await owner.get('/login-activity?days=1')).body.find((one: LoginSession) => one.user_id === user)
+
+test.each<[string, (shop: Shop) => Promise<unknown>]>([
+  ['disables him', ({ owner, hamza }) => saved(owner.patch(`/staff/${hamza.id}`, { is_active: false }))],
+  [
+    'disables and enables him',
+    async ({ owner, hamza }) => {
+      for (const is_active of [false, true]) await saved(owner.patch(`/staff/${hamza.id}`, { is_active }))
+    },
+  ],
+  [
+    'gives him a new password',
+    ({ owner, hamza }) => saved(owner.patch(`/staff/${hamza.id}`, { password: 'a new one' })),
+  ],
+  [
+    'ends his sign-in',
+    async (shop) =>
+      saved(shop.owner.post(`/login-activity/${(await signInOf(shop, shop.hamza.id)).id}/end`, {})),
+  ],
+  [
+    'logs out all staff',
+    async ({ owner }) => expect((await owner.post('/security/logout-staff', {})).body).toEqual({ ended: 1 }),
+  ],
+  [
+    'takes his device back',
+    async ({ owner, hamza, decide, refresh }) => {
+      await saved(owner.put('/security/rules', { device_approval: true }))
+      await hamza.logIn()
+      await decide('approve')
+      await saved(refresh())
+      await decide('revoke')
+    },
+  ],
+])('when the owner %s, the salesman is out at his next request', async (_, act) => {
+  const shop = await startWithHamza()
+  expect(await shop.work()).toBe(200)
+  await act(shop)
+  expect([await shop.work(), (await shop.refresh()).status]).toEqual([401, 401])
+  expect(await signInOf(shop, shop.hamza.id)).toMatchObject({ online: false, ended_at: expect.any(String) })
+  expect(await signInOf(shop, shop.owner.id)).toMatchObject({
+    online: true,
+    this_device: true,
+    ended_at: null,
+  })
+})
+
+test('an owner reaches neither himself, nor the provider, nor the users and devices of another shop', async () => {
+  const [shop, other, provider] = [await startWithHamza(), await startWithHamza(), await startProvider()]
+  const { owner, hamza } = shop
+  await (await testApp()).database.transaction((tx) =>
+    tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop.id}, ${provider.id})`),
+  )
+  await saved(other.owner.put('/security/rules', { device_approval: true }))
+  await other.hamza.logIn(stranger)
+  const [device] = (await other.owner.get('/security')).body.devices
+  const manager = await shop.hire('manager')
+  const off = { is_active: false }
+
+  for (const [answer, code] of [
+    [await owner.patch(`/staff/${owner.id}`, off), 'owner_unchangeable'],
+    [await owner.patch(`/staff/${provider.id}`, off), 'not_found'],
+    [await owner.patch(`/staff/${other.hamza.id}`, { password: 'taken over' }), 'not_found'],
+    [await owner.patch(`/staff/${hamza.id}`, { ...off, role: 'manager' }), 'one_staff_change'],
+    [await owner.post(`/login-activity/${(await signInOf(shop, owner.id)).id}/end`, {}), 'own_sign_in'],
+    [await owner.post(`/login-activity/${(await signInOf(other, other.hamza.id)).id}/end`, {}), 'not_found'],
+    [await owner.post(`/security/devices/${device.id}/approve`, {}), 'not_found'],
+    [await manager.patch(`/staff/${hamza.id}`, off), 'forbidden'],
+    [await manager.put('/security/rules', { hours_on: false }), 'forbidden'],
+  ] as const)
+    expect(answer.code).toBe(code)
+  expect((await owner.patch(`/staff/${hamza.id}`, { role: 'owner' })).status).toBe(422)
+  expect((await owner.put('/security/rules', { hours_to: '24:30' })).status).toBe(422)
+
+  for (const path of ['/staff', '/staff-activity', '/login-activity']) {
+    const listed = (await owner.get(path)).body.map(
+      (row: { id: string; user_id?: string }) => row.user_id ?? row.id,
+    )
+    expect(listed.sort(), path).toEqual([owner.id, hamza.id, manager.id].sort())
+    expect((await manager.get(path)).code).toBe('forbidden')
+  }
+})
