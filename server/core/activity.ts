@@ -1,10 +1,11 @@
+import type { ActivityAction, ActivityEntity } from '../../contract/activity.ts'
 import { sql, type Transaction } from './database/database.ts'
 import type { Asker } from './http/requests.ts'
 
 interface Activity {
   /** What was done to what, as the staff activity log names it: `create` a `payment`, `void` an `expense`. */
-  action: string
-  entity: string
+  action: ActivityAction
+  entity: ActivityEntity
   /** The record's number or name, by which people know it. */
   ref?: string | null
   amount_paisa?: number

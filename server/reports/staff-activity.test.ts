@@ -12,12 +12,17 @@ test("a user's figures are what he entered and is not deleted; his log keeps eve
   await goTo('2025-03-04', '00:10')
   const ali = await addParty(owner)
   await saved(salesman.post('/attendance/check-in', {}))
+  await goTo('2025-03-04', '00:12')
   await sell(salesman, { party_id: ali.id, devices: [unitAt(await enterPhone(owner), 46_000)], paid: 30_000 })
+  await goTo('2025-03-04', '00:14')
   const mistake = await sell(salesman, { devices: [unitAt(await enterPhone(owner), 50_000)] })
   await saved(owner.post(`/sales/${mistake.id}/void`, { reason: 'A mistake' }))
+  await goTo('2025-03-04', '00:16')
   await saved(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
+  await goTo('2025-03-04', '00:20')
   await buy(salesman, { party_id: ali.id, devices: [await phoneLine(20_000)] })
   const [category] = (await owner.get('/expenses/categories')).body
+  await goTo('2025-03-04', '00:30')
   await saved(salesman.post('/expenses', { category_id: category.id, amount: 250 }))
 
   const day = 'date_from=2025-03-04&date_to=2025-03-04'

@@ -31,7 +31,7 @@ const mailServer = new SMTPServer({
     const letter = await text(stream)
     mails.push({
       to: envelope.rcptTo.map((to) => to.address),
-      from: String(envelope.mailFrom && envelope.mailFrom.address),
+      from: envelope.mailFrom ? envelope.mailFrom.address : '',
       letter,
     })
     done()

@@ -92,7 +92,7 @@ async function cancelLoan(
   return endLoan(tx, asker, loan, { status: 'cancelled', reason })
 }
 
-const actions = { returned: 'return', sold: 'sell', cancelled: 'cancel' }
+const actions = { returned: 'return', sold: 'sold', cancelled: 'void' } as const
 
 export async function endLoan(
   tx: Transaction,

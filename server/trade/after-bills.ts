@@ -33,7 +33,7 @@ export async function afterPurchase(tx: Transaction, asker: Asker, purchase: Boo
 const logBill = (
   tx: Transaction,
   asker: Asker,
-  entity: string,
+  entity: 'invoice' | 'purchase',
   { no, total_paisa, replaces_id }: BookedBill,
 ) =>
   logActivity(tx, asker, {

@@ -26,7 +26,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { prepareChat } from '../khata/chat.ts'
+import { onTheirWay, prepareChat } from '../khata/chat.ts'
 import { CollectSheet } from './CollectSheet.tsx'
 import { PlanStatus } from './InstallmentsPage.tsx'
 import { PlanPeople, Schedule } from './PlanSections.tsx'
@@ -153,6 +153,7 @@ function Reminder({ id }: { id: string }) {
       </WithHelp>
       <ErrorNote error={remind.error} />
       {sent?.status === 'sent' && <Alert kind="success" text="inst.reminded" />}
+      {sent?.status === 'queued' && !sent.link && <Alert kind="success" text={onTheirWay(1)} />}
       {sent?.isOpen && <Alert kind="success" text="inst.remindOpened" />}
       {/* The browser opened no window: the chat is one more tap away. */}
       {sent?.link && !sent.isOpen && (

@@ -25,7 +25,7 @@ async function openRoute(
       sql`select count(*) as total from activity where shop_id = ${shop.id} and entity = 'trial'`,
     )
   const rule = vi.fn(async (tx: Transaction, asker: Asker, _request: unknown, _prepared: unknown) => {
-    await logActivity(tx, asker, { action: 'create', entity: 'trial' })
+    await logActivity(tx, asker, { action: 'create', entity: 'shop' })
     return answer ?? count(tx)
   })
   const user = { id: shop.owner.id, name: 'Bilal', phone: '', role: 'owner', is_superuser: false } as const

@@ -1,3 +1,4 @@
+import type { ActivityAction } from '../../../contract/activity.ts'
 import type { TallyAccess } from '../../../contract/stock/shelf.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -48,7 +49,7 @@ async function askForSheet(tx: Transaction, asker: Asker) {
   await logActivity(tx, asker, { action: 'request', entity: 'stock_tally' })
 }
 
-function decide(from: Status, to: Status, action: string) {
+function decide(from: Status, to: Status, action: ActivityAction) {
   return async (tx: Transaction, asker: Asker, { id }: { id: string }) => {
     const request = await tx.find<{ status: Status; name: string }>(sql`
       select status, (select name from app_user where id = user_id) as name from staff_access where shop_id = ${asker.shop} and id = ${id}`)

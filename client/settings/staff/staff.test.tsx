@@ -1,0 +1,117 @@
+import { act, screen, within } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { activityActions, activityEntities } from '../../../contract/activity.ts'
+import { ActivityEntry, StaffActivityRow } from '../../../contract/reports/staff-activity.ts'
+import { AttendanceDay, AttendanceSummaryRow } from '../../../contract/users/attendance.ts'
+import { StaffUser } from '../../../contract/users/staff.ts'
+import { queryCache } from '../../foundation/connection/queryCache.ts'
+import { localDate } from '../../foundation/format/index.ts'
+import { translator } from '../../foundation/text/translator.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { type Asked, refusal, serve } from '../../testing/server.ts'
+import { StaffPage } from './StaffPage.tsx'
+
+const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
+const field = (name: string) => screen.getByRole<HTMLInputElement>('textbox', { name })
+const written = (requests: Asked[]) =>
+  requests.filter(({ method }) => method !== 'GET').map(({ body }) => body)
+const hamza = aRecord(StaffUser, { id: 'h', name: 'Hamza', role: 'salesman', is_active: true })
+
+test('every word of the activity log has a text', () => {
+  const keys = [
+    ...activityActions.map((name) => `audit.a.${name}`),
+    ...activityEntities.map((name) => `audit.e.${name}`),
+  ]
+  expect(keys.filter((key) => !translator.has(key))).toEqual([])
+})
+
+test('a new user needs a password of six; a refusal keeps what was typed', async () => {
+  const requests = serve({ 'GET /staff': [], 'POST /staff': refusal(409, 'staff_phone_taken') })
+  await openScreen(<StaffPage />, 'owner', '/?tab=unknown')
+  await tap(button('Add staff'))
+  type(field('Name'), 'Hamza')
+  type(field('Mobile number'), '3001234567')
+  const password = screen.getByLabelText('Password', { selector: 'input' })
+  type(password, '12345')
+  expect(button('Save').disabled).toBe(true)
+  type(password, '123456')
+  await tap(button('Save'))
+  expect(written(requests)).toEqual([
+    { name: 'Hamza', phone: '03001234567', password: '123456', role: 'salesman' },
+  ])
+  expect([screen.getAllByRole('alert').length, field('Name').value]).toEqual([1, 'Hamza'])
+})
+
+test("an owner's row does not open; a user's sheet sends one change at a time and follows the answers", async () => {
+  const requests = serve({
+    'GET /staff': [{ ...hamza, id: 'b', name: 'Bilal', role: 'owner' }, hamza],
+    'PATCH /staff/:id': ({ body }) =>
+      body.role ? refusal(403, 'forbidden') : { ...hamza, is_active: false },
+  })
+  await openScreen(<StaffPage />)
+  expect(screen.queryByRole('button', { name: /Bilal/ })).toBeNull()
+  await tap(button(/Hamza/))
+  await tap(screen.getByText('Manager'))
+  expect(screen.getByRole('alert')).toBeTruthy()
+  await tap(button('Disable'))
+  expect(button('Enable')).toBeTruthy()
+  expect(written(requests)).toEqual([{ role: 'manager' }, { is_active: false }])
+})
+
+test('marking a day starts from what is stored, also outside the period on screen', async () => {
+  const old = aRecord(AttendanceDay, { day: '2020-02-03', status: 'leave', note: 'Wedding' })
+  const requests = serve({
+    'GET /attendance/summary': [
+      aRecord(AttendanceSummaryRow, { user_id: 'h', user_name: 'Hamza', today: null }),
+    ],
+    'GET /attendance': ({ query }) => (query.date_from === old.day ? [old] : []),
+    'PUT /attendance/:user_id/:day': undefined,
+  })
+  await openScreen(<StaffPage />, 'owner', '/?tab=hazri')
+  await tap(button(/Hamza.*Not in today/))
+  const sheet = within(screen.getByRole('dialog'))
+  const day = sheet.getByLabelText<HTMLInputElement>('Day', { selector: 'input' })
+  expect([day.value, day.max]).toEqual([localDate(), localDate()])
+  type(day, '')
+  expect(button('Save').disabled).toBe(true)
+  type(day, old.day)
+  await vi.waitFor(() => expect(field('Notes').value).toBe('Wedding'))
+  await tap(sheet.getByText('Half day'))
+  await tap(button('Save'))
+  expect(requests.find(({ method }) => method === 'PUT')).toMatchObject({
+    path: '/api/v1/attendance/h/2020-02-03',
+    body: { status: 'half', note: 'Wedding' },
+  })
+})
+
+test('the address opens a log once, and names without a text still read as words', async () => {
+  let actions = 0
+  serve({
+    'GET /staff-activity': () => [
+      aRecord(StaffActivityRow, {
+        user_id: 'h',
+        user_name: 'Hamza',
+        last_login_at: null,
+        actions: ++actions,
+      }),
+    ],
+    'GET /staff-activity/:user_id/log': [
+      aRecord(ActivityEntry, { id: '1', action: 'create', entity: 'invoice', ref: 'INV-1', amount: 0 }),
+      aRecord(ActivityEntry, {
+        id: '2',
+        action: 'wiped_clean',
+        entity: 'glass_counter',
+        ref: null,
+        amount: null,
+      }),
+    ],
+  })
+  await openScreen(<StaffPage />, 'owner', '/?tab=activity&who=h')
+  await screen.findByText('wiped clean · glass counter')
+  expect(screen.getByRole('dialog').textContent).toMatch(/Made · sale bill · INV-1.*[AP]M0wiped.*[AP]M$/)
+  await tap(button('Close'))
+  await act(() => queryCache.invalidateQueries())
+  await screen.findByText('2')
+  expect([screen.queryByRole('dialog'), button(/Never logged in/)]).toEqual([null, expect.anything()])
+})

@@ -1,0 +1,21 @@
+/* The words of the activity log. Each has its text in `client/texts/audit.json`, under `a` or `e`: a test holds them to it. */
+
+// biome-ignore format: a list of words
+export const activityActions = [
+  'approve', 'correct', 'create', 'delete', 'deliver', 'disable', 'enable', 'export', 'import', 'log_out',
+  'mark', 'new_password', 'new_role', 'notification_settings', 'opening_balance', 'override', 'parts',
+  'password_set_by_admin', 'pin_wrong', 'plan', 'provider_password', 'provider_pin', 'provider_visit',
+  'reject', 'report', 'request', 'restore', 'return', 'reverse', 'revoke', 'send', 'sold', 'status',
+  'super_admin_access', 'update', 'upsert', 'void',
+] as const
+export type ActivityAction = (typeof activityActions)[number]
+
+// biome-ignore format: a list of words
+export const activityEntities = [
+  'accessory', 'all_staff', 'attendance', 'backup', 'branch_transfer', 'brand', 'bulk_import',
+  'cash_account', 'colour', 'day_close', 'day_report', 'device', 'exchange', 'expense', 'expense_category',
+  'held_sale', 'installment_plan', 'invoice', 'ledger_group', 'loan', 'login_device', 'login_rules',
+  'model', 'party', 'payment', 'purchase', 'repair', 'shop', 'stock_tally', 'storage', 'user',
+  'verification',
+] as const
+export type ActivityEntity = (typeof activityEntities)[number]
