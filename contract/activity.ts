@@ -2,7 +2,8 @@
 
 // biome-ignore format: a list of words
 export const activityActions = [
-  'approve', 'correct', 'create', 'delete', 'deliver', 'disable', 'enable', 'export', 'import', 'log_out',
+  'approve', 'check_in', 'check_out',
+  'correct', 'create', 'delete', 'deliver', 'disable', 'enable', 'export', 'import', 'log_out',
   'mark', 'new_password', 'new_role', 'notification_settings', 'opening_balance', 'override', 'parts',
   'password_set_by_admin', 'pin_wrong', 'plan', 'provider_password', 'provider_pin', 'provider_visit',
   'reject', 'report', 'request', 'restore', 'return', 'reverse', 'revoke', 'send', 'sold', 'status',

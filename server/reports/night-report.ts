@@ -104,8 +104,9 @@ async function writeReport(
     ['Phones in stock', 'سٹاک میں فون', `${stock.count} (${money(stock.cost_value_paisa)})`],
   ]
   const isUrdu = language === 'ur'
+  // Without the marks around it, a date after Urdu words reads backwards.
   const subject = isUrdu
-    ? `دن کا حساب ${dayText(day)}: ${shopName}`
+    ? `دن کا حساب \u200e${dayText(day)}\u200f: ${shopName}`
     : `${shopName}: hisaab of ${dayText(day)}`
   const body = [subject, ...lines.map(([en, ur, value]) => `${isUrdu ? ur : en}: ${value}`)].join('\n')
   return writeMessages(

@@ -47,7 +47,7 @@ async function checkIn(tx: Transaction, asker: Asker) {
     values (${asker.shop}, ${asker.user.id}, ${asker.day}, 'present', ${asker.at})
     on conflict (shop_id, user_id, day) do update
       set in_at = excluded.in_at, status = case attendance.status when 'half' then 'half' else 'present' end`)
-  await logActivity(tx, asker, { action: 'create', entity: 'attendance', ref: asker.user.name })
+  await logActivity(tx, asker, { action: 'check_in', entity: 'attendance', ref: asker.user.name })
 }
 
 async function checkOut(tx: Transaction, asker: Asker) {
@@ -57,7 +57,7 @@ async function checkOut(tx: Transaction, asker: Asker) {
   await tx.run(sql`
     update attendance set out_at = greatest(in_at, ${asker.at})
     where shop_id = ${asker.shop} and user_id = ${asker.user.id} and day = ${own.day}`)
-  await logActivity(tx, asker, { action: 'update', entity: 'attendance', ref: asker.user.name })
+  await logActivity(tx, asker, { action: 'check_out', entity: 'attendance', ref: asker.user.name })
 }
 
 /** Who no longer works here is listed for the periods in which he did. */

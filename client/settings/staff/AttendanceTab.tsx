@@ -140,7 +140,12 @@ function DayList({ user, range }: { user: string; range: DateRange }) {
                 <span className="number">
                   {out_at ? `${clockTime(in_at)} – ${clockTime(out_at)}` : clockTime(in_at)}
                 </span>
-                {hours !== null && ` · ${fill(pick('hazri.hours'), { h: hours })}`}
+                {hours !== null && (
+                  <>
+                    {' · '}
+                    <bdi>{fill(pick('hazri.hours'), { h: hours })}</bdi>
+                  </>
+                )}
               </>
             ) : (
               note

@@ -22,7 +22,7 @@ async function openRoute(
   )
   const count = (tx: Transaction) =>
     tx.one<{ total: number }>(
-      sql`select count(*) as total from activity where shop_id = ${shop.id} and entity = 'trial'`,
+      sql`select count(*) as total from activity where shop_id = ${shop.id} and entity = 'shop'`,
     )
   const rule = vi.fn(async (tx: Transaction, asker: Asker, _request: unknown, _prepared: unknown) => {
     await logActivity(tx, asker, { action: 'create', entity: 'shop' })
