@@ -1,0 +1,140 @@
+import { Check, TriangleAlert } from 'lucide-react'
+import { useState } from 'react'
+import { Link } from 'react-router'
+import type { Day } from '../../../contract/days.ts'
+import type { BookLine } from '../../../contract/reports/books.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { localDate, withCurrency } from '../../foundation/format/index.ts'
+import {
+  CardList, Column, Columns, DirChevron, FieldLabel, LoadState, Notice, Section, SegmentedChoice, Text, WithHelp,
+} from '../../foundation/kit/index.ts'
+import { PeriodEnd } from '../../foundation/periods.tsx'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { accountLabel, Digits, FigureRow, signed } from './figures.tsx'
+
+const views = [
+  { value: 'sheet', text: 'books.sheet' },
+  { value: 'trial', text: 'books.trial' },
+] as const
+
+/** The shop's books at the end of one day. */
+export function BooksView() {
+  const { pick } = useUiLanguage()
+  const [view, setView] = useState<'sheet' | 'trial'>('sheet')
+  const [day, setDay] = useState(localDate())
+  return (
+    <div className="space-y-4">
+      <div className="grid items-end gap-x-6 gap-y-3 wide:grid-cols-2">
+        <WithHelp help={`books.${view}`}>
+          <SegmentedChoice options={views} value={view} onChange={setView} />
+        </WithHelp>
+        <div className="grid">
+          <FieldLabel label="books.asOf" help="books.asOf" />
+          <PeriodEnd
+            label={pick('books.asOf')}
+            value={day}
+            max={localDate()}
+            onPick={(picked) => setDay(picked < localDate() ? picked : localDate())}
+          />
+        </div>
+      </div>
+      {view === 'sheet' ? <Sheet day={day} /> : <Trial day={day} />}
+      <Text text="books.hint" size="sm" tone="muted" />
+    </div>
+  )
+}
+
+function Sheet({ day }: { day: Day }) {
+  const { data, error, refetch } = useShopQuery(['r-sheet', day], `/api/v1/reports/balance-sheet?as_of=${day}`)
+  if (!data) return <LoadState error={error} retry={refetch} />
+  return (
+    <>
+      <Columns>
+        <Column>
+          <Side title="books.has" lines={data.assets} total={data.total_assets} />
+        </Column>
+        <Column>
+          <Side title="books.owes" lines={data.liabilities} total={data.total_liabilities} />
+          <Side title="books.owner" lines={data.owner} total={data.total_owner} totalHelp="books.profit" />
+        </Column>
+      </Columns>
+      <BalanceCheck balanced={data.balanced} />
+    </>
+  )
+}
+
+interface SideProps {
+  title: 'books.has' | 'books.owes' | 'books.owner'
+  lines: BookLine[]
+  total: number
+  totalHelp?: string
+}
+
+function Side({ title, lines, total, totalHelp }: SideProps) {
+  const { pick } = useUiLanguage()
+  return (
+    <Section title={title} help={title}>
+      <CardList>
+        {lines.map((line) =>
+          line.key === 'receivable' || line.key === 'payable' ? (
+            <Link key={line.key} to="/khata" className="flex items-center gap-1 px-4 py-2.5 -outline-offset-2 hover:bg-ground">
+              <span className="min-w-0">
+                <Text text={accountLabel(line)} />
+                <Text text={{ en: fill(pick('books.people'), { n: line.count ?? 0 }) }} size="sm" tone="muted" />
+              </span>
+              <DirChevron className="me-auto text-muted" />
+              <Digits className="font-semibold">{signed(line.amount)}</Digits>
+            </Link>
+          ) : (
+            <FigureRow key={line.key} label={accountLabel(line)} figure={signed(line.amount)} />
+          ),
+        )}
+        <FigureRow strong label="books.total" help={totalHelp} figure={withCurrency(signed(total))} />
+      </CardList>
+    </Section>
+  )
+}
+
+// Both figures stay in sight on a phone, where a table that scrolls sideways would hide the credit.
+const trialLine =
+  'grid min-h-12 grid-cols-[minmax(0,1fr)_5.75rem_5.75rem] items-center gap-x-1 px-3 py-2 text-sm wide:grid-cols-[minmax(0,1fr)_10rem_10rem] wide:px-4'
+
+function Trial({ day }: { day: Day }) {
+  const { pick, cls } = useUiLanguage()
+  const { data, error, refetch } = useShopQuery(['r-trial', day], `/api/v1/reports/trial-balance?as_of=${day}`)
+  if (!data) return <LoadState error={error} retry={refetch} />
+  const cell = (text: string) => <Digits className="text-right">{text}</Digits>
+  return (
+    <>
+      <Text text="books.trialHint" tone="muted" />
+      <CardList>
+        <div className={`bg-ground font-semibold text-muted ${trialLine}`}>
+          <span className={cls('sm')}>{pick('books.account')}</span>
+          <span className={`text-right ${cls('sm')}`}>{pick('books.debit')}</span>
+          <span className={`text-right ${cls('sm')}`}>{pick('books.credit')}</span>
+        </div>
+        {data.rows.map((row) => (
+          <Link key={row.key} to={`/reports/ledger?account=${encodeURIComponent(row.key)}`} className={`-outline-offset-2 hover:bg-ground ${trialLine}`}>
+            <Text text={accountLabel(row)} className="break-words" />
+            {cell(row.debit ? signed(row.debit) : '')}
+            {cell(row.credit ? signed(row.credit) : '')}
+          </Link>
+        ))}
+        <div className={`bg-ground font-extrabold ${trialLine}`}>
+          <Text text="books.total" bold />
+          {cell(signed(data.debit))}
+          {cell(signed(data.credit))}
+        </div>
+      </CardList>
+      <BalanceCheck balanced={data.balanced} />
+    </>
+  )
+}
+
+const BalanceCheck = ({ balanced }: { balanced: boolean }) =>
+  balanced ? (
+    <Notice tone="ok" icon={<Check size={20} />} title="books.ok" help="books.check" />
+  ) : (
+    <Notice tone="payable" icon={<TriangleAlert size={20} />} title="books.bad" help="books.check" />
+  )

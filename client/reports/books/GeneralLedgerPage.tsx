@@ -1,0 +1,180 @@
+import { useState } from 'react'
+import { useSearchParams } from 'react-router'
+import { accountKinds, mostLedgerRows } from '../../../contract/books.ts'
+import type { LedgerRow } from '../../../contract/reports/books.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { ExportButtons } from '../../foundation/documents/index.ts'
+import { formatDate, formatWhole, withCurrency } from '../../foundation/format/index.ts'
+import {
+  Badge, Button, CardList, Figure, Figures, ListRow, LoadState, Notice, PageHeader, Section, Text, VirtualRows,
+} from '../../foundation/kit/index.ts'
+import { type DateRange, PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
+import { fill, keyOf, translator } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { accountLabel, Digits, RowFigure, signed } from './figures.tsx'
+
+const isPeople = (key: string) => key === 'receivable' || key === 'payable'
+
+/** The chart of accounts, and with `?account=` every entry of one of them. */
+export function GeneralLedgerPage() {
+  const [address, setAddress] = useSearchParams()
+  const [range, setRange] = useState<DateRange>(() => {
+    const [from, to] = [address.get('from'), address.get('to')]
+    return from && to ? { from, to } : rangeOfPreset('month')
+  })
+  const account = address.get('account')
+  const choose = (key: string | null) => {
+    const next = new URLSearchParams(address)
+    if (key) next.set('account', key)
+    else next.delete('account')
+    setAddress(next)
+  }
+  return account ? (
+    <Ledger key={account} account={account} range={range} onRange={setRange} onLeave={() => choose(null)} />
+  ) : (
+    <Chart onChoose={choose} />
+  )
+}
+
+function Chart({ onChoose }: { onChoose: (key: string) => void }) {
+  const { pick } = useUiLanguage()
+  const { data, error, refetch } = useShopQuery(['gl-chart'], '/api/v1/reports/chart-of-accounts')
+  return (
+    <div className="space-y-4">
+      <div>
+        <PageHeader title="gl.chart" help="gl.page" />
+        <Text text="gl.chartHint" tone="muted" />
+      </div>
+      {!data && <LoadState error={error} retry={refetch} />}
+      <div className="gap-6 *:mb-4 *:break-inside-avoid wide:columns-2">
+        {accountKinds.map((kind) => {
+          const accounts = data?.filter((account) => account.kind === kind)
+          if (!accounts?.length) return null
+          return (
+            <Section key={kind} title={`gl.kind.${kind}`}>
+              <CardList>
+                {accounts.map(({ key, balance, ...account }) => (
+                  <ListRow
+                    key={key}
+                    whole
+                    title={pick(accountLabel(isPeople(key) ? { key } : { key, ...account }))}
+                    right={<RowFigure>{signed(balance)}</RowFigure>}
+                    onClick={() => onChoose(key)}
+                  />
+                ))}
+              </CardList>
+            </Section>
+          )
+        })}
+      </div>
+    </div>
+  )
+}
+
+interface LedgerProps {
+  account: string
+  range: DateRange
+  onRange: (range: DateRange) => void
+  onLeave: () => void
+}
+
+const step = 100
+
+function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
+  const { pick } = useUiLanguage()
+  const mayManage = useIsOwnerOrManager()
+  const [limit, setLimit] = useState(step)
+  const asked = `account=${encodeURIComponent(account)}&${rangeQuery(range)}`
+  const ledger = useShopQuery(
+    ['gl', account, range.from, range.to, limit],
+    `/api/v1/reports/general-ledger?${asked}&limit=${limit}`,
+    // While more entries are on their way, those before them stay, and so does the reader's place.
+    { search: limit > step },
+  )
+  const page = ledger.data
+  return (
+    <div className="space-y-3">
+      <PageHeader
+        title="gl.title"
+        help="gl.page"
+        right={mayManage && <ExportButtons path={`/api/v1/exports/general-ledger?${asked}`} name={`general-ledger-${account.split(':')[0]}`} />}
+      />
+      <div className="flex items-center justify-between gap-3">
+        <div className="min-w-0">
+          {page && (
+            <h2>
+              <Text text={isPeople(account) ? 'gl.people' : accountLabel(page.account)} size="xl" bold />
+            </h2>
+          )}
+        </div>
+        <Button type="button" variant="secondary" size="sm" text="gl.change" className="shrink-0" onClick={onLeave} />
+      </div>
+      <PeriodPicker
+        size="sm"
+        value={range}
+        onChange={(next) => {
+          setLimit(step)
+          onRange(next)
+        }}
+      />
+      {page ? (
+        <>
+          <Figures>
+            {(['opening', 'debit', 'credit', 'closing'] as const).map((sum) => (
+              <Figure key={sum} label={`gl.${sum}`} value={withCurrency(signed(page[sum]))} />
+            ))}
+          </Figures>
+          {page.truncated && <Notice title="gl.tooMany" />}
+          <VirtualRows rows={page.rows} keyOf={(_, index) => index} empty="gl.none">
+            {(row) => <Entry row={row} />}
+          </VirtualRows>
+          <div className="flex items-center justify-between gap-3">
+            <Text text={{ en: fill(pick('gl.rows'), { n: formatWhole(page.rows.length), t: formatWhole(page.count) }) }} tone="muted" />
+            {page.rows.length < Math.min(page.count, mostLedgerRows) && (
+              <Button type="button" variant="secondary" size="sm" text="gl.more" loading={ledger.isPlaceholderData} onClick={() => setLimit(limit + step)} />
+            )}
+          </div>
+        </>
+      ) : (
+        <LoadState error={ledger.error} retry={ledger.refetch} />
+      )}
+    </div>
+  )
+}
+
+function Entry({ row }: { row: LedgerRow }) {
+  const { pick, cls } = useUiLanguage()
+  const type = keyOf('gl.type.', row.type)
+  return (
+    <ListRow
+      whole
+      title={
+        <span className={row.reversed ? 'text-muted' : ''}>
+          {translator.has(type) ? pick(type) : row.type.replaceAll('_', ' ')}{' '}
+          {row.no && <Digits className="text-xs font-normal text-muted">{row.no}</Digits>} {row.reversed && <Badge text="gl.deleted" />}
+        </span>
+      }
+      sub={
+        <>
+          <Digits>{formatDate(row.date)}</Digits>
+          {[row.party_name, row.memo].filter(Boolean).map((words, index) => (
+            <span key={index}>
+              {' · '}
+              <bdi>{words}</bdi>
+            </span>
+          ))}
+        </>
+      }
+      right={
+        <span className={`flex flex-col items-end ${row.reversed ? 'text-muted' : ''}`}>
+          <span>
+            <span className={`text-muted ${cls('sm')}`}>{pick(row.debit ? 'gl.debit' : 'gl.credit')}</span>{' '}
+            <RowFigure>{signed(row.debit || row.credit)}</RowFigure>
+          </span>
+          <Digits className="text-xs text-muted">{signed(row.balance)}</Digits>
+        </span>
+      }
+    />
+  )
+}

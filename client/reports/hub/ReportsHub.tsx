@@ -1,0 +1,130 @@
+import { useState } from 'react'
+import { Link, useNavigate, useSearchParams } from 'react-router'
+import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { ExportButtons } from '../../foundation/documents/index.ts'
+import { covering, TapCard } from '../../foundation/home/TapCard.tsx'
+import { CardList, EmptyNote, FieldLabel, ListRow, PageHeader, SearchBox, Text, tints } from '../../foundation/kit/index.ts'
+import { type DateRange, PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
+import { keyOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { heroTone } from '../day/pieces.tsx'
+import { type ReportEntry, type ReportGroup, reportGroups, visibleReports } from './reportCatalogue.ts'
+import { ReportTabs } from './ReportTabs.tsx'
+
+/** The hub, or with `?tab=` the reports that have no page of their own. */
+export function ReportsHome() {
+  const tab = useSearchParams()[0].get('tab')
+  return tab ? <ReportTabs key={tab} first={tab} /> : <ReportsHub />
+}
+
+const titleOf = ({ id }: ReportEntry) => keyOf('hub.r.', `${id}.t`)
+const hintOf = ({ id }: ReportEntry) => keyOf('hub.r.', `${id}.d`)
+
+/** Where every report is found, with one choice of days for all of them. */
+export function ReportsHub() {
+  const { pick } = useUiLanguage()
+  const me = useSession((session) => session.me)
+  const lines = useTradeLines()
+  const [search, setSearch] = useState('')
+  const [range, setRange] = useState(() => rangeOfPreset('today'))
+
+  const words = search.toLowerCase().split(/\s+/)
+  const found = visibleReports(me?.user.role, me?.shops.length ?? 1, lines).filter((report) => {
+    const text = `${pick(titleOf(report))} ${pick(hintOf(report))}`.toLowerCase()
+    return words.every((word) => text.includes(word))
+  })
+  return (
+    <div className="space-y-4">
+      <div>
+        <PageHeader title="hub.title" help="hub.page" />
+        <Text text="hub.hint" tone="muted" />
+      </div>
+      <SearchBox value={search} onChange={setSearch} placeholder="hub.search" />
+      <div>
+        <FieldLabel label="hub.dates" help="hub.dates" />
+        <PeriodPicker size="sm" value={range} onChange={setRange} />
+      </div>
+      {!found.length && <EmptyNote text="hub.none" />}
+      {reportGroups.map((group) => (
+        <Group key={group} group={group} reports={found.filter((report) => report.group === group)} range={range} />
+      ))}
+    </div>
+  )
+}
+
+const groupTones = { sales: tints.sell, stock: tints.stock, people: tints.khata, money: tints.ok, staff: tints.plain }
+
+function Group({ group, reports, range }: { group: ReportGroup; reports: ReportEntry[]; range: DateRange }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  if (!reports.length) return null
+  return (
+    <section data-testid={`hub-${group}`} className="space-y-2 pt-2">
+      <div className="flex items-center gap-2">
+        <h2>
+          <Text text={`hub.g.${group}`} size="lg" bold />
+        </h2>
+        <span className="number rounded-full bg-line px-2 py-0.5 text-xs font-bold">{reports.length}</span>
+      </div>
+      {group === 'daily' ? (
+        <div className="grid grid-cols-2 gap-2.5 wide:grid-cols-3">
+          {reports.map((report) => (
+            <Tile key={report.id} report={report} range={range} />
+          ))}
+        </div>
+      ) : (
+        <CardList>
+          {reports.map((report) => (
+            <ListRow
+              key={report.id}
+              whole
+              icon={<report.icon size={20} />}
+              iconTone={groupTones[group]}
+              title={pick(titleOf(report))}
+              sub={pick(hintOf(report))}
+              onClick={() => navigate(report.to(range))}
+              actions={report.download && <Downloads report={report} range={range} />}
+            />
+          ))}
+        </CardList>
+      )}
+    </section>
+  )
+}
+
+interface RowProps {
+  report: ReportEntry
+  range: DateRange
+}
+
+const Downloads = ({ report: { download }, range }: RowProps) =>
+  download && <ExportButtons compact path={download.path(range)} name={download.name} />
+
+const tileTones: Record<string, string> = {
+  day: heroTone,
+  tally: tints.stock,
+  khata: tints.khata,
+  lending: tints.khata,
+  sales: tints.sell,
+  purchases: tints.buy,
+  cash: tints.ok,
+  expenses: tints.expense,
+  returns: tints.return,
+}
+
+const Tile = ({ report, range }: RowProps) => (
+  <TapCard tinted className={`space-y-1 p-3 ${tileTones[report.id] ?? 'card'}`}>
+    <div className="mb-2 flex flex-wrap items-start justify-between gap-1">
+      <span className="grid size-10 place-items-center rounded-control bg-current/12">
+        <report.icon size={22} />
+      </span>
+      <div className="relative z-1">
+        <Downloads report={report} range={range} />
+      </div>
+    </div>
+    <Link to={report.to(range)} className={`block font-extrabold ${covering}`}>
+      <Text text={titleOf(report)} size="lg" tone="inherit" />
+    </Link>
+    <Text text={hintOf(report)} size="sm" tone="inherit" />
+  </TapCard>
+)

@@ -1,0 +1,142 @@
+import {
+  ArrowLeftRight, BadgePercent, Banknote, BellRing, BookOpen, BookText, BookUser, Boxes, Cable, CalendarCheck, CalendarClock,
+  ChartColumn, ChartPie, ClipboardCheck, ClipboardList, Coins, FileCheck, FileDown, Files, Gem, HandCoins, Hourglass, KeyRound,
+  Landmark, Layers, LayoutDashboard, type LucideIcon, Package, PackageSearch, Receipt, RotateCcw, Scale, ScanBarcode,
+  ShieldAlert, ShoppingBag, Smartphone, Table2, Telescope, TrendingUp, Trophy, Truck, Undo2, UserCog, Users, Wallet, Wrench,
+} from 'lucide-react'
+import type { Role } from '../../../contract/users/users.ts'
+import type { TradeLines } from '../../foundation/connection/session.ts'
+import type { DocumentRequest } from '../../foundation/documents/files.ts'
+import { type DateRange, rangeQuery } from '../../foundation/periods.tsx'
+
+export const reportGroups = ['daily', 'sales', 'stock', 'people', 'money', 'staff'] as const
+export type ReportGroup = (typeof reportGroups)[number]
+
+export interface Download {
+  path: (range: DateRange) => DocumentRequest['path']
+  /** Of the saved file, without its ending. */
+  name: string
+}
+
+export interface ReportEntry {
+  /** Its title is the text `hub.r.<id>.t`, its description `hub.r.<id>.d`. */
+  id: string
+  group: ReportGroup
+  icon: LucideIcon
+  to: (range: DateRange) => string
+  download?: Download
+  /** Only for the owner and managers. */
+  managers?: boolean
+  ownerOnly?: boolean
+  /** Only in a business of several shops. */
+  branches?: boolean
+  /** Only in a shop that trades devices. */
+  units?: boolean
+  accessoryLine?: boolean
+}
+
+/** The files that the hub and the report tabs offer. */
+export const downloads = {
+  day: { name: 'hisaab', path: (range) => `/api/v1/exports/day?${rangeQuery(range)}` },
+  khata: { name: 'udhaar-khata', path: () => '/api/v1/exports/khata' },
+  sales: { name: 'sales', path: (range) => `/api/v1/exports/sales?${rangeQuery(range)}` },
+  purchases: { name: 'purchases', path: (range) => `/api/v1/exports/purchases?${rangeQuery(range)}` },
+  expenses: { name: 'expenses', path: (range) => `/api/v1/exports/expenses?${rangeQuery(range)}` },
+  profit: { name: 'profit-loss', path: (range) => `/api/v1/exports/profit-loss?${rangeQuery(range)}` },
+  top: { name: 'best-sellers', path: (range) => `/api/v1/exports/top-sellers?${rangeQuery(range)}` },
+  estimate: { name: 'estimate', path: () => '/api/v1/exports/forecast' },
+  stock: { name: 'stock', path: () => '/api/v1/exports/stock' },
+  worth: { name: 'stock-worth', path: () => '/api/v1/exports/stock-summary' },
+  itemSheet: { name: 'stock-item-wise', path: () => '/api/v1/exports/stock-cost' },
+  oldStock: { name: 'old-stock', path: () => '/api/v1/exports/stock-ageing' },
+  people: { name: 'people', path: () => '/api/v1/exports/parties' },
+} satisfies Record<string, Download>
+
+type Flag = 'managers' | 'ownerOnly' | 'branches' | 'units' | 'accessoryLine'
+type Row = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], ...flags: Flag[]]
+
+const hisaab = ({ from, to }: DateRange) => `/hisaab?from=${from}&to=${to}`
+// Always `custom`, so that the audit opens on exactly these days.
+const audit = (section: string) => ({ from, to }: DateRange) => `/audit${section}?preset=custom&from=${from}&to=${to}`
+
+const rows: Record<ReportGroup, Row[]> = {
+  daily: [
+    ['day', CalendarCheck, hisaab],
+    ['tally', ClipboardList, '/stock/summary', 'units'],
+    ['khata', BookOpen, '/khata'],
+    ['sales', Receipt, '/sales'],
+    ['purchases', ShoppingBag, '/purchases'],
+    ['lending', HandCoins, audit('/lending'), 'managers'],
+    ['cash', Wallet, '/more/cash', 'managers'],
+    ['expenses', Coins, '/expenses', 'managers'],
+    ['returns', Undo2, '/returns'],
+  ],
+  sales: [
+    ['profit', TrendingUp, '/reports?tab=profit', 'managers'],
+    ['top', Trophy, '/reports?tab=top', 'managers'],
+    ['salesAudit', ChartColumn, audit('/sales'), 'managers'],
+    ['bills', FileCheck, audit('/bills'), 'managers'],
+    ['returnsReport', RotateCcw, audit('/returns'), 'managers'],
+    ['products', Package, audit('/products'), 'managers'],
+    ['prices', BadgePercent, '/reports?tab=prices', 'managers', 'units'],
+    ['estimate', Telescope, '/reports?tab=estimate', 'managers', 'units'],
+    ['invoices', Files, '/invoices'],
+    ['installments', CalendarClock, '/installments'],
+  ],
+  stock: [
+    ['stock', Smartphone, '/stock', 'units'],
+    ['worth', Gem, '/stock/summary'],
+    ['itemSheet', Table2, '/stock/summary', 'units'],
+    ['oldStock', Hourglass, '/reports?tab=old', 'managers', 'units'],
+    ['byType', Boxes, '/reports?tab=types', 'managers', 'units'],
+    ['stockAudit', PackageSearch, audit('/stock'), 'managers'],
+    ['count', ScanBarcode, '/stock/count', 'managers'],
+    ['items', Cable, '/accessories/reports', 'accessoryLine'],
+    ['transfers', Truck, '/transfers', 'managers', 'branches'],
+  ],
+  people: [
+    ['balances', ArrowLeftRight, '/balances', 'managers'],
+    ['ageing', Layers, audit('/udhaar'), 'managers'],
+    ['people', Users, audit('/people'), 'managers'],
+    ['personLedger', BookUser, '/parties'],
+    ['payments', Banknote, '/payments'],
+    ['reminders', BellRing, '/khata/reminders'],
+  ],
+  money: [
+    ['accounts', Landmark, '/accounts', 'managers'],
+    ['finance', ChartPie, audit('/finance'), 'managers'],
+    ['books', Scale, '/reports?tab=books', 'managers'],
+    ['ledger', BookText, '/reports/ledger', 'managers'],
+    ['overview', LayoutDashboard, '/overview', 'managers'],
+    ['audit', ClipboardCheck, audit(''), 'managers'],
+    ['full', FileDown, audit('/reports'), 'managers'],
+  ],
+  staff: [
+    ['staff', UserCog, audit('/staff'), 'managers'],
+    ['security', ShieldAlert, audit('/security'), 'ownerOnly'],
+    ['repairs', Wrench, audit('/repairs'), 'managers'],
+    ['logins', KeyRound, '/more/logins', 'ownerOnly'],
+  ],
+}
+
+/** Every report and sheet of the software, in the order of the hub. A row has the download of its own name. */
+export const reportCatalogue: ReportEntry[] = reportGroups.flatMap((group) =>
+  rows[group].map(([id, icon, to, ...flags]) => ({
+    id,
+    group,
+    icon,
+    to: typeof to === 'string' ? () => to : to,
+    download: (downloads as Record<string, Download>)[id],
+    ...Object.fromEntries(flags.map((flag) => [flag, true])),
+  })),
+)
+
+export const visibleReports = (role: Role | undefined, shops: number, lines: Pick<TradeLines, 'devices' | 'accessories'>) =>
+  reportCatalogue.filter(
+    (report) =>
+      (!report.managers || role === 'owner' || role === 'manager') &&
+      (!report.ownerOnly || role === 'owner') &&
+      (!report.branches || shops > 1) &&
+      (!report.units || lines.devices) &&
+      (!report.accessoryLine || lines.accessories),
+  )

@@ -1,0 +1,104 @@
+import { sumOf } from '../../../../contract/money.ts'
+import type { PriceChange } from '../../../../contract/reports/tabs.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
+import { Badge, CardList, ListRow, LoadState, Text, VirtualRows, WithHelp } from '../../../foundation/kit/index.ts'
+import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
+import { fill } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { Digits, RowFigure, signed } from '../../books/figures.tsx'
+
+export function PricesTab({ range }: { range: DateRange }) {
+  const { pick } = useUiLanguage()
+  const { data, error, refetch } = useShopQuery(['r-prices', range.from, range.to], `/api/v1/reports/price-changes?${rangeQuery(range)}`)
+  if (!data) return <LoadState error={error} retry={refetch} />
+  const all = sumOf(data.by_user, (user) => user.asking_changed + user.below_asking)
+  return (
+    <>
+      <WithHelp help="report.priceRows">
+        <Text text="prices.hint" tone="muted" />
+      </WithHelp>
+      {data.by_user.length > 0 && (
+        <CardList>
+          {data.by_user.map((user, index) => (
+            <ListRow
+              key={index}
+              title={user.user_name}
+              sub={
+                <>
+                  <Digits>{user.asking_changed}</Digits> {pick('prices.changes')} · <Digits>{user.below_asking}</Digits> {pick('prices.under')}
+                </>
+              }
+              right={user.under_by > 0 && <RowFigure className="text-payable">−{formatWhole(user.under_by)}</RowFigure>}
+            />
+          ))}
+        </CardList>
+      )}
+      <VirtualRows rows={data.rows} keyOf={(_, index) => index} empty="prices.none">
+        {(change) => <ChangeRow change={change} />}
+      </VirtualRows>
+      {all > data.rows.length && (
+        <Text text={{ en: `${fill(pick('gl.rows'), { n: data.rows.length, t: all })} · ${pick('gl.tooMany')}` }} tone="muted" />
+      )}
+    </>
+  )
+}
+
+const price = (rupees: number | null) => (rupees === null ? '—' : formatWhole(rupees))
+
+function ChangeRow({ change }: { change: PriceChange }) {
+  const { pick, cls } = useUiLanguage()
+  const { kind, diff, profit } = change
+  return (
+    <div className="space-y-1.5 px-4 py-3">
+      <div className="flex items-start justify-between gap-3">
+        <div className="min-w-0">
+          <p className="text-[0.9375rem]">
+            <bdi className="font-semibold">{change.label}</bdi>
+            <span className="text-xs text-muted">
+              {' · '}
+              <Digits>{change.imei1}</Digits>
+            </span>
+          </p>
+          <p className="text-xs text-muted">
+            <bdi>{change.user_name ?? '—'}</bdi> · <Digits>{formatDate(change.at).replaceAll('-', '/')}</Digits>
+            {change.invoice_no && (
+              <>
+                {' · '}
+                <Digits>{change.invoice_no}</Digits>
+              </>
+            )}
+          </p>
+        </div>
+        {kind === 'below_asking' ? (
+          <Badge tone="bad" text="prices.underAsking" />
+        ) : (
+          <Badge tone="warn" text={change.source === 'checkout' ? 'prices.changedAtSale' : 'prices.changed'} />
+        )}
+      </div>
+      <div className={`flex flex-wrap items-baseline gap-x-3 ${cls('md')}`}>
+        {kind === 'asking_changed' ? (
+          <Digits>{`${price(change.old_asking)} → ${price(change.new_asking)}`}</Digits>
+        ) : (
+          <span>
+            {pick('confirm.asking')} <Digits>{price(change.old_asking)}</Digits> · {pick('unit.soldFor')} <Digits>{price(change.sold_price)}</Digits>
+          </span>
+        )}
+        {!!diff && (
+          <RowFigure className={diff < 0 ? 'text-payable' : 'text-emerald-deep'}>{`${diff < 0 ? '−' : '+'}${formatWhole(diff)}`}</RowFigure>
+        )}
+        {profit !== null && (
+          <span className={profit < 0 ? 'text-payable' : ''}>
+            {pick('confirm.profit')} <Digits>{signed(profit)}</Digits>
+          </span>
+        )}
+        {change.reason && <bdi className="text-muted">{change.reason}</bdi>}
+        {change.approved_by && (
+          <span className="text-muted">
+            {pick('unit.approved')}: <bdi>{change.approved_by}</bdi>
+          </span>
+        )}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,85 @@
+import type { ProfitLoss } from '../../../../contract/reports/tabs.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { ExportButtons } from '../../../foundation/documents/index.ts'
+import { formatWhole, withCurrency } from '../../../foundation/format/index.ts'
+import { CardList, Column, Columns, Figure, LoadState, Section, Text } from '../../../foundation/kit/index.ts'
+import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
+import { nameOf } from '../../../foundation/text/translator.ts'
+import { FigureRow, signed } from '../../books/figures.tsx'
+import { downloads } from '../reportCatalogue.ts'
+
+const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netProfit')
+
+/** With the sign of what it does to the profit: a cost that returns have turned round raises it. */
+const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : signed(amount))
+
+export function ProfitTab({ range }: { range: DateRange }) {
+  const { data, error, refetch } = useShopQuery(['r-pnl', range.from, range.to], `/api/v1/reports/profit-loss?${rangeQuery(range)}`)
+  if (!data) return <LoadState error={error} retry={refetch} />
+  const net = data.net_profit ?? 0
+  return (
+    <Columns>
+      <Column>
+        <Figure main tone={net < 0 ? 'expense' : 'sell'} label={resultOf(net)} help="profit" value={withCurrency(formatWhole(net))} />
+        <Statement profit={data} />
+      </Column>
+      <Column>
+        <CardList>
+          <FigureRow label="counter.taxCollected" help="report.taxCollected" figure={formatWhole(data.tax_collected)} />
+          {data.owner_drawing !== 0 && (
+            <FigureRow muted label="counter.ownerTook" help="report.ownerTook" figure={formatWhole(data.owner_drawing)} />
+          )}
+        </CardList>
+        <div className="no-print">
+          <Section title="counter.lists" help="report.lists">
+            <CardList>
+              {(['sales', 'purchases', 'expenses'] as const).map((list) => (
+                <div key={list} className="flex items-center justify-between gap-3 px-4 py-2">
+                  <Text text={`export.${list}`} bold />
+                  <ExportButtons path={downloads[list].path(range)} name={downloads[list].name} />
+                </div>
+              ))}
+            </CardList>
+          </Section>
+        </div>
+      </Column>
+    </Columns>
+  )
+}
+
+function Statement({ profit }: { profit: ProfitLoss }) {
+  const categories = useShopQuery(['exp-cats'], '/api/v1/expenses/categories').data
+  const { discounts, sales_returns, cogs = 0, gross_profit = 0, operating_profit = 0, net_profit = 0 } = profit
+  const otherIncome = profit.repair_income + profit.other_income
+  return (
+    <CardList>
+      {discounts || sales_returns ? (
+        <>
+          <FigureRow label="counter.grossSales" help="report.grossSales" figure={formatWhole(profit.gross_sales)} />
+          {discounts !== 0 && <FigureRow muted label="counter.discounts" help="report.discounts" figure={effect(-discounts)} />}
+          {sales_returns !== 0 && (
+            <FigureRow muted label="counter.salesReturns" help="report.salesReturns" figure={effect(-sales_returns)} />
+          )}
+          <FigureRow label="counter.netSales" help="report.netSales" figure={signed(profit.net_sales)} />
+        </>
+      ) : (
+        <FigureRow label="counter.sold" help="report.netSales" figure={formatWhole(profit.sales)} />
+      )}
+      <FigureRow muted label="counter.cogs" help="report.cogs" figure={effect(-cogs)} />
+      <FigureRow strong label="counter.grossProfit" help="report.grossProfit" figure={signed(gross_profit)} />
+      {Object.entries(profit.expenses).map(([key, amount]) => (
+        <FigureRow
+          key={key}
+          muted
+          label={nameOf(categories?.find((category) => category.key === key) ?? { name: key })}
+          figure={effect(-amount)}
+        />
+      ))}
+      {profit.total_expenses !== 0 && (
+        <FigureRow label="counter.operatingProfit" help="report.operatingProfit" figure={signed(operating_profit)} />
+      )}
+      {otherIncome !== 0 && <FigureRow label="counter.otherIncome" help="report.otherIncome" figure={effect(otherIncome)} />}
+      <FigureRow strong label={resultOf(net_profit)} help="report.netProfit" figure={formatWhole(net_profit)} />
+    </CardList>
+  )
+}

@@ -1,0 +1,102 @@
+import type { Forecast } from '../../../../contract/reports/tabs.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { formatWhole, weekdayName, withCurrency } from '../../../foundation/format/index.ts'
+import { CardList, Column, Columns, Figure, ListRow, LoadState, Section, Text, tints, VirtualRows } from '../../../foundation/kit/index.ts'
+import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { Digits, FigureRow, RowFigure, signed } from '../../books/figures.tsx'
+
+export function TopTab({ range }: { range: DateRange }) {
+  const { pick } = useUiLanguage()
+  const { data, error, refetch } = useShopQuery(['r-top', range.from, range.to], `/api/v1/reports/top-sellers?${rangeQuery(range)}`)
+  const sellers = data?.map((seller, index) => ({ ...seller, place: index + 1 }))
+  return (
+    <VirtualRows rows={sellers} keyOf={({ place }) => place} error={error} retry={refetch} empty="counter.noData">
+      {({ place, kind, name, qty, amount, profit }) => (
+        <ListRow
+          icon={<RowFigure>{place}</RowFigure>}
+          iconTone={kind === 'device' ? tints.stock : tints.sell}
+          title={name}
+          sub={
+            <>
+              <Digits>{qty}</Digits> {pick('counter.soldQty')} · <Digits>{formatWhole(amount)}</Digits>
+            </>
+          }
+          right={
+            profit !== null && (
+              <RowFigure className={profit < 0 ? 'text-payable' : 'text-emerald-deep'}>
+                {profit < 0 ? signed(profit) : `+${formatWhole(profit)}`}
+              </RowFigure>
+            )
+          }
+        />
+      )}
+    </VirtualRows>
+  )
+}
+
+export function EstimateTab() {
+  const { ur, pick } = useUiLanguage()
+  const { data, error, refetch } = useShopQuery(['r-forecast'], '/api/v1/reports/forecast')
+  if (!data) return <LoadState error={error} retry={refetch} />
+  return (
+    <Columns>
+      <Column>
+        <Figure
+          main
+          tone="buy"
+          label="counter.next7"
+          help="report.next7"
+          value={withCurrency(formatWhole(data.next_7_total))}
+          note={
+            <>
+              {pick('counter.lastWeek')}: <Digits>{formatWhole(data.last_7_days)}</Digits> · {pick('counter.prevWeek')}:{' '}
+              <Digits>{formatWhole(data.previous_7_days)}</Digits>
+            </>
+          }
+        />
+        <CardList>
+          {data.next_7_days.map(({ date, expected }) => (
+            <FigureRow key={date} label={{ en: weekdayName(date, ur, 'long') }} figure={formatWhole(expected)} />
+          ))}
+        </CardList>
+        <Text text="counter.estimateNote" size="sm" tone="muted" />
+      </Column>
+      <Column>
+        <Section title="counter.runOut" help="report.runOut">
+          <VirtualRows rows={data.models} keyOf={(model) => model.model_id} empty="counter.noData">
+            {(model) => <ModelRow model={model} />}
+          </VirtualRows>
+        </Section>
+      </Column>
+    </Columns>
+  )
+}
+
+const adviceTones = { buy_more: tints.buy, slow: tints.expense, ok: tints.plain }
+
+function ModelRow({ model }: { model: Forecast['models'][number] }) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <ListRow
+      whole
+      title={model.name}
+      sub={
+        <>
+          <Digits>{model.sold_30_days}</Digits> {pick('counter.sold30')} · <Digits>{model.in_stock}</Digits> {pick('counter.inStockN')}
+          {model.days_left !== null && (
+            <>
+              {' · '}
+              <Digits>{model.days_left}</Digits> {pick('counter.daysLeft')}
+            </>
+          )}
+        </>
+      }
+      right={
+        <span className={`rounded-full px-2.5 py-1 font-bold ${cls('sm')} ${adviceTones[model.advice]}`}>
+          {pick(`counter.advice.${model.advice}`)}
+        </span>
+      }
+    />
+  )
+}

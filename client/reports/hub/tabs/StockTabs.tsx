@@ -1,0 +1,77 @@
+import type { AgeBucket, StockByType } from '../../../../contract/reports/tabs.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { formatWhole, withCurrency } from '../../../foundation/format/index.ts'
+import { Card, Figure, Figures, LoadState, type Tone } from '../../../foundation/kit/index.ts'
+import { fill } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { Digits, RowFigure } from '../../books/figures.tsx'
+
+const ageTones: Partial<Record<AgeBucket['bucket'], Tone>> = { '31-60': 'khata', '60+': 'expense' }
+
+export function OldStockTab() {
+  const { pick } = useUiLanguage()
+  const { data, error, refetch } = useShopQuery(['r-age'], '/api/v1/reports/stock-ageing')
+  if (!data) return <LoadState error={error} retry={refetch} />
+  return (
+    <Figures>
+      {data.map(({ bucket, count, value }) => (
+        <Figure
+          key={bucket}
+          label={{ en: fill(`{{bucket}} ${pick('counter.days')}`, { bucket }) }}
+          help="report.ageBucket"
+          tone={ageTones[bucket]}
+          value={formatWhole(count)}
+          note={value !== null && <Digits>{withCurrency(formatWhole(value))}</Digits>}
+        />
+      ))}
+    </Figures>
+  )
+}
+
+export function TypesTab() {
+  const { pick, cls } = useUiLanguage()
+  const { data, error, refetch } = useShopQuery(['r-types'], '/api/v1/reports/stock-by-type')
+  if (!data) return <LoadState error={error} retry={refetch} />
+  const { count, cost, retail } = data.total
+  return (
+    <>
+      {data.types.map((type) => (
+        <TypeCard key={type.category} type={type} />
+      ))}
+      <p className={`text-muted ${cls('md')}`}>
+        {pick('devx.types.count')}: <Digits>{formatWhole(count)}</Digits>
+        {cost !== null && (
+          <>
+            {' · '}
+            {pick('devx.types.cost')}: <Digits>{formatWhole(cost)}</Digits>
+          </>
+        )}
+        {' · '}
+        {pick('devx.types.retail')}: <Digits>{formatWhole(retail)}</Digits>
+      </p>
+    </>
+  )
+}
+
+function TypeCard({ type }: { type: StockByType['types'][number] }) {
+  const { ur, pick } = useUiLanguage()
+  // Figures read from the left in Urdu too: each must still stand on the side of its name.
+  const locks = [type.lock_unchecked, type.lock_failed]
+  return (
+    <Card title={`devcat.${type.category}`} right={<RowFigure className="text-xl">{formatWhole(type.count)}</RowFigure>}>
+      <Figures columns={3}>
+        {type.cost !== null && <Figure label="devx.types.cost" help="report.typeCost" value={formatWhole(type.cost)} />}
+        <Figure label="devx.types.retail" help="report.typeRetail" value={formatWhole(type.retail)} />
+        <Figure label="devx.types.used" help="report.typeUsed" value={formatWhole(type.used)} />
+        <Figure label="devx.types.nonPta" help="report.typeNonPta" value={formatWhole(type.non_pta)} />
+        <Figure
+          label={{ en: `${pick('devx.types.lockUnchecked')} / ${pick('devx.types.lockFailed')}` }}
+          help="report.typeLock"
+          tone={locks.some(Boolean) ? 'payable' : undefined}
+          value={(ur ? [...locks].reverse() : locks).join(' / ')}
+        />
+        <Figure label="devx.types.slow" help="report.typeSlow" value={formatWhole(type.slow_60d)} />
+      </Figures>
+    </Card>
+  )
+}

@@ -1,0 +1,100 @@
+import type { BusinessOverview } from '../../../contract/reports/overview.ts'
+import { useSession } from '../../foundation/connection/session.ts'
+import { formatDateTime } from '../../foundation/format/index.ts'
+import { ListRow } from '../../foundation/kit/index.ts'
+import type { DateRange } from '../../foundation/periods.tsx'
+import { keyOf, translator } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { Digits, RowFigure } from '../books/figures.tsx'
+import { money, OverviewCard, OverviewPeopleList, Rows, whole } from './pieces.tsx'
+
+/* For salesmen and technicians the server leaves some lists empty. Those cards are left out, or they would say that nothing happened. */
+
+interface Props {
+  overview: BusinessOverview
+}
+
+export const PeopleCards = ({ overview: { show_cost, dues, payments } }: Props) => (
+  <>
+    <OverviewCard id="get" title="ov.remindGet" help="ov.remind" to="/khata?f=get">
+      <OverviewPeopleList people={dues.to_get_list} tone="text-receivable" empty="ov.nobody" />
+    </OverviewCard>
+    <OverviewCard id="give" title="ov.remindGive" help="ov.remind" to="/khata?f=give">
+      <OverviewPeopleList people={dues.to_give_list} tone="text-payable" empty="ov.nobody" />
+    </OverviewCard>
+    <OverviewCard id="from" title="ov.receivedFrom" help="ov.whom" to="/payments">
+      <OverviewPeopleList people={payments.in.people} tone="text-emerald-deep" />
+    </OverviewCard>
+    {show_cost && (
+      <OverviewCard id="to" title="ov.paidTo" help="ov.whom" to="/payments">
+        <OverviewPeopleList people={payments.out.people} tone="text-payable" />
+      </OverviewCard>
+    )}
+  </>
+)
+
+export const GoodsCards = ({ overview, range }: Props & { range: DateRange }) => (
+  <>
+    <OverviewCard id="top-sold" title="ov.topSold" help="ov.top" to={`/audit/products?preset=custom&from=${range.from}&to=${range.to}`}>
+      <GoodsList goods={overview.top_sold} />
+    </OverviewCard>
+    {overview.show_cost && (
+      <OverviewCard id="top-bought" title="ov.topBought" help="ov.top" to="/purchases">
+        <GoodsList goods={overview.purchases.top} />
+      </OverviewCard>
+    )}
+  </>
+)
+
+function GoodsList({ goods }: { goods: { name: string; qty: number; amount: number; profit?: number | null }[] }) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <Rows>
+      {goods.map(({ name, qty, amount, profit }, index) => (
+        <ListRow
+          key={index}
+          whole
+          title={
+            <>
+              {name} <Digits className="font-normal text-muted">× {qty}</Digits>
+            </>
+          }
+          right={
+            <span className="flex flex-col items-end">
+              <RowFigure>{money(amount)}</RowFigure>
+              {profit != null && (
+                <span className={`${cls('sm')} ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
+                  {pick('ov.profit')} <Digits>{whole(profit)}</Digits>
+                </span>
+              )}
+            </span>
+          }
+        />
+      ))}
+    </Rows>
+  )
+}
+
+const inWords = (code: string) => code.replaceAll('_', ' ')
+
+export function RecentCard({ overview }: Props) {
+  const { pick } = useUiLanguage()
+  // The whole log is the owner's alone.
+  const isOwner = useSession(({ me }) => me?.user.role === 'owner')
+  if (!overview.show_cost) return null
+  const labelOf = (entity: string) => (translator.has(`ov.entity.${entity}`) ? pick(keyOf('ov.entity.', entity)) : inWords(entity))
+  return (
+    <OverviewCard id="recent" title="ov.recent" help="ov.recent" to={isOwner ? '/more/staff?tab=activity' : undefined}>
+      <Rows>
+        {overview.recent.map(({ who, entity, action, ref, at }, index) => (
+          <div key={index} className="flex flex-wrap items-baseline justify-between gap-x-3 px-4 py-2.5 text-sm">
+            <bdi className="min-w-0 break-words">
+              <b className="font-semibold">{who ?? '—'}</b> · {[labelOf(entity), inWords(action), ref].filter(Boolean).join(' · ')}
+            </bdi>
+            <Digits className="text-xs text-muted">{formatDateTime(at)}</Digits>
+          </div>
+        ))}
+      </Rows>
+    </OverviewCard>
+  )
+}

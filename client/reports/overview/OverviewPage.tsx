@@ -1,0 +1,51 @@
+import { useState } from 'react'
+import { Link } from 'react-router'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { ExportButtons } from '../../foundation/documents/index.ts'
+import { TrendCharts } from '../../foundation/home/TrendCharts.tsx'
+import { LoadState, PageHeader, Text } from '../../foundation/kit/index.ts'
+import { PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
+import { ModulesCard, ShopCards, TradeCards } from './FigureCards.tsx'
+import { GoodsCards, PeopleCards, RecentCard } from './ListCards.tsx'
+
+/** The shop's figures of some days on one screen. Each card opens the screen behind it. */
+export function OverviewPage() {
+  const mayManage = useIsOwnerOrManager()
+  const [range, setRange] = useState(() => rangeOfPreset('today'))
+  const { from, to } = range
+  const { data: overview, error, refetch } = useShopQuery(['overview', from, to], `/api/v1/reports/overview?${rangeQuery(range)}`)
+  return (
+    <div className="space-y-4">
+      <PageHeader
+        title="ov.title"
+        help="ov.page"
+        right={
+          <ExportButtons
+            path={`/api/v1/reports/overview/export?${rangeQuery(range)}`}
+            formats={['pdf', 'xlsx']}
+            name={`business-overview-${from === to ? from : `${from}-${to}`}`}
+          />
+        }
+      />
+      <TrendCharts />
+      {/* Everybody else is answered for today, whatever he asks. */}
+      {mayManage ? <PeriodPicker size="sm" value={range} onChange={setRange} /> : <Text text="counter.today" size="lg" bold />}
+      {overview ? (
+        <div className="grid grid-cols-1 gap-3 wide:grid-cols-2">
+          <TradeCards overview={overview} range={range} />
+          <ShopCards overview={overview} />
+          <PeopleCards overview={overview} />
+          <GoodsCards overview={overview} range={range} />
+          <RecentCard overview={overview} />
+          <ModulesCard overview={overview} />
+        </div>
+      ) : (
+        <LoadState error={error} retry={refetch} />
+      )}
+      <Link to={`/hisaab?from=${from}&to=${to}`} className="choice no-print grid min-h-14 place-items-center rounded-control px-5">
+        <Text text="ov.fullHisaab" size="lg" align="center" bold />
+      </Link>
+    </div>
+  )
+}

@@ -1,0 +1,116 @@
+import type { ReactNode } from 'react'
+import { Link, useNavigate } from 'react-router'
+import type { OverviewPerson } from '../../../contract/reports/overview.ts'
+import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
+import { Card, DirChevron, Figure, ListRow, Text, type Tone } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { Digits, RowFigure } from '../books/figures.tsx'
+
+export const whole = (amount: number) => `${amount <= -0.5 ? '-' : ''}${formatWhole(amount)}`
+/** Null: not for this user's eyes. */
+export const money = (amount: number | null) => (amount === null ? '—' : withCurrency(whole(amount)))
+
+interface CardProps {
+  id: string
+  title: TextValue
+  help: string
+  /** The screen behind it. */
+  to?: string
+  children: ReactNode
+}
+
+export function OverviewCard({ id, title, help, to, children }: CardProps) {
+  const { pick, cls } = useUiLanguage()
+  const details = to && (
+    <Link
+      to={to}
+      aria-label={`${pick('ov.details')}: ${pick(title)}`}
+      className={`no-print flex min-h-11 shrink-0 items-center font-semibold text-emerald-deep hover:underline ${cls('sm')}`}
+    >
+      {pick('ov.details')}
+      <DirChevron />
+    </Link>
+  )
+  return (
+    <Card testid={`ov-${id}`} title={title} help={help} right={details}>
+      {children}
+    </Card>
+  )
+}
+
+export const Tiles = ({ three = false, children }: { three?: boolean; children: ReactNode }) => (
+  <div className={`grid gap-2 ${three ? 'grid-cols-3' : 'grid-cols-2'}`}>{children}</div>
+)
+
+interface TileProps {
+  label: TextValue
+  value: string | number
+  tone?: Tone | false
+  /** A line under it, of counts and what they count: "3 bills · 2 phones". */
+  counts?: [count: number | string, of: TextValue][]
+  note?: string
+  to?: string
+}
+
+export function OverviewTile({ label, value, tone, counts, note, to }: TileProps) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const line = counts?.map(([count, of], index) => (
+    <span key={index}>
+      {index > 0 && ' · '}
+      <Digits>{count}</Digits> {pick(of)}
+    </span>
+  ))
+  return (
+    <Figure label={label} value={String(value)} tone={tone || undefined} note={line ?? note} onClick={to ? () => navigate(to) : undefined} />
+  )
+}
+
+export const ProfitTile = ({ label, profit }: { label: TextValue; profit: number | null }) => (
+  <OverviewTile label={label} value={money(profit)} tone={(profit ?? 0) < 0 ? 'payable' : 'ok'} />
+)
+
+/** The rows of a card, from edge to edge. */
+export const Rows = ({ empty = 'ov.nothing', children }: { empty?: TextValue; children: ReactNode[] }) =>
+  children.length ? (
+    <div className="group/list -mx-4 -mb-2 divide-y divide-line border-t border-line">{children}</div>
+  ) : (
+    <Text text={empty} tone="muted" />
+  )
+
+interface PeopleProps {
+  people: OverviewPerson[]
+  /** The class that colours their amounts. */
+  tone: string
+  empty?: TextValue
+}
+
+export function OverviewPeopleList({ people, tone, empty }: PeopleProps) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  return (
+    <Rows empty={empty}>
+      {people.map(({ party_id, name, phone, count, amount }) => (
+        <ListRow
+          key={party_id ?? 'walk-in'}
+          title={name ?? pick('ov.walkIn')}
+          sub={
+            phone ? (
+              <Digits>{phone}</Digits>
+            ) : (
+              count > 0 && (
+                <>
+                  <Digits>{count}</Digits> × {pick('ov.payments')}
+                </>
+              )
+            )
+          }
+          // Without a chevron of its own, it keeps the room of the others'.
+          right={<RowFigure className={`${tone} ${party_id ? '' : 'mx-7.5'}`}>{money(amount)}</RowFigure>}
+          onClick={party_id ? () => navigate(`/parties/${party_id}`) : undefined}
+        />
+      ))}
+    </Rows>
+  )
+}
