@@ -45,9 +45,11 @@ interface Props {
   value: DateRange
   onChange: (range: DateRange) => void
   size?: 'sm' | 'md'
+  /** Another name for the last seven days. */
+  weekText?: TextValue
 }
 
-export function PeriodPicker({ value, onChange, size = 'md' }: Props) {
+export function PeriodPicker({ value, onChange, size = 'md', weekText }: Props) {
   const { ur, pick, dir } = useUiLanguage()
   const [datesOpen, setDatesOpen] = useState(presetOfRange(value) === 'custom')
   const current = datesOpen ? 'custom' : presetOfRange(value)
@@ -67,7 +69,7 @@ export function PeriodPicker({ value, onChange, size = 'md' }: Props) {
             onClick={() => choose(preset)}
             className={`choice rounded-full font-semibold ${size === 'sm' ? 'min-h-9' : 'min-h-11'} ${ur ? 'urdu px-4 text-sm leading-[1.8]' : 'px-3 text-[0.8125rem]'}`}
           >
-            {pick(text)}
+            {pick((preset === 'week' && weekText) || text)}
           </button>
         ))}
         <HelpButton term="common.period" />
@@ -107,6 +109,7 @@ interface EndProps {
 
 const earliest = '2000-01-01'
 
+/** One day that is read at once, without a form around it. */
 export function PeriodEnd({ label, value, min = earliest, max, onPick }: EndProps) {
   // A date typed by keyboard passes through others: the 1st on its way to the 15th, the year 2 on its way to 2025.
   // One outside the limits counts only when the typing has come to rest, and a half-typed year never.

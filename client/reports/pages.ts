@@ -1,2 +1,6 @@
 export { AssistantPage } from './assistant/AssistantPage.tsx'
+export { AccountsPage } from './books/AccountsPage.tsx'
+export { GeneralLedgerPage } from './books/GeneralLedgerPage.tsx'
 export { DayReportPage } from './day/DayReportPage.tsx'
+export { ReportsHome } from './hub/ReportsHub.tsx'
+export { OverviewPage } from './overview/OverviewPage.tsx'

@@ -1,6 +1,7 @@
 import { z } from 'zod'
-import { date, file, moment, money, noSecret, record, secret } from '../answers.ts'
+import { date, file, money, noSecret, record, secret } from '../answers.ts'
 import { PeriodQuery } from './periods.ts'
+import { ShopActivityEntry } from './staff-activity.ts'
 import { ReportExportQuery, TopSeller } from './tabs.ts'
 
 const count = z.number()
@@ -79,15 +80,7 @@ export const BusinessOverview = record({
     items_out: count,
   }),
   top_sold: z.array(TopSeller),
-  recent: z.array(
-    record({
-      who: z.string().nullable(),
-      entity: z.string(),
-      action: z.string(),
-      ref: z.string().nullable(),
-      at: moment,
-    }),
-  ),
+  recent: z.array(ShopActivityEntry),
   /** Of all time. */
   counts: record({ sales: count, purchases: count, returns: count, transfers: count, payments: count }),
 })

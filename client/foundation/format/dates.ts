@@ -34,8 +34,8 @@ export function formatDate(value: string | null | undefined): string {
 const atNoon = (day: Day) => new Date(`${day}T12:00`)
 
 /** Mon, or پیر */
-export const weekdayName = (day: Day, ur: boolean) =>
-  atNoon(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', { weekday: 'short' })
+export const weekdayName = (day: Day, ur: boolean, weekday: 'short' | 'long' = 'short') =>
+  atNoon(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', { weekday })
 
 /** 5 Jan, in every language. */
 export const dayAndMonth = (day: Day) =>

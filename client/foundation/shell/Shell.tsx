@@ -70,6 +70,7 @@ const widePaths = [
   '/balances',
   '/hisaab',
   '/reports',
+  '/overview',
   '/audit',
   '/sales',
   '/purchases',

@@ -1,14 +1,31 @@
 import {
-  ArrowDownLeft, ArrowUpRight, Banknote, BookText, CalendarCheck, ClipboardCheck, Coins, Scale, TrendingUp, Wallet,
+  ArrowDownLeft,
+  ArrowUpRight,
+  Banknote,
+  BookText,
+  CalendarCheck,
+  ClipboardCheck,
+  Coins,
+  Scale,
+  TrendingUp,
+  Wallet,
 } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { CashAccountKind } from '../../../contract/accounts.ts'
 import { sumOf } from '../../../contract/money.ts'
-import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { useCashAccountsQuery, } from '../../foundation/connection/reads.ts'
+import { useCashAccountsQuery, useDashboardQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { withCurrency } from '../../foundation/format/index.ts'
-import { CardList, Figure, Figures, ListRow, LoadState, PageHeader, Text, tints } from '../../foundation/kit/index.ts'
+import {
+  CardList,
+  Figure,
+  Figures,
+  ListRow,
+  LoadState,
+  PageHeader,
+  Text,
+  tints,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { signed } from './figures.tsx'
 
@@ -43,7 +60,14 @@ export function AccountsPage() {
         {links
           .filter(({ key }) => mayManage || !forManagers.includes(key))
           .map(({ key, icon: Icon, to }) => (
-            <ListRow key={key} whole icon={<Icon size={20} />} iconTone={tints.plain} title={pick(`acct.t.${key}`)} onClick={() => navigate(to)} />
+            <ListRow
+              key={key}
+              whole
+              icon={<Icon size={20} />}
+              iconTone={tints.plain}
+              title={pick(`acct.t.${key}`)}
+              onClick={() => navigate(to)}
+            />
           ))}
       </CardList>
     </div>
@@ -53,10 +77,11 @@ export function AccountsPage() {
 function MoneyFigures() {
   const navigate = useNavigate()
   const { data: accounts, error, refetch } = useCashAccountsQuery()
-  const khatas = useShopQuery(['dashboard'], '/api/v1/reports/dashboard')
+  const khatas = useDashboardQuery()
   if (!accounts) return <LoadState error={error} retry={refetch} />
 
-  const held = (counts: (kind: CashAccountKind) => boolean) => sumOf(accounts, ({ kind, balance }) => (counts(kind) ? (balance ?? 0) : 0))
+  const held = (counts: (kind: CashAccountKind) => boolean) =>
+    sumOf(accounts, ({ kind, balance }) => (counts(kind) ? (balance ?? 0) : 0))
   // Cheques and money from abroad are not in the bank yet.
   const inBank = held((kind) => !['cash', 'cheque', 'remittance'].includes(kind))
   const figures = [
@@ -69,7 +94,13 @@ function MoneyFigures() {
     <>
       <Figures columns={2}>
         {figures.map(({ label, tone, amount, to }) => (
-          <Figure key={label} label={label} tone={tone} value={amount === undefined ? undefined : withCurrency(signed(amount))} onClick={() => navigate(to)} />
+          <Figure
+            key={label}
+            label={label}
+            tone={tone}
+            value={amount === undefined ? undefined : withCurrency(signed(amount))}
+            onClick={() => navigate(to)}
+          />
         ))}
       </Figures>
       {!khatas.data && khatas.error && <LoadState error={khatas.error} retry={khatas.refetch} />}

@@ -4,9 +4,19 @@ import { Link } from 'react-router'
 import type { Day } from '../../../contract/days.ts'
 import type { BookLine } from '../../../contract/reports/books.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { localDate, withCurrency } from '../../foundation/format/index.ts'
+import { clampRange, localDate, withCurrency } from '../../foundation/format/index.ts'
 import {
-  CardList, Column, Columns, DirChevron, FieldLabel, LoadState, Notice, Section, SegmentedChoice, Text, WithHelp,
+  CardList,
+  Column,
+  Columns,
+  DirChevron,
+  FieldLabel,
+  LoadState,
+  Notice,
+  Section,
+  SegmentedChoice,
+  Text,
+  WithHelp,
 } from '../../foundation/kit/index.ts'
 import { PeriodEnd } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
@@ -35,7 +45,7 @@ export function BooksView() {
             label={pick('books.asOf')}
             value={day}
             max={localDate()}
-            onPick={(picked) => setDay(picked < localDate() ? picked : localDate())}
+            onPick={(picked) => setDay(clampRange(picked, picked).to)}
           />
         </div>
       </div>
@@ -46,7 +56,10 @@ export function BooksView() {
 }
 
 function Sheet({ day }: { day: Day }) {
-  const { data, error, refetch } = useShopQuery(['r-sheet', day], `/api/v1/reports/balance-sheet?as_of=${day}`)
+  const { data, error, refetch } = useShopQuery(
+    ['r-sheet', day],
+    `/api/v1/reports/balance-sheet?as_of=${day}`,
+  )
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
     <>
@@ -78,10 +91,18 @@ function Side({ title, lines, total, totalHelp }: SideProps) {
       <CardList>
         {lines.map((line) =>
           line.key === 'receivable' || line.key === 'payable' ? (
-            <Link key={line.key} to="/khata" className="flex items-center gap-1 px-4 py-2.5 -outline-offset-2 hover:bg-ground">
+            <Link
+              key={line.key}
+              to="/khata"
+              className="flex items-center gap-1 px-4 py-2.5 -outline-offset-2 hover:bg-ground"
+            >
               <span className="min-w-0">
                 <Text text={accountLabel(line)} />
-                <Text text={{ en: fill(pick('books.people'), { n: line.count ?? 0 }) }} size="sm" tone="muted" />
+                <Text
+                  text={{ en: fill(pick('books.people'), { n: line.count ?? 0 }) }}
+                  size="sm"
+                  tone="muted"
+                />
               </span>
               <DirChevron className="me-auto text-muted" />
               <Digits className="font-semibold">{signed(line.amount)}</Digits>
@@ -102,7 +123,10 @@ const trialLine =
 
 function Trial({ day }: { day: Day }) {
   const { pick, cls } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(['r-trial', day], `/api/v1/reports/trial-balance?as_of=${day}`)
+  const { data, error, refetch } = useShopQuery(
+    ['r-trial', day],
+    `/api/v1/reports/trial-balance?as_of=${day}`,
+  )
   if (!data) return <LoadState error={error} retry={refetch} />
   const cell = (text: string) => <Digits className="text-right">{text}</Digits>
   return (
@@ -115,7 +139,11 @@ function Trial({ day }: { day: Day }) {
           <span className={`text-right ${cls('sm')}`}>{pick('books.credit')}</span>
         </div>
         {data.rows.map((row) => (
-          <Link key={row.key} to={`/reports/ledger?account=${encodeURIComponent(row.key)}`} className={`-outline-offset-2 hover:bg-ground ${trialLine}`}>
+          <Link
+            key={row.key}
+            to={`/reports/ledger?account=${encodeURIComponent(row.key)}`}
+            className={`-outline-offset-2 hover:bg-ground ${trialLine}`}
+          >
             <Text text={accountLabel(row)} className="break-words" />
             {cell(row.debit ? signed(row.debit) : '')}
             {cell(row.credit ? signed(row.credit) : '')}

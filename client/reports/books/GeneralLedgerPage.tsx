@@ -7,7 +7,18 @@ import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatDate, formatWhole, withCurrency } from '../../foundation/format/index.ts'
 import {
-  Badge, Button, CardList, Figure, Figures, ListRow, LoadState, Notice, PageHeader, Section, Text, VirtualRows,
+  Badge,
+  Button,
+  CardList,
+  Figure,
+  Figures,
+  ListRow,
+  LoadState,
+  Notice,
+  PageHeader,
+  Section,
+  Text,
+  VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { type DateRange, PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
 import { fill, keyOf, translator } from '../../foundation/text/translator.ts'
@@ -98,7 +109,14 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
       <PageHeader
         title="gl.title"
         help="gl.page"
-        right={mayManage && <ExportButtons path={`/api/v1/exports/general-ledger?${asked}`} name={`general-ledger-${account.split(':')[0]}`} />}
+        right={
+          mayManage && (
+            <ExportButtons
+              path={`/api/v1/exports/general-ledger?${asked}`}
+              name={`general-ledger-${account.split(':')[0]}`}
+            />
+          )
+        }
       />
       <div className="flex items-center justify-between gap-3">
         <div className="min-w-0">
@@ -108,7 +126,14 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
             </h2>
           )}
         </div>
-        <Button type="button" variant="secondary" size="sm" text="gl.change" className="shrink-0" onClick={onLeave} />
+        <Button
+          type="button"
+          variant="secondary"
+          size="sm"
+          text="gl.change"
+          className="shrink-0"
+          onClick={onLeave}
+        />
       </div>
       <PeriodPicker
         size="sm"
@@ -130,9 +155,21 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
             {(row) => <Entry row={row} />}
           </VirtualRows>
           <div className="flex items-center justify-between gap-3">
-            <Text text={{ en: fill(pick('gl.rows'), { n: formatWhole(page.rows.length), t: formatWhole(page.count) }) }} tone="muted" />
+            <Text
+              text={{
+                en: fill(pick('gl.rows'), { n: formatWhole(page.rows.length), t: formatWhole(page.count) }),
+              }}
+              tone="muted"
+            />
             {page.rows.length < Math.min(page.count, mostLedgerRows) && (
-              <Button type="button" variant="secondary" size="sm" text="gl.more" loading={ledger.isPlaceholderData} onClick={() => setLimit(limit + step)} />
+              <Button
+                type="button"
+                variant="secondary"
+                size="sm"
+                text="gl.more"
+                loading={ledger.isPlaceholderData}
+                onClick={() => setLimit(limit + step)}
+              />
             )}
           </div>
         </>
@@ -152,7 +189,8 @@ function Entry({ row }: { row: LedgerRow }) {
       title={
         <span className={row.reversed ? 'text-muted' : ''}>
           {translator.has(type) ? pick(type) : row.type.replaceAll('_', ' ')}{' '}
-          {row.no && <Digits className="text-xs font-normal text-muted">{row.no}</Digits>} {row.reversed && <Badge text="gl.deleted" />}
+          {row.no && <Digits className="text-xs font-normal text-muted">{row.no}</Digits>}{' '}
+          {row.reversed && <Badge text="gl.deleted" />}
         </span>
       }
       sub={

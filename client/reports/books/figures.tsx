@@ -5,11 +5,19 @@ import { keyOf, nameOf, type TextValue } from '../../foundation/text/translator.
 import { minus } from '../day/pieces.tsx'
 
 /** "− 1,250". What rounds to nothing has no sign. */
-export const signed = (amount: number) => `${minus(Math.abs(amount) < 0.5 ? 0 : amount)}${formatWhole(amount)}`
+export const signed = (amount: number) =>
+  `${minus(Math.abs(amount) < 0.5 ? 0 : amount)}${formatWhole(amount)}`
 
 /** An account's own name, or what the built-in one is called. */
-export const accountLabel = ({ key, name, name_ur }: { key: string; name?: string; name_ur?: string | null }): TextValue =>
-  name ? nameOf({ name, name_ur }) : keyOf('books.line.', key)
+export const accountLabel = ({
+  key,
+  name,
+  name_ur,
+}: {
+  key: string
+  name?: string
+  name_ur?: string | null
+}): TextValue => (name ? nameOf({ name, name_ur }) : keyOf('books.line.', key))
 
 interface Props {
   label: TextValue
@@ -27,7 +35,11 @@ export const FigureRow = ({ label, help, figure, strong = false, muted = false }
     <Text text={label} bold={strong} tone={muted ? 'muted' : 'ink'} className="min-w-0 break-words" />
     {help && <HelpButton term={help} size="sm" />}
     <span className="ms-auto shrink-0 ps-3">
-      <span className={`number ${strong ? 'text-lg font-extrabold' : 'font-semibold'} ${muted ? 'text-muted' : ''}`}>{figure}</span>
+      <span
+        className={`number ${strong ? 'text-lg font-extrabold' : 'font-semibold'} ${muted ? 'text-muted' : ''}`}
+      >
+        {figure}
+      </span>
     </span>
   </div>
 )

@@ -26,7 +26,14 @@ interface Tab {
 
 const tabs: Tab[] = [
   { value: 'profit', text: 'counter.tabProfit', Body: ProfitTab, download: downloads.profit, isDated: true },
-  { value: 'top', text: 'counter.tabTop', Body: TopTab, download: downloads.top, isDated: true, forStaff: true },
+  {
+    value: 'top',
+    text: 'counter.tabTop',
+    Body: TopTab,
+    download: downloads.top,
+    isDated: true,
+    forStaff: true,
+  },
   { value: 'estimate', text: 'counter.tabEstimate', Body: EstimateTab, download: downloads.estimate },
   { value: 'old', text: 'counter.tabOld', Body: OldStockTab, download: downloads.oldStock, forStaff: true },
   { value: 'types', text: 'devx.typesTab', Body: TypesTab, forStaff: true },
@@ -51,7 +58,10 @@ export function ReportTabs({ first }: { first: string }) {
         right={mayManage && download && <ExportButtons path={download.path(range)} name={download.name} />}
       />
       <div className="no-print space-y-3">
-        <Link to="/reports" className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-3.5 font-semibold ${cls('sm')}`}>
+        <Link
+          to="/reports"
+          className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-3.5 font-semibold ${cls('sm')}`}
+        >
           <LayoutGrid size={16} />
           {pick('hub.all')}
         </Link>

@@ -3,13 +3,22 @@ import { Link, useNavigate, useSearchParams } from 'react-router'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { covering, TapCard } from '../../foundation/home/TapCard.tsx'
-import { CardList, EmptyNote, FieldLabel, ListRow, PageHeader, SearchBox, Text, tints } from '../../foundation/kit/index.ts'
+import {
+  CardList,
+  EmptyNote,
+  FieldLabel,
+  ListRow,
+  PageHeader,
+  SearchBox,
+  Text,
+  tints,
+} from '../../foundation/kit/index.ts'
 import { type DateRange, PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { heroTone } from '../day/pieces.tsx'
-import { type ReportEntry, type ReportGroup, reportGroups, visibleReports } from './reportCatalogue.ts'
 import { ReportTabs } from './ReportTabs.tsx'
+import { type ReportEntry, type ReportGroup, reportGroups, visibleReports } from './reportCatalogue.ts'
 
 /** The hub, or with `?tab=` the reports that have no page of their own. */
 export function ReportsHome() {
@@ -46,13 +55,24 @@ export function ReportsHub() {
       </div>
       {!found.length && <EmptyNote text="hub.none" />}
       {reportGroups.map((group) => (
-        <Group key={group} group={group} reports={found.filter((report) => report.group === group)} range={range} />
+        <Group
+          key={group}
+          group={group}
+          reports={found.filter((report) => report.group === group)}
+          range={range}
+        />
       ))}
     </div>
   )
 }
 
-const groupTones = { sales: tints.sell, stock: tints.stock, people: tints.khata, money: tints.ok, staff: tints.plain }
+const groupTones = {
+  sales: tints.sell,
+  stock: tints.stock,
+  people: tints.khata,
+  money: tints.ok,
+  staff: tints.plain,
+}
 
 function Group({ group, reports, range }: { group: ReportGroup; reports: ReportEntry[]; range: DateRange }) {
   const { pick } = useUiLanguage()
@@ -83,7 +103,13 @@ function Group({ group, reports, range }: { group: ReportGroup; reports: ReportE
               title={pick(titleOf(report))}
               sub={pick(hintOf(report))}
               onClick={() => navigate(report.to(range))}
-              actions={report.download && <Downloads report={report} range={range} />}
+              actions={
+                report.download && (
+                  <div className="py-2 pe-1 *:gap-1.5 @max-xl/list:*:flex-col">
+                    <Downloads report={report} range={range} />
+                  </div>
+                )
+              }
             />
           ))}
         </CardList>

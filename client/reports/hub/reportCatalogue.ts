@@ -1,8 +1,50 @@
 import {
-  ArrowLeftRight, BadgePercent, Banknote, BellRing, BookOpen, BookText, BookUser, Boxes, Cable, CalendarCheck, CalendarClock,
-  ChartColumn, ChartPie, ClipboardCheck, ClipboardList, Coins, FileCheck, FileDown, Files, Gem, HandCoins, Hourglass, KeyRound,
-  Landmark, Layers, LayoutDashboard, type LucideIcon, Package, PackageSearch, Receipt, RotateCcw, Scale, ScanBarcode,
-  ShieldAlert, ShoppingBag, Smartphone, Table2, Telescope, TrendingUp, Trophy, Truck, Undo2, UserCog, Users, Wallet, Wrench,
+  ArrowLeftRight,
+  BadgePercent,
+  Banknote,
+  BellRing,
+  BookOpen,
+  BookText,
+  BookUser,
+  Boxes,
+  Cable,
+  CalendarCheck,
+  CalendarClock,
+  ChartColumn,
+  ChartPie,
+  ClipboardCheck,
+  ClipboardList,
+  Coins,
+  FileCheck,
+  FileDown,
+  Files,
+  Gem,
+  HandCoins,
+  Hourglass,
+  KeyRound,
+  Landmark,
+  Layers,
+  LayoutDashboard,
+  type LucideIcon,
+  Package,
+  PackageSearch,
+  Receipt,
+  RotateCcw,
+  Scale,
+  ScanBarcode,
+  ShieldAlert,
+  ShoppingBag,
+  Smartphone,
+  Table2,
+  Telescope,
+  TrendingUp,
+  Trophy,
+  Truck,
+  Undo2,
+  UserCog,
+  Users,
+  Wallet,
+  Wrench,
 } from 'lucide-react'
 import type { Role } from '../../../contract/users/users.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
@@ -57,7 +99,10 @@ type Row = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], ...fla
 
 const hisaab = ({ from, to }: DateRange) => `/hisaab?from=${from}&to=${to}`
 // Always `custom`, so that the audit opens on exactly these days.
-const audit = (section: string) => ({ from, to }: DateRange) => `/audit${section}?preset=custom&from=${from}&to=${to}`
+const audit =
+  (section: string) =>
+  ({ from, to }: DateRange) =>
+    `/audit${section}?preset=custom&from=${from}&to=${to}`
 
 const rows: Record<ReportGroup, Row[]> = {
   daily: [
@@ -131,7 +176,11 @@ export const reportCatalogue: ReportEntry[] = reportGroups.flatMap((group) =>
   })),
 )
 
-export const visibleReports = (role: Role | undefined, shops: number, lines: Pick<TradeLines, 'devices' | 'accessories'>) =>
+export const visibleReports = (
+  role: Role | undefined,
+  shops: number,
+  lines: Pick<TradeLines, 'devices' | 'accessories'>,
+) =>
   reportCatalogue.filter(
     (report) =>
       (!report.managers || role === 'owner' || role === 'manager') &&

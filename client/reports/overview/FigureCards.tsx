@@ -9,15 +9,27 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
   const { pick } = useUiLanguage()
   const { show_cost, sales, purchases, payments, returns, month } = overview
   const total = (bills: typeof sales | typeof purchases) => (
-    <OverviewTile label="ov.total" value={money(bills.total)} counts={[[bills.count, 'ov.bills'], [bills.phones, 'ov.phones']]} />
+    <OverviewTile
+      label="ov.total"
+      value={money(bills.total)}
+      counts={[
+        [bills.count, 'ov.bills'],
+        [bills.phones, 'ov.phones'],
+      ]}
+    />
   )
-  const returned = ({ count, phones }: { count: number; phones: number }) => fill(pick('ret.ovN'), { n: count, p: phones })
+  const returned = ({ count, phones }: { count: number; phones: number }) =>
+    fill(pick('ret.ovN'), { n: count, p: phones })
   return (
     <>
       <OverviewCard id="sales" title="ov.sales" help="ov.sales" to="/sales">
         <Tiles>
           {total(sales)}
-          {show_cost ? <ProfitTile label="ov.profit" profit={sales.profit} /> : <OverviewTile label="ov.phonesSold" value={sales.phones} />}
+          {show_cost ? (
+            <ProfitTile label="ov.profit" profit={sales.profit} />
+          ) : (
+            <OverviewTile label="ov.phonesSold" value={sales.phones} />
+          )}
           <OverviewTile label="ov.paidNow" value={money(sales.paid)} tone="ok" />
           <OverviewTile label="ov.onCredit" value={money(sales.credit)} tone="receivable" />
         </Tiles>
@@ -32,8 +44,18 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       </OverviewCard>
       <OverviewCard id="money" title="ov.money" help="ov.money" to="/payments">
         <Tiles>
-          <OverviewTile label="ov.received" value={money(payments.in.total)} tone="ok" counts={[[payments.in.people_count, 'ov.people']]} />
-          <OverviewTile label="ov.paidOut" value={money(payments.out.total)} tone="payable" counts={[[payments.out.people_count, 'ov.people']]} />
+          <OverviewTile
+            label="ov.received"
+            value={money(payments.in.total)}
+            tone="ok"
+            counts={[[payments.in.people_count, 'ov.people']]}
+          />
+          <OverviewTile
+            label="ov.paidOut"
+            value={money(payments.out.total)}
+            tone="payable"
+            counts={[[payments.out.people_count, 'ov.people']]}
+          />
           <OverviewTile label="ov.udhaarGiven" value={money(overview.udhaar_given)} />
           <OverviewTile label="ov.udhaarCollected" value={money(overview.udhaar_collected)} />
           <OverviewTile label="ov.expenses" value={money(overview.expenses)} tone="payable" />
@@ -44,15 +66,37 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           />
         </Tiles>
       </OverviewCard>
-      <OverviewCard id="returns" title="audit.nav.returns" help="ret.card" to={`/returns?from=${range.from}&to=${range.to}`}>
+      <OverviewCard
+        id="returns"
+        title="audit.nav.returns"
+        help="ret.card"
+        to={`/returns?from=${range.from}&to=${range.to}`}
+      >
         <Tiles>
-          <OverviewTile label="ret.fromCustomers" value={money(returns.sale.amount)} note={returned(returns.sale)} />
-          <OverviewTile label="ret.toSuppliers" value={money(returns.purchase.amount)} note={returned(returns.purchase)} />
+          <OverviewTile
+            label="ret.fromCustomers"
+            value={money(returns.sale.amount)}
+            note={returned(returns.sale)}
+          />
+          <OverviewTile
+            label="ret.toSuppliers"
+            value={money(returns.purchase.amount)}
+            note={returned(returns.purchase)}
+          />
           <OverviewTile label="ret.t.refund" value={money(returns.sale.refund)} />
-          <OverviewTile label="ret.t.kept" value={money(returns.sale.kept)} tone={returns.sale.kept !== 0 && 'ok'} />
+          <OverviewTile
+            label="ret.t.kept"
+            value={money(returns.sale.kept)}
+            tone={returns.sale.kept !== 0 && 'ok'}
+          />
         </Tiles>
       </OverviewCard>
-      <OverviewCard id="month" title="ov.month" help="ov.month" to={`/hisaab?from=${month.from}&to=${range.to}`}>
+      <OverviewCard
+        id="month"
+        title="ov.month"
+        help="ov.month"
+        to={`/hisaab?from=${month.from}&to=${range.to}`}
+      >
         <Tiles>
           <OverviewTile label="ov.salesMonth" value={money(month.sales)} />
           <OverviewTile label="ov.expensesMonth" value={money(month.expenses)} tone="payable" />
@@ -64,13 +108,24 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
 }
 
 /** The workshop, the people and the shelf. */
-export function ShopCards({ overview: { show_cost, repairs, people, dues, alerts } }: { overview: BusinessOverview }) {
+export function ShopCards({
+  overview: { show_cost, repairs, people, dues, alerts },
+}: {
+  overview: BusinessOverview
+}) {
   return (
     <>
       {repairs && (
         <OverviewCard id="repairs" title="ov.repairs" help="ov.repairs" to="/repairs">
           <Tiles>
-            <OverviewTile label="ov.rCame" value={repairs.came} counts={[[repairs.customer, 'ov.rCustomer'], [repairs.own, 'ov.rOwn']]} />
+            <OverviewTile
+              label="ov.rCame"
+              value={repairs.came}
+              counts={[
+                [repairs.customer, 'ov.rCustomer'],
+                [repairs.own, 'ov.rOwn'],
+              ]}
+            />
             <OverviewTile label="ov.rDelivered" value={repairs.delivered} />
             <OverviewTile label="ov.rOpen" value={repairs.open} counts={[[repairs.at_lab, 'ov.rAtLab']]} />
             <OverviewTile label="ov.rIncome" value={money(repairs.income)} tone="ok" />
@@ -80,10 +135,28 @@ export function ShopCards({ overview: { show_cost, repairs, people, dues, alerts
       )}
       <OverviewCard id="people" title="ov.customersDealers" help="ov.people" to="/parties">
         <Tiles>
-          <OverviewTile label="ov.customers" value={people.customers} counts={[[`+${people.new_customers}`, 'ov.new']]} />
-          <OverviewTile label="ov.dealers" value={people.dealers} counts={[[`+${people.new_dealers}`, 'ov.new']]} />
-          <OverviewTile label="ov.customerDue" value={money(dues.to_get)} tone="receivable" counts={[[dues.to_get_count, 'ov.people']]} />
-          <OverviewTile label="ov.weOwe" value={money(dues.to_give)} tone="payable" counts={[[dues.to_give_count, 'ov.people']]} />
+          <OverviewTile
+            label="ov.customers"
+            value={people.customers}
+            counts={[[`+${people.new_customers}`, 'ov.new']]}
+          />
+          <OverviewTile
+            label="ov.dealers"
+            value={people.dealers}
+            counts={[[`+${people.new_dealers}`, 'ov.new']]}
+          />
+          <OverviewTile
+            label="ov.customerDue"
+            value={money(dues.to_get)}
+            tone="receivable"
+            counts={[[dues.to_get_count, 'ov.people']]}
+          />
+          <OverviewTile
+            label="ov.weOwe"
+            value={money(dues.to_give)}
+            tone="payable"
+            counts={[[dues.to_give_count, 'ov.people']]}
+          />
         </Tiles>
       </OverviewCard>
       <OverviewCard id="alerts" title="ov.alerts" help="ov.alerts" to="/stock">
@@ -91,13 +164,21 @@ export function ShopCards({ overview: { show_cost, repairs, people, dues, alerts
           <OverviewTile label="ov.onHand" value={alerts.on_hand} />
           <OverviewTile label="ov.available" value={alerts.available} />
           <OverviewTile label="ov.faulty" value={alerts.faulty} tone={alerts.faulty > 0 && 'payable'} />
-          <OverviewTile label="ov.idPending" value={alerts.inspection} tone={alerts.inspection > 0 && 'gold'} />
+          <OverviewTile
+            label="ov.idPending"
+            value={alerts.inspection}
+            tone={alerts.inspection > 0 && 'gold'}
+          />
           <OverviewTile label="ov.inRepair" value={alerts.in_repair} />
           <OverviewTile label="ov.old60" value={alerts.old_60d} tone={alerts.old_60d > 0 && 'gold'} />
           <OverviewTile label="ov.reserved" value={alerts.reserved} />
           {alerts.locked > 0 && <OverviewTile label="ov.locked" value={alerts.locked} tone="payable" />}
           <OverviewTile label="ov.itemsLow" value={alerts.items_low} tone={alerts.items_low > 0 && 'gold'} />
-          <OverviewTile label="ov.itemsOut" value={alerts.items_out} tone={alerts.items_out > 0 && 'payable'} />
+          <OverviewTile
+            label="ov.itemsOut"
+            value={alerts.items_out}
+            tone={alerts.items_out > 0 && 'payable'}
+          />
         </Tiles>
       </OverviewCard>
     </>

@@ -35,7 +35,12 @@ export const PeopleCards = ({ overview: { show_cost, dues, payments } }: Props) 
 
 export const GoodsCards = ({ overview, range }: Props & { range: DateRange }) => (
   <>
-    <OverviewCard id="top-sold" title="ov.topSold" help="ov.top" to={`/audit/products?preset=custom&from=${range.from}&to=${range.to}`}>
+    <OverviewCard
+      id="top-sold"
+      title="ov.topSold"
+      help="ov.top"
+      to={`/audit/products?preset=custom&from=${range.from}&to=${range.to}`}
+    >
       <GoodsList goods={overview.top_sold} />
     </OverviewCard>
     {overview.show_cost && (
@@ -46,7 +51,11 @@ export const GoodsCards = ({ overview, range }: Props & { range: DateRange }) =>
   </>
 )
 
-function GoodsList({ goods }: { goods: { name: string; qty: number; amount: number; profit?: number | null }[] }) {
+function GoodsList({
+  goods,
+}: {
+  goods: { name: string; qty: number; amount: number; profit?: number | null }[]
+}) {
   const { pick, cls } = useUiLanguage()
   return (
     <Rows>
@@ -82,14 +91,24 @@ export function RecentCard({ overview }: Props) {
   // The whole log is the owner's alone.
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')
   if (!overview.show_cost) return null
-  const labelOf = (entity: string) => (translator.has(`ov.entity.${entity}`) ? pick(keyOf('ov.entity.', entity)) : inWords(entity))
+  const labelOf = (entity: string) =>
+    translator.has(`ov.entity.${entity}`) ? pick(keyOf('ov.entity.', entity)) : inWords(entity)
   return (
-    <OverviewCard id="recent" title="ov.recent" help="ov.recent" to={isOwner ? '/more/staff?tab=activity' : undefined}>
+    <OverviewCard
+      id="recent"
+      title="ov.recent"
+      help="ov.recent"
+      to={isOwner ? '/more/staff?tab=activity' : undefined}
+    >
       <Rows>
         {overview.recent.map(({ who, entity, action, ref, at }, index) => (
-          <div key={index} className="flex flex-wrap items-baseline justify-between gap-x-3 px-4 py-2.5 text-sm">
+          <div
+            key={index}
+            className="flex flex-wrap items-baseline justify-between gap-x-3 px-4 py-2.5 text-sm"
+          >
             <bdi className="min-w-0 break-words">
-              <b className="font-semibold">{who ?? '—'}</b> · {[labelOf(entity), inWords(action), ref].filter(Boolean).join(' · ')}
+              <b className="font-semibold">{who}</b> ·{' '}
+              {[labelOf(entity), inWords(action), ref].filter(Boolean).join(' · ')}
             </bdi>
             <Digits className="text-xs text-muted">{formatDateTime(at)}</Digits>
           </div>

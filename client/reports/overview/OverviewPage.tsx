@@ -14,7 +14,11 @@ export function OverviewPage() {
   const mayManage = useIsOwnerOrManager()
   const [range, setRange] = useState(() => rangeOfPreset('today'))
   const { from, to } = range
-  const { data: overview, error, refetch } = useShopQuery(['overview', from, to], `/api/v1/reports/overview?${rangeQuery(range)}`)
+  const {
+    data: overview,
+    error,
+    refetch,
+  } = useShopQuery(['overview', from, to], `/api/v1/reports/overview?${rangeQuery(range)}`)
   return (
     <div className="space-y-4">
       <PageHeader
@@ -30,7 +34,11 @@ export function OverviewPage() {
       />
       <TrendCharts />
       {/* Everybody else is answered for today, whatever he asks. */}
-      {mayManage ? <PeriodPicker size="sm" value={range} onChange={setRange} /> : <Text text="counter.today" size="lg" bold />}
+      {mayManage ? (
+        <PeriodPicker size="sm" value={range} onChange={setRange} />
+      ) : (
+        <Text text="counter.today" size="lg" bold />
+      )}
       {overview ? (
         <div className="grid grid-cols-1 gap-3 wide:grid-cols-2">
           <TradeCards overview={overview} range={range} />
@@ -43,7 +51,10 @@ export function OverviewPage() {
       ) : (
         <LoadState error={error} retry={refetch} />
       )}
-      <Link to={`/hisaab?from=${from}&to=${to}`} className="choice no-print grid min-h-14 place-items-center rounded-control px-5">
+      <Link
+        to={`/hisaab?from=${from}&to=${to}`}
+        className="choice no-print grid min-h-14 place-items-center rounded-control px-5"
+      >
         <Text text="ov.fullHisaab" size="lg" align="center" bold />
       </Link>
     </div>

@@ -63,7 +63,13 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
     </span>
   ))
   return (
-    <Figure label={label} value={String(value)} tone={tone || undefined} note={line ?? note} onClick={to ? () => navigate(to) : undefined} />
+    <Figure
+      label={label}
+      value={String(value)}
+      tone={tone || undefined}
+      note={line ?? note}
+      onClick={to ? () => navigate(to) : undefined}
+    />
   )
 }
 
@@ -107,7 +113,7 @@ export function OverviewPeopleList({ people, tone, empty }: PeopleProps) {
             )
           }
           // Without a chevron of its own, it keeps the room of the others'.
-          right={<RowFigure className={`${tone} ${party_id ? '' : 'mx-7.5'}`}>{money(amount)}</RowFigure>}
+          right={<RowFigure className={`${tone} ${party_id ? '' : 'me-7.5'}`}>{money(amount)}</RowFigure>}
           onClick={party_id ? () => navigate(`/parties/${party_id}`) : undefined}
         />
       ))}

@@ -13,10 +13,11 @@ import { readProfit } from '../figures/by-book.ts'
 import { readFlows } from '../figures/money.ts'
 import { monthUpTo, type Period, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
+import { listLatestActivity } from '../staff-activity.ts'
 import { isOlderThan60 } from '../tabs/stock.ts'
 import { listTopSellers, modelName, modelOrLabel } from '../tabs/top-sellers.ts'
 import { overviewSections } from './export.ts'
-import { countPeople, listedAtMost, readDues, readPayments } from './people.ts'
+import { countPeople, readDues, readPayments } from './people.ts'
 
 /** The shop's figures of some days, on one screen. */
 export const businessOverview = subject((on) => {
@@ -33,6 +34,8 @@ export const businessOverview = subject((on) => {
     })
   })
 })
+
+const mostGoods = 10
 
 export async function readOverview(tx: Transaction, asker: Asker, period: Period): Promise<BusinessOverview> {
   const { shop } = asker
@@ -74,8 +77,8 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
     people: await countPeople(tx, shop, period),
     dues: await readDues(tx, asker),
     alerts: await countAlerts(tx, asker),
-    top_sold: (await listTopSellers(tx, shop, period, listedAtMost)).map(inRupees),
-    recent: show_cost ? await listRecent(tx, shop) : [],
+    top_sold: (await listTopSellers(tx, shop, period, mostGoods)).map(inRupees),
+    recent: show_cost ? await listLatestActivity(tx, shop, 10) : [],
     counts: await countDocuments(tx, shop),
   }
 }
@@ -98,7 +101,7 @@ const listTopBought = (tx: Transaction, shop: string, period: Period) =>
     select coalesce(label, ${modelName}) as name, qty, amount from (
       select ${modelOrLabel}, sum(pieces) as qty, rupees(sum(landed_cost_paisa)) as amount
       from purchase_line line where shop_id = ${shop} and ${within(period)} and ${isKept} group by 1, 2
-    ) bought order by model_id is null, qty desc, amount desc, name limit ${listedAtMost}`)
+    ) bought order by model_id is null, qty desc, amount desc, name limit ${mostGoods}`)
 
 async function readMonth(tx: Transaction, shop: string, month: Period) {
   const profit = await readProfit(tx, shop, month)
@@ -143,11 +146,6 @@ async function countAlerts(tx: Transaction, asker: Asker): Promise<BusinessOverv
     items_out: items.out,
   }
 }
-
-const listRecent = (tx: Transaction, shop: string) =>
-  tx.list<BusinessOverview['recent'][number]>(sql`
-    select (select name from app_user where id = user_id) as who, entity, action, ref, moment(at) as at
-    from activity where shop_id = ${shop} order by activity.at desc limit 10`)
 
 /** Transfers are those between branches, sent or received. */
 const countDocuments = (tx: Transaction, shop: string) =>

@@ -8,7 +8,7 @@ import { type Period, within } from '../figures/periods.ts'
 import { addedOn } from '../tabs/people.ts'
 
 /** A card lists the first few; the screen behind it has them all. */
-export const listedAtMost = 5
+const listedAtMost = 5
 
 /** Money with bills and repairs, and payments by themselves. Not: own transfers, opening money, expenses, refunds. */
 export async function readPayments(tx: Transaction, shop: string, direction: 'in' | 'out', period: Period) {

@@ -2,7 +2,15 @@ import { sumOf } from '../../../../contract/money.ts'
 import type { PriceChange } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
-import { Badge, CardList, ListRow, LoadState, Text, VirtualRows, WithHelp } from '../../../foundation/kit/index.ts'
+import {
+  Badge,
+  CardList,
+  ListRow,
+  LoadState,
+  Text,
+  VirtualRows,
+  WithHelp,
+} from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -10,7 +18,10 @@ import { Digits, RowFigure, signed } from '../../books/figures.tsx'
 
 export function PricesTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(['r-prices', range.from, range.to], `/api/v1/reports/price-changes?${rangeQuery(range)}`)
+  const { data, error, refetch } = useShopQuery(
+    ['r-prices', range.from, range.to],
+    `/api/v1/reports/price-changes?${rangeQuery(range)}`,
+  )
   if (!data) return <LoadState error={error} retry={refetch} />
   const all = sumOf(data.by_user, (user) => user.asking_changed + user.below_asking)
   return (
@@ -26,10 +37,15 @@ export function PricesTab({ range }: { range: DateRange }) {
               title={user.user_name}
               sub={
                 <>
-                  <Digits>{user.asking_changed}</Digits> {pick('prices.changes')} · <Digits>{user.below_asking}</Digits> {pick('prices.under')}
+                  <Digits>{user.asking_changed}</Digits> {pick('prices.changes')} ·{' '}
+                  <Digits>{user.below_asking}</Digits> {pick('prices.under')}
                 </>
               }
-              right={user.under_by > 0 && <RowFigure className="text-payable">−{formatWhole(user.under_by)}</RowFigure>}
+              right={
+                user.under_by > 0 && (
+                  <RowFigure className="text-payable">−{formatWhole(user.under_by)}</RowFigure>
+                )
+              }
             />
           ))}
         </CardList>
@@ -38,7 +54,10 @@ export function PricesTab({ range }: { range: DateRange }) {
         {(change) => <ChangeRow change={change} />}
       </VirtualRows>
       {all > data.rows.length && (
-        <Text text={{ en: `${fill(pick('gl.rows'), { n: data.rows.length, t: all })} · ${pick('gl.tooMany')}` }} tone="muted" />
+        <Text
+          text={{ en: `${fill(pick('gl.rows'), { n: data.rows.length, t: all })} · ${pick('gl.tooMany')}` }}
+          tone="muted"
+        />
       )}
     </>
   )
@@ -61,7 +80,8 @@ function ChangeRow({ change }: { change: PriceChange }) {
             </span>
           </p>
           <p className="text-xs text-muted">
-            <bdi>{change.user_name ?? '—'}</bdi> · <Digits>{formatDate(change.at).replaceAll('-', '/')}</Digits>
+            <bdi>{change.user_name ?? '—'}</bdi> ·{' '}
+            <Digits>{formatDate(change.at).replaceAll('-', '/')}</Digits>
             {change.invoice_no && (
               <>
                 {' · '}
@@ -73,7 +93,10 @@ function ChangeRow({ change }: { change: PriceChange }) {
         {kind === 'below_asking' ? (
           <Badge tone="bad" text="prices.underAsking" />
         ) : (
-          <Badge tone="warn" text={change.source === 'checkout' ? 'prices.changedAtSale' : 'prices.changed'} />
+          <Badge
+            tone="warn"
+            text={change.source === 'checkout' ? 'prices.changedAtSale' : 'prices.changed'}
+          />
         )}
       </div>
       <div className={`flex flex-wrap items-baseline gap-x-3 ${cls('md')}`}>
@@ -81,11 +104,14 @@ function ChangeRow({ change }: { change: PriceChange }) {
           <Digits>{`${price(change.old_asking)} → ${price(change.new_asking)}`}</Digits>
         ) : (
           <span>
-            {pick('confirm.asking')} <Digits>{price(change.old_asking)}</Digits> · {pick('unit.soldFor')} <Digits>{price(change.sold_price)}</Digits>
+            {pick('confirm.asking')} <Digits>{price(change.old_asking)}</Digits> · {pick('unit.soldFor')}{' '}
+            <Digits>{price(change.sold_price)}</Digits>
           </span>
         )}
         {!!diff && (
-          <RowFigure className={diff < 0 ? 'text-payable' : 'text-emerald-deep'}>{`${diff < 0 ? '−' : '+'}${formatWhole(diff)}`}</RowFigure>
+          <RowFigure
+            className={diff < 0 ? 'text-payable' : 'text-emerald-deep'}
+          >{`${diff < 0 ? '−' : '+'}${formatWhole(diff)}`}</RowFigure>
         )}
         {profit !== null && (
           <span className={profit < 0 ? 'text-payable' : ''}>

@@ -14,20 +14,38 @@ const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netPro
 const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : signed(amount))
 
 export function ProfitTab({ range }: { range: DateRange }) {
-  const { data, error, refetch } = useShopQuery(['r-pnl', range.from, range.to], `/api/v1/reports/profit-loss?${rangeQuery(range)}`)
+  const { data, error, refetch } = useShopQuery(
+    ['r-pnl', range.from, range.to],
+    `/api/v1/reports/profit-loss?${rangeQuery(range)}`,
+  )
   if (!data) return <LoadState error={error} retry={refetch} />
   const net = data.net_profit ?? 0
   return (
     <Columns>
       <Column>
-        <Figure main tone={net < 0 ? 'expense' : 'sell'} label={resultOf(net)} help="profit" value={withCurrency(formatWhole(net))} />
+        <Figure
+          main
+          tone={net < 0 ? 'expense' : 'sell'}
+          label={resultOf(net)}
+          help="profit"
+          value={withCurrency(formatWhole(net))}
+        />
         <Statement profit={data} />
       </Column>
       <Column>
         <CardList>
-          <FigureRow label="counter.taxCollected" help="report.taxCollected" figure={formatWhole(data.tax_collected)} />
+          <FigureRow
+            label="counter.taxCollected"
+            help="report.taxCollected"
+            figure={formatWhole(data.tax_collected)}
+          />
           {data.owner_drawing !== 0 && (
-            <FigureRow muted label="counter.ownerTook" help="report.ownerTook" figure={formatWhole(data.owner_drawing)} />
+            <FigureRow
+              muted
+              label="counter.ownerTook"
+              help="report.ownerTook"
+              figure={formatWhole(data.owner_drawing)}
+            />
           )}
         </CardList>
         <div className="no-print">
@@ -49,16 +67,34 @@ export function ProfitTab({ range }: { range: DateRange }) {
 
 function Statement({ profit }: { profit: ProfitLoss }) {
   const categories = useShopQuery(['exp-cats'], '/api/v1/expenses/categories').data
-  const { discounts, sales_returns, cogs = 0, gross_profit = 0, operating_profit = 0, net_profit = 0 } = profit
+  const {
+    discounts,
+    sales_returns,
+    cogs = 0,
+    gross_profit = 0,
+    operating_profit = 0,
+    net_profit = 0,
+  } = profit
   const otherIncome = profit.repair_income + profit.other_income
   return (
     <CardList>
       {discounts || sales_returns ? (
         <>
-          <FigureRow label="counter.grossSales" help="report.grossSales" figure={formatWhole(profit.gross_sales)} />
-          {discounts !== 0 && <FigureRow muted label="counter.discounts" help="report.discounts" figure={effect(-discounts)} />}
+          <FigureRow
+            label="counter.grossSales"
+            help="report.grossSales"
+            figure={formatWhole(profit.gross_sales)}
+          />
+          {discounts !== 0 && (
+            <FigureRow muted label="counter.discounts" help="report.discounts" figure={effect(-discounts)} />
+          )}
           {sales_returns !== 0 && (
-            <FigureRow muted label="counter.salesReturns" help="report.salesReturns" figure={effect(-sales_returns)} />
+            <FigureRow
+              muted
+              label="counter.salesReturns"
+              help="report.salesReturns"
+              figure={effect(-sales_returns)}
+            />
           )}
           <FigureRow label="counter.netSales" help="report.netSales" figure={signed(profit.net_sales)} />
         </>
@@ -76,10 +112,21 @@ function Statement({ profit }: { profit: ProfitLoss }) {
         />
       ))}
       {profit.total_expenses !== 0 && (
-        <FigureRow label="counter.operatingProfit" help="report.operatingProfit" figure={signed(operating_profit)} />
+        <FigureRow
+          label="counter.operatingProfit"
+          help="report.operatingProfit"
+          figure={signed(operating_profit)}
+        />
       )}
-      {otherIncome !== 0 && <FigureRow label="counter.otherIncome" help="report.otherIncome" figure={effect(otherIncome)} />}
-      <FigureRow strong label={resultOf(net_profit)} help="report.netProfit" figure={formatWhole(net_profit)} />
+      {otherIncome !== 0 && (
+        <FigureRow label="counter.otherIncome" help="report.otherIncome" figure={effect(otherIncome)} />
+      )}
+      <FigureRow
+        strong
+        label={resultOf(net_profit)}
+        help="report.netProfit"
+        figure={formatWhole(net_profit)}
+      />
     </CardList>
   )
 }

@@ -1,17 +1,37 @@
 import type { Forecast } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { formatWhole, weekdayName, withCurrency } from '../../../foundation/format/index.ts'
-import { CardList, Column, Columns, Figure, ListRow, LoadState, Section, Text, tints, VirtualRows } from '../../../foundation/kit/index.ts'
+import {
+  CardList,
+  Column,
+  Columns,
+  Figure,
+  ListRow,
+  LoadState,
+  Section,
+  Text,
+  tints,
+  VirtualRows,
+} from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { Digits, FigureRow, RowFigure, signed } from '../../books/figures.tsx'
 
 export function TopTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
-  const { data, error, refetch } = useShopQuery(['r-top', range.from, range.to], `/api/v1/reports/top-sellers?${rangeQuery(range)}`)
+  const { data, error, refetch } = useShopQuery(
+    ['r-top', range.from, range.to],
+    `/api/v1/reports/top-sellers?${rangeQuery(range)}`,
+  )
   const sellers = data?.map((seller, index) => ({ ...seller, place: index + 1 }))
   return (
-    <VirtualRows rows={sellers} keyOf={({ place }) => place} error={error} retry={refetch} empty="counter.noData">
+    <VirtualRows
+      rows={sellers}
+      keyOf={({ place }) => place}
+      error={error}
+      retry={refetch}
+      empty="counter.noData"
+    >
       {({ place, kind, name, qty, amount, profit }) => (
         <ListRow
           icon={<RowFigure>{place}</RowFigure>}
@@ -50,14 +70,18 @@ export function EstimateTab() {
           value={withCurrency(formatWhole(data.next_7_total))}
           note={
             <>
-              {pick('counter.lastWeek')}: <Digits>{formatWhole(data.last_7_days)}</Digits> · {pick('counter.prevWeek')}:{' '}
-              <Digits>{formatWhole(data.previous_7_days)}</Digits>
+              {pick('counter.lastWeek')}: <Digits>{formatWhole(data.last_7_days)}</Digits> ·{' '}
+              {pick('counter.prevWeek')}: <Digits>{formatWhole(data.previous_7_days)}</Digits>
             </>
           }
         />
         <CardList>
           {data.next_7_days.map(({ date, expected }) => (
-            <FigureRow key={date} label={{ en: weekdayName(date, ur, 'long') }} figure={formatWhole(expected)} />
+            <FigureRow
+              key={date}
+              label={{ en: weekdayName(date, ur, 'long') }}
+              figure={formatWhole(expected)}
+            />
           ))}
         </CardList>
         <Text text="counter.estimateNote" size="sm" tone="muted" />
@@ -83,7 +107,8 @@ function ModelRow({ model }: { model: Forecast['models'][number] }) {
       title={model.name}
       sub={
         <>
-          <Digits>{model.sold_30_days}</Digits> {pick('counter.sold30')} · <Digits>{model.in_stock}</Digits> {pick('counter.inStockN')}
+          <Digits>{model.sold_30_days}</Digits> {pick('counter.sold30')} · <Digits>{model.in_stock}</Digits>{' '}
+          {pick('counter.inStockN')}
           {model.days_left !== null && (
             <>
               {' · '}

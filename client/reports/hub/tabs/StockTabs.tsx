@@ -58,9 +58,14 @@ function TypeCard({ type }: { type: StockByType['types'][number] }) {
   // Figures read from the left in Urdu too: each must still stand on the side of its name.
   const locks = [type.lock_unchecked, type.lock_failed]
   return (
-    <Card title={`devcat.${type.category}`} right={<RowFigure className="text-xl">{formatWhole(type.count)}</RowFigure>}>
+    <Card
+      title={`devcat.${type.category}`}
+      right={<RowFigure className="text-xl">{formatWhole(type.count)}</RowFigure>}
+    >
       <Figures columns={3}>
-        {type.cost !== null && <Figure label="devx.types.cost" help="report.typeCost" value={formatWhole(type.cost)} />}
+        {type.cost !== null && (
+          <Figure label="devx.types.cost" help="report.typeCost" value={formatWhole(type.cost)} />
+        )}
         <Figure label="devx.types.retail" help="report.typeRetail" value={formatWhole(type.retail)} />
         <Figure label="devx.types.used" help="report.typeUsed" value={formatWhole(type.used)} />
         <Figure label="devx.types.nonPta" help="report.typeNonPta" value={formatWhole(type.non_pta)} />

@@ -1,0 +1,34 @@
+import { screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { BalanceSheet, LedgerPage, LedgerRow } from '../../../contract/reports/books.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen, tap } from '../../testing/screen.tsx'
+import { serve } from '../../testing/server.ts'
+import { BooksView } from './BooksView.tsx'
+import { GeneralLedgerPage } from './GeneralLedgerPage.tsx'
+
+test('books that do not balance say so, under their figures as they came', async () => {
+  serve({ 'GET /reports/balance-sheet': aRecord(BalanceSheet, { total_owner: -1_250, balanced: false }) })
+  await openScreen(<BooksView />)
+  expect(screen.getByText('Not balanced — please tell support')).toBeTruthy()
+  expect(screen.getByText('Rs. − 1,250')).toBeTruthy()
+})
+
+test('the ledger asks for a hundred more each time, and for a hundred again with other days', async () => {
+  const limits: number[] = []
+  serve({
+    'GET /reports/general-ledger': ({ query }) => {
+      limits.push(Number(query.limit))
+      const rows = Array.from({ length: Math.min(250, Number(query.limit)) }, () => aRecord(LedgerRow))
+      return aRecord(LedgerPage, { account: { key: 'receivable' }, count: 250, rows })
+    },
+  })
+  await openScreen(<GeneralLedgerPage />, 'owner', '/reports/ledger?account=receivable')
+  expect(screen.getByText("People's khatas (everyone)")).toBeTruthy()
+  await tap(screen.getByRole('button', { name: 'Show more' }))
+  await tap(await screen.findByRole('button', { name: 'Show more' }))
+  expect(await screen.findByText('250 of 250 entries')).toBeTruthy()
+  expect(screen.queryByRole('button', { name: 'Show more' })).toBeNull()
+  await tap(screen.getByRole('button', { name: 'Yesterday' }))
+  expect(limits).toEqual([100, 200, 300, 100])
+})

@@ -1,0 +1,107 @@
+import { screen, within } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { ProfitLoss } from '../../../contract/reports/tabs.ts'
+import { localDate } from '../../foundation/format/index.ts'
+import { translator } from '../../foundation/text/translator.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { refusal, serve } from '../../testing/server.ts'
+import { ReportsHome } from './ReportsHub.tsx'
+import { reportCatalogue, visibleReports } from './reportCatalogue.ts'
+
+const page = (
+  <>
+    <ReportsHome />
+    <Address />
+  </>
+)
+const button = (name: string | RegExp) => screen.getByRole('button', { name })
+
+test.each([
+  { role: 'owner', shops: 2, devices: true, accessories: true, offered: 45 },
+  { role: 'owner', shops: 1, devices: true, accessories: true, offered: 44 },
+  { role: 'manager', shops: 1, devices: true, accessories: true, offered: 42 },
+  { role: 'salesman', shops: 2, devices: true, accessories: true, offered: 15 },
+  { role: 'salesman', shops: 1, devices: false, accessories: true, offered: 12 },
+  { role: 'technician', shops: 1, devices: true, accessories: false, offered: 14 },
+] as const)('a $role with $shops shops is offered $offered reports', ({ role, shops, offered, ...lines }) => {
+  expect(visibleReports(role, shops, lines)).toHaveLength(offered)
+})
+
+test('every report has its texts, and staff are offered no file that would be refused', () => {
+  expect(
+    reportCatalogue.filter(({ id }) => !translator.has(`hub.r.${id}.t`) || !translator.has(`hub.r.${id}.d`)),
+  ).toEqual([])
+  const files = visibleReports('salesman', 1, { devices: true, accessories: true }).flatMap(
+    ({ download }) => download?.name ?? [],
+  )
+  expect(files).toEqual([
+    'hisaab',
+    'udhaar-khata',
+    'sales',
+    'purchases',
+    'stock',
+    'stock-worth',
+    'stock-item-wise',
+  ])
+})
+
+test('the search wants every word, and a report opens on the days of the hub', async () => {
+  serve({})
+  await openScreen(page, 'owner', '/reports')
+  const search = screen.getByLabelText('Find a report')
+  type(search, 'nothing like this')
+  expect(screen.getByText('No report with these words.')).toBeTruthy()
+  expect(screen.queryAllByRole('heading', { level: 2 })).toEqual([])
+  type(search, '  OLD  udhaar ')
+  expect(screen.getAllByRole('heading', { level: 2 })).toHaveLength(1)
+  expect(within(screen.getByTestId('hub-people')).getByText('1')).toBeTruthy()
+  await tap(button('Yesterday'))
+  await tap(button(/Udhaar by age/))
+  expect(screen.getByRole('status').textContent).toBe(
+    `/audit/udhaar?preset=custom&from=${localDate(-1)}&to=${localDate(-1)}`,
+  )
+})
+
+test('on a day of returns and a loss on repairs, each line has the sign of what it does to the profit', async () => {
+  serve({
+    'GET /reports/profit-loss': aRecord(ProfitLoss, {
+      sales_returns: 48_000,
+      net_sales: -48_000,
+      cogs: -40_000,
+      gross_profit: -8_000,
+      expenses: { generator: 150 },
+      total_expenses: 150,
+      operating_profit: -8_150,
+      repair_income: -600,
+      net_profit: -8_750,
+    }),
+  })
+  await openScreen(page, 'owner', '/reports?tab=unknown')
+  const lines = [...screen.getByText('Net sales').closest('.card')!.children].map((line) => line.textContent)
+  expect(lines).toEqual([
+    'Sales before discounts0',
+    'Returned by customers− 48,000',
+    'Net sales− 48,000',
+    'Buying price of what was sold+ 40,000',
+    'Profit on sales− 8,000',
+    'generator− 150',
+    'Profit after expenses− 8,150',
+    'Repair & other income− 600',
+    'Loss (after expenses)8,750',
+  ])
+})
+
+test('a tab that fails says so and offers a retry', async () => {
+  serve({ 'GET /reports/forecast': refusal(403, 'forbidden') })
+  await openScreen(page, 'owner', '/reports?tab=estimate')
+  expect(within(screen.getByTestId('load-error')).getByRole('button')).toBeTruthy()
+})
+
+test('a salesman gets only the tabs that the server answers him, without other days or downloads', async () => {
+  serve({})
+  await openScreen(page, 'salesman', '/reports?tab=profit')
+  expect(button('Best sellers').getAttribute('aria-pressed')).toBe('true')
+  for (const name of ['Profit', 'Balance', 'Yesterday', /Download/])
+    expect(screen.queryByRole('button', { name })).toBeNull()
+})

@@ -1,0 +1,29 @@
+import { screen, within } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { BusinessOverview } from '../../../contract/reports/overview.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen } from '../../testing/screen.tsx'
+import { refusal, serve } from '../../testing/server.ts'
+import { OverviewPage } from './OverviewPage.tsx'
+
+test.each([
+  { role: 'owner', links: 1 },
+  { role: 'manager', links: 0 },
+] as const)('the $role has $links links to the log of the staff', async ({ role, links }) => {
+  serve({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true }) })
+  await openScreen(<OverviewPage />, role)
+  expect(within(screen.getByTestId('ov-recent')).queryAllByRole('link')).toHaveLength(links)
+})
+
+test('without cost, the phones sold stand where the profit would', async () => {
+  serve({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: false }) })
+  await openScreen(<OverviewPage />, 'salesman')
+  expect(within(screen.getByTestId('ov-sales')).getByText('Phones sold')).toBeTruthy()
+  expect(screen.queryByText('Profit')).toBeNull()
+})
+
+test('an overview that fails says so instead of loading for ever', async () => {
+  serve({ 'GET /reports/overview': refusal(422, 'invalid_period') })
+  await openScreen(<OverviewPage />)
+  expect(within(screen.getByTestId('load-error')).getByRole('button')).toBeTruthy()
+})

@@ -1,0 +1,161 @@
+import { expect, test } from 'vitest'
+import type {
+  BalanceSheet,
+  LedgerAccount,
+  LedgerPage,
+  TrialBalance,
+} from '../../../contract/reports/books.ts'
+import { sql } from '../../core/database/database.ts'
+import { enterPhone, saved } from '../../testing/goods.ts'
+import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
+import { days, startWorkedExample } from '../../testing/worked-example.ts'
+
+const sheetOn = (user: TestUser, day: string) =>
+  saved<BalanceSheet>(user.get(`/reports/balance-sheet?as_of=${day}`))
+const amounts = (lines: BalanceSheet['assets']) =>
+  Object.fromEntries(lines.map((line) => [line.key, line.amount]))
+const ledgerOf = (user: TestUser, account: string, from: string, to: string, more = '') =>
+  saved<LedgerPage>(
+    user.get(`/reports/general-ledger?account=${account}&date_from=${from}&date_to=${to}${more}`),
+  )
+
+async function afterThreeDays() {
+  const example = await startWorkedExample()
+  await example.secondDay()
+  await example.thirdDay()
+  return example
+}
+
+test('the balance sheet of each day is the one worked out by hand, and stays so when a bill is deleted later', async () => {
+  const { owner, fourthDay } = await afterThreeDays()
+  const byHand = [
+    {
+      has: 175_000,
+      owes: 40_500,
+      share: 134_500,
+      receivable: 5_000,
+      inventory: 121_500,
+      payable: 40_500,
+      profit: -500,
+    },
+    {
+      has: 163_240,
+      owes: 20_090,
+      share: 143_150,
+      receivable: 18_600,
+      inventory: 1_050,
+      payable: 20_000,
+      profit: 13_150,
+    },
+    {
+      has: 158_640,
+      owes: 20_490,
+      share: 138_150,
+      receivable: 8_200,
+      inventory: 40_750,
+      payable: 20_400,
+      profit: 8_150,
+    },
+  ]
+  const read = async (day: string) => {
+    const sheet = await sheetOn(owner, day)
+    expect(sheet.balanced).toBe(true)
+    const lines = amounts([...sheet.assets, ...sheet.liabilities, ...sheet.owner])
+    return { has: sheet.total_assets, owes: sheet.total_liabilities, share: sheet.total_owner, ...lines }
+  }
+  const readAll = () => Promise.all(days.slice(0, 3).map(read))
+  expect(await readAll()).toMatchObject(byHand)
+  await fourthDay()
+  expect(await readAll()).toMatchObject(byHand)
+  expect(await read(days[3])).toMatchObject({
+    profit: -850,
+    inventory: 90_750,
+    capital: 135_000,
+    owner_drawing: -5_000,
+  })
+  expect(await read('2025-03-02')).toMatchObject({ has: 0, owes: 0, share: 0 })
+  expect(await read('2099-01-01')).toEqual(await read(days[3]))
+})
+
+test('the trial balance has each account on one side, and every account’s ledger leads to its balance', async () => {
+  const { owner, galla, fourthDay } = await afterThreeDays()
+  await fourthDay()
+  const trial = await saved<TrialBalance>(owner.get(`/reports/trial-balance?as_of=${days[2]}`))
+  expect(trial).toMatchObject({ debit: 255_740, credit: 255_740, balanced: true })
+  expect(trial.rows.filter((row) => row.debit && row.credit)).toEqual([])
+  expect(trial.rows).toContainEqual({ key: 'sales', debit: 0, credit: 97_100 })
+
+  const chart = await saved<LedgerAccount[]>(owner.get('/reports/chart-of-accounts'))
+  const balances = Object.fromEntries(chart.map(({ key, balance }) => [key, balance]))
+  expect(balances).toMatchObject({
+    tax_payable: 90,
+    owner_drawing: -5_000,
+    'expense:rent': 10_000,
+    payable: 20_400,
+  })
+  for (const { key, balance } of chart) {
+    const page = await ledgerOf(owner, key, days[1], days[3])
+    const closing = ['receivable', 'payable'].includes(key) ? 8_200 - 20_400 : balance
+    expect([key, page.closing, page.rows.at(-1)?.balance ?? page.opening, page.count]).toEqual([
+      key,
+      closing,
+      closing,
+      page.rows.length,
+    ])
+    expect(page.rows.reduce((sum, row) => sum + row.debit, 0)).toBe(page.debit)
+  }
+
+  const sales = await ledgerOf(owner, 'sales', days[0], days[3])
+  expect(sales.rows.filter((row) => row.reversed)).toMatchObject([
+    { type: 'invoice', date: days[1], party_name: 'Sana', credit: 60_000 },
+    { type: 'invoice_void', date: days[3], debit: 60_000, balance: 37_100 },
+  ])
+  const whole = await ledgerOf(owner, `cash:${galla.id}`, days[1], days[3])
+  expect(whole.opening).toBe(48_500)
+  expect(await ledgerOf(owner, `cash:${galla.id}`, days[1], days[3], '&limit=2')).toEqual({
+    ...whole,
+    rows: whole.rows.slice(0, 2),
+  })
+
+  const { body, headers } = await owner.get(
+    `/exports/general-ledger?account=sales&date_from=${days[0]}&format=csv`,
+  )
+  expect(headers['content-disposition']).toContain('general-ledger-sales.csv')
+  expect(body).toMatch(/Sale \(deleted\),.*Sana.*60000/)
+  expect(body).toMatch(/Total.*108000,145100,37100/)
+})
+
+test('a khata that was damaged unbalances both sheets', async () => {
+  const { owner, people } = await startWorkedExample()
+  const { database } = await testApp()
+  await database.transaction((tx) =>
+    tx.run(sql`update party set balance_paisa = balance_paisa + 1 where id = ${people.bilal.id}`),
+  )
+  for (const report of ['balance-sheet', 'trial-balance'])
+    expect((await owner.get(`/reports/${report}`)).body.balanced).toBe(false)
+})
+
+test('goods sent to a branch leave the books of both shops balanced', async () => {
+  const shop = await startShop()
+  const branch = await shop.openBranch()
+  const phone = await enterPhone(shop.owner, { cost_price: 30_000 })
+  await saved(shop.owner.post('/transfers', { to_shop_id: branch.id, devices: [phone.id] }))
+  for (const [user, other] of [
+    [shop.owner, -30_000],
+    [branch.owner, 30_000],
+  ] as const) {
+    const sheet = await saved<BalanceSheet>(user.get('/reports/balance-sheet'))
+    expect([sheet.balanced, amounts(sheet.owner).other]).toEqual([true, other])
+  }
+})
+
+test('an account that is not the shop’s gets a sentence', async () => {
+  const [{ owner }, other] = [await startShop(), await startShop()]
+  const [theirs] = (await other.owner.get('/ledger/accounts')).body
+  for (const account of ['gold', 'people', 'constructor', 'cash:1', `cash:${theirs.id}`, 'expense:none'])
+    for (const address of ['/reports/general-ledger', '/exports/general-ledger'])
+      expect(await owner.get(`${address}?account=${account}`)).toMatchObject({
+        status: 404,
+        code: 'unknown_account',
+      })
+})

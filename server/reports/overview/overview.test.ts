@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+import { days, goTo, startWorkedExample } from '../../testing/worked-example.ts'
+
+test('the overview tells the worked example, also after a bill is deleted and from a later month', async () => {
+  const { owner, secondDay, thirdDay, fourthDay } = await startWorkedExample()
+  const read = async (from: string, to = from) =>
+    (await owner.get(`/reports/overview?date_from=${from}&date_to=${to}`)).body
+
+  const first = await read(days[0])
+  expect(first.repairs).toBeUndefined()
+  expect(first).toMatchObject({
+    purchases: {
+      total: 92_000,
+      count: 2,
+      phones: 2,
+      paid: 51_500,
+      credit: 40_500,
+      top: [{ qty: 2, amount: 90_000 }, { qty: 10 }, { qty: 1 }],
+    },
+    payments: { in: { total: 0, people: [] }, out: { total: 51_500, people: [{ name: 'Hamza', count: 2 }] } },
+  })
+
+  await secondDay()
+  expect(await read(days[1])).toMatchObject({
+    sales: { total: 144_190, count: 3, phones: 3, profit: 23_650, paid: 133_590, credit: 10_600 },
+    payments: {
+      in: {
+        total: 133_590,
+        people_count: 3,
+        people: [
+          { name: 'Sana', amount: 59_000 },
+          { name: 'Ali', amount: 38_000, count: 2 },
+          { party_id: null, amount: 36_590 },
+        ],
+      },
+      out: { total: 23_500, people_count: 2 },
+    },
+    udhaar_given: 18_600,
+    udhaar_collected: 8_000,
+    expenses: 10_000,
+    month: { from: '2025-03-01', sales: 144_190, expenses: 10_500, profit: 13_150 },
+    dues: {
+      to_get: 18_600,
+      to_get_count: 2,
+      to_give: 20_000,
+      to_get_list: [{ name: 'Ali' }, { name: 'Bilal' }],
+      to_give_list: [{ amount: 20_000 }],
+    },
+  })
+
+  await thirdDay()
+  expect((await read(days[1])).sales.total).toBe(96_190)
+  expect(await read(days[2])).toMatchObject({
+    payments: { in: { total: 1_700 }, out: { total: 200 } },
+    returns: { sale: { amount: 48_000, count: 1, phones: 1, refund: 35_400, kept: 2_000 } },
+    repairs: { came: 1, customer: 1, delivered: 1, open: 0, income: 1_900, profit: 1_150 },
+    month: { profit: 8_150 },
+    alerts: { on_hand: 1 },
+  })
+
+  await fourthDay()
+  await goTo('2025-04-02')
+  const later = await read(days[1])
+  expect(later).toMatchObject({
+    sales: { total: 37_190, count: 2 },
+    payments: { in: { total: 74_590 } },
+    month: { from: '2025-03-01', profit: 4_150 },
+    counts: { sales: 2, purchases: 2, returns: 1, transfers: 0, payments: 3 },
+  })
+  expect(later.recent[0]).toMatchObject({ action: 'void', entity: 'invoice' })
+  const { body, headers } = await owner.get(
+    `/reports/overview/export?date_from=${days[1]}&date_to=${days[1]}&format=csv`,
+  )
+  expect(headers['content-disposition']).toContain(`business-overview-${days[1]}.csv`)
+  for (const figure of [37_190, 74_590, 4_150]) expect(body).toContain(String(figure))
+})
