@@ -1,54 +1,6 @@
 import { expect, test } from 'vitest'
-import type { TextKey } from '../client/texts/index.ts'
-import { openPage, signUp, startServer, type Visit } from './product.ts'
-
-/** The hands of somebody who buys, in his own language. */
-async function atTheCounter(visit: Visit) {
-  const { page, server, say } = visit
-  await signUp(visit)
-  const asked = page.waitForRequest((request) => 'x-shop-id' in request.headers())
-  await page.goto(`${server.address}/purchase/new`)
-  const headers = (await asked).headers()
-  // The last of a name: a sheet lies over its page.
-  const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
-  const tap = (key: TextKey) => press(say(key))
-  const field = (key: TextKey) => page.getByLabel(say(key), { exact: true }).last()
-  const write = (key: TextKey, text: string) => field(key).fill(text)
-  return {
-    press,
-    tap,
-    write,
-    async api(path: string, data?: object) {
-      const method = data ? 'POST' : 'GET'
-      return (await page.request.fetch(`${server.address}/api/v1${path}`, { method, headers, data })).json()
-    },
-    async chooseSeller(card: TextKey, name: string) {
-      await page.getByRole('button', { name: say(card) }).click()
-      await tap('party.new')
-      await write('party.name', name)
-      await tap('common.save')
-      await page.getByRole('button', { name: say('counter.change') }).waitFor()
-      await tap('common.next')
-    },
-    async addPhone(imei: string, cost: string) {
-      await tap('purchase.addDevice')
-      const form = page.getByRole('dialog')
-      await form.getByRole('textbox').first().fill(imei)
-      await form.getByRole('button', { name: /^(Samsung|سام ?سنگ)$/ }).click()
-      await write('stock.model', 'Galaxy A15')
-      await press('Galaxy A15')
-      await write('purchase.cost', cost)
-      await tap('common.add')
-      await form.waitFor({ state: 'detached' })
-    },
-    async putInStock() {
-      await tap('counter.putInStock')
-      await field('purchase.review.ok').check()
-      await tap('counter.putInStock')
-      await page.getByText(say('purchase.created')).waitFor()
-    },
-  }
-}
+import { atTheCounter } from './counter.ts'
+import { openPage, startServer } from './product.ts'
 
 const devices = [
   { language: 'ur', width: 390 },
