@@ -105,7 +105,7 @@ interface RowProps {
 }
 
 function GroupRow({ group, namesPeople, onOpen }: RowProps) {
-  const { pick, cls } = useUiLanguage()
+  const { pick, cls, dir } = useUiLanguage()
   // What belongs to no phone stands under its party's name already.
   const names = namesPeople
     ? group.parties.map(({ name }) => name).filter((name) => name !== group.label)
@@ -114,7 +114,8 @@ function GroupRow({ group, namesPeople, onOpen }: RowProps) {
   return (
     <ListRow
       whole={names.length < 3}
-      title={pick(groupTitle(group))}
+      // Its Urdu name begins with "IMEI", which would turn it round.
+      title={group.key === 'unallocated' ? <span dir={dir}>{pick(groupTitle(group))}</span> : group.label}
       sub={
         (group.sub || people) && (
           <Facts>

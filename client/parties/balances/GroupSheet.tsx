@@ -142,8 +142,8 @@ function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boole
           <p className={`text-muted ${cls('sm')}`}>
             <Facts>
               {pick(sourceLabel(item))}
-              {item.no && <span className="number">{item.no}</span>}
-              {item.date && <span className="number">{formatDate(item.date)}</span>}
+              {item.no && <span className="number whitespace-nowrap">{item.no}</span>}
+              {item.date && <span className="number whitespace-nowrap">{formatDate(item.date)}</span>}
             </Facts>
           </p>
         </div>
@@ -162,8 +162,8 @@ function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boole
         <p key={at} className={`flex justify-between gap-3 text-muted ${cls('sm')}`}>
           <span>
             <Facts>
-              {no ? <span className="number">{no}</span> : pick('bal.notOnBill')}
-              <span className="number">{formatDate(date)}</span>
+              {no ? <span className="number whitespace-nowrap">{no}</span> : pick('bal.notOnBill')}
+              <span className="number whitespace-nowrap">{formatDate(date)}</span>
             </Facts>
           </span>
           <span className="number">{formatWhole(amount)}</span>

@@ -35,7 +35,7 @@ function Journey({ partyId }: { partyId: string }) {
     ['party-journey', partyId, day],
     `/api/v1/shop-audit/parties/${partyId}/journey${asOf}`,
   )
-  const dated = (date: string) => <span className="number">{formatDate(date)}</span>
+  const dated = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
   return (
     <Card
       title="audit.journey.title"
@@ -128,7 +128,7 @@ function Timeline({ events }: { events: JourneyEvent[] }) {
               }
               sub={
                 <Facts>
-                  <span className="number">{formatDate(event.date)}</span>
+                  <span className="number whitespace-nowrap">{formatDate(event.date)}</span>
                   {event.devices.map(({ label }) => label).join(', ')}
                 </Facts>
               }
