@@ -6,7 +6,6 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney, toNumber } from '../../foundation/format/index.ts'
 import {
   AmountField,
-  BottomBar,
   CardList,
   Column,
   Columns,
@@ -147,11 +146,8 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
             />
           )}
           <BalanceAfter balance={balance} format={formatMoney} help="exchange.newBalance" />
-          <BottomBar>
-            <div className="w-full space-y-2">
-              <SaveButton write={write} text="exchange.confirm" disabled={!isReady} />
-            </div>
-          </BottomBar>
+          {/* In no bottom bar: on a phone it would hide the money, and all would go on udhaar unseen. */}
+          <SaveButton write={write} text="exchange.confirm" disabled={!isReady} />
         </Form>
       </Column>
     </Columns>
