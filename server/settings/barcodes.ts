@@ -16,14 +16,18 @@ export const stickerCodes = subject((on) => {
   on.get('/barcodes/test-label', { who: owner }, printTestLabel)
 
   // Nothing is ever left to give: the tables take no unit and no item without a barcode, however it comes in.
-  on.post('/barcodes/backfill', { who: owner }, async () => ({ devices: 0, items: 0 }))
+  on.post('/barcodes/backfill', { who: owner, quiet: true }, async () => ({ devices: 0, items: 0 }))
 
-  on.post('/labels/price-code/preview', { who: owner }, async (_tx, _asker, { pattern, amounts }) => ({
-    codes: amounts.map((amount) => ({ amount, code: inPattern(amount, pattern) })),
-    overlap: [pattern.lakh, pattern.thousand, pattern.hundred].filter((sign) =>
-      pattern.digits.includes(sign),
-    ),
-  }))
+  on.post(
+    '/labels/price-code/preview',
+    { who: owner, quiet: true },
+    async (_tx, _asker, { pattern, amounts }) => ({
+      codes: amounts.map((amount) => ({ amount, code: inPattern(amount, pattern) })),
+      overlap: [pattern.lakh, pattern.thousand, pattern.hundred].filter((sign) =>
+        pattern.digits.includes(sign),
+      ),
+    }),
+  )
 })
 
 async function showSettings(tx: Transaction, asker: Asker): Promise<BarcodeSettings> {

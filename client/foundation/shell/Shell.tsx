@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
 import { useActiveShop, useTradeLines } from '../connection/session.ts'
+import { useShopsDocumentLanguage } from '../documents/language.ts'
 import { noteDraftPath } from '../drafts.ts'
 import { isSheetOpen } from '../kit/index.ts'
 import { GlobalScanHandler } from '../scan/index.ts'
@@ -20,7 +21,9 @@ export function Shell() {
   const [languageOpen, setLanguageOpen] = useState(false)
   // While drawing, not after it: the screen on the new path opens its drafts in this same drawing.
   noteDraftPath(pathname)
-  useWatchCpidLabel(useActiveShop() !== undefined)
+  const isInShop = useActiveShop() !== undefined
+  useWatchCpidLabel(isInShop)
+  useShopsDocumentLanguage(isInShop)
   useFunctionKeys()
 
   return (

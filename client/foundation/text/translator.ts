@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { TextKey } from '../../texts/index.ts'
+import { withCurrency } from '../format/money.ts'
 import { dictionary, type Language, type Texts } from './dictionary.ts'
 import { withoutMarks } from './marks.ts'
 
@@ -111,9 +112,13 @@ export const nameOf = ({ name, name_ur }: { name: string; name_ur?: string | nul
 export function fill(text: string, values: Record<string, string | number>): string {
   // Among Urdu words a date or "Rs. 500" would read backwards: each value keeps a direction of its own.
   const isUrdu = /[\u0600-\u06FF]/.test(text)
-  return text.replace(/(Rs\. )?\{\{(\w+)\}\}/g, (hole, currency = '', name) => {
-    if (!(name in values)) return hole
-    const value = `${currency}${values[name]}`
+  // "Rs." before an amount, or before a span of two, stands for the shop's own sign in its own place.
+  return text.replace(/Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}/g, (hole, amount?: string) => {
+    const filled = (amount ?? hole).replace(/\{\{(\w+)\}\}/g, (one, name) =>
+      name in values ? `${values[name]}` : one,
+    )
+    if (filled === (amount ?? hole)) return hole
+    const value = amount ? withCurrency(filled) : filled
     return isUrdu ? `\u2068${value}\u2069` : value
   })
 }

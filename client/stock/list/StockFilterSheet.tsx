@@ -1,5 +1,6 @@
 import type { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { deviceConditions } from '../../../contract/stock/values.ts'
+import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
 import {
   AmountField,
@@ -17,7 +18,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fill, keyOf, nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { defaultGrades } from '../units/labels.ts'
+import { defaultGrades, gradeLabel } from '../units/labels.ts'
 import { noExtraFilters, noTicks, type StockExtraFilters, type StockSelection } from './filters.ts'
 
 export interface FilterControls {
@@ -134,6 +135,8 @@ function MoreFilters({ fx, onFx, canCost, suppliers }: Pick<Props, 'fx' | 'onFx'
     value: fx[name],
     onChange: (value: StockExtraFilters[Name]) => onFx({ ...fx, [name]: value }),
   })
+  // The built-in ones too: units may still carry them after the shop has made its own.
+  const grades = [...new Set([...(useDeviceOptionsQuery().data?.grades ?? []), ...defaultGrades])]
   const amount = { compact: true, decimals: 0, maxLength: 11 }
   return (
     <Section title="sfx.more" help="stock.filters">
@@ -143,7 +146,7 @@ function MoreFilters({ fx, onFx, canCost, suppliers }: Pick<Props, 'fx' | 'onFx'
         <LabelledSelect<string>
           label="devx.grade"
           none="devx.anyGrade"
-          options={defaultGrades.map((value) => ({ value, text: `devx.grades.${value}` }))}
+          options={grades.map((value) => ({ value, text: { en: gradeLabel(value) } }))}
           {...field('grade')}
         />
         <LabelledSelect

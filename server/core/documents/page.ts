@@ -120,6 +120,7 @@ function writeHeading(paper: Paper, { title, subtitle, without }: Page) {
     shop.fbr_pos_id && `FBR POS ${shop.fbr_pos_id}`,
   ]
   const lines = [
+    shop.legal_name !== shop.name && shop.legal_name,
     show.tagline && pick(paper, shop.tagline, shop.tagline_ur),
     joined([shop.address, shop.city], ', '),
     ltr(joined([...new Set([shop.phone, shop.whatsapp])])),
@@ -138,6 +139,28 @@ ${!without?.date && when}</div>
 </header>`
 }
 
+const businessTypes = {
+  sole: { en: 'Sole owner', ur: 'واحد مالک' },
+  partnership: { en: 'Partnership', ur: 'پارٹنرشپ' },
+  company: { en: 'Company (Pvt) Ltd', ur: 'کمپنی (پرائیویٹ) لمیٹڈ' },
+  aop: 'AOP',
+  other: '',
+}
+
+/** The business details that have no switch: each is printed once it is filled in. */
+function aboutTheShop({ settings: shop, say }: Paper) {
+  const { business_type: type, registration_no: no, established_year: year } = shop
+  return [
+    shop.opening_hours,
+    joined([shop.email, shop.website]),
+    joined([
+      type && say(businessTypes[type]),
+      no && say({ en: `Reg. no. ${no}`, ur: `رجسٹریشن نمبر \u2066${no}\u2069` }),
+      year && say({ en: `Since ${year}`, ur: `قائم شدہ ${year}` }),
+    ]),
+  ]
+}
+
 function writeFoot(paper: Paper, { qr, qrSays }: Page) {
   const shop = paper.settings
   const show = shop.print_prefs
@@ -145,6 +168,7 @@ function writeFoot(paper: Paper, { qr, qrSays }: Page) {
   const lines = [
     show.terms && pick(paper, shop.terms, shop.terms_ur),
     show.bank && joined([bank, title, account, iban, wallet]),
+    ...aboutTheShop(paper),
     show.social && joined(Object.values(shop.social)),
     pick(paper, shop.receipt_footer, shop.receipt_footer_ur),
     show.qr && qr && qrCode(qr),

@@ -1,0 +1,179 @@
+import { act, fireEvent, screen, within } from '@testing-library/react'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { ShopSettings } from '../../../contract/settings/settings.ts'
+import { queryCache } from '../../foundation/connection/queryCache.ts'
+import { useSession } from '../../foundation/connection/session.ts'
+import { useDocumentLanguage, useShopsDocumentLanguage } from '../../foundation/documents/language.ts'
+import { setCurrencySettings } from '../../foundation/format/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { shopSettings } from '../../testing/records.ts'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { refusal, serve } from '../../testing/server.ts'
+import { SettingsPage } from './SettingsPage.tsx'
+
+afterEach(() => {
+  setCurrencySettings()
+  localStorage.removeItem('veltora.printers')
+  vi.restoreAllMocks()
+})
+
+function Shell() {
+  useShopsDocumentLanguage(true)
+  return <SettingsPage />
+}
+
+/** Over a server that keeps what it is sent. */
+async function openSettings(stored: Partial<ShopSettings> = {}, more: Parameters<typeof serve>[0] = {}) {
+  const server = { shop: shopSettings(stored), sent: [] as object[] }
+  serve({
+    'GET /me': () => useSession.getState().me!,
+    'GET /shops/current': () => server.shop,
+    'PATCH /shops/current': ({ body }) => {
+      server.sent.push(body)
+      server.shop = { ...server.shop, ...body } as ShopSettings
+    },
+    ...more,
+  })
+  await openScreen(<Shell />)
+  return server
+}
+
+// Asking by label or role takes seconds on a page of this size.
+const field = (label: string) =>
+  (document.querySelector(`input[aria-label="${label}"]`) ??
+    document.getElementById(screen.getByText(label).closest('label')!.htmlFor)) as HTMLInputElement
+const button = (testid: string) => screen.getByTestId<HTMLButtonElement>(testid)
+const bar = () => screen.queryByTestId('save-bar')
+
+test.each([
+  {
+    card: 'owner',
+    typed: { 'Owner / proprietor name': ' Asif ' },
+    sent: { owner_name: 'Asif', owner_cnic: null },
+  },
+  { card: 'tax', typed: { NTN: ' 12-3 ', STRN: '  ' }, sent: { ntn: '12-3', strn: null, fbr_pos_id: null } },
+  {
+    card: 'audit',
+    typed: { 'High value from (Rs.)': '', 'Top product from (% of units sold)': '35' },
+    sent: { audit_prefs: { ...shopSettings().audit_prefs, high_value: 0, top_share: 35 } },
+  },
+  {
+    card: 'items',
+    typed: { Dozen: '0', Box: '6', Carton: '' },
+    sent: {
+      item_prefs: { ...shopSettings().item_prefs, units: { piece: 1, dozen: 12, box: 6, carton: 120 } },
+    },
+  },
+  {
+    card: 'devices',
+    typed: { 'Grades of used units (comma separated)': 'A, B ,, Kit، a' },
+    sent: { device_prefs: { require_lock_check: false, grades: ['a', 'b', 'kit'], cpid_label: '' } },
+  },
+])('the $card card sends its own fields and no others', async ({ card, typed, sent }) => {
+  const server = await openSettings()
+  for (const [label, text] of Object.entries(typed)) type(field(label), text)
+  await tap(button(`save-${card}`))
+  expect(server.sent).toEqual([sent])
+  await within(button(`save-${card}`)).findByText('Saved')
+})
+
+test('saving one card keeps what is typed in the others, and undoes nothing that another device has saved', async () => {
+  const server = await openSettings()
+  type(field('City'), 'Multan')
+  type(field('NTN'), '111')
+  server.shop = { ...server.shop, strn: '222', receipt_footer: 'Thanks' }
+  await tap(button('save-tax'))
+  expect(server.shop).toMatchObject({ ntn: '111', strn: '222', city: null })
+  await screen.findByDisplayValue('Thanks')
+  expect(field('City').value).toBe('Multan')
+
+  type(field('Invoice prefix'), '')
+  await tap(within(bar()!).getByRole('button'))
+  expect(server.sent[1]).toMatchObject({ city: 'Multan', receipt_footer: 'Thanks', invoice_prefix: 'INV' })
+  expect(server.sent[1]).not.toHaveProperty('name_ur')
+  await expect.poll(bar).toBeNull()
+})
+
+test('the bar goes when a change is taken back, and stays with its reason after a refusal', async () => {
+  await openSettings({}, { 'PATCH /shops/current': refusal(403, 'forbidden') })
+  type(field('City'), 'Multan')
+  type(field('City'), '')
+  expect(bar()).toBeNull()
+  type(field('City'), 'Multan')
+  await tap(within(bar()!).getByRole('button'))
+  await within(bar()!).findByRole('alert')
+  expect(field('City').value).toBe('Multan')
+})
+
+test('an emptied age band stays empty, and keeps the card from being saved', async () => {
+  await openSettings()
+  type(field('Fresh up to (days)'), '')
+  expect([field('Fresh up to (days)').value, button('save-audit').disabled]).toEqual(['', true])
+})
+
+test.each([
+  { typed: 'moneytalks', example: 'YTMMM', maySave: true },
+  { typed: 'MONEYTALKM', example: 'YTMMM', maySave: false },
+  { typed: 'MONEY TALK', example: 'KHBBB', maySave: false },
+  { typed: '', example: 'KHBBB', maySave: true },
+])('the code word $typed writes $example', async ({ typed, example, maySave }) => {
+  await openSettings({ label_code_word: 'ABCDEFGHIJ' })
+  type(field('Code word (10 letters)'), typed)
+  expect(screen.getByTestId('codeword-example').textContent).toBe(`Example: 45000 = ${example}`)
+  expect(button('codeword-save').disabled).toBe(!maySave)
+})
+
+test('a price code is saved only while the server can write with it', async () => {
+  const server = await openSettings(
+    {},
+    {
+      'POST /labels/price-code/preview': ({ body }) =>
+        new Set(body.pattern.digits).size < 10
+          ? refusal(422, 'validation_error')
+          : { codes: [{ amount: 950, code: 'OTH' }], overlap: [] },
+    },
+  )
+  await tap(field('Use my own pattern'))
+  expect(button('save-price-code').disabled).toBe(true)
+  await screen.findByText('OTH')
+  type(field('Sign for 1'), 'Qw')
+  await screen.findByText(/Every digit needs its own sign/)
+  expect(button('save-price-code').disabled).toBe(true)
+  type(field('Sign for 1'), 'z')
+  await screen.findByText('OTH')
+  await tap(button('save-price-code'))
+  expect(server.shop.price_code?.digits.join('')).toBe('PZWERTYUIO')
+})
+
+test('the currency reaches the amounts inside sentences, and the language the next print', async () => {
+  const server = await openSettings({ default_locale: 'en' })
+  fireEvent.click(screen.getByText('PKR'))
+  fireEvent.click(screen.getByText('After (500 PKR)'))
+  await tap(button('save-currency'))
+  expect(fill('{{n}} at Rs. {{a}} – {{b}}', { n: 2, a: 5, b: 9 })).toBe('2 at 5 – 9 PKR')
+
+  server.shop = { ...server.shop, default_locale: 'ur' }
+  await act(() => queryCache.invalidateQueries())
+  await expect.poll(() => useDocumentLanguage.getState().lang).toBe('ur')
+})
+
+test('after a print that failed nobody is asked how it looks', async () => {
+  vi.spyOn(window, 'open').mockReturnValue(null)
+  await openSettings({}, { 'GET /labels/printer-test': refusal(403, 'forbidden') })
+  const printer = within(screen.getByTestId('printer-a4'))
+  await tap(printer.getByRole('button', { name: 'Test print' }))
+  await printer.findByRole('alert')
+  expect(printer.queryByText(/Did the test page print right/)).toBeNull()
+})
+
+test('a printer that worked keeps its date over another connection, and loses it at a "No"', async () => {
+  const tested = { ok: '2025-03-07T09:00:00Z', asked: true }
+  localStorage.setItem('veltora.printers', JSON.stringify({ sticker: tested, a4: tested }))
+  await openSettings()
+  const [sticker, a4] = [screen.getByTestId('printer-sticker'), screen.getByTestId('printer-a4')]
+  await tap(within(sticker).getByText('Bluetooth'))
+  await tap(within(a4).getByRole('button', { name: 'No' }))
+  expect(sticker.textContent).toMatch(/tested 07-03-2025.*A USB cable is the sure way/)
+  expect(a4.textContent).toMatch(/Not tested yet.*Try this/)
+  expect(JSON.parse(localStorage.getItem('veltora.printers')!).a4).toEqual({ asked: false, failed: true })
+})

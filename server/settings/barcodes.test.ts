@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { enterItem, enterPhone, saved } from '../testing/goods.ts'
+import { startShop } from '../testing/shop.ts'
+
+const choices = { type: 'code128', prefix: 'HR', value_mode: 'sequence', start_number: 1 }
+
+test.each([
+  { rule: 'a prefix and a start', change: { start_number: 500 }, next: 'HR000500' },
+  { rule: 'a start that was passed already', change: {}, next: 'HR000002' },
+  { rule: 'EAN-13, without the letters', change: { type: 'ean13', prefix: 'A89' }, next: '8900000000029' },
+  { rule: 'a code that was typed by hand', change: { start_number: 77 }, next: 'HR000078' },
+])('the barcode that the card foretells is the one given: $rule', async ({ change, next }) => {
+  const { owner } = await startShop()
+  await enterItem(owner)
+  await enterPhone(owner, { barcode: 'HR000077' })
+  await saved(owner.patch('/barcodes/settings', { ...choices, ...change }))
+  expect((await owner.get('/barcodes/settings')).body.next_value).toBe(next)
+  expect((await enterPhone(owner)).barcode).toBe(next)
+  expect((await owner.get('/barcodes/lookup?code=VQ000001')).body.kind).toBe('item')
+})
+
+test('by IMEI, a phone carries its own and an item the next number', async () => {
+  const { owner } = await startShop()
+  await saved(owner.patch('/barcodes/settings', { ...choices, value_mode: 'imei' }))
+  const phone = await enterPhone(owner)
+  expect([phone.barcode, (await enterItem(owner)).barcode]).toEqual([phone.imei1, 'HR000001'])
+})
+
+test('a test label carries a code that scans back, and uses up no number', async () => {
+  const { owner } = await startShop()
+  const { barcode } = await enterPhone(owner)
+  expect((await owner.get('/barcodes/test-label?type=qr')).body).toContain(barcode)
+  expect((await owner.get('/barcodes/test-label?type=ean13')).body).toContain('0000000000024')
+  expect((await owner.get('/barcodes/settings')).body).toMatchObject({ type: 'code128', seq: 1 })
+})
+
+const pattern = { digits: [...'PQWERTYUIO'], lakh: 'L', thousand: 'T', hundred: '', style: 'short' }
+
+test('the preview writes prices as a sticker will, and names the signs that mean two things', async () => {
+  const { owner } = await startShop()
+  const preview = (change = {}) =>
+    owner.post('/labels/price-code/preview', { pattern: { ...pattern, ...change }, amounts: [45_000, 950] })
+  expect((await preview()).body).toEqual({
+    codes: [
+      { amount: 45_000, code: 'RTT' },
+      { amount: 950, code: 'OTP' },
+    ],
+    overlap: ['T'],
+  })
+  expect((await preview({ digits: [...'PPWERTYUIO'] })).status).toBe(422)
+  expect((await preview({ lakh: 'T' })).status).toBe(422)
+
+  await saved(owner.patch('/shops/current', { price_code: pattern }))
+  const { id } = await enterPhone(owner)
+  expect((await owner.get(`/labels/devices?ids=${id}&fields=pcode`)).body).toContain('>RTT<')
+})
+
+test.each([
+  { query: 'kind=sticker&size=38x25', page: 'size: 38mm 25mm' },
+  { query: 'kind=receipt', page: 'width: 80mm' },
+  { query: 'kind=a4&lang=ur', page: 'size: A4' },
+])('the test page for $query is of that size', async ({ query, page }) => {
+  const { owner } = await startShop()
+  expect((await owner.get(`/labels/printer-test?${query}`)).body).toContain(page)
+})
