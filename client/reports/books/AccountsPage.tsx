@@ -27,7 +27,7 @@ import {
   tints,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { signed } from './figures.tsx'
+import { signed } from '../audit/frame/display.ts'
 
 const links = [
   { key: 'cash', icon: Wallet, to: '/more/cash' },

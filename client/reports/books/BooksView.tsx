@@ -21,7 +21,8 @@ import {
 import { PeriodEnd } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { accountLabel, Digits, FigureRow, signed } from './figures.tsx'
+import { signed } from '../audit/frame/display.ts'
+import { accountLabel, Digits, FigureRow } from './figures.tsx'
 
 const views = [
   { value: 'sheet', text: 'books.sheet' },

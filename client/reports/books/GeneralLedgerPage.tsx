@@ -23,7 +23,8 @@ import {
 import { type DateRange, PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
 import { fill, keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { accountLabel, Digits, RowFigure, signed } from './figures.tsx'
+import { signed } from '../audit/frame/display.ts'
+import { accountLabel, Digits, RowFigure } from './figures.tsx'
 
 const isPeople = (key: string) => key === 'receivable' || key === 'payable'
 

@@ -1,12 +1,6 @@
 import type { ReactNode } from 'react'
-import { formatWhole } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { keyOf, nameOf, type TextValue } from '../../foundation/text/translator.ts'
-import { minus } from '../day/pieces.tsx'
-
-/** "− 1,250". What rounds to nothing has no sign. */
-export const signed = (amount: number) =>
-  `${minus(Math.abs(amount) < 0.5 ? 0 : amount)}${formatWhole(amount)}`
 
 /** An account's own name, or what the built-in one is called. */
 export const accountLabel = ({

@@ -2,7 +2,8 @@ import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { money, OverviewCard, OverviewTile, ProfitTile, Tiles, whole } from './pieces.tsx'
+import { whole, wholeMoney } from '../audit/frame/display.ts'
+import { OverviewCard, OverviewTile, ProfitTile, Tiles } from './pieces.tsx'
 
 /** What was traded in the period, and in its month. */
 export function TradeCards({ overview, range }: { overview: BusinessOverview; range: DateRange }) {
@@ -11,7 +12,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
   const total = (bills: typeof sales | typeof purchases) => (
     <OverviewTile
       label="ov.total"
-      value={money(bills.total)}
+      value={wholeMoney(bills.total)}
       counts={[
         [bills.count, 'ov.bills'],
         [bills.phones, 'ov.phones'],
@@ -30,38 +31,38 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           ) : (
             <OverviewTile label="ov.phonesSold" value={sales.phones} />
           )}
-          <OverviewTile label="ov.paidNow" value={money(sales.paid)} tone="ok" />
-          <OverviewTile label="ov.onCredit" value={money(sales.credit)} tone="receivable" />
+          <OverviewTile label="ov.paidNow" value={wholeMoney(sales.paid)} tone="ok" />
+          <OverviewTile label="ov.onCredit" value={wholeMoney(sales.credit)} tone="receivable" />
         </Tiles>
       </OverviewCard>
       <OverviewCard id="purchases" title="ov.purchases" help="ov.purchases" to="/purchases">
         <Tiles>
           {total(purchases)}
           <OverviewTile label="ov.phonesBought" value={purchases.phones} />
-          <OverviewTile label="ov.paidNow" value={money(purchases.paid)} tone="ok" />
-          <OverviewTile label="ov.onCredit" value={money(purchases.credit)} tone="payable" />
+          <OverviewTile label="ov.paidNow" value={wholeMoney(purchases.paid)} tone="ok" />
+          <OverviewTile label="ov.onCredit" value={wholeMoney(purchases.credit)} tone="payable" />
         </Tiles>
       </OverviewCard>
       <OverviewCard id="money" title="ov.money" help="ov.money" to="/payments">
         <Tiles>
           <OverviewTile
             label="ov.received"
-            value={money(payments.in.total)}
+            value={wholeMoney(payments.in.total)}
             tone="ok"
             counts={[[payments.in.people_count, 'ov.people']]}
           />
           <OverviewTile
             label="ov.paidOut"
-            value={money(payments.out.total)}
+            value={wholeMoney(payments.out.total)}
             tone="payable"
             counts={[[payments.out.people_count, 'ov.people']]}
           />
-          <OverviewTile label="ov.udhaarGiven" value={money(overview.udhaar_given)} />
-          <OverviewTile label="ov.udhaarCollected" value={money(overview.udhaar_collected)} />
-          <OverviewTile label="ov.expenses" value={money(overview.expenses)} tone="payable" />
+          <OverviewTile label="ov.udhaarGiven" value={wholeMoney(overview.udhaar_given)} />
+          <OverviewTile label="ov.udhaarCollected" value={wholeMoney(overview.udhaar_collected)} />
+          <OverviewTile label="ov.expenses" value={wholeMoney(overview.expenses)} tone="payable" />
           <OverviewTile
             label="ov.returns"
-            value={money(returns.sale.amount + (returns.purchase.amount ?? 0))}
+            value={wholeMoney(returns.sale.amount + (returns.purchase.amount ?? 0))}
             counts={[[returns.sale.count + returns.purchase.count, 'ov.returnsN']]}
           />
         </Tiles>
@@ -75,18 +76,18 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         <Tiles>
           <OverviewTile
             label="ret.fromCustomers"
-            value={money(returns.sale.amount)}
+            value={wholeMoney(returns.sale.amount)}
             note={returned(returns.sale)}
           />
           <OverviewTile
             label="ret.toSuppliers"
-            value={money(returns.purchase.amount)}
+            value={wholeMoney(returns.purchase.amount)}
             note={returned(returns.purchase)}
           />
-          <OverviewTile label="ret.t.refund" value={money(returns.sale.refund)} />
+          <OverviewTile label="ret.t.refund" value={wholeMoney(returns.sale.refund)} />
           <OverviewTile
             label="ret.t.kept"
-            value={money(returns.sale.kept)}
+            value={wholeMoney(returns.sale.kept)}
             tone={returns.sale.kept !== 0 && 'ok'}
           />
         </Tiles>
@@ -98,8 +99,8 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         to={`/hisaab?from=${month.from}&to=${range.to}`}
       >
         <Tiles>
-          <OverviewTile label="ov.salesMonth" value={money(month.sales)} />
-          <OverviewTile label="ov.expensesMonth" value={money(month.expenses)} tone="payable" />
+          <OverviewTile label="ov.salesMonth" value={wholeMoney(month.sales)} />
+          <OverviewTile label="ov.expensesMonth" value={wholeMoney(month.expenses)} tone="payable" />
           {show_cost && <ProfitTile label="ov.profitMonth" profit={month.profit} />}
         </Tiles>
       </OverviewCard>
@@ -128,7 +129,7 @@ export function ShopCards({
             />
             <OverviewTile label="ov.rDelivered" value={repairs.delivered} />
             <OverviewTile label="ov.rOpen" value={repairs.open} counts={[[repairs.at_lab, 'ov.rAtLab']]} />
-            <OverviewTile label="ov.rIncome" value={money(repairs.income)} tone="ok" />
+            <OverviewTile label="ov.rIncome" value={wholeMoney(repairs.income)} tone="ok" />
             {show_cost && <ProfitTile label="ov.rProfit" profit={repairs.profit} />}
           </Tiles>
         </OverviewCard>
@@ -147,13 +148,13 @@ export function ShopCards({
           />
           <OverviewTile
             label="ov.customerDue"
-            value={money(dues.to_get)}
+            value={wholeMoney(dues.to_get)}
             tone="receivable"
             counts={[[dues.to_get_count, 'ov.people']]}
           />
           <OverviewTile
             label="ov.weOwe"
-            value={money(dues.to_give)}
+            value={wholeMoney(dues.to_give)}
             tone="payable"
             counts={[[dues.to_give_count, 'ov.people']]}
           />

@@ -5,8 +5,9 @@ import { ListRow } from '../../foundation/kit/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { whole, wholeMoney } from '../audit/frame/display.ts'
 import { Digits, RowFigure } from '../books/figures.tsx'
-import { money, OverviewCard, OverviewPeopleList, Rows, whole } from './pieces.tsx'
+import { OverviewCard, OverviewPeopleList, Rows } from './pieces.tsx'
 
 /* For salesmen and technicians the server leaves some lists empty. Those cards are left out, or they would say that nothing happened. */
 
@@ -70,7 +71,7 @@ function GoodsList({
           }
           right={
             <span className="flex flex-col items-end">
-              <RowFigure>{money(amount)}</RowFigure>
+              <RowFigure>{wholeMoney(amount)}</RowFigure>
               {profit != null && (
                 <span className={`${cls('sm')} ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}>
                   {pick('ov.profit')} <Digits>{whole(profit)}</Digits>

@@ -1,15 +1,11 @@
 import type { ReactNode } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { OverviewPerson } from '../../../contract/reports/overview.ts'
-import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
 import { Card, DirChevron, Figure, ListRow, Text, type Tone } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { wholeMoney } from '../audit/frame/display.ts'
 import { Digits, RowFigure } from '../books/figures.tsx'
-
-export const whole = (amount: number) => `${amount <= -0.5 ? '-' : ''}${formatWhole(amount)}`
-/** Null: not for this user's eyes. */
-export const money = (amount: number | null) => (amount === null ? '—' : withCurrency(whole(amount)))
 
 interface CardProps {
   id: string
@@ -74,7 +70,7 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
 }
 
 export const ProfitTile = ({ label, profit }: { label: TextValue; profit: number | null }) => (
-  <OverviewTile label={label} value={money(profit)} tone={(profit ?? 0) < 0 ? 'payable' : 'ok'} />
+  <OverviewTile label={label} value={wholeMoney(profit)} tone={(profit ?? 0) < 0 ? 'payable' : 'ok'} />
 )
 
 /** The rows of a card, from edge to edge. */
@@ -113,7 +109,9 @@ export function OverviewPeopleList({ people, tone, empty }: PeopleProps) {
             )
           }
           // Without a chevron of its own, it keeps the room of the others'.
-          right={<RowFigure className={`${tone} ${party_id ? '' : 'me-7.5'}`}>{money(amount)}</RowFigure>}
+          right={
+            <RowFigure className={`${tone} ${party_id ? '' : 'me-7.5'}`}>{wholeMoney(amount)}</RowFigure>
+          }
           onClick={party_id ? () => navigate(`/parties/${party_id}`) : undefined}
         />
       ))}

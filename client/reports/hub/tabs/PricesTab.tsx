@@ -14,7 +14,8 @@ import {
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { Digits, RowFigure, signed } from '../../books/figures.tsx'
+import { signed } from '../../audit/frame/display.ts'
+import { Digits, RowFigure } from '../../books/figures.tsx'
 
 export function PricesTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()

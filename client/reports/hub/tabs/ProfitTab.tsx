@@ -5,7 +5,8 @@ import { formatWhole, withCurrency } from '../../../foundation/format/index.ts'
 import { CardList, Column, Columns, Figure, LoadState, Section, Text } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { nameOf } from '../../../foundation/text/translator.ts'
-import { FigureRow, signed } from '../../books/figures.tsx'
+import { signed } from '../../audit/frame/display.ts'
+import { FigureRow } from '../../books/figures.tsx'
 import { downloads } from '../reportCatalogue.ts'
 
 const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netProfit')

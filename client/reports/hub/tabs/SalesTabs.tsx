@@ -15,7 +15,8 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { Digits, FigureRow, RowFigure, signed } from '../../books/figures.tsx'
+import { signed } from '../../audit/frame/display.ts'
+import { Digits, FigureRow, RowFigure } from '../../books/figures.tsx'
 
 export function TopTab({ range }: { range: DateRange }) {
   const { pick } = useUiLanguage()
