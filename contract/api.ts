@@ -12,7 +12,10 @@ import { paymentsApi } from './payments.ts'
 import { repairsApi } from './repairs/jobs.ts'
 import { labsApi } from './repairs/labs.ts'
 import { assistantApi } from './reports/assistant.ts'
+import { auditBillsApi } from './reports/audit-bills.ts'
+import { auditGoodsApi } from './reports/audit-goods.ts'
 import { auditOverviewApi } from './reports/audit-overview.ts'
+import { auditPeopleApi } from './reports/audit-people.ts'
 import { auditReportApi } from './reports/audit-report.ts'
 import { barcodesApi } from './reports/barcodes.ts'
 import { booksApi } from './reports/books.ts'
@@ -108,6 +111,9 @@ export const api = {
   ...repairsApi,
   ...labsApi,
   ...dayApi,
+  ...auditBillsApi,
+  ...auditGoodsApi,
+  ...auditPeopleApi,
   ...auditOverviewApi,
   ...auditReportApi,
   ...attendanceApi,

@@ -1,5 +1,12 @@
+import { auditBills } from './audit/bills/bills.ts'
 import { auditOverview } from './audit/overview.ts'
+import { auditRankings } from './audit/people/rankings.ts'
+import { auditProducts } from './audit/products/products.ts'
 import { auditReport } from './audit/report.ts'
+import { auditAgeing } from './audit/stock/ageing.ts'
+import { auditIdChecks } from './audit/stock/id-checks.ts'
+import { auditInventory } from './audit/stock/inventory.ts'
+import { auditUdhaar } from './audit/udhaar/udhaar.ts'
 import { barcodes } from './barcodes.ts'
 import { bookBalances } from './books/balances.ts'
 import { generalLedger } from './books/general-ledger.ts'
@@ -53,6 +60,13 @@ export const reportRoutes = [
   stockWorth,
   dashboard,
   auditFrame,
+  auditRankings,
+  auditUdhaar,
+  auditInventory,
+  auditAgeing,
+  auditIdChecks,
+  auditProducts,
+  auditBills,
   invoices,
   auditOverview,
   auditReport,

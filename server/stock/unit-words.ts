@@ -6,6 +6,13 @@ import type { Paper, Text, Words } from '../core/documents/paper.ts'
 
 type WordsFor<Name extends keyof Device> = Record<Extract<Device[Name], string>, Words>
 
+export const categoryWords: WordsFor<'category'> = {
+  phone: { en: 'Phone', ur: 'موبائل' },
+  tablet: { en: 'Tablet', ur: 'ٹیبلٹ' },
+  watch: { en: 'Watch', ur: 'گھڑی' },
+  laptop: { en: 'Laptop', ur: 'لیپ ٹاپ' },
+}
+
 export const conditionWords: WordsFor<'condition'> = {
   box_pack: { en: 'Box pack', ur: 'باکس پیک' },
   open_box: { en: 'Open box', ur: 'کھلا باکس' },

@@ -89,3 +89,6 @@ export async function readKhataMovements(tx: Transaction, shop: string, period: 
     ]),
   ) as Record<KhataMovement, Paisa>
 }
+
+/** Of a row named `debt`: a bill, repair or lab's charge on which something is due today. Its first test is that of an index. */
+export const isUnpaidBill = sql`(debt.settled_paisa <> debt.amount_paisa and debt.due_paisa > 0 and debt.document_type <> 'opening_balance')`

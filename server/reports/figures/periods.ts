@@ -25,6 +25,8 @@ export interface AuditPeriod extends Period {
   days: number
   /** The asked day, else the period's last. */
   as_of: Day
+  /** The same, but only if a day was asked for. */
+  asked_as_of: Day | undefined
   /** As many days just before it. Before all time nothing has happened, so its figures are zeros. */
   previous: Period
 }
@@ -46,6 +48,7 @@ export async function readAuditPeriod(
     ...period,
     days,
     as_of: readAsOf(asker, as_of ?? period.date_to),
+    asked_as_of: as_of && readAsOf(asker, as_of),
     previous: lastDays(days, dayBefore(period)),
   }
 }

@@ -5,8 +5,8 @@ import { readAuditPeriod } from './periods.ts'
 /** What the shop audit's frame asks whichever section is open. */
 export const auditFrame = subject((on) => {
   on.get('/shop-audit/period', { who: shopStaff }, async (tx, asker, query) => {
-    const { previous: _, ...period } = await readAuditPeriod(tx, asker, query)
-    return period
+    const { date_from, date_to, days, as_of } = await readAuditPeriod(tx, asker, query)
+    return { date_from, date_to, days, as_of }
   })
   on.get('/shop-audit/reconcile', { who: shopStaff }, async (tx, asker, query) =>
     checkTheBooks(tx, asker.shop, await readAuditPeriod(tx, asker, query)),

@@ -81,7 +81,9 @@ export function stockAlerts(
   return {
     verification_flagged: sql`device.verification_status = 'flagged'`,
     dead_stock: sql`${age} > ${dead}`,
-    high_value_slow: sql`(device.cost_paisa >= ${toPaisa(prefs.high_value)} and ${age} > ${normal} and ${age} <= ${dead})`,
+    ...ofCost({
+      high_value_slow: sql`(device.cost_paisa >= ${toPaisa(prefs.high_value)} and ${age} > ${normal} and ${age} <= ${dead})`,
+    }),
     verification_pending: sql`device.verification_status = 'pending'`,
     ...ofCost({ missing_cost: sql`device.cost_paisa = 0` }),
     missing_asking: sql`device.asking_paisa is null`,

@@ -23,7 +23,7 @@ interface Row extends Record<Sum, Paisa> {
   status: SaleStatus
 }
 
-const statuses: Record<SaleStatus, Words> = {
+export const saleStatusWords: Record<SaleStatus, Words> = {
   open: { en: 'Unpaid', ur: 'ادا نہیں' },
   partially_paid: { en: 'Partly paid', ur: 'کچھ ادا' },
   paid: { en: 'Paid', ur: 'ادا شدہ' },
@@ -71,7 +71,7 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
             bill.name ? bothNames(bill.name, bill.name_ur) : walkIn,
           ),
           column('text', 'Goods', 'مال', (bill) => bill.goods),
-          column('text', 'Status', 'حالت', (bill) => statuses[bill.status]),
+          column('text', 'Status', 'حالت', (bill) => saleStatusWords[bill.status]),
           money('Total', 'کل', 'total'),
           sum('tax') > 0 && money('Tax', 'ٹیکس', 'tax'),
           money('Paid', 'ادا', 'paid'),

@@ -1,5 +1,6 @@
 export { AuditLayout } from './AuditLayout.tsx'
 export * from './display.ts'
+export * from './lists.tsx'
 export * from './period.ts'
 export * from './pieces.tsx'
 export { SectionDownload, useAuditReport } from './SectionDownload.tsx'

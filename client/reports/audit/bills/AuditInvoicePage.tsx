@@ -1,0 +1,166 @@
+import { FileText, TriangleAlert } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { AuditDocKind, AuditInvoices } from '../../../../contract/reports/audit-bills.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import { CardList, Columns, Facts, Figures, ListRow, LoadState, Section, VirtualRows } from '../../../foundation/kit/index.ts'
+import { keyOf } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../../texts/index.ts'
+import { AuditFigureTile, AuditHero, AuditLayout, Counted, CountedTitle, Named, NoRows, Num, SectionDownload, useAuditPeriodState, useWithAuditDays, WithNumber, whole, wholeMoney } from '../frame/index.ts'
+
+/** `list` holds all of the kind; `bills` is where the bill of one of them has its page. */
+const kinds: Record<AuditDocKind, { help: string; list: string; bills?: string; forManagers?: true }> = {
+  sale: { help: 'audit.bills.k.sale', list: '/invoices?kind=sale', bills: '/sales' },
+  purchase: { help: 'audit.bills.k.purchase', list: '/invoices?kind=purchase', bills: '/purchases', forManagers: true },
+  payment_in: { help: 'audit.bills.k.paymentIn', list: '/payments' },
+  payment_out: { help: 'audit.bills.k.paymentOut', list: '/payments', forManagers: true },
+  sale_return: { help: 'audit.bills.k.saleReturn', list: '/invoices?kind=return', bills: '/sales' },
+  purchase_return: { help: 'audit.bills.k.purchaseReturn', list: '/invoices?kind=return', bills: '/purchases', forManagers: true },
+}
+
+const statusLabels: Record<string, TextKey> = {
+  open: 'audit.trade.st.unpaid',
+  partially_paid: 'audit.trade.st.partial',
+  paid: 'audit.trade.st.paid',
+  returned: 'audit.trade.st.returned',
+}
+
+/** The period's documents: how many, by whom, and which were voided. */
+export function AuditInvoicePage() {
+  const { query } = useAuditPeriodState()
+  const { data, error, refetch } = useShopQuery(['audit-invoices', query], `/api/v1/shop-audit/invoices?${query}`)
+  return (
+    <AuditLayout right={<SectionDownload sections={['invoices']} name="bills" />}>
+      {data ? (
+        <>
+          <AuditHero tone="khata" icon={<FileText size={20} />} label="audit.doc.documents" help="audit.bills" value={whole(data.totals.documents)} />
+          <Kinds {...data} />
+          <Columns>
+            <Statuses {...data} />
+            <Employees {...data} />
+          </Columns>
+          <VoidedList {...data} />
+        </>
+      ) : (
+        <LoadState error={error} retry={refetch} />
+      )}
+    </AuditLayout>
+  )
+}
+
+const Voided = ({ count }: { count: number }) => (
+  <span className="text-payable">
+    <Counted k="audit.doc.voided" v={count} />
+  </span>
+)
+
+function Kinds({ by_kind }: AuditInvoices) {
+  const mayManage = useIsOwnerOrManager()
+  const withDays = useWithAuditDays()
+  return (
+    <Figures columns={3}>
+      {by_kind
+        .filter(({ kind }) => mayManage || !kinds[kind].forManagers)
+        .map(({ kind, count, amount, voided }) => (
+          <AuditFigureTile key={kind} label={`audit.doc.k.${kind}`} help={kinds[kind].help} value={whole(count)} to={withDays(kinds[kind].list)}>
+            <Facts>
+              {amount !== null && <Num>{wholeMoney(amount)}</Num>}
+              {voided > 0 && <Voided count={voided} />}
+            </Facts>
+          </AuditFigureTile>
+        ))}
+    </Figures>
+  )
+}
+
+function Statuses({ by_status }: AuditInvoices) {
+  const { pick } = useUiLanguage()
+  return (
+    <Section title="audit.doc.byStatus" help="audit.bills.byStatus">
+      {by_status.length ? (
+        <CardList>
+          {by_status.map(({ status, count, amount, due }) => (
+            <ListRow
+              whole
+              key={status}
+              title={pick(statusLabels[status] ?? keyOf('inv.state.', status))}
+              sub={
+                <Facts>
+                  <Num>{count}</Num>
+                  <Num>{wholeMoney(amount)}</Num>
+                  {due !== 0 && <Named k="audit.doc.due" v={due} />}
+                </Facts>
+              }
+            />
+          ))}
+        </CardList>
+      ) : (
+        <NoRows />
+      )}
+    </Section>
+  )
+}
+
+function Employees({ by_user }: AuditInvoices) {
+  const mayManage = useIsOwnerOrManager()
+  return (
+    <Section title="audit.doc.byUser" help="audit.bills.byUser">
+      {by_user.length ? (
+        <CardList>
+          {by_user.map((user, index) => (
+            <ListRow
+              whole
+              key={index}
+              title={user.user_name}
+              sub={
+                <Facts>
+                  <Counted k="audit.doc.sales" v={user.sales} />
+                  <Num>{wholeMoney(user.sales_amount)}</Num>
+                  {mayManage && <Counted k="audit.doc.purchases" v={user.purchases} />}
+                  <Counted k="audit.doc.payments" v={user.payments} />
+                  {user.voids > 0 && <Voided count={user.voids} />}
+                </Facts>
+              }
+            />
+          ))}
+        </CardList>
+      ) : (
+        <NoRows />
+      )}
+    </Section>
+  )
+}
+
+function VoidedList({ totals, voided }: AuditInvoices) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const withDays = useWithAuditDays()
+  const open = ({ kind, id, bill_id }: AuditInvoices['voided'][number]) => {
+    const { bills, list } = kinds[kind]
+    navigate(bills ? `${bills}/${bill_id ?? id}` : withDays(list))
+  }
+  return (
+    <section className="space-y-2">
+      <CountedTitle icon={<TriangleAlert />} title="audit.doc.voidedList" count={totals.voided} help="audit.bills.voided" />
+      <VirtualRows rows={voided} keyOf={({ id }) => id} empty="audit.doc.noVoid">
+        {(row) => (
+          <ListRow
+            whole
+            title={<WithNumber name={pick(`audit.doc.k.${row.kind}`)} no={row.no} />}
+            sub={
+              <Facts>
+                <Num>{formatDate(row.date)}</Num>
+                {row.by}
+                {row.reason}
+              </Facts>
+            }
+            right={<Num className="font-bold text-muted line-through">{row.amount}</Num>}
+            onClick={() => open(row)}
+          />
+        )}
+      </VirtualRows>
+    </section>
+  )
+}

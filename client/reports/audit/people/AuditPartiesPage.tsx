@@ -1,0 +1,119 @@
+import { Crown } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/reports/audit-people.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { CardList, Column, Columns, EmptyNote, Facts, ListRow, LoadState, Tabs } from '../../../foundation/kit/index.ts'
+import { nameOf } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditFigureTile, AuditHero, AuditLayout, AuditLine, Counted, LeastShareBar, Named, Num, SectionDownload, useAuditChoice, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
+
+/** In the order of the chips. */
+const metrics: Record<AuditPeopleMetric, { help: string; isCount?: true }> = {
+  customers_sales: { help: 'audit.people.m.customersSales' },
+  customers_bills: { help: 'audit.people.m.customersBills', isCount: true },
+  customers_profit: { help: 'audit.people.m.customersProfit' },
+  suppliers_purchases: { help: 'audit.people.m.suppliersPurchases' },
+  suppliers_devices: { help: 'audit.people.m.suppliersDevices', isCount: true },
+  suppliers_profit: { help: 'audit.people.m.suppliersProfit' },
+  receivable: { help: 'audit.people.m.receivable' },
+  payable: { help: 'audit.people.m.payable' },
+}
+
+const valueText = (metric: AuditPeopleMetric, value: number | null) =>
+  metrics[metric].isCount ? whole(value) : wholeMoney(value)
+
+/** How many people the shop deals with, and its first twenty by one measure. */
+export function AuditPartiesPage() {
+  const { pick } = useUiLanguage()
+  const mayManage = useIsOwnerOrManager()
+  const { query } = useAuditPeriodState()
+  const offered = (Object.keys(metrics) as AuditPeopleMetric[]).filter((one) => mayManage || !one.endsWith('_profit'))
+  const [metric, choose] = useAuditChoice<AuditPeopleMetric>('metric', ['customers_sales', ...offered])
+  const { data, error, refetch } = useShopQuery(
+    ['audit-rankings', query, metric],
+    `/api/v1/shop-audit/rankings?${query}&metric=${metric}&limit=20`,
+  )
+  return (
+    <AuditLayout right={<SectionDownload sections={['customers', 'suppliers']} name="people" />}>
+      <AuditLine help="audit.people">{pick('audit.rank.hint')}</AuditLine>
+      <Tabs
+        help="audit.people.metric"
+        options={offered.map((value) => ({ value, text: `audit.metric.${value}` as const }))}
+        value={metric}
+        onChange={choose}
+      />
+      {data ? <Rankings {...data} /> : <LoadState error={error} retry={refetch} />}
+    </AuditLayout>
+  )
+}
+
+function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
+  const { pick } = useUiLanguage()
+  return (
+    <Columns>
+      <Column stays>
+        <div className="grid grid-cols-3 gap-2">
+          {(['customer', 'supplier', 'shop'] as const).map((kind) => (
+            <AuditFigureTile
+              key={kind}
+              label={`audit.cnt.${kind}`}
+              help={`audit.people.cnt.${kind}`}
+              value={whole(counts[kind].total)}
+              to={`/parties?kind=${kind}`}
+            >
+              <Facts>
+                <Named k="audit.cnt.new" v={counts[kind].new} />
+                {kind !== 'shop' && <Named k="audit.cnt.active" v={counts[kind].active} />}
+              </Facts>
+            </AuditFigureTile>
+          ))}
+        </div>
+        <AuditHero tone="dark" label={`audit.metric.${metric}`} help={metrics[metric].help} value={valueText(metric, total)}>
+          <Facts>
+            <Counted k="audit.people" v={parties} />
+            {pick('audit.rank.metricNote')}
+          </Facts>
+        </AuditHero>
+      </Column>
+      <Column>
+        {rows.length ? (
+          <CardList>
+            {rows.map((row) => (
+              <RankedRow key={row.party_id} metric={metric} row={row} />
+            ))}
+          </CardList>
+        ) : (
+          <EmptyNote text="audit.noData" />
+        )}
+      </Column>
+    </Columns>
+  )
+}
+
+function RankedRow({ metric, row }: { metric: AuditPeopleMetric; row: AuditRankings['rows'][number] }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const { rank, share, count, phone } = row
+  const isMoney = !metrics[metric].isCount
+  return (
+    <ListRow
+      whole
+      icon={rank === 1 ? <Crown size={20} /> : <Num className="font-bold">{rank}</Num>}
+      iconTone={rank === 1 ? 'bg-ink text-ground' : 'bg-ground text-ink'}
+      title={pick(nameOf(row))}
+      sub={
+        <>
+          {share !== null && <LeastShareBar percent={share} />}
+          <Facts>
+            {phone && <Num>{phone}</Num>}
+            {isMoney && share !== null && <Num>{`${share}%`}</Num>}
+            {isMoney && count > 0 && <Counted k={metric === 'suppliers_profit' ? 'audit.phones' : 'audit.bills'} v={count} />}
+          </Facts>
+        </>
+      }
+      right={<Num className="font-bold">{valueText(metric, row.value)}</Num>}
+      onClick={() => navigate(`/parties/${row.party_id}`)}
+    />
+  )
+}

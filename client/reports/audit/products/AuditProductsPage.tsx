@@ -1,0 +1,167 @@
+import { Link, useNavigate } from 'react-router'
+import type { AuditProducts, ProductGroup } from '../../../../contract/reports/audit-goods.ts'
+import { BarChart } from '../../../foundation/charts/index.ts'
+import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
+import { Badge, Card, Facts, Figure, Figures, HelpButton, ListRow, LoadState, SegmentedChoice, VirtualRows, WithHelp } from '../../../foundation/kit/index.ts'
+import { fill, keyOf } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditLayout, bucketLabel, Counted, HelpedChip, LeastShareBar, Named, Num, SectionDownload, useAuditChoice, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
+
+const groups = [
+  { value: 'model', text: 'audit.prod.byModel' },
+  { value: 'brand', text: 'audit.prod.byBrand' },
+  { value: 'category', text: 'audit.prod.byType' },
+] as const
+
+const classes = ['top', 'average', 'low'] as const
+const classTones = { top: 'ok', average: 'muted', low: 'bad' } as const
+
+/** What sold in the period, and what did not. */
+export function AuditProductsPage() {
+  const { query } = useAuditPeriodState()
+  const [group, choose] = useAuditChoice('group', ['model', 'brand', 'category'])
+  const { data, error, refetch } = useShopQuery(['audit-products', query, group], `/api/v1/shop-audit/products?${query}&group=${group}`)
+  return (
+    <AuditLayout right={<SectionDownload sections={['products']} name="products" />}>
+      <WithHelp help="audit.products">
+        <SegmentedChoice options={groups} value={group} onChange={choose} />
+      </WithHelp>
+      {data ? (
+        <>
+          <Totals {...data} />
+          <SoldAndBought {...data} />
+          <Products {...data} group={group} />
+        </>
+      ) : (
+        <LoadState error={error} retry={refetch} />
+      )}
+    </AuditLayout>
+  )
+}
+
+function Totals({ total_units, total_revenue, total_profit, classes: counts }: AuditProducts) {
+  const { pick } = useUiLanguage()
+  return (
+    <Figures columns={total_profit === null ? 3 : 4}>
+      <Figure label="audit.prod.unitsSold" help="audit.products.unitsSold" tone="stock" value={whole(total_units)} />
+      <Figure label="audit.netSales" help="audit.products.sales" tone="sell" value={wholeMoney(total_revenue)} />
+      {total_profit !== null && (
+        <Figure label="counter.grossProfit" help="audit.products.profit" tone={total_profit < 0 ? 'payable' : 'ok'} value={wholeMoney(total_profit)} />
+      )}
+      <Figure
+        label="audit.prod.classes"
+        help="audit.products.classes"
+        value={classes.map((one) => counts[one]).join(' · ')}
+        // Figures run left to right in Urdu too, so each name must stand on the side of its own.
+        note={
+          <span dir="ltr">
+            <Facts>{classes.map((one) => pick(`audit.prod.${one}`))}</Facts>
+          </span>
+        }
+      />
+    </Figures>
+  )
+}
+
+function SoldAndBought({ series, granularity }: AuditProducts) {
+  const { pick } = useUiLanguage()
+  const bars = series.map((point) => ({ ...point, key: point.bucket, label: bucketLabel(point.bucket, granularity) }))
+  return (
+    <Card title="audit.prod.soldVsBought" help="audit.products.soldVsBought">
+      <BarChart
+        height={110}
+        empty="audit.noData"
+        data={bars.map((bar) => ({
+          ...bar,
+          value: bar.units,
+          hint: `${pick('audit.prod.bought')} ${bar.bought_units} · ${wholeMoney(bar.revenue)}`,
+        }))}
+      />
+      <BarChart height={60} tone="var(--gold)" empty="audit.noData" data={bars.map((bar) => ({ ...bar, value: bar.bought_units }))} />
+    </Card>
+  )
+}
+
+function Products({ rows, thresholds, group }: AuditProducts & { group: ProductGroup }) {
+  const { pick, cls } = useUiLanguage()
+  const [shown, show] = useAuditChoice('class', ['all', ...classes])
+  return (
+    <>
+      <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
+        <HelpButton term="audit.products.classFilter" size="sm" />
+        <HelpedChip pressed={shown === 'all'} onClick={() => show('all')}>
+          {pick('common.all')}
+        </HelpedChip>
+        {classes.map((one) => (
+          <HelpedChip key={one} help={`audit.products.${one}`} pressed={shown === one} onClick={() => show(one)}>
+            {pick(`audit.prod.${one}`)}
+          </HelpedChip>
+        ))}
+        <span className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
+          <span>
+            {fill(pick('audit.prod.thresholds'), { top: thresholds.top_share, low: thresholds.low_units })} ·{' '}
+            <Link to="/more/settings" className="underline">
+              {pick('audit.inv.thresholds')}
+            </Link>
+          </span>
+          <HelpButton term="audit.products.thresholds" size="sm" />
+          <HelpButton term="audit.products.rowFigures" size="sm" />
+        </span>
+      </div>
+      <VirtualRows rows={rows.filter(({ performance }) => shown === 'all' || shown === performance)} keyOf={(row) => row.key} empty="audit.noData">
+        {(row) => <ProductRow row={row} group={group} />}
+      </VirtualRows>
+    </>
+  )
+}
+
+type Row = AuditProducts['rows'][number]
+
+/** What the shop still has of it. */
+function stockOf({ kind, key, model_id, label }: Row, group: ProductGroup) {
+  if (kind !== 'device') return '/accessories'
+  const filter = { model: { model_id, model: label }, brand: { brand_id: key }, category: { category: key } }
+  return `/stock${queryString(filter[group])}`
+}
+
+function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const { performance, profit, margin_pct, avg_holding_days } = row
+  return (
+    <ListRow
+      whole
+      title={
+        <>
+          <bdi>{group === 'category' ? pick(keyOf('devcat.', row.key)) : row.label}</bdi>{' '}
+          <Badge text={`audit.prod.${performance}`} tone={classTones[performance]} />
+        </>
+      }
+      sub={
+        <>
+          <LeastShareBar percent={row.share} />
+          <Facts>
+            <Counted k="audit.prod.ofUnits" v={`${row.share}%`} />
+            {profit !== null && <Named k="confirm.profit" v={`${whole(profit)}${margin_pct === null ? '' : ` (${margin_pct}%)`}`} />}
+            {row.avg_price !== 0 && <Named k="audit.prod.avgPrice" v={row.avg_price} />}
+            {avg_holding_days !== null && <Named k="audit.prod.avgDays" v={avg_holding_days} />}
+            {row.returns > 0 && (
+              <span className="text-payable">
+                <Named k="audit.prod.returns" v={row.returns} />
+              </span>
+            )}
+            {row.kind === 'device' && group === 'model' && <Named k="audit.prod.inStock" v={row.in_stock} />}
+          </Facts>
+        </>
+      }
+      right={
+        <span className="flex flex-col items-end @xl/list:w-44 @xl/list:flex-row @xl/list:items-baseline @xl/list:justify-end @xl/list:gap-1.5">
+          <Num className="font-bold">{row.units}</Num>
+          <span className="hidden text-muted @xl/list:inline">·</span>
+          <Num className="text-sm">{wholeMoney(row.revenue)}</Num>
+        </span>
+      }
+      onClick={() => navigate(stockOf(row, group))}
+    />
+  )
+}

@@ -1,0 +1,135 @@
+import { TriangleAlert } from 'lucide-react'
+import { Link, useNavigate } from 'react-router'
+import { bandRange } from '../../../../contract/reports/age-bands.ts'
+import type { AuditAgeing, AuditAlertKind, StockAgeBand } from '../../../../contract/reports/audit-goods.ts'
+import { BarChart } from '../../../foundation/charts/index.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import { Badge, Card, CardList, Facts, HelpButton, ListRow, LoadState, VirtualRows } from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditLine, Counted, CountedTitle, HelpedChip, Named, Num, WithNumber, whole, wholeMoney } from '../frame/index.ts'
+
+interface Props {
+  /** The list shows only this one. */
+  band: StockAgeBand | undefined
+  onBand: (tapped: StockAgeBand) => void
+}
+
+export function AgeingTab({ band, onBand }: Props) {
+  const { pick } = useUiLanguage()
+  const { data, error, refetch } = useShopQuery(['audit-ageing'], '/api/v1/shop-audit/inventory/ageing')
+  if (!data) return <LoadState error={error} retry={refetch} />
+  return (
+    <>
+      <AuditLine>{pick('audit.inv.ageHint')}</AuditLine>
+      <Bands {...data} band={band} onBand={onBand} />
+      {data.alerts.length > 0 && <Alerts alerts={data.alerts} />}
+      <VirtualRows rows={band ? data.rows.filter((unit) => unit.band === band) : data.rows} keyOf={(unit) => unit.device_id} empty="audit.noData">
+        {(unit) => <AgedUnit unit={unit} />}
+      </VirtualRows>
+    </>
+  )
+}
+
+function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props) {
+  const { pick, cls } = useUiLanguage()
+  const bars = bands.map(({ band, count, cost, asking }, index) => {
+    const [name, range] = [pick(`audit.band.${band}`), bandRange(band_edges, index)]
+    return { key: band, name, range, label: `${name} ${range}`, value: count, hint: wholeMoney(cost ?? asking) }
+  })
+  return (
+    <Card title="audit.inv.ageing" help="audit.stock.bands">
+      <BarChart data={bars} empty="audit.noData" onTap={({ key }) => onBand(key)} />
+      <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
+        {bars.map(({ key, name, range, value }) => (
+          <HelpedChip key={key} help={`audit.stock.band.${key}`} pressed={key === chosen} onClick={() => onBand(key)}>
+            {name} <Num>{range}</Num> · <Num>{value}</Num>
+          </HelpedChip>
+        ))}
+        <span className="flex items-center">
+          <Link to="/more/settings" className={`inline-flex min-h-11 items-center px-1 font-semibold underline ${cls('sm')}`}>
+            {pick('audit.inv.thresholds')}
+          </Link>
+          <HelpButton term="audit.stock.thresholds" size="sm" />
+        </span>
+      </div>
+    </Card>
+  )
+}
+
+const alertHelp: Record<AuditAlertKind, string> = {
+  dead_stock: 'audit.stock.alert.deadStock',
+  high_value_slow: 'audit.stock.alert.highValueSlow',
+  low_margin: 'audit.stock.alert.lowMargin',
+  missing_cost: 'audit.stock.alert.missingCost',
+  missing_asking: 'audit.stock.alert.missingAsking',
+  verification_pending: 'audit.stock.alert.verificationPending',
+  verification_flagged: 'audit.stock.alert.verificationFlagged',
+  repeat_returns: 'audit.stock.alert.repeatReturns',
+}
+
+function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
+  const navigate = useNavigate()
+  return (
+    <section data-testid="stock-alerts" className="space-y-2">
+      <CountedTitle icon={<TriangleAlert />} title="audit.inv.alerts" count={alerts.length} help="audit.stock.alerts" />
+      <CardList>
+        {alerts.slice(0, 30).map(({ kind, device_id, label, imei1, days, cost, margin_pct, times, supplier }) => (
+          <ListRow
+            whole
+            key={`${kind} ${device_id}`}
+            title={
+              <>
+                <Badge text={`audit.alert.${kind}`} tone={kind === 'dead_stock' || kind === 'verification_flagged' ? 'bad' : 'warn'} />{' '}
+                <WithNumber name={label} no={imei1} />
+              </>
+            }
+            sub={
+              <Facts>
+                <Counted k="audit.days" v={days} />
+                {cost !== null && <Named k="audit.atCost" v={cost} />}
+                {margin_pct !== null && <Num>{`${margin_pct}%`}</Num>}
+                {times > 0 && <Num>{`×${times}`}</Num>}
+                {supplier}
+              </Facts>
+            }
+            actions={<HelpButton term={alertHelp[kind]} />}
+            onClick={() => navigate(`/stock/${device_id}`)}
+          />
+        ))}
+      </CardList>
+    </section>
+  )
+}
+
+function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
+  const { pick, cls } = useUiLanguage()
+  const navigate = useNavigate()
+  const { cost, margin_pct, verification_status: check } = unit
+  return (
+    <ListRow
+      whole
+      title={<WithNumber name={unit.label} no={unit.imei1} />}
+      sub={
+        <Facts>
+          {pick(`stock.condition.${unit.condition}`)}
+          {pick(`stock.pta.${unit.pta_status}`)}
+          {unit.supplier}
+          <Num className="whitespace-nowrap">{formatDate(unit.intake_date)}</Num>
+          {(check === 'pending' || check === 'flagged') && pick(`stock.verification.${check}`)}
+        </Facts>
+      }
+      right={
+        <span className="flex max-w-28 flex-col items-end text-end @xl/list:max-w-none">
+          <b className={cls('sm')}>
+            <Counted k="audit.days" v={unit.days} />
+          </b>
+          <Num className="text-xs text-muted">
+            {`${cost === null ? '' : `${whole(cost)} → `}${whole(unit.asking)}${margin_pct === null ? '' : ` (${margin_pct}%)`}`}
+          </Num>
+        </span>
+      }
+      onClick={() => navigate(`/stock/${unit.device_id}`)}
+    />
+  )
+}

@@ -1,0 +1,31 @@
+import { useState } from 'react'
+import type { StockAgeBand } from '../../../../contract/reports/audit-goods.ts'
+import { SegmentedChoice, WithHelp } from '../../../foundation/kit/index.ts'
+import { AuditLayout, SectionDownload, useAuditChoice } from '../frame/index.ts'
+import { AgeingTab } from './AgeingTab.tsx'
+import { IdChecksTab } from './IdChecksTab.tsx'
+import { SummaryTab } from './SummaryTab.tsx'
+
+const tabs = ['summary', 'ageing', 'verification'] as const
+const helpTerms = {
+  summary: 'audit.stock.summary',
+  ageing: 'audit.stock.ageing',
+  verification: 'audit.stock.idChecks',
+}
+
+/** The units in stock: what they are worth, how long they have lain there, and their ID checks. */
+export function AuditInventoryPage() {
+  const [tab, choose] = useAuditChoice('tab', tabs)
+  // Kept here, so that it outlasts a look at another tab.
+  const [band, setBand] = useState<StockAgeBand>()
+  return (
+    <AuditLayout right={<SectionDownload sections={[tab === 'summary' ? 'inventory' : tab]} name="stock-audit" />}>
+      <WithHelp help={helpTerms[tab]}>
+        <SegmentedChoice options={tabs.map((value) => ({ value, text: `audit.inv.${value}` as const }))} value={tab} onChange={choose} />
+      </WithHelp>
+      {tab === 'summary' && <SummaryTab />}
+      {tab === 'ageing' && <AgeingTab band={band} onBand={(tapped) => setBand(tapped === band ? undefined : tapped)} />}
+      {tab === 'verification' && <IdChecksTab />}
+    </AuditLayout>
+  )
+}

@@ -1,0 +1,107 @@
+import { ShieldAlert } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { AuditVerification } from '../../../../contract/reports/audit-goods.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { formatDateTime } from '../../../foundation/format/index.ts'
+import { Badge, CardList, Facts, Figure, Figures, ListRow, LoadState, VirtualRows } from '../../../foundation/kit/index.ts'
+import { keyOf } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditLine, Counted, CountedTitle, Named, NoRows, Num, useAuditPeriodState, WithNumber, whole } from '../frame/index.ts'
+
+const statuses = [
+  { status: 'clear', tone: 'ok', help: 'audit.stock.ver.clear' },
+  { status: 'pending', tone: 'receivable', help: 'audit.stock.ver.pending' },
+  { status: 'flagged', tone: 'payable', help: 'audit.stock.ver.flagged' },
+  { status: 'not_required', tone: 'ok', help: 'audit.stock.ver.notRequired' },
+] as const
+
+export function IdChecksTab() {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const { query } = useAuditPeriodState()
+  const { data, error, refetch } = useShopQuery(['audit-verification', query], `/api/v1/shop-audit/verification?${query}`)
+  if (!data) return <LoadState error={error} retry={refetch} />
+  return (
+    <>
+      <Figures>
+        {statuses.map(({ status, ...look }) => (
+          <Figure
+            key={status}
+            {...look}
+            label={`stock.verification.${status}`}
+            value={whole(data.in_stock[status] ?? 0)}
+            note={
+              <Facts>
+                {pick('audit.inv.inStock')}
+                <Named k="audit.inv.allTime" v={data.all_devices[status] ?? 0} />
+              </Facts>
+            }
+            onClick={() => navigate(`/stock?verification=${status}`)}
+          />
+        ))}
+      </Figures>
+      <AuditLine help="audit.stock.checksInPeriod">
+        {pick('audit.inv.checksInPeriod')}:{' '}
+        <Facts>
+          {Object.entries(data.checks_in_period).map(([status, count]) => (
+            <Named key={status} k={keyOf('stock.verification.', status)} v={count} />
+          ))}
+        </Facts>
+      </AuditLine>
+      <section className="space-y-2">
+        <CountedTitle icon={<ShieldAlert />} title="audit.inv.bypasses" count={data.bypasses} help="audit.stock.bypasses" />
+        <AuditLine help="audit.stock.unusual">{pick('audit.inv.bypassHint')}</AuditLine>
+        {data.by_user.length ? (
+          <CardList>
+            {data.by_user.map((user, index) => (
+              <Skipper key={index} {...user} />
+            ))}
+          </CardList>
+        ) : (
+          <NoRows />
+        )}
+      </section>
+      <VirtualRows rows={data.rows} keyOf={(_, index) => index} empty="audit.inv.noBypass">
+        {(skip) => (
+          <ListRow
+            whole
+            title={<WithNumber name={skip.label} no={skip.imei1} />}
+            sub={
+              <Facts>
+                {skip.user_name}
+                <Num className="whitespace-nowrap">{formatDateTime(skip.at)}</Num>
+                {skip.party_name}
+                {skip.reason}
+                {`${pick('audit.inv.was')} ${pick(`stock.verification.${skip.previous}`)}`}
+              </Facts>
+            }
+            onClick={() => navigate(`/stock/${skip.device_id}`)}
+          />
+        )}
+      </VirtualRows>
+    </>
+  )
+}
+
+const Skipper = (user: AuditVerification['by_user'][number]) => (
+  <ListRow
+    whole
+    title={
+      <>
+        {user.user_name} {user.unusual && <Badge text="audit.inv.unusual" tone="bad" />}
+      </>
+    }
+    sub={
+      <Facts>
+        <Counted k="audit.inv.skipped" v={user.bypasses} />
+        {user.flagged_bypassed > 0 && (
+          <b className="text-payable">
+            <Counted k="stock.verification.flagged" v={user.flagged_bypassed} />
+          </b>
+        )}
+        <Counted k="audit.inv.intakes" v={user.intakes} />
+        {user.share !== null && <Num>{`${user.share}%`}</Num>}
+      </Facts>
+    }
+  />
+)

@@ -1,0 +1,212 @@
+import { Link, useNavigate } from 'react-router'
+import type { AuditInventory } from '../../../../contract/reports/audit-goods.ts'
+import { BarChart, DonutChart } from '../../../foundation/charts/index.ts'
+import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { CardList, Columns, Facts, Figure, Figures, ListRow, LoadState, Section } from '../../../foundation/kit/index.ts'
+import { keyOf } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditLine, AuditPanel, Counted, Named, NoRows, Num, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
+
+/** `filter` is what the stock page calls it. */
+const dimensions = {
+  condition: { labels: 'stock.condition.', filter: 'condition' },
+  pta: { labels: 'stock.pta.', filter: 'pta_status' },
+  verification: { labels: 'stock.verification.', filter: 'verification' },
+  category: { labels: 'devcat.', filter: 'category' },
+}
+type Dimension = keyof typeof dimensions
+type Stock = { stock: AuditInventory }
+
+const listOf = (dimension: Dimension, key: string) => `/stock?${dimensions[dimension].filter}=${key}`
+
+/** The stock of today or of the chosen day. The period has no say in it. */
+export function SummaryTab() {
+  const { pick } = useUiLanguage()
+  const { asOf } = useAuditPeriodState().period
+  const query = queryString({ as_of: asOf ?? undefined })
+  const { data: stock, error, refetch } = useShopQuery(['audit-inventory', query], `/api/v1/shop-audit/inventory${query}`)
+  if (!stock) return <LoadState error={error} retry={refetch} />
+  return (
+    <>
+      <Worth stock={stock} isPast={asOf !== null} />
+      <Columns>
+        <Ring stock={stock} dimension="condition" name="byCondition" />
+        <Ring stock={stock} dimension="verification" name="byVerification" />
+      </Columns>
+      <AuditLine>{pick('audit.inv.dimsHint')}</AuditLine>
+      <Columns>
+        {(Object.keys(dimensions) as Dimension[]).map((dimension) => (
+          <Split key={dimension} stock={stock} dimension={dimension} />
+        ))}
+      </Columns>
+      {stock.by_brand.length > 0 && <Brands stock={stock} />}
+      {stock.by_supplier.length > 0 && <Suppliers stock={stock} />}
+      <AuditLine help="audit.stock.statusCounts">
+        <Facts>
+          {Object.entries(stock.status_counts).map(
+            ([status, count]) =>
+              count > 0 && (
+                <span key={status}>
+                  {pick(keyOf('stock.status.', status))}: <Num>{count}</Num>
+                </span>
+              ),
+          )}
+        </Facts>
+      </AuditLine>
+      <Columns>
+        <FiveUnits name="topCost" units={stock.most_expensive_cost} valueText={(unit) => whole(unit.cost)} />
+        <FiveUnits name="topAsking" units={stock.most_expensive_asking} valueText={(unit) => whole(unit.asking)} />
+        <FiveUnits name="topMargin" units={stock.highest_margin} valueText={marginText} />
+        <FiveUnits name="lowMargin" units={stock.lowest_margin} valueText={marginText} />
+      </Columns>
+    </>
+  )
+}
+
+function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
+  const { pick } = useUiLanguage()
+  const seesCost = useIsOwnerOrManager()
+  const { unpriced, expected_margin_pct: percent } = stock
+  return (
+    <Figures columns={seesCost ? 4 : 2}>
+      <Figure
+        label={isPast ? 'audit.inv.inStockAsOf' : 'audit.inv.inStock'}
+        help="audit.stock.inStock"
+        tone="stock"
+        value={whole(stock.count)}
+        note={
+          <Facts>
+            {pick('audit.phones')}
+            {unpriced > 0 && <Counted k="audit.inv.unpriced" v={unpriced} />}
+          </Facts>
+        }
+      />
+      {seesCost && <Figure label="audit.atCost" help="audit.stock.atCost" tone="buy" value={wholeMoney(stock.cost_value)} />}
+      <Figure label="audit.atAsking" help="audit.stock.atAsking" tone="sell" value={wholeMoney(stock.asking_value)} />
+      {seesCost && (
+        <Figure
+          label="audit.inv.expectedMargin"
+          help="audit.stock.expectedMargin"
+          tone="ok"
+          value={wholeMoney(stock.expected_margin)}
+          note={percent !== null && <Num>{`${percent}%`}</Num>}
+        />
+      )}
+    </Figures>
+  )
+}
+
+function Ring({ stock, dimension, name }: Stock & { dimension: Dimension; name: 'byCondition' | 'byVerification' }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  return (
+    <Section title={`audit.chart.${name}`} help={`audit.stock.${name}`}>
+      <AuditPanel>
+        <DonutChart
+          data={stock[`by_${dimension}`].map(({ key, count }) => ({ key, label: pick(keyOf(dimensions[dimension].labels, key)), value: count }))}
+          unit={pick('audit.phones')}
+          empty="audit.noData"
+          onTap={({ key }) => navigate(listOf(dimension, key))}
+        />
+      </AuditPanel>
+    </Section>
+  )
+}
+
+function Split({ stock, dimension }: Stock & { dimension: Dimension }) {
+  const { pick, cls } = useUiLanguage()
+  const entries = stock[`by_${dimension}`].filter(({ count }) => count > 0)
+  return (
+    <Section title={`audit.inv.dim.${dimension}`} help={`audit.stock.dim.${dimension}`}>
+      {entries.length ? (
+        <CardList>
+          {entries.map(({ key, count, cost, asking }) => (
+            <Link
+              key={key}
+              to={listOf(dimension, key)}
+              className={`flex min-h-11 flex-wrap items-center justify-between gap-x-3 px-4 py-2 -outline-offset-2 hover:bg-ground ${cls('sm')}`}
+            >
+              <b className="font-semibold">{pick(keyOf(dimensions[dimension].labels, key))}</b>
+              <Num className="text-muted">{(cost === null ? [count, asking] : [count, cost, asking]).map(whole).join(' · ')}</Num>
+            </Link>
+          ))}
+        </CardList>
+      ) : (
+        <NoRows />
+      )}
+    </Section>
+  )
+}
+
+const Brands = ({ stock }: Stock) => (
+  <Section title="audit.inv.byBrand" help="audit.stock.byBrand">
+    <AuditPanel>
+      <BarChart
+        height={110}
+        data={stock.by_brand.slice(0, 12).map(({ brand, count, asking }) => ({ label: brand, value: count, hint: wholeMoney(asking) }))}
+      />
+    </AuditPanel>
+  </Section>
+)
+
+function Suppliers({ stock }: Stock) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  return (
+    <Section title="audit.inv.bySupplier" help="audit.stock.bySupplier">
+      <CardList>
+        {stock.by_supplier.slice(0, 15).map(({ party_id, name, count, cost }) => (
+          <ListRow
+            whole
+            key={party_id}
+            title={name ?? pick('audit.inv.noSupplier')}
+            sub={
+              <Facts>
+                <Counted k="audit.phones" v={count} />
+                {cost !== null && <Named k="audit.atCost" v={cost} />}
+              </Facts>
+            }
+            onClick={() => navigate(party_id ? `/parties/${party_id}` : '/stock')}
+          />
+        ))}
+      </CardList>
+    </Section>
+  )
+}
+
+type Unit = AuditInventory['most_expensive_asking'][number]
+
+const marginText = ({ margin, margin_pct }: Unit) => `${whole(margin)} (${margin_pct}%)`
+
+interface FiveProps {
+  name: 'topCost' | 'topAsking' | 'topMargin' | 'lowMargin'
+  /** Missing for who may not see cost. */
+  units: Unit[] | undefined
+  valueText: (unit: Unit) => string
+}
+
+function FiveUnits({ name, units, valueText }: FiveProps) {
+  const navigate = useNavigate()
+  if (!units) return null
+  return (
+    <Section title={`audit.inv.${name}`} help={`audit.stock.${name}`}>
+      {units.length ? (
+        <CardList>
+          {units.map((unit) => (
+            <ListRow
+              whole
+              key={unit.device_id}
+              title={unit.label}
+              sub={<Num>{`${unit.imei1} · ${unit.days}d`}</Num>}
+              right={<Num className="text-sm font-bold">{valueText(unit)}</Num>}
+              onClick={() => navigate(`/stock/${unit.device_id}`)}
+            />
+          ))}
+        </CardList>
+      ) : (
+        <NoRows />
+      )}
+    </Section>
+  )
+}

@@ -1,0 +1,153 @@
+import { Link, useLocation } from 'react-router'
+import type { KhataSide } from '../../../../contract/reports/audit-overview.ts'
+import type { AuditUdhaar, UdhaarMovement } from '../../../../contract/reports/audit-people.ts'
+import { BarChart } from '../../../foundation/charts/index.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { Column, Columns, Facts, HelpButton, KeyValueRow, LoadState, Section, Text } from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../../texts/index.ts'
+import { AuditHero, AuditLayout, AuditLine, AuditPanel, Counted, Named, Num, SectionDownload, useAuditPeriodState, wholeMoney } from '../frame/index.ts'
+import { Debtors, Installments, UnpaidPhones } from './lists.tsx'
+
+const movements: UdhaarMovement[] = ['udhaar_given', 'received', 'sale_returns', 'udhaar_taken', 'paid', 'purchase_returns', 'lent', 'borrowed', 'repairs', 'other']
+
+/** Who owes whom, how that came about, and how old it is. The server sends what the shop owes only to who may see it. */
+export function AuditUdhaarPage() {
+  const { query } = useAuditPeriodState()
+  const { data, error, refetch } = useShopQuery(['audit-udhaar', query], `/api/v1/shop-audit/udhaar?${query}`)
+  return (
+    <AuditLayout right={<SectionDownload sections={['udhaar']} name="udhaar" />}>
+      {data ? <Udhaar udhaar={data} /> : <LoadState error={error} retry={refetch} />}
+    </AuditLayout>
+  )
+}
+
+function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
+  const { pick } = useUiLanguage()
+  const { payable, payable_rows, movement, installments } = udhaar
+  const lateness = { get: udhaar.receivable_overdue_bands, give: udhaar.payable_overdue_bands }
+  const hasPromises = [...lateness.get, ...(lateness.give ?? [])].some(({ band, parties }) => band !== 'no_due_date' && parties)
+  return (
+    <>
+      <Columns>
+        <Balance side="receivable" sums={udhaar.receivable} overdue={udhaar.receivable_overdue} />
+        {payable && <Balance side="payable" sums={payable} />}
+      </Columns>
+      <LendingPart {...udhaar.lending} />
+      <Section title="audit.udhaar.movement" help="audit.udhaar.movement">
+        <div className="@container">
+          <div className="card gap-x-14 px-4 py-2 *:break-inside-avoid @3xl:columns-2">
+            {movements.map(
+              (name) =>
+                movement[name] != null && (
+                  <KeyValueRow key={name} k={`audit.udhaar.m.${name}`} help={`audit.udhaar.m.${name}`} v={<Num>{movement[name]}</Num>} />
+                ),
+            )}
+          </div>
+        </div>
+      </Section>
+      {hasPromises && (
+        <Section title="audit.udhaar.overdueTitle" help="audit.udhaar.overdue">
+          <AuditLine>{pick('audit.udhaar.overdueHint')}</AuditLine>
+          <BandCharts {...lateness} getTone="var(--payable)" />
+        </Section>
+      )}
+      <Section title="audit.udhaar.age" help="audit.udhaar.age">
+        <AuditLine>{pick('audit.udhaar.ageHint')}</AuditLine>
+        <BandCharts get={udhaar.receivable_bands} give={udhaar.payable_bands} getTone="var(--receivable)" />
+      </Section>
+      <Columns>
+        <Column>
+          <Debtors side="receivable" rows={udhaar.receivable_rows} />
+        </Column>
+        <Column>{payable_rows && <Debtors side="payable" rows={payable_rows} />}</Column>
+      </Columns>
+      <UnpaidPhones phones={udhaar.phones} />
+      {installments.open > 0 && <Installments {...installments} />}
+      <AuditLine>{pick('audit.udhaar.notes')}</AuditLine>
+    </>
+  )
+}
+
+function Balance({ side, sums, overdue }: { side: 'receivable' | 'payable'; sums: KhataSide; overdue?: number }) {
+  const { asOf } = useAuditPeriodState().period
+  return (
+    <AuditHero
+      testid={`udhaar-${side}`}
+      tone={side}
+      label={`audit.${side}`}
+      help={`audit.overview.${side}`}
+      value={wholeMoney(asOf ? sums.as_of : sums.closing)}
+      to={`/khata?f=${side === 'receivable' ? 'get' : 'give'}`}
+    >
+      <Facts>
+        <Named k="audit.opening" v={sums.opening} />
+        <Named k="audit.now" v={sums.current} />
+        <Counted k="audit.people" v={sums.parties} />
+        {!!overdue && (
+          <b>
+            <Named k="audit.udhaar.overdue" v={overdue} />
+          </b>
+        )}
+      </Facts>
+    </AuditHero>
+  )
+}
+
+function LendingPart({ receivable, payable }: AuditUdhaar['lending']) {
+  const { pick, cls } = useUiLanguage()
+  const { search } = useLocation()
+  if (!receivable && !payable) return null
+  return (
+    <div className={`card relative flex flex-wrap items-center gap-x-6 gap-y-1 px-4 py-3 hover:shade ${cls('sm')}`}>
+      <span className="me-auto flex items-center gap-1">
+        <Link to={`/audit/lending${search}`} className="font-semibold after:absolute after:inset-0">
+          {pick('audit.udhaar.ofLending')}
+        </Link>
+        <HelpButton term="audit.udhaar.ofLending" size="sm" />
+      </span>
+      <span className="font-semibold text-receivable">
+        <Named k="audit.lend.owedToShop" v={receivable} />
+      </span>
+      {payable !== undefined && (
+        <span className="font-semibold text-payable">
+          <Named k="audit.lend.shopOwes" v={payable} />
+        </span>
+      )}
+    </div>
+  )
+}
+
+type Bands = AuditUdhaar['receivable_bands']
+
+const namedBands: Record<string, TextKey> = {
+  no_bill: 'audit.udhaar.noBill',
+  no_due_date: 'audit.udhaar.noDueDate',
+  not_due: 'audit.udhaar.notDue',
+}
+
+function BandCharts({ get, give, getTone }: { get: Bands; give: Bands | undefined; getTone: string }) {
+  const { pick } = useUiLanguage()
+  const labelOf = (band: string) => (namedBands[band] ? pick(namedBands[band]) : `${band} ${pick('audit.days')}`)
+  const chart = (title: TextKey, bands: Bands, tone: string) => (
+    <AuditPanel>
+      <Text text={title} size="sm" bold />
+      <BarChart
+        tone={tone}
+        empty="audit.noData"
+        data={bands.map(({ band, amount, parties }) => ({
+          key: band,
+          label: labelOf(band),
+          value: amount,
+          hint: `${parties} ${pick('audit.people')}`,
+        }))}
+      />
+    </AuditPanel>
+  )
+  return (
+    <Columns>
+      {chart('audit.receivable', get, getTone)}
+      {give && chart('audit.payable', give, 'var(--payable)')}
+    </Columns>
+  )
+}

@@ -1,0 +1,116 @@
+import { useNavigate } from 'react-router'
+import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import { Badge, EmptyNote, Facts, Figure, Figures, ListRow, Section, Text } from '../../../foundation/kit/index.ts'
+import { fill, nameOf } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditLine, Counted, Named, Num, ShortList, WithNumber, whole, wholeMoney } from '../frame/index.ts'
+
+const tones = { receivable: 'text-receivable', payable: 'text-payable' }
+
+const Overdue = ({ days }: { days: number }) => (
+  <b className="text-payable">{fill(useUiLanguage().pick('audit.udhaar.overdueBy'), { n: days })}</b>
+)
+const DueOn = ({ day }: { day: string }) => <Named k="audit.udhaar.dueOn" v={formatDate(day)} />
+
+/** How late it is, else when it is promised. */
+const promiseOf = ({ overdue_days, due_date }: { overdue_days: number; due_date: string | null }) =>
+  overdue_days > 0 ? <Overdue days={overdue_days} /> : due_date && <DueOn day={due_date} />
+
+/** These are today's khatas whichever period is chosen, and say so. */
+export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditUdhaar['receivable_rows'] }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const title = side === 'receivable' ? 'audit.udhaar.owesUs' : 'audit.udhaar.weOwe'
+  return (
+    <Section title={title} help={title} right={<Badge text="audit.now" />}>
+      <ShortList rows={rows} keyOf={(row) => row.party_id}>
+        {(row) => (
+          <ListRow
+            whole
+            title={pick(nameOf(row))}
+            sub={
+              <Facts>
+                {promiseOf(row)}
+                {row.age_days === null ? pick('audit.udhaar.noBill') : <Counted k="audit.days" v={row.age_days} />}
+                {row.last_payment ? <Named k="audit.udhaar.lastPaid" v={formatDate(row.last_payment)} /> : pick('audit.udhaar.neverPaid')}
+              </Facts>
+            }
+            right={<Num className={`font-bold ${tones[side]}`}>{row.amount}</Num>}
+            onClick={() => navigate(`/parties/${row.party_id}`)}
+          />
+        )}
+      </ShortList>
+    </Section>
+  )
+}
+
+export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
+  const navigate = useNavigate()
+  return (
+    <Section title="audit.udhaar.phones" help="audit.udhaar.phones">
+      <ShortList rows={phones} keyOf={(row) => `${row.no} ${row.device_id}`} empty={<EmptyNote text="audit.noData" />}>
+        {(row) => (
+          <ListRow
+            whole
+            title={<WithNumber name={row.label} no={row.imei1} />}
+            sub={
+              <Facts>
+                {row.party_name}
+                <Num className="whitespace-nowrap">{row.no}</Num>
+                <Num className="whitespace-nowrap">{formatDate(row.date)}</Num>
+                <Counted k="audit.days" v={row.age_days} />
+                {promiseOf(row)}
+              </Facts>
+            }
+            right={
+              <span className={`text-end ${tones[row.side]}`}>
+                <Num className="font-bold">{row.doc_remaining}</Num>
+                <Text text={row.side === 'receivable' ? 'audit.udhaar.theyOwe' : 'audit.udhaar.weOweShort'} size="sm" tone="inherit" align="end" />
+              </span>
+            }
+            onClick={() => navigate(`/stock/${row.device_id}`)}
+          />
+        )}
+      </ShortList>
+    </Section>
+  )
+}
+
+export function Installments({ open, remaining, late_plans, late_amount, rows }: AuditUdhaar['installments']) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const figures = [
+    { label: 'audit.udhaar.plansOpen', value: whole(open) },
+    { label: 'audit.udhaar.plansLeft', value: wholeMoney(remaining) },
+    { label: 'audit.udhaar.plansLate', value: whole(late_plans), tone: 'payable' },
+    { label: 'audit.udhaar.plansLateAmount', value: wholeMoney(late_amount), tone: 'payable' },
+  ] as const
+  return (
+    <Section title="audit.udhaar.plans" help="audit.udhaar.plans">
+      <Figures>
+        {figures.map((figure) => (
+          <Figure key={figure.label} {...figure} help={figure.label} onClick={() => navigate('/installments')} />
+        ))}
+      </Figures>
+      <ShortList rows={rows} keyOf={(plan) => plan.id}>
+        {(plan) => (
+          <ListRow
+            whole
+            title={<WithNumber name={plan.party_name} no={plan.invoice_no} />}
+            sub={
+              <Facts>
+                {plan.item}
+                {plan.next_due && <DueOn day={plan.next_due} />}
+                {plan.overdue_count > 0 && <Overdue days={plan.days_late} />}
+              </Facts>
+            }
+            right={<Num className="font-bold text-receivable">{plan.remaining}</Num>}
+            onClick={() => navigate(`/installments/${plan.id}`)}
+          />
+        )}
+      </ShortList>
+      <AuditLine>{pick('audit.udhaar.plansNote')}</AuditLine>
+    </Section>
+  )
+}

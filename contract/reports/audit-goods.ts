@@ -1,0 +1,154 @@
+import { z } from 'zod'
+import { date, moment, money, record, secret } from '../answers.ts'
+import { deviceConditions, deviceStatuses, ptaStatuses, verificationStatuses } from '../stock/values.ts'
+import { AsOfQuery, AuditQuery, Granularity } from './periods.ts'
+
+/* The audit's stock and what was sold of it. */
+
+const count = z.number()
+const text = z.string().nullable()
+const cost = secret(money.nullable())
+/** Of the cost, with one decimal. */
+const marginPct = secret(z.number().nullable())
+const Check = z.enum(verificationStatuses)
+const unit = { device_id: z.string(), label: z.string(), imei1: z.string() }
+
+const Dimension = z.array(record({ key: z.string(), count, cost, asking: money }))
+const FiveUnits = z.array(
+  record({ ...unit, days: count, cost, asking: money.nullable(), margin: cost, margin_pct: marginPct }),
+)
+
+/** Units on the shelf, today or at the end of a past day. */
+export const AuditInventory = record({
+  count,
+  unpriced: count,
+  cost_value: cost,
+  asking_value: money,
+  /** Over the units that have both prices. */
+  expected_margin: cost,
+  expected_margin_pct: marginPct,
+  by_condition: Dimension,
+  by_pta: Dimension,
+  by_verification: Dimension,
+  by_category: Dimension,
+  by_brand: z.array(record({ brand: z.string(), count, asking: money })),
+  /** Without a party: trade-ins, opening stock, and what came from a branch. */
+  by_supplier: z.array(record({ party_id: text, name: text, count, cost })),
+  /** Every unit that the shop ever had, as it stands now. */
+  status_counts: z.partialRecord(z.enum(deviceStatuses), count),
+  // The order of these lists tells of cost as much as their figures.
+  most_expensive_cost: secret(FiveUnits),
+  most_expensive_asking: FiveUnits,
+  highest_margin: secret(FiveUnits),
+  lowest_margin: secret(FiveUnits),
+})
+export type AuditInventory = z.output<typeof AuditInventory>
+
+export const StockAgeBand = z.enum(['fresh', 'normal', 'slow', 'attention', 'dead'])
+export type StockAgeBand = z.output<typeof StockAgeBand>
+
+export const AuditAlertKind = z.enum([
+  'verification_flagged',
+  'dead_stock',
+  'high_value_slow',
+  'verification_pending',
+  'missing_cost',
+  'missing_asking',
+  'low_margin',
+  'repeat_returns',
+])
+export type AuditAlertKind = z.output<typeof AuditAlertKind>
+
+const agedUnit = { ...unit, days: count, cost, margin_pct: marginPct, supplier: text }
+
+/** Always of today. */
+export const AuditAgeing = record({
+  band_edges: z.array(count),
+  bands: z.array(record({ band: StockAgeBand, count, cost, asking: money })),
+  /** The most serious first. `times`: how often customers brought it back, where that is the alert. */
+  alerts: z.array(record({ kind: AuditAlertKind, ...agedUnit, times: count })),
+  /** The oldest first. */
+  rows: z.array(
+    record({
+      ...agedUnit,
+      band: StockAgeBand,
+      condition: z.enum(deviceConditions),
+      pta_status: z.enum(ptaStatuses),
+      verification_status: Check,
+      intake_date: date,
+      asking: money.nullable(),
+    }),
+  ),
+})
+export type AuditAgeing = z.output<typeof AuditAgeing>
+
+const ByCheck = z.partialRecord(Check, count)
+
+export const AuditVerification = record({
+  in_stock: ByCheck,
+  all_devices: ByCheck,
+  checks_in_period: ByCheck,
+  bypasses: count,
+  /** Those who skipped a check. `share`: of the units that they bought in, in percent. */
+  by_user: z.array(
+    record({
+      user_name: z.string(),
+      bypasses: count,
+      flagged_bypassed: count,
+      intakes: count,
+      share: z.number().nullable(),
+      unusual: z.boolean(),
+    }),
+  ),
+  rows: z.array(
+    record({ ...unit, user_name: z.string(), at: moment, party_name: text, reason: text, previous: Check }),
+  ),
+})
+export type AuditVerification = z.output<typeof AuditVerification>
+
+export const ProductGroup = z.enum(['model', 'brand', 'category'])
+export type ProductGroup = z.output<typeof ProductGroup>
+
+export const ProductClass = z.enum(['top', 'average', 'low'])
+export type ProductClass = z.output<typeof ProductClass>
+
+/** What was sold in the period and not brought back, without its tax. By brand and type only devices count. */
+export const AuditProducts = record({
+  total_units: count,
+  total_revenue: money,
+  total_profit: cost,
+  classes: z.record(ProductClass, count),
+  granularity: Granularity,
+  series: z.array(record({ bucket: date, units: count, bought_units: count, revenue: money })),
+  thresholds: record({ top_share: z.number(), low_units: count }),
+  rows: z.array(
+    record({
+      /** Of a brand its id, of a type its name. */
+      key: z.string(),
+      label: z.string(),
+      kind: z.enum(['device', 'item']),
+      model_id: text,
+      performance: ProductClass,
+      units: count,
+      revenue: money,
+      share: z.number(),
+      profit: cost,
+      margin_pct: marginPct,
+      avg_price: money,
+      avg_holding_days: count.nullable(),
+      returns: count,
+      in_stock: count,
+    }),
+  ),
+})
+export type AuditProducts = z.output<typeof AuditProducts>
+
+export const auditGoodsApi = {
+  'GET /shop-audit/inventory': { query: AsOfQuery, answer: AuditInventory },
+  'GET /shop-audit/inventory/ageing': { answer: AuditAgeing },
+  'GET /shop-audit/verification': { query: AuditQuery, answer: AuditVerification },
+  'GET /shop-audit/products': {
+    query: AuditQuery.extend({ group: ProductGroup.default('model') }),
+    answer: AuditProducts,
+  },
+} as const

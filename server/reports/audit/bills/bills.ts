@@ -1,0 +1,85 @@
+import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
+import { AuditDocKind, AuditInvoices } from '../../../../contract/reports/audit-bills.ts'
+import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
+import { shopStaff, subject } from '../../../core/http/requests.ts'
+import { duePaisa, withDebt } from '../../../trade/bill-sql.ts'
+import { billStatus } from '../../figures/by-bill.ts'
+import { type Period, readAuditPeriod, within } from '../../figures/periods.ts'
+
+export const auditBills = subject((on) => {
+  on.get('/shop-audit/invoices', { who: shopStaff }, async (tx, asker, query) =>
+    readBillsCheck(tx, asker.shop, await readAuditPeriod(tx, asker, query)),
+  )
+})
+
+/** One user's documents of one kind, the voided ones apart. */
+interface Pile {
+  kind: AuditDocKind
+  user_id: string
+  user_name: string
+  is_void: boolean
+  count: number
+  paisa: Paisa
+}
+
+export async function readBillsCheck(tx: Transaction, shop: string, period: Period): Promise<AuditInvoices> {
+  const piles = await tx.list<Pile>(sql`
+    select kind, user_id, (select name from app_user where id = user_id) as user_name, voided_at is not null as is_void,
+      count(*) as count, sum(paisa)::bigint as paisa
+    from ${documentsOf(shop, period)} document group by kind, user_id, is_void order by user_name`)
+  const voided = await listLong<AuditInvoices['voided'][number]>(
+    tx,
+    sql`
+    select kind, id, bill_id, no, day as date, (select name from app_user where id = voided_by) as by, void_reason as reason,
+      rupees(paisa) as amount
+    from ${documentsOf(shop, period)} document where voided_at is not null order by day desc, voided_at desc, no desc`,
+  )
+  const byUser = [...new Set(piles.map(({ user_id }) => user_id))].map((id) => {
+    const his = piles.filter(({ user_id }) => user_id === id)
+    const sales = addUp(his, ['sale'])
+    return {
+      user_name: his[0]!.user_name,
+      sales: sales.count,
+      sales_amount: sales.amount,
+      purchases: addUp(his, ['purchase']).count,
+      payments: addUp(his, ['payment_in', 'payment_out']).count,
+      voids: addUp(his).voided,
+    }
+  })
+  return {
+    totals: { documents: addUp(piles).count, voided: voided.length },
+    by_kind: AuditDocKind.options.map((kind) => ({ kind, ...addUp(piles, [kind]) })),
+    by_status: await listStatuses(tx, shop, period),
+    by_user: byUser.sort((a, b) => b.sales_amount - a.sales_amount),
+    voided,
+  }
+}
+
+function documentsOf(shop: string, period: Period) {
+  const alike = sql`id, no, day, user_id, voided_at, voided_by, void_reason`
+  const dated = sql`shop_id = ${shop} and ${within(period)}`
+  return sql`(
+    select 'sale' as kind, total_paisa as paisa, null::uuid as bill_id, ${alike} from sale where ${dated}
+    union all select 'purchase', total_paisa, null, ${alike} from purchase where ${dated}
+    union all select 'payment_' || direction, amount_paisa, null, ${alike} from payment where ${dated}
+    union all select kind || '_return', amount_paisa, coalesce(sale_id, purchase_id), ${alike} from bill_return where ${dated}
+  )`
+}
+
+function addUp(piles: Pile[], kinds: AuditDocKind[] = AuditDocKind.options) {
+  const those = piles.filter(({ kind }) => kinds.includes(kind))
+  return {
+    count: sumOf(those, ({ is_void, count }) => (is_void ? 0 : count)),
+    amount: toRupees(sumOf(those, ({ is_void, paisa }) => (is_void ? 0 : paisa))),
+    voided: sumOf(those, ({ is_void, count }) => (is_void ? count : 0)),
+  }
+}
+
+const statuses = AuditInvoices.shape.by_status.element.shape.status.options
+
+async function listStatuses(tx: Transaction, shop: string, period: Period) {
+  const found = await tx.list<AuditInvoices['by_status'][number]>(sql`
+    select ${billStatus.sale} as status, count(*) as count, rupees(sum(total_paisa)::bigint) as amount, rupees(sum(${duePaisa})::bigint) as due
+    from sale ${withDebt('sale')} where sale.shop_id = ${shop} and ${within(period, 'sale.day')} group by 1`)
+  return statuses.flatMap((status) => found.filter((row) => row.status === status))
+}

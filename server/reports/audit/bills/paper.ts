@@ -1,0 +1,79 @@
+import type { AuditDocKind } from '../../../../contract/reports/audit-bills.ts'
+import { column, figure, figures, section, table } from '../../../core/documents/content.ts'
+import type { Words } from '../../../core/documents/paper.ts'
+import { saleStatusWords } from '../../../trade/paper/sales-export.ts'
+import { type AuditSection, listTitle, rupeeColumn } from '../section.ts'
+import { readBillsCheck } from './bills.ts'
+
+const kinds: Record<AuditDocKind, Words & { secret?: true }> = {
+  sale: { en: 'Sale bills', ur: 'سیل کے بل' },
+  purchase: { en: 'Purchase bills', ur: 'خریداری کے بل', secret: true },
+  payment_in: { en: 'Payments received', ur: 'وصول ادائیگیاں' },
+  payment_out: { en: 'Payments given', ur: 'دی گئی ادائیگیاں', secret: true },
+  sale_return: { en: 'Returns from customers', ur: 'گاہکوں سے واپسی' },
+  purchase_return: { en: 'Returns to suppliers', ur: 'سپلائر کو واپسی', secret: true },
+}
+
+const sum = { total: 'sum' } as const
+
+export const invoicesSection: AuditSection = async (tx, { shop }, period, { paper, most }) => {
+  const { totals, by_kind, by_status, by_user, voided } = await readBillsCheck(tx, shop, period)
+  const amountOf = ({ kind, amount }: { kind: AuditDocKind; amount: number | null }) =>
+    kinds[kind].secret && !paper.showsSecrets ? null : amount
+  return section({ en: 'Bills check', ur: 'بلوں کی جانچ' }, [
+    figures([
+      figure('count', 'Documents in the period', 'اس عرصے کی دستاویزات', totals.documents),
+      figure('count', 'Voided', 'منسوخ', totals.voided),
+    ]),
+    table(by_kind, [
+      column('text', 'Kind', 'قسم', ({ kind }) => kinds[kind]),
+      column('count', 'Documents', 'تعداد', (row) => row.count, sum),
+      column('count', 'Voided', 'منسوخ', (row) => row.voided, sum),
+      rupeeColumn('Amount', 'رقم', amountOf),
+    ]),
+    table(
+      by_status,
+      [
+        column('text', 'Status today', 'آج کی حالت', ({ status }) => saleStatusWords[status]),
+        column('count', 'Bills', 'بل', (row) => row.count, sum),
+        rupeeColumn('Amount', 'رقم', (row) => row.amount, sum),
+        rupeeColumn('Due', 'باقی', (row) => row.due, sum),
+      ],
+      {
+        title: { en: 'Sale bills by status', ur: 'سیل کے بل، حالت کے حساب سے' },
+        look: ({ status }) => status === 'void' && 'gone',
+        totals: [
+          {
+            name: { en: 'Total, without deleted bills', ur: 'کل، ڈیلیٹ شدہ بلوں کے بغیر' },
+            rows: by_status.filter(({ status }) => status !== 'void'),
+          },
+        ],
+      },
+    ),
+    table(
+      by_user,
+      [
+        column('text', 'Employee', 'ملازم', (user) => user.user_name),
+        column('count', 'Sale bills', 'سیل کے بل', (user) => user.sales, sum),
+        rupeeColumn('Billed', 'بلوں کی رقم', (user) => user.sales_amount, sum),
+        column('count', 'Purchases', 'خریداری', (user) => user.purchases, { ...sum, secret: true }),
+        column('count', 'Payments', 'ادائیگیاں', (user) => user.payments, sum),
+        column('count', 'Voided', 'منسوخ', (user) => user.voids, sum),
+      ],
+      { title: { en: 'By employee', ur: 'ملازم کے حساب سے' } },
+    ),
+    voided.length > 0 &&
+      table(
+        voided.slice(0, most),
+        [
+          column('code', 'No.', 'نمبر', (row) => row.no),
+          column('text', 'Kind', 'قسم', ({ kind }) => kinds[kind]),
+          column('day', 'Date', 'تاریخ', (row) => row.date),
+          column('text', 'Voided by', 'منسوخ کرنے والا', (row) => row.by),
+          column('text', 'Reason', 'وجہ', (row) => row.reason),
+          rupeeColumn('Amount', 'رقم', amountOf),
+        ],
+        { title: listTitle('Voided documents', 'منسوخ دستاویزات', most, voided.length), totals: [] },
+      ),
+  ])
+}

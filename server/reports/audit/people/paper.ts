@@ -1,0 +1,102 @@
+import type { AuditPeopleMetric } from '../../../../contract/reports/audit-people.ts'
+import { column, figure, figures, section, table } from '../../../core/documents/content.ts'
+import { bothNames, type Words } from '../../../core/documents/paper.ts'
+import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { countParties, isCounted, type Ranking, rankParties } from './rankings.ts'
+
+interface List {
+  metric: AuditPeopleMetric
+  title: Words
+  /** What is ranked by. */
+  value: Words
+  secret?: boolean
+}
+
+export const customersSection = peopleSection('customer', { en: 'Customers', ur: 'گاہک' }, [
+  {
+    metric: 'customers_sales',
+    title: { en: 'Customers by sales', ur: 'گاہک بلحاظ بکری' },
+    value: { en: 'Sales', ur: 'بکری' },
+  },
+  {
+    metric: 'customers_bills',
+    title: { en: 'Customers by bills', ur: 'گاہک بلحاظ بل' },
+    value: { en: 'Bills', ur: 'بل' },
+  },
+  {
+    metric: 'customers_profit',
+    title: { en: 'Customers by profit', ur: 'گاہک بلحاظ منافع' },
+    value: { en: 'Profit', ur: 'منافع' },
+    secret: true,
+  },
+  {
+    metric: 'receivable',
+    title: { en: 'Largest amounts owed to us', ur: 'سب سے زیادہ لینے ہیں' },
+    value: { en: 'To get', ur: 'لینے ہیں' },
+  },
+])
+
+export const suppliersSection = peopleSection('supplier', { en: 'Suppliers', ur: 'سپلائر' }, [
+  {
+    metric: 'suppliers_purchases',
+    title: { en: 'Suppliers by purchases', ur: 'سپلائر بلحاظ خریداری' },
+    value: { en: 'Purchases', ur: 'خریداری' },
+  },
+  {
+    metric: 'suppliers_devices',
+    title: { en: 'Suppliers by phones', ur: 'سپلائر بلحاظ موبائل' },
+    value: { en: 'Phones', ur: 'موبائل' },
+  },
+  {
+    metric: 'suppliers_profit',
+    title: { en: 'Suppliers by profit on their phones', ur: 'سپلائر بلحاظ ان کے موبائلوں پر منافع' },
+    value: { en: 'Profit', ur: 'منافع' },
+    secret: true,
+  },
+  {
+    metric: 'payable',
+    title: { en: 'Largest amounts we owe', ur: 'سب سے زیادہ دینے ہیں' },
+    value: { en: 'To give', ur: 'دینے ہیں' },
+  },
+])
+
+function peopleSection(kind: 'customer' | 'supplier', title: Words, lists: List[]): AuditSection {
+  return async (tx, asker, period, { paper, most }) => {
+    if (kind === 'supplier' && !paper.showsSecrets) return false
+    const counts = (await countParties(tx, asker.shop, period))[kind]
+    const ranked: (List & Ranking)[] = []
+    for (const list of lists)
+      ranked.push({ ...list, ...(await rankParties(tx, asker, period, list.metric, most)) })
+    return section(title, [
+      figures([
+        figure('count', title.en, title.ur, counts.total),
+        figure('count', 'New in the period', 'اس عرصے میں نئے', counts.new),
+        figure('count', 'Dealt with', 'جن سے لین دین ہوا', counts.active),
+        ...ranked.map(({ metric, value: { en, ur }, total, secret = false }) =>
+          isCounted(metric) ? figure('count', en, ur, total) : rupeeFigure(en, ur, total, { secret }),
+        ),
+      ]),
+      ...ranked.map(rankingTable),
+    ])
+  }
+}
+
+function rankingTable({ metric, title, value: { en, ur }, secret = false, rows, parties }: List & Ranking) {
+  return table(
+    rows,
+    [
+      column('count', 'Place', 'نمبر', (row) => row.rank),
+      column('text', 'Name', 'نام', (row) => bothNames(row.name, row.name_ur)),
+      column('code', 'Phone', 'فون', (row) => row.phone),
+      !isCounted(metric) &&
+        (metric === 'suppliers_profit'
+          ? column('count', 'Phones', 'موبائل', (row) => row.count)
+          : column('count', 'Bills', 'بل', (row) => row.count || null)),
+      column('percent', 'Share', 'حصہ', (row) => row.share),
+      isCounted(metric)
+        ? column('count', en, ur, (row) => row.value, { total: 'sum' })
+        : rupeeColumn(en, ur, (row) => row.value, { total: 'sum' }),
+    ],
+    { title: listTitle(title.en, title.ur, rows.length, parties), secret },
+  )
+}

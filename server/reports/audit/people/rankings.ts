@@ -1,0 +1,144 @@
+import { sumOf, toRupees } from '../../../../contract/money.ts'
+import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/reports/audit-people.ts'
+import { rawSql, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
+import { Refusal } from '../../../core/http/refusal.ts'
+import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
+import { isKept } from '../../../trade/bill-sql.ts'
+import { keptPaisa, lineProfitPaisa, liveBills } from '../../figures/by-bill.ts'
+import { isUnpaidBill, khatasOn } from '../../figures/khatas.ts'
+import { type AuditPeriod, readAuditPeriod, within } from '../../figures/periods.ts'
+import { sharePct } from '../../figures/shares.ts'
+import { addedOn } from '../../tabs/people.ts'
+
+export const auditRankings = subject((on) => {
+  on.get('/shop-audit/rankings', { who: shopStaff }, async (tx, asker, { metric, limit, ...query }) => {
+    if (metric.endsWith('_profit') && !mayManage(asker)) throw new Refusal('forbidden')
+    const period = await readAuditPeriod(tx, asker, query)
+    return {
+      ...(await rankParties(tx, asker, period, metric, limit)),
+      counts: await countParties(tx, asker.shop, period),
+    }
+  })
+})
+
+export type Ranking = Omit<AuditRankings, 'counts'>
+
+export const isCounted = (metric: AuditPeopleMetric) =>
+  metric === 'customers_bills' || metric === 'suppliers_devices'
+
+/** The first `most` of all who have a value. */
+export async function rankParties(
+  tx: Transaction,
+  asker: Asker,
+  period: AuditPeriod,
+  metric: AuditPeopleMetric,
+  most: number,
+): Promise<Ranking> {
+  // Who may not see what was paid must not read it from the order either.
+  const order = rawSql(metric === 'suppliers_purchases' && !mayManage(asker) ? 'count' : 'value')
+  const found = await tx.list<
+    Omit<Ranking['rows'][number], 'rank' | 'share'> & Record<'value' | 'parties' | 'total', number>
+  >(sql`
+    select party_id, name, name_ur, phone, value, count, parties, total from (
+      select party_id, value::bigint, count::int, count(*) over () as parties, (sum(value) over ())::bigint as total
+      from (${valuesOf(metric, asker, period)}) party (party_id, value, count) where value <> 0
+      order by ${order} desc, count desc, party_id limit ${most}
+    ) ranked join party on party.shop_id = ${asker.shop} and party.id = party_id
+    order by ${order} desc, count desc, party_id`)
+  const shown = (value: number) => (isCounted(metric) ? value : toRupees(value))
+  return {
+    metric,
+    parties: found[0]?.parties ?? 0,
+    total: shown(found[0]?.total ?? 0),
+    rows: found.map(({ parties, total, value, ...party }, index) => ({
+      ...party,
+      rank: index + 1,
+      value: shown(value),
+      share: sharePct(value, total) ?? 0,
+    })),
+  }
+}
+
+/** Each party with his value, and the bills or phones behind it. */
+function valuesOf(metric: AuditPeopleMetric, { shop, day: today }: Asker, period: AuditPeriod): Sql {
+  const ofBills = (bill: 'sale' | 'purchase', value: Sql, lines = sql``) => sql`
+    select party_id, ${value}, count(*) from ${rawSql(bill)} ${lines}
+    where ${liveBills(bill, shop, period)} and party_id is not null group by party_id`
+  const keptLines = sql`line.shop_id = ${shop} and ${within(period, 'line.day')} and ${isKept}`
+  // Which bills were unpaid is known only of today.
+  const ofKhatas = (sign: 1 | -1, direction: 'in' | 'out') => sql`
+    select party_id, balance_paisa * ${sign}, coalesce(bills, 0) from ${khatasOn(shop, period.as_of)} khata
+    left join (
+      select party_id, count(*) as bills from debt
+      where shop_id = ${shop} and ${period.as_of === today} and direction = ${direction} and ${isUnpaidBill} group by party_id
+    ) unpaid using (party_id)
+    where balance_paisa * ${sign} > 0`
+
+  switch (metric) {
+    case 'customers_sales':
+      return ofBills('sale', sql`sum(${keptPaisa.sale})`)
+    case 'customers_bills':
+      return ofBills('sale', sql`count(*)`)
+    case 'customers_profit':
+      return ofBills(
+        'sale',
+        sql`sum(profit)`,
+        sql`left join (
+          select sale_id, sum(${lineProfitPaisa}) as profit from sale_line line where ${keptLines} group by sale_id
+        ) kept on sale_id = sale.id`,
+      )
+    case 'suppliers_purchases':
+      return ofBills('purchase', sql`sum(${keptPaisa.purchase})`)
+    case 'suppliers_devices':
+      return ofBills(
+        'purchase',
+        sql`sum(units)`,
+        sql`join (
+          select purchase_id, count(*) as units from purchase_line line where ${keptLines} and device_id is not null group by purchase_id
+        ) kept on purchase_id = purchase.id`,
+      )
+    case 'suppliers_profit':
+      return sql`
+        select purchase.party_id, sum(${lineProfitPaisa}), count(*) from sale_line line
+        join purchase_line bought on (bought.shop_id, bought.device_id, bought.round) = (line.shop_id, line.device_id, line.round)
+        join purchase on purchase.shop_id = bought.shop_id and purchase.id = bought.purchase_id
+        where ${keptLines} group by purchase.party_id`
+    case 'receivable':
+      return ofKhatas(1, 'in')
+    case 'payable':
+      return ofKhatas(-1, 'out')
+  }
+}
+
+export async function countParties(
+  tx: Transaction,
+  shop: string,
+  period: AuditPeriod,
+): Promise<AuditRankings['counts']> {
+  const hasBill = (bill: 'sale' | 'purchase') =>
+    sql`id in (select party_id from ${rawSql(bill)} where ${liveBills(bill, shop, period)})`
+  const groups = await tx.list<{
+    kinds: string[]
+    is_new: boolean
+    bought: boolean
+    sold: boolean
+    people: number
+  }>(sql`
+    select kinds, ${addedOn} >= ${period.date_from} as is_new, ${hasBill('sale')} as bought, ${hasBill('purchase')} as sold,
+      count(*) as people
+    from party where shop_id = ${shop} and hidden_at is null and ${addedOn} <= ${period.date_to} group by 1, 2, 3, 4`)
+  type Group = (typeof groups)[number]
+  const ofKind = (kind: string, dealt: (group: Group) => boolean) => {
+    const those = groups.filter(({ kinds }) => kinds.includes(kind))
+    return {
+      total: sumOf(those, ({ people }) => people),
+      new: sumOf(those, ({ people, is_new }) => (is_new ? people : 0)),
+      active: sumOf(those, (group) => (dealt(group) ? group.people : 0)),
+    }
+  }
+  return {
+    customer: ofKind('customer', ({ bought }) => bought),
+    supplier: ofKind('supplier', ({ sold }) => sold),
+    shop: ofKind('shop', ({ bought, sold }) => bought || sold),
+  }
+}

@@ -1,0 +1,59 @@
+import type { ProductClass } from '../../../../contract/reports/audit-goods.ts'
+import type { DeviceCategory } from '../../../../contract/stock/values.ts'
+import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
+import type { Text, Words } from '../../../core/documents/paper.ts'
+import { categoryWords } from '../../../stock/unit-words.ts'
+import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { type Products, readProducts } from './products.ts'
+
+const classWords: Record<ProductClass, Words> = {
+  top: { en: 'Top', ur: 'ٹاپ' },
+  average: { en: 'Average', ur: 'درمیانہ' },
+  low: { en: 'Low', ur: 'کم' },
+}
+
+type Row = Products['rows'][number]
+
+export const productsSection: AuditSection = async (tx, { shop }, period, { most }) => {
+  const models = await readProducts(tx, shop, period, 'model')
+  const brands = await readProducts(tx, shop, period, 'brand')
+  const types = await readProducts(tx, shop, period, 'category')
+  const { top_share, low_units } = models.thresholds
+  const list = (en: string, ur: string, { rows }: Products, nameOf = (row: Row): Text => row.label) =>
+    table(
+      rows.slice(0, most),
+      [
+        column('text', 'Name', 'نام', nameOf),
+        column('text', 'Class', 'درجہ', (row) => classWords[row.performance]),
+        column('count', 'Sold', 'بکے', (row) => row.units, { total: 'sum' }),
+        column('percent', 'Share', 'حصہ', (row) => row.share),
+        rupeeColumn('Net sales', 'خالص بکری', (row) => row.revenue, { total: 'sum' }),
+        rupeeColumn('Profit', 'منافع', (row) => row.profit, { total: 'sum', secret: true }),
+        column('count', 'Days to sell', 'بکنے کے دن', (row) => row.avg_holding_days),
+        column('count', 'Returned', 'واپس', (row) => row.returns, { total: 'sum' }),
+        column('count', 'In stock', 'سٹاک میں', (row) => row.in_stock),
+      ],
+      { title: listTitle(en, ur, most, rows.length) },
+    )
+  return section({ en: 'Products', ur: 'مصنوعات' }, [
+    figures([
+      figure('count', 'Units sold', 'بکے یونٹ', models.total_units),
+      rupeeFigure('Net sales', 'خالص بکری', models.total_revenue),
+      rupeeFigure('Profit on sales', 'بکری پر منافع', models.total_profit, { secret: true }),
+    ]),
+    list('By model', 'ماڈل کے حساب سے', models),
+    list('Devices by brand', 'ڈیوائسز، برانڈ کے حساب سے', brands),
+    list(
+      'Devices by type',
+      'ڈیوائسز، قسم کے حساب سے',
+      types,
+      (row) => categoryWords[row.key as DeviceCategory],
+    ),
+    notes([
+      {
+        en: `Top = ${top_share}% of units or more. Low = ${low_units} unit(s) or fewer. Tax, and what came back later of these bills, is left out.`,
+        ur: `ٹاپ = یونٹوں کا ${top_share}% یا زیادہ۔ کم = ${low_units} یونٹ یا کم۔ ٹیکس اور ان بلوں کا بعد میں واپس آیا سامان شامل نہیں۔`,
+      },
+    ]),
+  ])
+}

@@ -1,0 +1,122 @@
+import type { Day } from '../../../../contract/days.ts'
+import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
+import type { AuditProducts, ProductClass, ProductGroup } from '../../../../contract/reports/audit-goods.ts'
+import { listLong, noSql, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
+import { shopStaff, subject } from '../../../core/http/requests.ts'
+import { readShopSettings } from '../../../core/shop-settings.ts'
+import { onShelf } from '../../../stock/unit-sql.ts'
+import { isKept } from '../../../trade/bill-sql.ts'
+import { lineProfitPaisa } from '../../figures/by-bill.ts'
+import {
+  bucketOf,
+  fillBuckets,
+  granularityOf,
+  type Period,
+  readAuditPeriod,
+  within,
+} from '../../figures/periods.ts'
+import { inRupees } from '../../figures/rupees.ts'
+import { marginPct, sharePct } from '../../figures/shares.ts'
+import { modelName } from '../../tabs/top-sellers.ts'
+
+export const auditProducts = subject((on) => {
+  on.get('/shop-audit/products', { who: shopStaff }, async (tx, asker, { group, ...query }) => {
+    const period = await readAuditPeriod(tx, asker, query)
+    return {
+      ...(await readProducts(tx, asker.shop, period, group)),
+      granularity: granularityOf(period),
+      series: await listSoldAndBought(tx, asker.shop, period, group),
+    }
+  })
+})
+
+export type Products = Omit<AuditProducts, 'granularity' | 'series'>
+
+export async function readProducts(
+  tx: Transaction,
+  shop: string,
+  period: Period,
+  group: ProductGroup,
+): Promise<Products> {
+  const { top_share, low_units } = (await readShopSettings(tx, shop)).audit_prefs
+  const sold = await listSold(tx, shop, period, group)
+  const allUnits = sumOf(sold, (row) => row.units)
+  const classOf = (units: number): ProductClass =>
+    units <= low_units ? 'low' : units * 100 >= top_share * allUnits ? 'top' : 'average'
+  const rows = sold.map((row) => ({
+    ...inRupees(row),
+    model_id: group === 'model' && row.kind === 'device' ? row.key : null,
+    performance: classOf(row.units),
+    share: sharePct(row.units, allUnits) ?? 0,
+    margin_pct: marginPct(row.profit_paisa, row.revenue_paisa - row.profit_paisa),
+    avg_price: toRupees(row.units && Math.round(row.revenue_paisa / row.units)),
+  }))
+  const count = (one: ProductClass) => rows.filter(({ performance }) => performance === one).length
+  return {
+    total_units: allUnits,
+    total_revenue: toRupees(sumOf(sold, (row) => row.revenue_paisa)),
+    total_profit: toRupees(sumOf(sold, (row) => row.profit_paisa)),
+    classes: { top: count('top'), average: count('average'), low: count('low') },
+    thresholds: { top_share, low_units },
+    rows,
+  }
+}
+
+const revenuePaisa = sql`(line.net_total_paisa - line.tax_paisa)`
+
+/** What makes devices one row, as a column of theirs, and what that row is called. */
+const groups: Record<ProductGroup, { by: Sql; label: Sql }> = {
+  model: { by: sql`model_id`, label: modelName },
+  brand: { by: sql`brand_id`, label: sql`(select name from brand where id = brand_id)` },
+  category: { by: sql`category`, label: sql`initcap(category)` },
+}
+
+type Sold = Pick<
+  Products['rows'][number],
+  'key' | 'label' | 'kind' | 'units' | 'returns' | 'in_stock' | 'avg_holding_days'
+> &
+  Record<'revenue_paisa' | 'profit_paisa', Paisa>
+
+/** The most pieces first. What came back whole keeps its row, with none sold. */
+function listSold(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
+  const { by, label } = groups[group]
+  const lines = sql`line.shop_id = ${shop} and ${within(period, 'line.day')} and not line.is_void`
+  const ofKept = (value: Sql) => sql`coalesce(sum(${value}) filter (where ${isKept}), 0)::bigint`
+  const sums = sql`${ofKept(sql`qty`)} as units, ${ofKept(revenuePaisa)} as revenue_paisa, ${ofKept(lineProfitPaisa)} as profit_paisa,
+    coalesce(sum(qty) filter (where return_id is not null), 0) as returns,
+    round(avg(days_in_stock) filter (where ${isKept})) as avg_holding_days`
+  const figures = sql`units, revenue_paisa, profit_paisa, returns, avg_holding_days`
+  const otherGoods = sql`
+    union all
+    select 'item:' || label, label, 'item', ${figures},
+      (select coalesce(sum(qty), 0) from item where shop_id = ${shop} and id = any(items))
+    from (
+      select label, array_agg(distinct item_id) as items, ${sums} from sale_line line where ${lines} and device_id is null group by label
+    ) sold`
+  return listLong<Sold>(
+    tx,
+    sql`
+    select ${by}::text as key, ${label} as label, 'device' as kind, ${figures}, coalesce(in_stock, 0) as in_stock
+    from (
+      select ${by}, ${sums} from sale_line line join device on device.shop_id = line.shop_id and device.id = line.device_id
+      where ${lines} group by ${by}
+    ) sold left join (
+      select ${by}, count(*) as in_stock from device where shop_id = ${shop} and ${onShelf} group by ${by}
+    ) here using (${by})
+    ${group === 'model' ? otherGoods : noSql}
+    order by units desc, revenue_paisa desc, label`,
+  )
+}
+
+async function listSoldAndBought(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
+  const kept = sql`shop_id = ${shop} and ${within(period)} and ${isKept}`
+  const found = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`
+    select ${bucketOf(period)} as bucket, sum(units)::bigint as units, sum(bought)::bigint as bought_units, sum(paisa)::bigint as revenue_paisa
+    from (
+      select day, sum(qty) as units, 0 as bought, sum(${revenuePaisa}) as paisa from sale_line line
+      where ${kept} ${group === 'model' ? noSql : sql`and device_id is not null`} group by day
+      union all
+      select day, 0, sum(pieces), 0 from purchase_line line where ${kept} group by day
+    ) moved group by 1`)
+  return fillBuckets(period, found, { units: 0, bought_units: 0, revenue_paisa: 0 }).map(inRupees)
+}

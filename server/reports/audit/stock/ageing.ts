@@ -1,0 +1,53 @@
+import {
+  type AuditAgeing,
+  type AuditAlertKind,
+  StockAgeBand,
+} from '../../../../contract/reports/audit-goods.ts'
+import { joinSql, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
+import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
+import { readShopSettings } from '../../../core/shop-settings.ts'
+import { onShelf } from '../../../stock/unit-sql.ts'
+import { stockAlerts, timesReturned } from '../../figures/stock.ts'
+import { describeUnit, listShelf, rupeesOrNone, type ShelfUnit, worthOf } from './shelf.ts'
+
+export const auditAgeing = subject((on) => {
+  on.get('/shop-audit/inventory/ageing', { who: shopStaff }, readAgeing)
+})
+
+export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAgeing> {
+  const { audit_prefs } = await readShopSettings(tx, asker.shop)
+  const units = await listShelf(tx, asker, asker.day)
+  const edges = audit_prefs.age_bands
+  const bandOf = ({ days }: ShelfUnit) => StockAgeBand.options[edges.filter((edge) => days > edge).length]!
+
+  const tests = Object.entries(stockAlerts(audit_prefs, asker.day, mayManage(asker))).map(
+    ([kind, test]) =>
+      sql`json_object_agg(id, ${kind === 'repeat_returns' ? timesReturned : sql`0`}) filter (where ${test}) as ${rawSql(kind)}`,
+  )
+  // Of each kind the units that meet it, with how often they came back.
+  const met = await tx.one<Record<AuditAlertKind, Record<string, number> | null>>(
+    sql`select ${joinSql(tests)} from device where shop_id = ${asker.shop} and ${onShelf}`,
+  )
+  return {
+    band_edges: [...edges],
+    bands: StockAgeBand.options.map((band) => ({
+      band,
+      ...worthOf(units.filter((unit) => bandOf(unit) === band)),
+    })),
+    alerts: (Object.keys(met) as AuditAlertKind[]).flatMap((kind) =>
+      units.flatMap((unit) => {
+        const times = met[kind]?.[unit.device_id]
+        return times === undefined ? [] : { kind, ...describeUnit(unit), supplier: unit.supplier, times }
+      }),
+    ),
+    rows: units.map((unit) => {
+      const { supplier, condition, pta_status, verification_status, intake_date } = unit
+      return {
+        ...describeUnit(unit),
+        ...{ supplier, condition, pta_status, verification_status, intake_date },
+        band: bandOf(unit),
+        asking: rupeesOrNone(unit.asking_paisa),
+      }
+    }),
+  }
+}

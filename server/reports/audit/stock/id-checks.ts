@@ -1,0 +1,75 @@
+import type { AuditVerification } from '../../../../contract/reports/audit-goods.ts'
+import type { VerificationStatus } from '../../../../contract/stock/values.ts'
+import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
+import { shopStaff, subject } from '../../../core/http/requests.ts'
+import { readShopSettings } from '../../../core/shop-settings.ts'
+import { isKnown, onShelf, unitLabel } from '../../../stock/unit-sql.ts'
+import { liveBills } from '../../figures/by-bill.ts'
+import { type Period, readAuditPeriod, within } from '../../figures/periods.ts'
+import { sharePct } from '../../figures/shares.ts'
+
+export const auditIdChecks = subject((on) => {
+  on.get('/shop-audit/verification', { who: shopStaff }, async (tx, asker, query) =>
+    readIdChecks(tx, asker.shop, await readAuditPeriod(tx, asker, query)),
+  )
+})
+
+/** The order in which the screen tells them. */
+export const checkStatuses = ['clear', 'pending', 'flagged', 'not_required'] as const
+
+export async function readIdChecks(
+  tx: Transaction,
+  shop: string,
+  period: Period,
+): Promise<AuditVerification> {
+  const units = await tx.list<{ status: VerificationStatus; here: number; ever: number }>(sql`
+    select verification_status as status, count(*) filter (where ${onShelf}) as here, count(*) as ever
+    from device where shop_id = ${shop} and ${isKnown} group by 1`)
+  const checks = await tx.list<{ status: VerificationStatus; saved: number }>(sql`
+    select result as status, count(*) as saved from id_check where shop_id = ${shop} and ${within(period)} group by 1`)
+  const rows = await listLong<AuditVerification['rows'][number]>(
+    tx,
+    sql`
+    select device_id, ${unitLabel} as label, imei1, moment(at) as at, reason, previous,
+      (select name from app_user where id = user_id) as user_name,
+      (select name from party where shop_id = ${shop} and id = party_id) as party_name
+    from id_check_skip skip join device on device.shop_id = skip.shop_id and device.id = device_id
+    where skip.shop_id = ${shop} and ${within(period)} order by skip.at desc, imei1`,
+  )
+  const byStatus = <Row extends { status: string }>(found: Row[], name: keyof Row) =>
+    Object.fromEntries(
+      checkStatuses.map((status) => [status, found.find((row) => row.status === status)?.[name] ?? 0]),
+    )
+  const { not_required, ...checks_in_period } = byStatus(checks, 'saved')
+  return {
+    in_stock: byStatus(units, 'here'),
+    all_devices: byStatus(units, 'ever'),
+    checks_in_period,
+    bypasses: rows.length,
+    by_user: rows.length ? await listSkippers(tx, shop, period) : [],
+    rows,
+  }
+}
+
+async function listSkippers(tx: Transaction, shop: string, period: Period) {
+  const { bypass_min, bypass_share } = (await readShopSettings(tx, shop)).audit_prefs
+  const users = await tx.list<Omit<AuditVerification['by_user'][number], 'share' | 'unusual'>>(sql`
+    select (select name from app_user where id = user_id) as user_name, bypasses, flagged_bypassed, coalesce(intakes, 0) as intakes
+    from (
+      select user_id, count(*) as bypasses, count(*) filter (where previous = 'flagged') as flagged_bypassed
+      from id_check_skip where shop_id = ${shop} and ${within(period)} group by user_id
+    ) skipped left join (
+      select user_id, count(*) as intakes
+      from purchase join purchase_line line on line.shop_id = purchase.shop_id and purchase_id = purchase.id
+      where ${liveBills('purchase', shop, period)} and device_id is not null group by user_id
+    ) bought using (user_id)
+    order by bypasses desc, user_name`)
+  return users.map((user) => ({
+    ...user,
+    share: sharePct(user.bypasses, user.intakes),
+    // Who skips often and buys nothing in has no share, and is all the more worth a look.
+    unusual:
+      user.flagged_bypassed > 0 ||
+      (user.bypasses >= bypass_min && user.bypasses * 100 >= bypass_share * user.intakes),
+  }))
+}

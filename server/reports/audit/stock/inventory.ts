@@ -1,0 +1,86 @@
+import type { Day } from '../../../../contract/days.ts'
+import { sumOf, toRupees } from '../../../../contract/money.ts'
+import type { AuditInventory } from '../../../../contract/reports/audit-goods.ts'
+import {
+  deviceCategories,
+  deviceConditions,
+  deviceStatuses,
+  ptaStatuses,
+  verificationStatuses,
+} from '../../../../contract/stock/values.ts'
+import { sql, type Transaction } from '../../../core/database/database.ts'
+import { type Asker, shopStaff, subject } from '../../../core/http/requests.ts'
+import { readAsOf } from '../../figures/periods.ts'
+import { marginPct } from '../../figures/shares.ts'
+import { describeUnit, listShelf, marginOf, rupeesOrNone, type ShelfUnit, worthOf } from './shelf.ts'
+
+export const auditInventory = subject((on) => {
+  on.get('/shop-audit/inventory', { who: shopStaff }, (tx, asker, { as_of }) =>
+    readInventory(tx, asker, readAsOf(asker, as_of)),
+  )
+})
+
+export async function readInventory(tx: Transaction, asker: Asker, day: Day) {
+  const units = await listShelf(tx, asker, day)
+  const { count, cost, asking } = worthOf(units)
+  const priced = units.filter((unit) => marginOf(unit) !== null)
+  const margin = sumOf(priced, (unit) => marginOf(unit) ?? 0)
+  const split = <Name extends keyof ShelfUnit>(name: Name, keys: readonly ShelfUnit[Name][]) =>
+    keys.map((key) => ({ key, ...worthOf(units.filter((unit) => unit[name] === key)) }))
+  return {
+    count,
+    unpriced: units.filter((unit) => !unit.asking_paisa).length,
+    cost_value: cost,
+    asking_value: asking,
+    expected_margin: toRupees(margin),
+    expected_margin_pct: marginPct(
+      margin,
+      sumOf(priced, (unit) => unit.cost_paisa),
+    ),
+    by_condition: split('condition', deviceConditions),
+    by_pta: split('pta_status', ptaStatuses),
+    by_verification: split('verification_status', verificationStatuses),
+    by_category: split('category', deviceCategories),
+    by_brand: groupsOf(units, 'brand').map((those) => {
+      const { count, asking } = worthOf(those)
+      return { brand: those[0].brand, count, asking }
+    }),
+    by_supplier: groupsOf(units, 'supplier_id').map((those) => {
+      const { count, cost } = worthOf(those)
+      return { party_id: those[0].supplier_id, name: those[0].supplier, count, cost }
+    }),
+    status_counts: await countStatuses(tx, asker.shop),
+    most_expensive_cost: firstFive(units, (unit) => unit.cost_paisa || null),
+    most_expensive_asking: firstFive(units, (unit) => unit.asking_paisa),
+    highest_margin: firstFive(priced, marginOf),
+    lowest_margin: firstFive(priced, (unit) => -marginOf(unit)!),
+  } satisfies AuditInventory
+}
+
+/** The most units first. */
+function groupsOf(units: ShelfUnit[], name: 'brand' | 'supplier_id') {
+  const groups = new Map<string | null, [ShelfUnit, ...ShelfUnit[]]>()
+  for (const unit of units) groups.get(unit[name])?.push(unit) ?? groups.set(unit[name], [unit])
+  return [...groups.values()].sort((a, b) => b.length - a.length)
+}
+
+/** Of those that have the measure, the five with the most of it. */
+const firstFive = (units: ShelfUnit[], measure: (unit: ShelfUnit) => number | null) =>
+  units
+    .filter((unit) => measure(unit) !== null)
+    .sort((a, b) => measure(b)! - measure(a)!)
+    .slice(0, 5)
+    .map((unit) => ({
+      ...describeUnit(unit),
+      asking: rupeesOrNone(unit.asking_paisa),
+      margin: rupeesOrNone(marginOf(unit)),
+    }))
+
+async function countStatuses(tx: Transaction, shop: string) {
+  const found = await tx.list<{ status: string; count: number }>(
+    sql`select status, count(*) as count from device where shop_id = ${shop} group by status`,
+  )
+  return Object.fromEntries(
+    deviceStatuses.map((status) => [status, found.find((row) => row.status === status)?.count ?? 0]),
+  )
+}

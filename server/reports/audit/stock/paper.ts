@@ -1,0 +1,211 @@
+import { bandRange } from '../../../../contract/reports/age-bands.ts'
+import type {
+  AuditAlertKind,
+  AuditInventory,
+  StockAgeBand,
+} from '../../../../contract/reports/audit-goods.ts'
+import { deviceStatuses } from '../../../../contract/stock/values.ts'
+import { type Column, column, figure, figures, section, table } from '../../../core/documents/content.ts'
+import type { Text, Words } from '../../../core/documents/paper.ts'
+import { categoryWords, checkWords, conditionWords, ptaText, statusWords } from '../../../stock/unit-words.ts'
+import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { readAgeing } from './ageing.ts'
+import { checkStatuses, readIdChecks } from './id-checks.ts'
+import { readInventory } from './inventory.ts'
+
+const secret = true
+
+export const inventorySection: AuditSection = async (tx, asker, period, { paper, most }) => {
+  // Like its screen it tells of today unless a day is chosen, whatever the period.
+  const day = period.asked_as_of ?? asker.day
+  const stock = await readInventory(tx, asker, day)
+  const split = <Key>(en: string, ur: string, rows: (Worth & { key: Key })[], nameOf: (key: Key) => Text) =>
+    table(
+      rows.filter(({ count }) => count),
+      [column('text', en, ur, ({ key }) => nameOf(key)), ...worthColumns],
+    )
+  const { by_brand: brands, by_supplier: suppliers } = stock
+  return section({ en: 'Stock', ur: 'سٹاک' }, [
+    figures([
+      figure('day', 'On', 'بتاریخ', day),
+      figure('count', 'In stock', 'سٹاک میں', stock.count),
+      figure('count', 'Without asking price', 'بغیر قیمت کے', stock.unpriced || null),
+      rupeeFigure('At cost', 'لاگت پر', stock.cost_value, { secret }),
+      rupeeFigure('At asking', 'مانگی قیمت پر', stock.asking_value),
+      rupeeFigure('Expected margin', 'متوقع منافع', stock.expected_margin, { secret }),
+      figure('percent', 'Margin on cost', 'لاگت پر منافع', stock.expected_margin_pct, { secret }),
+    ]),
+    split('Condition', 'حالت', stock.by_condition, (key) => conditionWords[key]),
+    split('PTA', 'PTA', stock.by_pta, (key) => ptaText(paper, key)),
+    split('ID check', 'شناخت چیک', stock.by_verification, (key) => checkWords[key]),
+    split('Type', 'قسم', stock.by_category, (key) => categoryWords[key]),
+    table(
+      brands.slice(0, most),
+      [column('text', 'Brand', 'برانڈ', (row) => row.brand), countColumn, askingColumn],
+      { title: listTitle('By brand', 'برانڈ کے حساب سے', most, brands.length) },
+    ),
+    table(
+      suppliers.slice(0, most),
+      [column('text', 'Supplier', 'سپلائر', (row) => row.name ?? noSupplier), countColumn, costColumn],
+      { title: listTitle('By supplier', 'سپلائر کے حساب سے', most, suppliers.length) },
+    ),
+    fiveUnits('Most expensive (cost)', 'سب سے مہنگے (لاگت)', stock.most_expensive_cost, secret),
+    fiveUnits('Most expensive (asking)', 'سب سے مہنگے (مانگی قیمت)', stock.most_expensive_asking, false),
+    fiveUnits('Highest expected profit', 'سب سے زیادہ متوقع منافع', stock.highest_margin, secret),
+    fiveUnits('Thinnest margin', 'سب سے کم منافع', stock.lowest_margin, secret),
+    figures(
+      deviceStatuses.map((status) =>
+        figure('count', statusWords[status].en, statusWords[status].ur, stock.status_counts[status] || null),
+      ),
+      { title: { en: 'Where every device is now', ur: 'ہر ڈیوائس اب کہاں ہے' } },
+    ),
+  ])
+}
+
+const noSupplier: Words = {
+  en: 'No supplier (trade-in / opening stock)',
+  ur: 'سپلائر نہیں (ایکسچینج / ابتدائی سٹاک)',
+}
+
+type Amount = number | null
+interface Worth {
+  count: number
+  cost: Amount
+  asking: Amount
+}
+
+const countColumn = column('count', 'Phones', 'موبائل', (row: { count: number }) => row.count, {
+  total: 'sum',
+})
+const costColumn = rupeeColumn('At cost', 'لاگت پر', (row: { cost: Amount }) => row.cost, {
+  total: 'sum',
+  secret,
+})
+const askingColumn = rupeeColumn('At asking', 'مانگی قیمت پر', (row: { asking: Amount }) => row.asking, {
+  total: 'sum',
+})
+const worthColumns = [countColumn, costColumn, askingColumn]
+const marginColumn = column('percent', 'Margin', 'منافع', (row: { margin_pct: Amount }) => row.margin_pct, {
+  secret,
+})
+const daysColumn = column('count', 'Days', 'دن', (row: { days: number }) => row.days)
+const unitColumns: Column<{ label: string; imei1: string }>[] = [
+  column('text', 'Phone', 'موبائل', (row) => row.label),
+  column('code', 'IMEI', 'IMEI', (row) => row.imei1),
+]
+
+const fiveUnits = (en: string, ur: string, units: AuditInventory['most_expensive_asking'], secret: boolean) =>
+  table(units, [...unitColumns, daysColumn, costColumn, askingColumn, marginColumn], {
+    title: { en, ur },
+    totals: [],
+    secret,
+  })
+
+const bandWords: Record<StockAgeBand, Words> = {
+  fresh: { en: 'Fresh', ur: 'تازہ' },
+  normal: { en: 'Normal', ur: 'معمول' },
+  slow: { en: 'Slow', ur: 'سست' },
+  attention: { en: 'Attention', ur: 'توجہ' },
+  dead: { en: 'Dead', ur: 'مردہ' },
+}
+
+export const alertWords: Record<AuditAlertKind, Words> = {
+  verification_flagged: { en: 'ID check flagged', ur: 'شناخت چیک میں شک' },
+  dead_stock: { en: 'Dead stock', ur: 'مردہ سٹاک' },
+  high_value_slow: { en: 'High value, slow', ur: 'مہنگا اور سست' },
+  verification_pending: { en: 'ID check pending', ur: 'شناخت چیک باقی' },
+  missing_cost: { en: 'No cost', ur: 'لاگت درج نہیں' },
+  missing_asking: { en: 'No asking price', ur: 'مانگی قیمت درج نہیں' },
+  low_margin: { en: 'Thin margin', ur: 'کم منافع' },
+  repeat_returns: { en: 'Came back more than once', ur: 'ایک سے زیادہ بار واپس آیا' },
+}
+
+export const ageingSection: AuditSection = async (tx, asker, _period, { most }) => {
+  const { bands, band_edges, alerts, rows } = await readAgeing(tx, asker)
+  return section({ en: 'Age of stock, today', ur: 'سٹاک کی عمر (آج)' }, [
+    table(
+      bands.map((band, index) => ({ ...band, range: bandRange(band_edges, index) })),
+      [
+        column('text', 'Age', 'عمر', ({ band }) => bandWords[band]),
+        column('code', 'Days', 'دن', ({ range }) => range),
+        ...worthColumns,
+      ],
+    ),
+    alerts.length > 0 &&
+      table(
+        alerts.slice(0, most),
+        [
+          column('text', 'Why', 'وجہ', ({ kind }) => alertWords[kind]),
+          ...unitColumns,
+          daysColumn,
+          costColumn,
+          marginColumn,
+        ],
+        { title: listTitle('Needs attention', 'توجہ چاہیے', most, alerts.length), totals: [] },
+      ),
+    table(
+      rows.slice(0, most),
+      [
+        ...unitColumns,
+        column('text', 'Supplier', 'سپلائر', (row) => row.supplier),
+        column('day', 'Came in', 'آمد', (row) => row.intake_date),
+        daysColumn,
+        costColumn,
+        askingColumn,
+      ],
+      { title: listTitle('The oldest first', 'سب سے پرانے پہلے', most, rows.length) },
+    ),
+  ])
+}
+
+export const verificationSection: AuditSection = async (tx, { shop }, period, { most }) => {
+  const checks = await readIdChecks(tx, shop, period)
+  const sum = { total: 'sum' } as const
+  return section({ en: 'ID checks', ur: 'شناخت چیک' }, [
+    table(
+      [...checkStatuses],
+      [
+        column('text', 'ID check', 'شناخت چیک', (status) => checkWords[status]),
+        column('count', 'In stock now', 'اب سٹاک میں', (status) => checks.in_stock[status], sum),
+        column('count', 'All time', 'اب تک', (status) => checks.all_devices[status], sum),
+        column(
+          'count',
+          'Saved in the period',
+          'اس عرصے میں محفوظ',
+          (status) => checks.checks_in_period[status],
+          sum,
+        ),
+      ],
+    ),
+    table(
+      checks.by_user,
+      [
+        column('text', 'Employee', 'ملازم', (user) => user.user_name),
+        column('count', 'Skipped', 'چھوڑے', (user) => user.bypasses, sum),
+        column('count', 'Of them flagged', 'جن میں مشکوک', (user) => user.flagged_bypassed, sum),
+        column('count', 'Intakes', 'خریدے', (user) => user.intakes),
+        column('percent', 'Share', 'حصہ', (user) => user.share),
+        column('text', 'Remark', 'نوٹ', (user) =>
+          user.unusual ? { en: 'Unusual', ur: 'غیر معمولی' } : null,
+        ),
+      ],
+      {
+        title: { en: 'Skipped checks by employee', ur: 'چھوڑے گئے چیک، ملازم وار' },
+        look: (user) => user.unusual && 'strong',
+      },
+    ),
+    checks.bypasses > 0 &&
+      table(
+        checks.rows.slice(0, most),
+        [
+          column('moment', 'When', 'کب', (row) => row.at),
+          ...unitColumns,
+          column('text', 'By', 'کس نے', (row) => row.user_name),
+          column('text', 'Seller', 'بیچنے والا', (row) => row.party_name),
+          column('text', 'Reason', 'وجہ', (row) => row.reason),
+          column('text', 'Was', 'پہلے', (row) => checkWords[row.previous]),
+        ],
+        { title: listTitle('Skipped checks', 'چھوڑے گئے چیک', most, checks.bypasses), totals: [] },
+      ),
+  ])
+}

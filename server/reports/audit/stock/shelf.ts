@@ -1,0 +1,84 @@
+import type { Day } from '../../../../contract/days.ts'
+import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
+import type {
+  DeviceCategory,
+  DeviceCondition,
+  PtaStatus,
+  VerificationStatus,
+} from '../../../../contract/stock/values.ts'
+import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
+import type { Asker } from '../../../core/http/requests.ts'
+import { marginPct } from '../../figures/shares.ts'
+import { shelfOn } from '../../figures/stock.ts'
+
+/** A unit in stock on a day, with the prices, the age and the seller that it had then. */
+export interface ShelfUnit {
+  device_id: string
+  label: string
+  imei1: string
+  brand: string
+  category: DeviceCategory
+  condition: DeviceCondition
+  pta_status: PtaStatus
+  verification_status: VerificationStatus
+  intake_date: Day
+  days: number
+  /** 0: none was recorded. */
+  cost_paisa: Paisa
+  asking_paisa: Paisa | null
+  supplier_id: string | null
+  supplier: string | null
+}
+
+/** The oldest first. */
+export function listShelf(tx: Transaction, asker: Asker, day: Day) {
+  const { shop } = asker
+  // It may have been sold and bought from somebody else since.
+  const purchase =
+    day >= asker.day
+      ? sql`device.source_id`
+      : sql`(
+        select purchase_id from purchase_line where shop_id = ${shop} and device_id = device.id and round = (
+          select round from device_event where shop_id = ${shop} and device_id = device.id and day <= ${day} order by seq desc limit 1
+        ))`
+  return listLong<ShelfUnit>(
+    tx,
+    sql`
+    select device.id as device_id, concat_ws(' ', brand.name, model.name, storage.name) as label, imei1, brand.name as brand,
+      device.category, condition, pta_status, verification_status, came_in_on as intake_date,
+      greatest(${day}::date - came_in_on, 0) as days, stood.cost_paisa, stood.asking_paisa,
+      party.id as supplier_id, party.name as supplier
+    from ${shelfOn(asker, day)} stood
+    join device on device.shop_id = ${shop} and device.id = stood.id
+    join brand on brand.id = device.brand_id join model on model.id = device.model_id left join storage on storage.id = device.storage_id
+    left join purchase on purchase.shop_id = ${shop} and purchase.id = ${purchase} and purchase.kind <> 'trade_in'
+    left join party on party.shop_id = ${shop} and party.id = purchase.party_id
+    order by came_in_on, imei1`,
+  )
+}
+
+/** Only of a unit that has both prices. */
+export const marginOf = ({ cost_paisa, asking_paisa }: ShelfUnit): Paisa | null =>
+  cost_paisa && asking_paisa ? asking_paisa - cost_paisa : null
+
+/** What every list says of a unit. */
+export function describeUnit(unit: ShelfUnit) {
+  const { device_id, label, imei1, days, cost_paisa } = unit
+  const margin = marginOf(unit)
+  return {
+    device_id,
+    label,
+    imei1,
+    days,
+    cost: rupeesOrNone(cost_paisa || null),
+    margin_pct: margin === null ? null : marginPct(margin, cost_paisa),
+  }
+}
+
+export const rupeesOrNone = (paisa: Paisa | null) => (paisa === null ? null : toRupees(paisa))
+
+export const worthOf = (units: ShelfUnit[]) => ({
+  count: units.length,
+  cost: toRupees(sumOf(units, (unit) => unit.cost_paisa)),
+  asking: toRupees(sumOf(units, (unit) => unit.asking_paisa ?? 0)),
+})

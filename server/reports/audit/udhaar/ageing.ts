@@ -1,0 +1,74 @@
+import { type Day, daysBetween } from '../../../../contract/days.ts'
+import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
+
+/** A khata on one side, with the bills that are unpaid on that side, the newest first. */
+export interface OpenKhata {
+  party_id: string
+  name: string
+  name_ur: string | null
+  paisa: Paisa
+  last_payment: Day | null
+  bills: [day: Day, promised: Day | null, due: Paisa][]
+}
+
+const ages = ['0-7', '8-30', '31-60', '61+', 'no_bill']
+const lateness = ['not_due', '1-7', '8-30', '31-60', '61+', 'no_due_date']
+
+const bandOf = (days: number, first: string) =>
+  days <= 7 ? first : days <= 30 ? '8-30' : days <= 60 ? '31-60' : '61+'
+
+/** How old and how late one side of the khatas is. A whole khata is as old as its oldest unpaid bill; each bill is late by itself. */
+export function ageDebts(khatas: OpenKhata[], today: Day) {
+  const daysSince = (day: Day) => Math.max(0, daysBetween(day, today))
+  const byAge: Share[] = []
+  const byLateness: Share[] = []
+  const rows = khatas.map(({ bills, paisa, ...party }) => {
+    const { party_id } = party
+    const unpaid = withinKhata(bills, paisa)
+    for (const { promised, paisa } of unpaid) {
+      const band = !promised
+        ? 'no_due_date'
+        : promised >= today
+          ? 'not_due'
+          : bandOf(daysSince(promised), '1-7')
+      byLateness.push({ band, party_id, paisa })
+    }
+    const oldest = unpaid.at(-1)
+    const age_days = oldest ? daysSince(oldest.day) : null
+    byAge.push({ band: age_days === null ? 'no_bill' : bandOf(age_days, '0-7'), party_id, paisa })
+    const [due_date = null] = unpaid.flatMap(({ promised }) => promised ?? []).sort()
+    return {
+      ...party,
+      amount: toRupees(paisa),
+      age_days,
+      due_date,
+      overdue_days: due_date ? daysSince(due_date) : 0,
+    }
+  })
+  const late = byLateness.filter(({ band }) => band !== 'not_due' && band !== 'no_due_date')
+  return { rows, byAge: addUp(ages, byAge), byLateness: addUp(lateness, byLateness), overdue: rupeesOf(late) }
+}
+
+/** Nobody is late with more than his khata holds: an advance, or what is owed the other way, counts against his oldest bills. */
+function withinKhata(bills: OpenKhata['bills'], khata: Paisa) {
+  let left = khata
+  return bills.flatMap(([day, promised, due]) => {
+    const paisa = Math.min(due, left)
+    left -= paisa
+    return paisa ? [{ day, promised, paisa }] : []
+  })
+}
+
+interface Share {
+  band: string
+  party_id: string
+  paisa: Paisa
+}
+
+const rupeesOf = (shares: Share[]) => toRupees(sumOf(shares, ({ paisa }) => paisa))
+
+const addUp = (bands: string[], shares: Share[]) =>
+  bands.map((band) => {
+    const those = shares.filter((share) => share.band === band)
+    return { band, amount: rupeesOf(those), parties: new Set(those.map(({ party_id }) => party_id)).size }
+  })

@@ -1,0 +1,161 @@
+import type { AuditUdhaar, UdhaarMovement } from '../../../../contract/reports/audit-people.ts'
+import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
+import { bothNames, type Words } from '../../../core/documents/paper.ts'
+import { movementSigns } from '../../figures/khatas.ts'
+import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { readUdhaar } from './udhaar.ts'
+
+const movements: Record<UdhaarMovement, Words> = {
+  udhaar_given: { en: 'Udhaar given on sales', ur: 'بکری پر دیا ادھار' },
+  received: { en: 'Received from people', ur: 'لوگوں سے وصول' },
+  sale_returns: { en: 'Returns credited', ur: 'واپسی کریڈٹ' },
+  udhaar_taken: { en: 'Udhaar taken on purchases', ur: 'خرید پر لیا ادھار' },
+  paid: { en: 'Paid to people', ur: 'لوگوں کو ادا' },
+  purchase_returns: { en: 'Returns to suppliers', ur: 'سپلائر کو واپسی' },
+  lent: { en: 'Len-den given', ur: 'لین دین میں دی' },
+  borrowed: { en: 'Len-den taken', ur: 'لین دین میں لی' },
+  repairs: { en: 'Repair bills', ur: 'مرمت کے بل' },
+  other: { en: 'Other / opening', ur: 'دیگر / ابتدائی' },
+}
+const ofPurchases = ['udhaar_taken', 'paid', 'purchase_returns']
+
+const namedBands: Record<string, Words> = {
+  no_bill: { en: 'No bill date', ur: 'بل کی تاریخ نہیں' },
+  no_due_date: { en: 'No promise date', ur: 'وعدے کی تاریخ نہیں' },
+  not_due: { en: 'Not yet due', ur: 'ابھی وقت نہیں آیا' },
+}
+
+const toGet: Words = { en: 'People owe us', ur: 'لینے ہیں' }
+const toGive: Words = { en: 'We owe people', ur: 'دینے ہیں' }
+
+export const udhaarSection: AuditSection = async (tx, asker, period, { paper, most }) => {
+  const udhaar = await readUdhaar(tx, asker, period)
+  const { receivable, payable, lending, installments } = udhaar
+  const { showsSecrets } = paper
+  const sides = [{ name: toGet, ...receivable }, ...(showsSecrets ? [{ name: toGive, ...payable }] : [])]
+  const moved = (Object.keys(movements) as UdhaarMovement[]).filter(
+    (name) => showsSecrets || !ofPurchases.includes(name),
+  )
+  return section({ en: 'Udhaar', ur: 'ادھار' }, [
+    table(
+      sides,
+      [
+        column('text', 'Khatas', 'کھاتے', (side) => side.name),
+        rupeeColumn('Start', 'شروع میں', (side) => side.opening),
+        rupeeColumn('End', 'آخر میں', (side) => side.closing),
+        period.as_of !== period.date_to &&
+          rupeeColumn('On the chosen day', 'چنے ہوئے دن', (side) => side.as_of),
+        rupeeColumn('Now', 'اب', (side) => side.current),
+        column('count', 'People now', 'لوگ (اب)', (side) => side.parties),
+      ],
+      { totals: [] },
+    ),
+    figures([
+      rupeeFigure('Overdue now', 'مؤخر (اب)', udhaar.receivable_overdue),
+      rupeeFigure('Of which len-den, to get', 'جس میں لین دین، لینے ہیں', lending.receivable),
+      rupeeFigure('Of which len-den, to give', 'جس میں لین دین، دینے ہیں', lending.payable, { secret: true }),
+    ]),
+    table(
+      moved,
+      [
+        column('text', 'What moved', 'تفصیل', (name) => movements[name]),
+        rupeeColumn('Amount', 'رقم', (name) => udhaar.movement[name]),
+        rupeeColumn(
+          'Change in what people owe',
+          'لوگوں کے ذمے میں فرق',
+          (name) => movementSigns[name] * udhaar.movement[name] || 0,
+          { total: 'sum', secret: true },
+        ),
+      ],
+      { title: { en: 'In this period', ur: 'اس عرصے میں' } },
+    ),
+    bandsTable(
+      { en: 'Age of the debt, now', ur: 'ادھار کی عمر (اب)' },
+      udhaar.receivable_bands,
+      udhaar.payable_bands,
+    ),
+    bandsTable(
+      { en: 'Unpaid bills by days past the promised date, now', ur: 'باقی بل، وعدے کی تاریخ سے تاخیر (اب)' },
+      udhaar.receivable_overdue_bands,
+      udhaar.payable_overdue_bands,
+    ),
+    debtorsTable({ en: 'People who owe us now', ur: 'جن پر ہمارا باقی ہے' }, udhaar.receivable_rows, most),
+    showsSecrets &&
+      debtorsTable({ en: 'People we owe now', ur: 'جنہیں ہم نے دینا ہے' }, udhaar.payable_rows, most),
+    phonesTable(udhaar.phones, most),
+    ...(installments.open ? installmentBlocks(installments, most) : []),
+    notes([
+      {
+        en: "A bill with several phones shows the bill's remaining amount on each phone. Len-den and installments are inside the khatas, not on top of them.",
+        ur: 'کئی موبائلوں والے بل کی باقی رقم ہر موبائل کے سامنے لکھی ہے۔ لین دین اور قسطیں کھاتوں میں شامل ہیں، ان کے علاوہ نہیں۔',
+      },
+    ]),
+  ])
+}
+
+type Bands = AuditUdhaar['receivable_bands']
+
+const bandsTable = (title: Words, get: Bands, give: Bands) =>
+  table(
+    get.map((band, index) => ({ ...band, give: give[index]! })),
+    [
+      column('text', 'Days', 'دن', ({ band }) => namedBands[band] ?? { en: band, ur: `\u200e${band}\u200e` }),
+      column('count', 'People who owe', 'مقروض لوگ', (row) => row.parties),
+      rupeeColumn(toGet.en, toGet.ur, (row) => row.amount, { total: 'sum' }),
+      column('count', 'People owed', 'قرض خواہ', (row) => row.give.parties, { secret: true }),
+      rupeeColumn(toGive.en, toGive.ur, (row) => row.give.amount, { total: 'sum', secret: true }),
+    ],
+    { title },
+  )
+
+const debtorsTable = ({ en, ur }: Words, rows: AuditUdhaar['receivable_rows'], most: number) =>
+  table(
+    rows.slice(0, most),
+    [
+      column('text', 'Name', 'نام', (row) => bothNames(row.name, row.name_ur)),
+      column('count', 'Age in days', 'عمر (دن)', (row) => row.age_days),
+      column('day', 'Promised', 'وعدہ', (row) => row.due_date),
+      column('count', 'Days overdue', 'دن مؤخر', (row) => row.overdue_days || null),
+      column('day', 'Last paid', 'آخری ادائیگی', (row) => row.last_payment),
+      rupeeColumn('Amount', 'رقم', (row) => row.amount, { total: 'sum' }),
+    ],
+    { title: listTitle(en, ur, most, rows.length) },
+  )
+
+const phonesTable = (phones: AuditUdhaar['phones'], most: number) =>
+  table(
+    phones.slice(0, most),
+    [
+      column('text', 'Phone', 'موبائل', (row) => row.label),
+      column('code', 'IMEI', 'IMEI', (row) => row.imei1),
+      column('text', 'Party', 'پارٹی', (row) => row.party_name),
+      column('code', 'Bill', 'بل', (row) => row.no),
+      column('day', 'Date', 'تاریخ', (row) => row.date),
+      rupeeColumn('They owe', 'ان پر باقی', (row) => (row.side === 'receivable' ? row.doc_remaining : null)),
+      rupeeColumn('We owe', 'ہم نے دینا', (row) => (row.side === 'payable' ? row.doc_remaining : null), {
+        secret: true,
+      }),
+    ],
+    { title: listTitle('Phones on unpaid bills', 'باقی بلوں کے موبائل', most, phones.length), totals: [] },
+  )
+
+const installmentBlocks = (plans: AuditUdhaar['installments'], most: number) => [
+  figures([
+    figure('count', 'Open plans', 'چلتی قسطیں', plans.open),
+    rupeeFigure('Still to come', 'ابھی آنا ہے', plans.remaining),
+    figure('count', 'Late plans', 'لیٹ قسطیں', plans.late_plans),
+    rupeeFigure('Late amount', 'لیٹ رقم', plans.late_amount),
+  ]),
+  table(
+    plans.rows.slice(0, most),
+    [
+      column('text', 'Name', 'نام', (plan) => plan.party_name),
+      column('code', 'Bill', 'بل', (plan) => plan.invoice_no),
+      column('text', 'Goods', 'سامان', (plan) => plan.item),
+      column('day', 'Next due', 'اگلی قسط', (plan) => plan.next_due),
+      column('count', 'Days overdue', 'دن مؤخر', (plan) => plan.days_late || null),
+      rupeeColumn('Still to come', 'ابھی آنا ہے', (plan) => plan.remaining, { total: 'sum' }),
+    ],
+    { title: listTitle('Installments', 'قسطیں', most, plans.open) },
+  ),
+]

@@ -1,0 +1,96 @@
+import { sumOf, toRupees } from '../../../../contract/money.ts'
+import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
+import { joinSql, listLong, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
+import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
+import { listRunningPlans } from '../../../trade/installments/plans.ts'
+import { isUnpaidBill, readKhataMovements, sumKhatasOn } from '../../figures/khatas.ts'
+import { type AuditPeriod, balanceDays, readAuditPeriod } from '../../figures/periods.ts'
+import { eachInRupees } from '../../figures/rupees.ts'
+import { khataSide } from '../overview.ts'
+import { ageDebts, type OpenKhata } from './ageing.ts'
+
+export const auditUdhaar = subject((on) => {
+  on.get('/shop-audit/udhaar', { who: shopStaff }, async (tx, asker, query) =>
+    readUdhaar(tx, asker, await readAuditPeriod(tx, asker, query)),
+  )
+})
+
+export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPeriod) {
+  const { shop, day: today } = asker
+  const sums = await sumKhatasOn(tx, shop, balanceDays(period, today))
+  const toGet = ageDebts(await listOpenKhatas(tx, shop, 'in'), today)
+  const toGive = ageDebts(await listOpenKhatas(tx, shop, 'out'), today)
+  return {
+    receivable: khataSide(sums, 'receivable'),
+    payable: khataSide(sums, 'payable'),
+    receivable_overdue: toGet.overdue,
+    lending: await sumOpenLending(tx, shop),
+    movement: eachInRupees(await readKhataMovements(tx, shop, period)),
+    receivable_overdue_bands: toGet.byLateness,
+    payable_overdue_bands: toGive.byLateness,
+    receivable_bands: toGet.byAge,
+    payable_bands: toGive.byAge,
+    receivable_rows: toGet.rows,
+    payable_rows: toGive.rows,
+    phones: await listUnpaidPhones(tx, asker),
+    installments: await readInstallments(tx, asker),
+  } satisfies AuditUdhaar
+}
+
+/** Those who owe the shop (`in`), or whom it owes: the biggest first. */
+const listOpenKhatas = (tx: Transaction, shop: string, direction: 'in' | 'out') =>
+  listLong<OpenKhata>(
+    tx,
+    sql`
+    select id as party_id, name, name_ur, abs(balance_paisa) as paisa, coalesce(bills, '[]') as bills, (
+        select day from payment
+        where shop_id = ${shop} and party_id = party.id and direction = ${direction} and voided_at is null order by day desc limit 1
+      ) as last_payment
+    from party left join (
+      select party_id as id, json_agg(json_build_array(day, due_date, due_paisa) order by day desc, created_at desc) as bills
+      from debt where shop_id = ${shop} and direction = ${direction} and ${isUnpaidBill} group by party_id
+    ) unpaid using (id)
+    where shop_id = ${shop} and balance_paisa ${rawSql(direction === 'in' ? '>' : '<')} 0
+    order by paisa desc, name, id`,
+  )
+
+const sumOpenLending = (tx: Transaction, shop: string) =>
+  tx.one<{ receivable: number; payable: number }>(sql`
+    select rupees(coalesce(sum(greatest(paisa, 0)), 0)::bigint) as receivable, rupees(coalesce(sum(greatest(-paisa, 0)), 0)::bigint) as payable
+    from (
+      select sum(case direction when 'out' then open_paisa else -open_paisa end) as paisa
+      from payment where shop_id = ${shop} and open_paisa > 0 group by party_id
+    ) lent`)
+
+function listUnpaidPhones(tx: Transaction, asker: Asker) {
+  const { shop, day: today } = asker
+  const onBills = (bill: 'sale' | 'purchase') => sql`
+    select device_id, label, (select imei1 from device where shop_id = ${shop} and id = device_id) as imei1,
+      (select name from party where shop_id = ${shop} and id = party_id) as party_name,
+      document_no as no, debt.day as date, ${today}::date - debt.day as age_days,
+      greatest(${today}::date - due_date, 0) as overdue_days, due_date, rupees(due_paisa) as doc_remaining,
+      ${bill === 'sale' ? 'receivable' : 'payable'}::text as side
+    from debt join ${rawSql(bill)}_line line on line.shop_id = debt.shop_id and line.${rawSql(bill)}_id = debt.document_id
+    where debt.shop_id = ${shop} and document_type = ${bill === 'sale' ? 'invoice' : bill} and ${isUnpaidBill}
+      and device_id is not null and return_id is null`
+  // What is due on a purchase tells what its phones cost.
+  const bills = mayManage(asker) ? [onBills('sale'), onBills('purchase')] : [onBills('sale')]
+  return listLong<AuditUdhaar['phones'][number]>(
+    tx,
+    sql`${joinSql(bills, ' union all ')} order by date, no, imei1`,
+  )
+}
+
+async function readInstallments(tx: Transaction, asker: Asker): Promise<AuditUdhaar['installments']> {
+  const plans = await listRunningPlans(tx, asker)
+  return {
+    open: plans.length,
+    remaining: toRupees(sumOf(plans, (plan) => plan.remaining_paisa)),
+    late_plans: plans.filter((plan) => plan.overdue_count).length,
+    late_amount: toRupees(sumOf(plans, (plan) => plan.late_paisa)),
+    rows: plans.map(({ id, party_name, invoice_no, item, next_due, overdue_count, days_late, ...plan }) => ({
+      ...{ id, party_name, invoice_no, item, next_due, overdue_count, days_late },
+      remaining: toRupees(plan.remaining_paisa),
+    })),
+  }
+}
