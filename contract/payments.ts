@@ -158,7 +158,10 @@ export const SettleResult = record({
 export type SettleResult = z.output<typeof SettleResult>
 
 export const paymentsApi = {
-  'GET /payments': { query: LongListQuery, answer: z.array(Payment) },
+  'GET /payments': {
+    query: LongListQuery.extend({ date_from: day.optional(), date_to: day.optional() }),
+    answer: z.array(Payment),
+  },
   'POST /payments': { body: PaymentRequest, answer: PaymentResult },
   'PUT /payments/:id': { body: PaymentCorrection, answer: Payment },
   'POST /payments/:id/void': { body: VoidRequest },

@@ -15,9 +15,10 @@ import { credit, debit, post, type Reversal, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
+import { readPeriod, within } from '../core/periods.ts'
 import {
   type Allocation,
   allocate,
@@ -258,8 +259,10 @@ async function takeBack(tx: Transaction, asker: Asker, payment: StoredPayment, w
     where shop_id = ${asker.shop} and id = ${payment.id}`)
 }
 
-async function listPayments(tx: Transaction, asker: Asker, { before }: { before?: string }) {
-  return selectPayments(tx, await nextRows(tx, asker.shop, 'payment', before))
+async function listPayments(tx: Transaction, asker: Asker, { before, ...days }: RequestTo<'GET /payments'>) {
+  const rows = await nextRows(tx, asker.shop, 'payment', before)
+  if (!days.date_from && !days.date_to) return selectPayments(tx, rows)
+  return selectPayments(tx, sql`${within(readPeriod(asker, days), 'payment.day')} and ${rows}`)
 }
 
 async function readPayment(tx: Transaction, shop: string, id: string): Promise<Payment> {

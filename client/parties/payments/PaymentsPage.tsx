@@ -1,21 +1,40 @@
 import { memo, useState } from 'react'
-import { useNavigate } from 'react-router'
+import { useNavigate, useSearchParams } from 'react-router'
 import type { Payment } from '../../../contract/payments.ts'
 import { usePaymentsQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { BillActions, PaymentEditSheet } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { Badge, Facts, ListRow, MoneyAmount, PageHeader, VirtualRows } from '../../foundation/kit/index.ts'
+import {
+  Badge,
+  Facts,
+  FilterChip,
+  ListRow,
+  MoneyAmount,
+  PageHeader,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
 /** All money received from people and paid to them outside a bill, len-den included. */
 export function PaymentsPage() {
-  const payments = usePaymentsQuery()
+  // A report's figure opens it on its own days.
+  const [address, setAddress] = useSearchParams()
+  const [from, to] = [address.get('from'), address.get('to')]
+  const payments = usePaymentsQuery(from && to ? { date_from: from, date_to: to } : {})
   const [edited, setEdited] = useState<Payment>()
   return (
     <div className="mx-auto max-w-3xl">
       <PageHeader title="more.payments" help="more.tile.payments" />
+      {from && to && (
+        <div className="mb-3">
+          <FilterChip
+            text={{ en: `${formatDate(from)} → ${formatDate(to)}` }}
+            onRemove={() => setAddress({}, { replace: true })}
+          />
+        </div>
+      )}
       <VirtualRows {...payments} empty="common.nothingFound" keyOf={({ id }) => id}>
         {(payment) => <PaymentRow payment={payment} onEdit={setEdited} />}
       </VirtualRows>

@@ -6,6 +6,7 @@ import {
   deviceCategories,
   deviceConditions,
   ptaStatuses,
+  shelfStatuses,
   verificationStatuses,
 } from '../../../contract/stock/values.ts'
 import { activeShopKey, queryString } from '../../foundation/connection/queries.ts'
@@ -60,7 +61,11 @@ const place = () => `stock.filters.v2.${activeShopKey()}`
 
 /** A link that names what to list starts from the defaults; else the page is as it was left in this tab. */
 export function firstFilters(route: URLSearchParams): StockFilters {
-  if (!['condition', 'pta_status', 'verification', 'category', 'model_id'].some((name) => route.get(name)))
+  if (
+    !['condition', 'pta_status', 'verification', 'category', 'model_id', 'brand_id'].some((name) =>
+      route.get(name),
+    )
+  )
     return readKept()
   const named = <Value extends string>(name: string, known: readonly Value[]) =>
     known.filter((value) => value === route.get(name))
@@ -68,7 +73,9 @@ export function firstFilters(route: URLSearchParams): StockFilters {
     ...defaults,
     kind: named('category', deviceCategories)[0] ?? '',
     sel: {
-      ...defaults.sel,
+      // Such a link comes from a figure, and "in stock" of every figure counts the faulty ones too.
+      status: [...shelfStatuses],
+      brand: route.getAll('brand_id'),
       condition: named('condition', deviceConditions),
       pta: named('pta_status', ptaStatuses),
       verification: named('verification', verificationStatuses),

@@ -35,7 +35,7 @@ test.each([
   [
     {},
     'verification=flagged&category=watch&condition=odd',
-    'status=all&cols=name&statuses=in_stock&category=watch&verification=flagged',
+    'status=all&cols=name&statuses=in_stock%2Cfaulty&category=watch&verification=flagged',
   ],
 ])('the export of %o, opened with "%s", asks for what is listed', (changes, route, query) => {
   expect(stockExportPath(question(changes, route), [], null)).toBe(`/api/v1/exports/stock?${query}`)

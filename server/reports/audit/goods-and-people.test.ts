@@ -178,6 +178,13 @@ describe('the worked example', () => {
     for (const rows of [udhaar.receivable_rows, udhaar.receivable_bands])
       expect(sumOf<{ amount: number }>(rows, (row) => row.amount)).toBe(udhaar.receivable.current)
 
+    // The list behind the bills check's payments.
+    for (const [day, count] of [
+      [days[1], 3],
+      [days[2], 0],
+    ] as const)
+      expect(await saved(owner.get(`/payments?${on(day)}`))).toHaveLength(count)
+
     expect(await rank(owner, 'customers_profit')).toEqual([300, 'Ali 300 1'])
     expect(await read(owner, `invoices?${always}`)).toMatchObject({
       totals: { documents: 8, voided: 1 },
@@ -211,7 +218,7 @@ test('a salesman learns no cost or profit: not from a figure, an order, an alert
     await buy(owner, { party_id: cheap.id, devices: [await phoneLine(cost)], paid: cost })
   await sell(owner, { devices: [unitAt(await enterPhone(owner, { cost_price: 33_333 }), 45_000)] })
   await goTo(addDays(days[0], 40))
-  const salesman = await shop.addUser('salesman')
+  const salesman = await shop.hire('salesman')
 
   const paths = ['udhaar', 'inventory', 'inventory/ageing', 'verification', 'products', 'invoices']
   const told = async (user: TestUser) => {

@@ -179,7 +179,7 @@ test('stock that asks for a look is counted, and what tells of its cost only for
   await goTo('2025-04-02')
   const alerts = async (user: TestUser) => (await read(user, '/shop-audit/overview')).attention.alerts
   expect(await alerts(shop.owner)).toEqual({ dead_stock: 1, high_value_slow: 1, low_margin: 1 })
-  expect(await alerts(salesman)).toEqual({ dead_stock: 1, high_value_slow: 1 })
+  expect(await alerts(salesman)).toEqual({ dead_stock: 1 })
 })
 
 test("the stock of a shop without devices is its items'", async () => {

@@ -4,20 +4,54 @@ import type { AuditDocKind, AuditInvoices } from '../../../../contract/reports/a
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import { CardList, Columns, Facts, Figures, ListRow, LoadState, Section, VirtualRows } from '../../../foundation/kit/index.ts'
+import {
+  CardList,
+  Columns,
+  Facts,
+  Figures,
+  ListRow,
+  LoadState,
+  Section,
+  VirtualRows,
+} from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../../texts/index.ts'
-import { AuditFigureTile, AuditHero, AuditLayout, Counted, CountedTitle, Named, NoRows, Num, SectionDownload, useAuditPeriodState, useWithAuditDays, WithNumber, whole, wholeMoney } from '../frame/index.ts'
+import {
+  AuditFigureTile,
+  AuditHero,
+  AuditLayout,
+  Counted,
+  CountedTitle,
+  Named,
+  NoRows,
+  Num,
+  SectionDownload,
+  useAuditPeriodState,
+  useWithAuditDays,
+  WithNumber,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
 
 /** `list` holds all of the kind; `bills` is where the bill of one of them has its page. */
 const kinds: Record<AuditDocKind, { help: string; list: string; bills?: string; forManagers?: true }> = {
   sale: { help: 'audit.bills.k.sale', list: '/invoices?kind=sale', bills: '/sales' },
-  purchase: { help: 'audit.bills.k.purchase', list: '/invoices?kind=purchase', bills: '/purchases', forManagers: true },
+  purchase: {
+    help: 'audit.bills.k.purchase',
+    list: '/invoices?kind=purchase',
+    bills: '/purchases',
+    forManagers: true,
+  },
   payment_in: { help: 'audit.bills.k.paymentIn', list: '/payments' },
   payment_out: { help: 'audit.bills.k.paymentOut', list: '/payments', forManagers: true },
   sale_return: { help: 'audit.bills.k.saleReturn', list: '/invoices?kind=return', bills: '/sales' },
-  purchase_return: { help: 'audit.bills.k.purchaseReturn', list: '/invoices?kind=return', bills: '/purchases', forManagers: true },
+  purchase_return: {
+    help: 'audit.bills.k.purchaseReturn',
+    list: '/invoices?kind=return',
+    bills: '/purchases',
+    forManagers: true,
+  },
 }
 
 const statusLabels: Record<string, TextKey> = {
@@ -30,12 +64,21 @@ const statusLabels: Record<string, TextKey> = {
 /** The period's documents: how many, by whom, and which were voided. */
 export function AuditInvoicePage() {
   const { query } = useAuditPeriodState()
-  const { data, error, refetch } = useShopQuery(['audit-invoices', query], `/api/v1/shop-audit/invoices?${query}`)
+  const { data, error, refetch } = useShopQuery(
+    ['audit-invoices', query],
+    `/api/v1/shop-audit/invoices?${query}`,
+  )
   return (
     <AuditLayout right={<SectionDownload sections={['invoices']} name="bills" />}>
       {data ? (
         <>
-          <AuditHero tone="khata" icon={<FileText size={20} />} label="audit.doc.documents" help="audit.bills" value={whole(data.totals.documents)} />
+          <AuditHero
+            tone="khata"
+            icon={<FileText size={20} />}
+            label="audit.doc.documents"
+            help="audit.bills"
+            value={whole(data.totals.documents)}
+          />
           <Kinds {...data} />
           <Columns>
             <Statuses {...data} />
@@ -64,7 +107,13 @@ function Kinds({ by_kind }: AuditInvoices) {
       {by_kind
         .filter(({ kind }) => mayManage || !kinds[kind].forManagers)
         .map(({ kind, count, amount, voided }) => (
-          <AuditFigureTile key={kind} label={`audit.doc.k.${kind}`} help={kinds[kind].help} value={whole(count)} to={withDays(kinds[kind].list)}>
+          <AuditFigureTile
+            key={kind}
+            label={`audit.doc.k.${kind}`}
+            help={kinds[kind].help}
+            value={whole(count)}
+            to={withDays(kinds[kind].list)}
+          >
             <Facts>
               {amount !== null && <Num>{wholeMoney(amount)}</Num>}
               {voided > 0 && <Voided count={voided} />}
@@ -143,7 +192,12 @@ function VoidedList({ totals, voided }: AuditInvoices) {
   }
   return (
     <section className="space-y-2">
-      <CountedTitle icon={<TriangleAlert />} title="audit.doc.voidedList" count={totals.voided} help="audit.bills.voided" />
+      <CountedTitle
+        icon={<TriangleAlert />}
+        title="audit.doc.voidedList"
+        count={totals.voided}
+        help="audit.bills.voided"
+      />
       <VirtualRows rows={voided} keyOf={({ id }) => id} empty="audit.doc.noVoid">
         {(row) => (
           <ListRow

@@ -22,7 +22,13 @@ export function ShortList<Row>({ rows, empty = <NoRows />, ...list }: Props<Row>
     <div className="space-y-2">
       <VirtualRows rows={isCut ? rows.slice(0, atFirst) : rows} {...list} />
       {isCut && (
-        <Button type="button" text="stock.modelClear" variant="secondary" size="sm" onClick={() => setShowsAll(true)} />
+        <Button
+          type="button"
+          text="stock.modelClear"
+          variant="secondary"
+          size="sm"
+          onClick={() => setShowsAll(true)}
+        />
       )}
     </div>
   )

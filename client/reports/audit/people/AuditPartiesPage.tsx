@@ -3,10 +3,33 @@ import { useNavigate } from 'react-router'
 import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/reports/audit-people.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { CardList, Column, Columns, EmptyNote, Facts, ListRow, LoadState, Tabs } from '../../../foundation/kit/index.ts'
+import {
+  CardList,
+  Column,
+  Columns,
+  EmptyNote,
+  Facts,
+  ListRow,
+  LoadState,
+  Tabs,
+} from '../../../foundation/kit/index.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditFigureTile, AuditHero, AuditLayout, AuditLine, Counted, LeastShareBar, Named, Num, SectionDownload, useAuditChoice, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
+import {
+  AuditFigureTile,
+  AuditHero,
+  AuditLayout,
+  AuditLine,
+  Counted,
+  LeastShareBar,
+  Named,
+  Num,
+  SectionDownload,
+  useAuditChoice,
+  useAuditPeriodState,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
 
 /** In the order of the chips. */
 const metrics: Record<AuditPeopleMetric, { help: string; isCount?: true }> = {
@@ -28,7 +51,9 @@ export function AuditPartiesPage() {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
   const { query } = useAuditPeriodState()
-  const offered = (Object.keys(metrics) as AuditPeopleMetric[]).filter((one) => mayManage || !one.endsWith('_profit'))
+  const offered = (Object.keys(metrics) as AuditPeopleMetric[]).filter(
+    (one) => mayManage || !one.endsWith('_profit'),
+  )
   const [metric, choose] = useAuditChoice<AuditPeopleMetric>('metric', ['customers_sales', ...offered])
   const { data, error, refetch } = useShopQuery(
     ['audit-rankings', query, metric],
@@ -69,7 +94,12 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
             </AuditFigureTile>
           ))}
         </div>
-        <AuditHero tone="dark" label={`audit.metric.${metric}`} help={metrics[metric].help} value={valueText(metric, total)}>
+        <AuditHero
+          tone="dark"
+          label={`audit.metric.${metric}`}
+          help={metrics[metric].help}
+          value={valueText(metric, total)}
+        >
           <Facts>
             <Counted k="audit.people" v={parties} />
             {pick('audit.rank.metricNote')}
@@ -108,7 +138,9 @@ function RankedRow({ metric, row }: { metric: AuditPeopleMetric; row: AuditRanki
           <Facts>
             {phone && <Num>{phone}</Num>}
             {isMoney && share !== null && <Num>{`${share}%`}</Num>}
-            {isMoney && count > 0 && <Counted k={metric === 'suppliers_profit' ? 'audit.phones' : 'audit.bills'} v={count} />}
+            {isMoney && count > 0 && (
+              <Counted k={metric === 'suppliers_profit' ? 'audit.phones' : 'audit.bills'} v={count} />
+            )}
           </Facts>
         </>
       }

@@ -2,10 +2,35 @@ import { Link, useNavigate } from 'react-router'
 import type { AuditProducts, ProductGroup } from '../../../../contract/reports/audit-goods.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
-import { Badge, Card, Facts, Figure, Figures, HelpButton, ListRow, LoadState, SegmentedChoice, VirtualRows, WithHelp } from '../../../foundation/kit/index.ts'
+import {
+  Badge,
+  Card,
+  Facts,
+  Figure,
+  Figures,
+  HelpButton,
+  ListRow,
+  LoadState,
+  SegmentedChoice,
+  VirtualRows,
+  WithHelp,
+} from '../../../foundation/kit/index.ts'
 import { fill, keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditLayout, bucketLabel, Counted, HelpedChip, LeastShareBar, Named, Num, SectionDownload, useAuditChoice, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
+import {
+  AuditLayout,
+  bucketLabel,
+  Counted,
+  HelpedChip,
+  LeastShareBar,
+  Named,
+  Num,
+  SectionDownload,
+  useAuditChoice,
+  useAuditPeriodState,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
 
 const groups = [
   { value: 'model', text: 'audit.prod.byModel' },
@@ -20,7 +45,10 @@ const classTones = { top: 'ok', average: 'muted', low: 'bad' } as const
 export function AuditProductsPage() {
   const { query } = useAuditPeriodState()
   const [group, choose] = useAuditChoice('group', ['model', 'brand', 'category'])
-  const { data, error, refetch } = useShopQuery(['audit-products', query, group], `/api/v1/shop-audit/products?${query}&group=${group}`)
+  const { data, error, refetch } = useShopQuery(
+    ['audit-products', query, group],
+    `/api/v1/shop-audit/products?${query}&group=${group}`,
+  )
   return (
     <AuditLayout right={<SectionDownload sections={['products']} name="products" />}>
       <WithHelp help="audit.products">
@@ -43,10 +71,25 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
   const { pick } = useUiLanguage()
   return (
     <Figures columns={total_profit === null ? 3 : 4}>
-      <Figure label="audit.prod.unitsSold" help="audit.products.unitsSold" tone="stock" value={whole(total_units)} />
-      <Figure label="audit.netSales" help="audit.products.sales" tone="sell" value={wholeMoney(total_revenue)} />
+      <Figure
+        label="audit.prod.unitsSold"
+        help="audit.products.unitsSold"
+        tone="stock"
+        value={whole(total_units)}
+      />
+      <Figure
+        label="audit.netSales"
+        help="audit.products.sales"
+        tone="sell"
+        value={wholeMoney(total_revenue)}
+      />
       {total_profit !== null && (
-        <Figure label="counter.grossProfit" help="audit.products.profit" tone={total_profit < 0 ? 'payable' : 'ok'} value={wholeMoney(total_profit)} />
+        <Figure
+          label="counter.grossProfit"
+          help="audit.products.profit"
+          tone={total_profit < 0 ? 'payable' : 'ok'}
+          value={wholeMoney(total_profit)}
+        />
       )}
       <Figure
         label="audit.prod.classes"
@@ -65,7 +108,11 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
 
 function SoldAndBought({ series, granularity }: AuditProducts) {
   const { pick } = useUiLanguage()
-  const bars = series.map((point) => ({ ...point, key: point.bucket, label: bucketLabel(point.bucket, granularity) }))
+  const bars = series.map((point) => ({
+    ...point,
+    key: point.bucket,
+    label: bucketLabel(point.bucket, granularity),
+  }))
   return (
     <Card title="audit.prod.soldVsBought" help="audit.products.soldVsBought">
       <BarChart
@@ -77,7 +124,12 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
           hint: `${pick('audit.prod.bought')} ${bar.bought_units} · ${wholeMoney(bar.revenue)}`,
         }))}
       />
-      <BarChart height={60} tone="var(--gold)" empty="audit.noData" data={bars.map((bar) => ({ ...bar, value: bar.bought_units }))} />
+      <BarChart
+        height={60}
+        tone="var(--gold)"
+        empty="audit.noData"
+        data={bars.map((bar) => ({ ...bar, value: bar.bought_units }))}
+      />
     </Card>
   )
 }
@@ -93,7 +145,12 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
           {pick('common.all')}
         </HelpedChip>
         {classes.map((one) => (
-          <HelpedChip key={one} help={`audit.products.${one}`} pressed={shown === one} onClick={() => show(one)}>
+          <HelpedChip
+            key={one}
+            help={`audit.products.${one}`}
+            pressed={shown === one}
+            onClick={() => show(one)}
+          >
             {pick(`audit.prod.${one}`)}
           </HelpedChip>
         ))}
@@ -108,7 +165,11 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
           <HelpButton term="audit.products.rowFigures" size="sm" />
         </span>
       </div>
-      <VirtualRows rows={rows.filter(({ performance }) => shown === 'all' || shown === performance)} keyOf={(row) => row.key} empty="audit.noData">
+      <VirtualRows
+        rows={rows.filter(({ performance }) => shown === 'all' || shown === performance)}
+        keyOf={(row) => row.key}
+        empty="audit.noData"
+      >
         {(row) => <ProductRow row={row} group={group} />}
       </VirtualRows>
     </>
@@ -142,7 +203,12 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
           <LeastShareBar percent={row.share} />
           <Facts>
             <Counted k="audit.prod.ofUnits" v={`${row.share}%`} />
-            {profit !== null && <Named k="confirm.profit" v={`${whole(profit)}${margin_pct === null ? '' : ` (${margin_pct}%)`}`} />}
+            {profit !== null && (
+              <Named
+                k="confirm.profit"
+                v={`${whole(profit)}${margin_pct === null ? '' : ` (${margin_pct}%)`}`}
+              />
+            )}
             {row.avg_price !== 0 && <Named k="audit.prod.avgPrice" v={row.avg_price} />}
             {avg_holding_days !== null && <Named k="audit.prod.avgDays" v={avg_holding_days} />}
             {row.returns > 0 && (

@@ -5,9 +5,28 @@ import type { AuditAgeing, AuditAlertKind, StockAgeBand } from '../../../../cont
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import { Badge, Card, CardList, Facts, HelpButton, ListRow, LoadState, VirtualRows } from '../../../foundation/kit/index.ts'
+import {
+  Badge,
+  Card,
+  CardList,
+  Facts,
+  HelpButton,
+  ListRow,
+  LoadState,
+  VirtualRows,
+} from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditLine, Counted, CountedTitle, HelpedChip, Named, Num, WithNumber, whole, wholeMoney } from '../frame/index.ts'
+import {
+  AuditLine,
+  Counted,
+  CountedTitle,
+  HelpedChip,
+  Named,
+  Num,
+  WithNumber,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
 
 interface Props {
   /** The list shows only this one. */
@@ -24,7 +43,11 @@ export function AgeingTab({ band, onBand }: Props) {
       <AuditLine>{pick('audit.inv.ageHint')}</AuditLine>
       <Bands {...data} band={band} onBand={onBand} />
       {data.alerts.length > 0 && <Alerts alerts={data.alerts} />}
-      <VirtualRows rows={band ? data.rows.filter((unit) => unit.band === band) : data.rows} keyOf={(unit) => unit.device_id} empty="audit.noData">
+      <VirtualRows
+        rows={band ? data.rows.filter((unit) => unit.band === band) : data.rows}
+        keyOf={(unit) => unit.device_id}
+        empty="audit.noData"
+      >
         {(unit) => <AgedUnit unit={unit} />}
       </VirtualRows>
     </>
@@ -35,19 +58,34 @@ function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props)
   const { pick, cls } = useUiLanguage()
   const bars = bands.map(({ band, count, cost, asking }, index) => {
     const [name, range] = [pick(`audit.band.${band}`), bandRange(band_edges, index)]
-    return { key: band, name, range, label: `${name} ${range}`, value: count, hint: wholeMoney(cost ?? asking) }
+    return {
+      key: band,
+      name,
+      range,
+      label: `${name} ${range}`,
+      value: count,
+      hint: wholeMoney(cost ?? asking),
+    }
   })
   return (
     <Card title="audit.inv.ageing" help="audit.stock.bands">
       <BarChart data={bars} empty="audit.noData" onTap={({ key }) => onBand(key)} />
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
         {bars.map(({ key, name, range, value }) => (
-          <HelpedChip key={key} help={`audit.stock.band.${key}`} pressed={key === chosen} onClick={() => onBand(key)}>
+          <HelpedChip
+            key={key}
+            help={`audit.stock.band.${key}`}
+            pressed={key === chosen}
+            onClick={() => onBand(key)}
+          >
             {name} <Num>{range}</Num> · <Num>{value}</Num>
           </HelpedChip>
         ))}
         <span className="flex items-center">
-          <Link to="/more/settings" className={`inline-flex min-h-11 items-center px-1 font-semibold underline ${cls('sm')}`}>
+          <Link
+            to="/more/settings"
+            className={`inline-flex min-h-11 items-center px-1 font-semibold underline ${cls('sm')}`}
+          >
             {pick('audit.inv.thresholds')}
           </Link>
           <HelpButton term="audit.stock.thresholds" size="sm" />
@@ -72,31 +110,41 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
   const navigate = useNavigate()
   return (
     <section data-testid="stock-alerts" className="space-y-2">
-      <CountedTitle icon={<TriangleAlert />} title="audit.inv.alerts" count={alerts.length} help="audit.stock.alerts" />
+      <CountedTitle
+        icon={<TriangleAlert />}
+        title="audit.inv.alerts"
+        count={alerts.length}
+        help="audit.stock.alerts"
+      />
       <CardList>
-        {alerts.slice(0, 30).map(({ kind, device_id, label, imei1, days, cost, margin_pct, times, supplier }) => (
-          <ListRow
-            whole
-            key={`${kind} ${device_id}`}
-            title={
-              <>
-                <Badge text={`audit.alert.${kind}`} tone={kind === 'dead_stock' || kind === 'verification_flagged' ? 'bad' : 'warn'} />{' '}
-                <WithNumber name={label} no={imei1} />
-              </>
-            }
-            sub={
-              <Facts>
-                <Counted k="audit.days" v={days} />
-                {cost !== null && <Named k="audit.atCost" v={cost} />}
-                {margin_pct !== null && <Num>{`${margin_pct}%`}</Num>}
-                {times > 0 && <Num>{`×${times}`}</Num>}
-                {supplier}
-              </Facts>
-            }
-            actions={<HelpButton term={alertHelp[kind]} />}
-            onClick={() => navigate(`/stock/${device_id}`)}
-          />
-        ))}
+        {alerts
+          .slice(0, 30)
+          .map(({ kind, device_id, label, imei1, days, cost, margin_pct, times, supplier }) => (
+            <ListRow
+              whole
+              key={`${kind} ${device_id}`}
+              title={
+                <>
+                  <Badge
+                    text={`audit.alert.${kind}`}
+                    tone={kind === 'dead_stock' || kind === 'verification_flagged' ? 'bad' : 'warn'}
+                  />{' '}
+                  <WithNumber name={label} no={imei1} />
+                </>
+              }
+              sub={
+                <Facts>
+                  <Counted k="audit.days" v={days} />
+                  {cost !== null && <Named k="audit.atCost" v={cost} />}
+                  {margin_pct !== null && <Num>{`${margin_pct}%`}</Num>}
+                  {times > 0 && <Num>{`×${times}`}</Num>}
+                  {supplier}
+                </Facts>
+              }
+              actions={<HelpButton term={alertHelp[kind]} />}
+              onClick={() => navigate(`/stock/${device_id}`)}
+            />
+          ))}
       </CardList>
     </section>
   )

@@ -19,12 +19,20 @@ export function AuditInventoryPage() {
   // Kept here, so that it outlasts a look at another tab.
   const [band, setBand] = useState<StockAgeBand>()
   return (
-    <AuditLayout right={<SectionDownload sections={[tab === 'summary' ? 'inventory' : tab]} name="stock-audit" />}>
+    <AuditLayout
+      right={<SectionDownload sections={[tab === 'summary' ? 'inventory' : tab]} name="stock-audit" />}
+    >
       <WithHelp help={helpTerms[tab]}>
-        <SegmentedChoice options={tabs.map((value) => ({ value, text: `audit.inv.${value}` as const }))} value={tab} onChange={choose} />
+        <SegmentedChoice
+          options={tabs.map((value) => ({ value, text: `audit.inv.${value}` as const }))}
+          value={tab}
+          onChange={choose}
+        />
       </WithHelp>
       {tab === 'summary' && <SummaryTab />}
-      {tab === 'ageing' && <AgeingTab band={band} onBand={(tapped) => setBand(tapped === band ? undefined : tapped)} />}
+      {tab === 'ageing' && (
+        <AgeingTab band={band} onBand={(tapped) => setBand(tapped === band ? undefined : tapped)} />
+      )}
       {tab === 'verification' && <IdChecksTab />}
     </AuditLayout>
   )

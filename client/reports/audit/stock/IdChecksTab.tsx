@@ -3,10 +3,29 @@ import { useNavigate } from 'react-router'
 import type { AuditVerification } from '../../../../contract/reports/audit-goods.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { formatDateTime } from '../../../foundation/format/index.ts'
-import { Badge, CardList, Facts, Figure, Figures, ListRow, LoadState, VirtualRows } from '../../../foundation/kit/index.ts'
+import {
+  Badge,
+  CardList,
+  Facts,
+  Figure,
+  Figures,
+  ListRow,
+  LoadState,
+  VirtualRows,
+} from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditLine, Counted, CountedTitle, Named, NoRows, Num, useAuditPeriodState, WithNumber, whole } from '../frame/index.ts'
+import {
+  AuditLine,
+  Counted,
+  CountedTitle,
+  Named,
+  NoRows,
+  Num,
+  useAuditPeriodState,
+  WithNumber,
+  whole,
+} from '../frame/index.ts'
 
 const statuses = [
   { status: 'clear', tone: 'ok', help: 'audit.stock.ver.clear' },
@@ -19,7 +38,10 @@ export function IdChecksTab() {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { query } = useAuditPeriodState()
-  const { data, error, refetch } = useShopQuery(['audit-verification', query], `/api/v1/shop-audit/verification?${query}`)
+  const { data, error, refetch } = useShopQuery(
+    ['audit-verification', query],
+    `/api/v1/shop-audit/verification?${query}`,
+  )
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
     <>
@@ -49,7 +71,12 @@ export function IdChecksTab() {
         </Facts>
       </AuditLine>
       <section className="space-y-2">
-        <CountedTitle icon={<ShieldAlert />} title="audit.inv.bypasses" count={data.bypasses} help="audit.stock.bypasses" />
+        <CountedTitle
+          icon={<ShieldAlert />}
+          title="audit.inv.bypasses"
+          count={data.bypasses}
+          help="audit.stock.bypasses"
+        />
         <AuditLine help="audit.stock.unusual">{pick('audit.inv.bypassHint')}</AuditLine>
         {data.by_user.length ? (
           <CardList>

@@ -3,10 +3,29 @@ import type { AuditInventory } from '../../../../contract/reports/audit-goods.ts
 import { BarChart, DonutChart } from '../../../foundation/charts/index.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { CardList, Columns, Facts, Figure, Figures, ListRow, LoadState, Section } from '../../../foundation/kit/index.ts'
+import {
+  CardList,
+  Columns,
+  Facts,
+  Figure,
+  Figures,
+  ListRow,
+  LoadState,
+  Section,
+} from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditLine, AuditPanel, Counted, Named, NoRows, Num, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
+import {
+  AuditLine,
+  AuditPanel,
+  Counted,
+  Named,
+  NoRows,
+  Num,
+  useAuditPeriodState,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
 
 /** `filter` is what the stock page calls it. */
 const dimensions = {
@@ -25,7 +44,11 @@ export function SummaryTab() {
   const { pick } = useUiLanguage()
   const { asOf } = useAuditPeriodState().period
   const query = queryString({ as_of: asOf ?? undefined })
-  const { data: stock, error, refetch } = useShopQuery(['audit-inventory', query], `/api/v1/shop-audit/inventory${query}`)
+  const {
+    data: stock,
+    error,
+    refetch,
+  } = useShopQuery(['audit-inventory', query], `/api/v1/shop-audit/inventory${query}`)
   if (!stock) return <LoadState error={error} retry={refetch} />
   return (
     <>
@@ -56,7 +79,11 @@ export function SummaryTab() {
       </AuditLine>
       <Columns>
         <FiveUnits name="topCost" units={stock.most_expensive_cost} valueText={(unit) => whole(unit.cost)} />
-        <FiveUnits name="topAsking" units={stock.most_expensive_asking} valueText={(unit) => whole(unit.asking)} />
+        <FiveUnits
+          name="topAsking"
+          units={stock.most_expensive_asking}
+          valueText={(unit) => whole(unit.asking)}
+        />
         <FiveUnits name="topMargin" units={stock.highest_margin} valueText={marginText} />
         <FiveUnits name="lowMargin" units={stock.lowest_margin} valueText={marginText} />
       </Columns>
@@ -82,8 +109,20 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
           </Facts>
         }
       />
-      {seesCost && <Figure label="audit.atCost" help="audit.stock.atCost" tone="buy" value={wholeMoney(stock.cost_value)} />}
-      <Figure label="audit.atAsking" help="audit.stock.atAsking" tone="sell" value={wholeMoney(stock.asking_value)} />
+      {seesCost && (
+        <Figure
+          label="audit.atCost"
+          help="audit.stock.atCost"
+          tone="buy"
+          value={wholeMoney(stock.cost_value)}
+        />
+      )}
+      <Figure
+        label="audit.atAsking"
+        help="audit.stock.atAsking"
+        tone="sell"
+        value={wholeMoney(stock.asking_value)}
+      />
       {seesCost && (
         <Figure
           label="audit.inv.expectedMargin"
@@ -97,14 +136,22 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
   )
 }
 
-function Ring({ stock, dimension, name }: Stock & { dimension: Dimension; name: 'byCondition' | 'byVerification' }) {
+function Ring({
+  stock,
+  dimension,
+  name,
+}: Stock & { dimension: Dimension; name: 'byCondition' | 'byVerification' }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   return (
     <Section title={`audit.chart.${name}`} help={`audit.stock.${name}`}>
       <AuditPanel>
         <DonutChart
-          data={stock[`by_${dimension}`].map(({ key, count }) => ({ key, label: pick(keyOf(dimensions[dimension].labels, key)), value: count }))}
+          data={stock[`by_${dimension}`].map(({ key, count }) => ({
+            key,
+            label: pick(keyOf(dimensions[dimension].labels, key)),
+            value: count,
+          }))}
           unit={pick('audit.phones')}
           empty="audit.noData"
           onTap={({ key }) => navigate(listOf(dimension, key))}
@@ -128,7 +175,9 @@ function Split({ stock, dimension }: Stock & { dimension: Dimension }) {
               className={`flex min-h-11 flex-wrap items-center justify-between gap-x-3 px-4 py-2 -outline-offset-2 hover:bg-ground ${cls('sm')}`}
             >
               <b className="font-semibold">{pick(keyOf(dimensions[dimension].labels, key))}</b>
-              <Num className="text-muted">{(cost === null ? [count, asking] : [count, cost, asking]).map(whole).join(' · ')}</Num>
+              <Num className="text-muted">
+                {(cost === null ? [count, asking] : [count, cost, asking]).map(whole).join(' · ')}
+              </Num>
             </Link>
           ))}
         </CardList>
@@ -144,7 +193,9 @@ const Brands = ({ stock }: Stock) => (
     <AuditPanel>
       <BarChart
         height={110}
-        data={stock.by_brand.slice(0, 12).map(({ brand, count, asking }) => ({ label: brand, value: count, hint: wholeMoney(asking) }))}
+        data={stock.by_brand
+          .slice(0, 12)
+          .map(({ brand, count, asking }) => ({ label: brand, value: count, hint: wholeMoney(asking) }))}
       />
     </AuditPanel>
   </Section>

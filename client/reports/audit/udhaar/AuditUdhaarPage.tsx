@@ -3,13 +3,44 @@ import type { KhataSide } from '../../../../contract/reports/audit-overview.ts'
 import type { AuditUdhaar, UdhaarMovement } from '../../../../contract/reports/audit-people.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { Column, Columns, Facts, HelpButton, KeyValueRow, LoadState, Section, Text } from '../../../foundation/kit/index.ts'
+import {
+  Column,
+  Columns,
+  Facts,
+  HelpButton,
+  KeyValueRow,
+  LoadState,
+  Section,
+  Text,
+} from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../../texts/index.ts'
-import { AuditHero, AuditLayout, AuditLine, AuditPanel, Counted, Named, Num, SectionDownload, useAuditPeriodState, wholeMoney } from '../frame/index.ts'
+import {
+  AuditHero,
+  AuditLayout,
+  AuditLine,
+  AuditPanel,
+  Counted,
+  Named,
+  Num,
+  SectionDownload,
+  useAuditPeriodState,
+  wholeMoney,
+} from '../frame/index.ts'
 import { Debtors, Installments, UnpaidPhones } from './lists.tsx'
 
-const movements: UdhaarMovement[] = ['udhaar_given', 'received', 'sale_returns', 'udhaar_taken', 'paid', 'purchase_returns', 'lent', 'borrowed', 'repairs', 'other']
+const movements: UdhaarMovement[] = [
+  'udhaar_given',
+  'received',
+  'sale_returns',
+  'udhaar_taken',
+  'paid',
+  'purchase_returns',
+  'lent',
+  'borrowed',
+  'repairs',
+  'other',
+]
 
 /** Who owes whom, how that came about, and how old it is. The server sends what the shop owes only to who may see it. */
 export function AuditUdhaarPage() {
@@ -26,7 +57,9 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
   const { pick } = useUiLanguage()
   const { payable, payable_rows, movement, installments } = udhaar
   const lateness = { get: udhaar.receivable_overdue_bands, give: udhaar.payable_overdue_bands }
-  const hasPromises = [...lateness.get, ...(lateness.give ?? [])].some(({ band, parties }) => band !== 'no_due_date' && parties)
+  const hasPromises = [...lateness.get, ...(lateness.give ?? [])].some(
+    ({ band, parties }) => band !== 'no_due_date' && parties,
+  )
   return (
     <>
       <Columns>
@@ -40,7 +73,12 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
             {movements.map(
               (name) =>
                 movement[name] != null && (
-                  <KeyValueRow key={name} k={`audit.udhaar.m.${name}`} help={`audit.udhaar.m.${name}`} v={<Num>{movement[name]}</Num>} />
+                  <KeyValueRow
+                    key={name}
+                    k={`audit.udhaar.m.${name}`}
+                    help={`audit.udhaar.m.${name}`}
+                    v={<Num>{movement[name]}</Num>}
+                  />
                 ),
             )}
           </div>
@@ -69,7 +107,15 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
   )
 }
 
-function Balance({ side, sums, overdue }: { side: 'receivable' | 'payable'; sums: KhataSide; overdue?: number }) {
+function Balance({
+  side,
+  sums,
+  overdue,
+}: {
+  side: 'receivable' | 'payable'
+  sums: KhataSide
+  overdue?: number
+}) {
   const { asOf } = useAuditPeriodState().period
   return (
     <AuditHero
@@ -99,7 +145,9 @@ function LendingPart({ receivable, payable }: AuditUdhaar['lending']) {
   const { search } = useLocation()
   if (!receivable && !payable) return null
   return (
-    <div className={`card relative flex flex-wrap items-center gap-x-6 gap-y-1 px-4 py-3 hover:shade ${cls('sm')}`}>
+    <div
+      className={`card relative flex flex-wrap items-center gap-x-6 gap-y-1 px-4 py-3 hover:shade ${cls('sm')}`}
+    >
       <span className="me-auto flex items-center gap-1">
         <Link to={`/audit/lending${search}`} className="font-semibold after:absolute after:inset-0">
           {pick('audit.udhaar.ofLending')}
@@ -128,7 +176,8 @@ const namedBands: Record<string, TextKey> = {
 
 function BandCharts({ get, give, getTone }: { get: Bands; give: Bands | undefined; getTone: string }) {
   const { pick } = useUiLanguage()
-  const labelOf = (band: string) => (namedBands[band] ? pick(namedBands[band]) : `${band} ${pick('audit.days')}`)
+  const labelOf = (band: string) =>
+    namedBands[band] ? pick(namedBands[band]) : `${band} ${pick('audit.days')}`
   const chart = (title: TextKey, bands: Bands, tone: string) => (
     <AuditPanel>
       <Text text={title} size="sm" bold />

@@ -1,7 +1,16 @@
 import { useNavigate } from 'react-router'
 import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import { Badge, EmptyNote, Facts, Figure, Figures, ListRow, Section, Text } from '../../../foundation/kit/index.ts'
+import {
+  Badge,
+  EmptyNote,
+  Facts,
+  Figure,
+  Figures,
+  ListRow,
+  Section,
+  Text,
+} from '../../../foundation/kit/index.ts'
 import { fill, nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { AuditLine, Counted, Named, Num, ShortList, WithNumber, whole, wholeMoney } from '../frame/index.ts'
@@ -32,8 +41,16 @@ export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditU
             sub={
               <Facts>
                 {promiseOf(row)}
-                {row.age_days === null ? pick('audit.udhaar.noBill') : <Counted k="audit.days" v={row.age_days} />}
-                {row.last_payment ? <Named k="audit.udhaar.lastPaid" v={formatDate(row.last_payment)} /> : pick('audit.udhaar.neverPaid')}
+                {row.age_days === null ? (
+                  pick('audit.udhaar.noBill')
+                ) : (
+                  <Counted k="audit.days" v={row.age_days} />
+                )}
+                {row.last_payment ? (
+                  <Named k="audit.udhaar.lastPaid" v={formatDate(row.last_payment)} />
+                ) : (
+                  pick('audit.udhaar.neverPaid')
+                )}
               </Facts>
             }
             right={<Num className={`font-bold ${tones[side]}`}>{row.amount}</Num>}
@@ -49,7 +66,11 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
   const navigate = useNavigate()
   return (
     <Section title="audit.udhaar.phones" help="audit.udhaar.phones">
-      <ShortList rows={phones} keyOf={(row) => `${row.no} ${row.device_id}`} empty={<EmptyNote text="audit.noData" />}>
+      <ShortList
+        rows={phones}
+        keyOf={(row) => `${row.no} ${row.device_id}`}
+        empty={<EmptyNote text="audit.noData" />}
+      >
         {(row) => (
           <ListRow
             whole
@@ -66,7 +87,12 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
             right={
               <span className={`text-end ${tones[row.side]}`}>
                 <Num className="font-bold">{row.doc_remaining}</Num>
-                <Text text={row.side === 'receivable' ? 'audit.udhaar.theyOwe' : 'audit.udhaar.weOweShort'} size="sm" tone="inherit" align="end" />
+                <Text
+                  text={row.side === 'receivable' ? 'audit.udhaar.theyOwe' : 'audit.udhaar.weOweShort'}
+                  size="sm"
+                  tone="inherit"
+                  align="end"
+                />
               </span>
             }
             onClick={() => navigate(`/stock/${row.device_id}`)}
@@ -77,7 +103,13 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
   )
 }
 
-export function Installments({ open, remaining, late_plans, late_amount, rows }: AuditUdhaar['installments']) {
+export function Installments({
+  open,
+  remaining,
+  late_plans,
+  late_amount,
+  rows,
+}: AuditUdhaar['installments']) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const figures = [
@@ -90,7 +122,12 @@ export function Installments({ open, remaining, late_plans, late_amount, rows }:
     <Section title="audit.udhaar.plans" help="audit.udhaar.plans">
       <Figures>
         {figures.map((figure) => (
-          <Figure key={figure.label} {...figure} help={figure.label} onClick={() => navigate('/installments')} />
+          <Figure
+            key={figure.label}
+            {...figure}
+            help={figure.label}
+            onClick={() => navigate('/installments')}
+          />
         ))}
       </Figures>
       <ShortList rows={rows} keyOf={(plan) => plan.id}>
