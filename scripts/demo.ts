@@ -4,9 +4,8 @@ import { buildApp } from '../server/app.ts'
 import { type Database, sql } from '../server/core/database/database.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
 import { type Environment, readEnvironment, StartRefusal } from '../server/core/environment.ts'
-import { saveProvider } from '../server/users/providers.ts'
-import { hashSecret } from '../server/users/secrets.ts'
 import { fillShop } from './demo/fill-shop.ts'
+import { providerPhone } from './demo/staff.ts'
 
 async function start() {
   const environment = readEnvironment(process.env)
@@ -29,7 +28,6 @@ async function start() {
         await database?.transaction((tx) => tx.script('analyze'))
       },
     })
-    const provider = await openProviderAccount(database!, secrets)
     const { owner, manager, salesmen, technician } = staff
     const people = [owner, manager, ...salesmen, technician]
     console.log(`
@@ -39,16 +37,10 @@ ${people.map(({ phone, role, name }) => `  ${phone}  ${name}, ${role}`).join('\n
 
   Password ${secrets.password}, PIN ${secrets.pin}
 
-The provider's control room, at /control, opens to ${provider} with the same password.`)
+The provider's control room, at /control, opens to ${providerPhone} with the same password.`)
   } finally {
     await database?.close()
   }
-}
-
-async function openProviderAccount(database: Database, { password }: { password: string }) {
-  const account = { name: 'Veltora support', phone: '03912345600', password_hash: await hashSecret(password) }
-  await database.transaction((tx) => saveProvider(tx, account))
-  return account.phone
 }
 
 async function refuseUsedFolder({ DATA_DIR }: Environment) {

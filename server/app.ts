@@ -38,6 +38,7 @@ import { identify } from './users/sign-ins.ts'
 declare module 'fastify' {
   interface FastifyInstance {
     jobs: JobRunner
+    database: Database
   }
 }
 
@@ -71,6 +72,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
     server.log.warn({ job }, String(error)),
   )
   server.decorate('jobs', jobs)
+  server.decorate('database', database)
   server.addHook('onListen', async () => jobs.start())
   server.addHook('onClose', jobs.stop)
   return server

@@ -9,6 +9,7 @@ test('some days in the demo shop leave books that agree, and a drawer that was n
   const { staff } = await fillShop({ days: 5, openApp: async () => (await testApp()).app })
   const { active_shop_id } = await staff.owner.get<Me>('/me')
   await checkBooks(active_shop_id ?? '')
+  await checkBooks(staff.branch.id)
 
   const [drawer] = await staff.owner.get<CashAccount[]>('/ledger/accounts')
   const { rows } = await staff.owner.get<AccountBook>(`/ledger/accounts/${drawer?.id}/book`)

@@ -5,15 +5,15 @@ import { attendance } from './attendance.ts'
 import { borrowClock } from './clock.ts'
 import { momentOf, openDays, type Subject } from './days.ts'
 import { expenses } from './expenses.ts'
-import { goods } from './goods.ts'
 import { khatas } from './khatas.ts'
 import { lending } from './lending.ts'
 import { reminders } from './reminders.ts'
 import { repairs } from './repairs.ts'
 import { newSecrets, openShop, type Secrets, type Staff } from './staff.ts'
+import { trade } from './trade/trade.ts'
 
 /** What the days of the demo shop are made of. A new subject gets a file of its own and a place in this list. */
-const subjects: Subject[] = [accounts, attendance, expenses, goods, khatas, lending, reminders, repairs]
+const subjects: Subject[] = [accounts, attendance, expenses, trade, khatas, lending, reminders, repairs]
 
 interface Wishes {
   /** How many days the shop has behind it. */

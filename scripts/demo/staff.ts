@@ -3,7 +3,9 @@ import type { FastifyInstance } from 'fastify'
 import type { SettingsChanges } from '../../contract/settings/changes.ts'
 import type { SignupRequest } from '../../contract/users/signing-in.ts'
 import type { StaffRequest } from '../../contract/users/staff.ts'
-import type { AuthTokens, Role, SignInAnswer } from '../../contract/users/users.ts'
+import type { AuthTokens, Me, Role, SignInAnswer } from '../../contract/users/users.ts'
+import { saveProvider } from '../../server/users/providers.ts'
+import { hashSecret } from '../../server/users/secrets.ts'
 
 /** Somebody at work in the demo shop. What he does is an ordinary request, as his screen would send it. */
 export interface Colleague {
@@ -21,6 +23,8 @@ export interface Staff {
   manager: Colleague
   salesmen: Colleague[]
   technician: Colleague
+  /** The second shop, with the owner at work in it. */
+  branch: { id: string; owner: Colleague }
 }
 
 const settings: SettingsChanges = {
@@ -71,13 +75,35 @@ export async function openShop(app: FastifyInstance, secrets: Secrets): Promise<
     others.push(await enter(app, '/auth/login', { phone: person.phone, password }))
   }
   const [manager, hamza, usman, technician] = others as [Colleague, Colleague, Colleague, Colleague]
-  return { owner, manager, salesmen: [hamza, usman], technician }
+  return {
+    owner,
+    manager,
+    salesmen: [hamza, usman],
+    technician,
+    branch: await openBranch(app, owner, password),
+  }
+}
+
+export const providerPhone = '03912345600'
+
+/** Branches are the provider's to open, so the demo has one of those too. */
+async function openBranch(app: FastifyInstance, owner: Colleague, password: string) {
+  const account = { name: 'Veltora support', phone: providerPhone, password_hash: await hashSecret(password) }
+  await app.database.transaction((tx) => saveProvider(tx, account))
+  const provider = await enter(app, '/auth/login', { phone: providerPhone, password })
+  const { active_shop_id } = await owner.get<Me>('/me')
+  await provider.post(`/admin/shops/${active_shop_id}/branches`, {
+    name: 'Lahori Mobiles Township',
+    city: 'Lahore',
+  })
+  const { id } = (await owner.get<Me>('/me')).shops[1]!
+  return { id, owner: await enter(app, '/auth/login', { phone: owner.phone, password }, id) }
 }
 
 // Before the server ends them, by the shop's clock.
 const tokenMinutes = 25
 
-async function enter(app: FastifyInstance, path: string, body: object): Promise<Colleague> {
+async function enter(app: FastifyInstance, path: string, body: object, shop?: string): Promise<Colleague> {
   const ask = async (method: 'GET' | 'POST' | 'PUT' | 'PATCH', url: string, sent?: object) => {
     const answer = await app.inject({
       method,
@@ -89,7 +115,7 @@ async function enter(app: FastifyInstance, path: string, body: object): Promise<
     return answer.body ? answer.json() : undefined
   }
   const keep = ({ access_token, refresh_token }: AuthTokens) => {
-    headers = { authorization: `Bearer ${access_token}`, 'x-shop-id': me.active_shop_id ?? '' }
+    headers = { authorization: `Bearer ${access_token}`, 'x-shop-id': shop ?? me.active_shop_id ?? '' }
     refreshToken = refresh_token
     freshUntil = Date.now() + tokenMinutes * 60_000
   }

@@ -1,0 +1,84 @@
+import type { ItemRow } from '../../../contract/accessories/items.ts'
+import { addDays } from '../../../contract/days.ts'
+import { sumOf } from '../../../contract/money.ts'
+import type { Party } from '../../../contract/parties.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { Purchase, PurchaseRequest } from '../../../contract/trade/purchases.ts'
+import { bringCash } from '../accounts.ts'
+import type { ShopDay } from '../days.ts'
+import type { Counter } from './counter.ts'
+import { ofEachModel } from './wares.ts'
+
+/** The dealer fills the gaps in the case and on the shelves, and is paid what was left open last time. */
+export async function restock({ manager, wares, dealer, luck }: Counter, day: ShopDay) {
+  const inStock = await manager.get<Device[]>('/devices?status=in_stock')
+  const devices = wares.models.flatMap((model) => {
+    const missing = ofEachModel - inStock.filter(({ model_id }) => model_id === model.model.id).length
+    return Array.from({ length: missing }, () => wares.newPhone(model))
+  })
+  const low = await manager.get<ItemRow[]>('/accessories?low_only=true')
+  const misc = wares.items
+    .filter((item) => low.some(({ id }) => id === item.id))
+    .map(({ id, name, cost }) => ({
+      description: name,
+      accessory_id: id,
+      unit: 'dozen' as const,
+      qty: cost > 1_000 ? 1 : 2,
+      unit_cost: cost * 12,
+    }))
+  const total = sumOf(devices, (line) => line.cost) + sumOf(misc, (line) => line.qty * line.unit_cost)
+  if (!total) return
+
+  const owed = Math.max(0, -(await manager.get<Party>(`/parties/${dealer.id}`)).balance)
+  const paid = luck.chance(0.35) ? luck.round(total * 0.6, total * 0.9, 100) : total
+  await bringCash(manager, paid + owed)
+  if (owed) await manager.post('/payments', { party_id: dealer.id, direction: 'out', amount: owed })
+  const bill = await manager.post<Purchase>('/purchases', {
+    ...{ kind: 'supplier', party_id: dealer.id, devices, misc, paid },
+    supplier_invoice_no: `ST-${4100 + day.number}`,
+    due_date: paid < total ? addDays(day.date, 14) : null,
+  } satisfies PurchaseRequest)
+  for (const [at, { device }] of devices.entries())
+    if (device.condition === 'used')
+      await manager.post(`/devices/${bill.lines[at]!.device_id}/verification/override`, {
+        reason: 'Dealer ka maal hai',
+      })
+}
+
+/** Somebody sells his own phone. The demo has no photos of him, so his check is passed by hand, or left open. */
+export async function buyFromHand({ manager, salesmen, wares, regulars, luck }: Counter) {
+  const [salesman, seller] = [luck.pick(salesmen), luck.pick(regulars)]
+  const line = wares.newPhone(luck.pick(wares.models.slice(0, -1)), { fromHand: true })
+  await bringCash(manager, line.cost)
+  const bill = await salesman.post<Purchase>('/purchases', {
+    kind: 'walk_in',
+    party_id: seller.id,
+    devices: [line],
+    paid: line.cost,
+  } satisfies PurchaseRequest)
+  const check = `/devices/${bill.lines[0]!.device_id}/verification`
+  await salesman.put(check, {
+    seller_party_id: seller.id,
+    cnic_no: `35202-${luck.round(1_000_000, 9_999_999)}-1`,
+    egadget_result: 'clear',
+  })
+  if (luck.chance(0.9)) await salesman.post(`${check}/override`, { reason: 'Purana gahak hai' })
+}
+
+/** A sealed phone of the last delivery turns out dead. */
+export async function returnToDealer({ manager, dealer }: Counter) {
+  const [phone] = await manager.get<Device[]>(`/devices?sellable=true&supplier_id=${dealer.id}&limit=1`)
+  if (!phone) return
+  const history = await manager.get<{ type: string; document_id: string }[]>(`/devices/${phone.id}/history`)
+  const bill = await manager.get<Purchase>(
+    `/purchases/${history.findLast(({ type }) => type === 'purchased')!.document_id}`,
+  )
+  const request = {
+    purchase_id: bill.id,
+    line_ids: bill.lines.filter(({ device_id }) => device_id === phone.id).map(({ id }) => id),
+    reason_code: 'fault',
+    reason: 'Dabbe se hi on nahi hua',
+  }
+  const { token } = await manager.post<{ token: string }>('/returns/purchase/preview', request)
+  await manager.post('/returns/purchase', { ...request, preview_token: token })
+}

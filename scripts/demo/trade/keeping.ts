@@ -1,0 +1,71 @@
+import type { ItemRow } from '../../../contract/accessories/items.ts'
+import { addDays } from '../../../contract/days.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { Loan } from '../../../contract/stock/loans.ts'
+import type { SaleRequest } from '../../../contract/trade/sales.ts'
+import type { ShopDay } from '../days.ts'
+import type { Counter } from './counter.ts'
+import { lineOf } from './selling.ts'
+
+export async function giveAmanat({ manager, wares, neighbour }: Counter, day: ShopDay) {
+  const { id } = await wares.pickPhone()
+  await manager.post('/loans', {
+    device_id: id,
+    party_id: neighbour.id,
+    expected_back_at: addDays(day.date, 7),
+  })
+}
+
+/** What is overdue comes back, or the neighbour has sold it and pays. */
+export async function bringBackAmanat({ manager, luck }: Counter) {
+  for (const { id, device_id, overdue } of await manager.get<Loan[]>('/loans?status=out')) {
+    if (!overdue) continue
+    const price = (await manager.get<Device>(`/devices/${device_id}`)).asking_price! - 1_000
+    await (luck.chance(0.5)
+      ? manager.post(`/loans/${id}/return`, {})
+      : manager.post(`/loans/${id}/sell`, { price, paid: price }))
+  }
+}
+
+/** The last one who had a phone kept did not come. */
+export async function reserve({ manager, wares, regulars, luck }: Counter, day: ShopDay) {
+  for (const { id } of await manager.get<Device[]>('/devices?reserved=true'))
+    await manager.post(`/devices/${id}/release`, {})
+  const wish = {
+    party_id: luck.pick(regulars).id,
+    until: addDays(day.date, 14),
+    note: 'Tankhwah par le jayega',
+  }
+  await manager.post(`/devices/${(await wares.pickPhone()).id}/reserve`, wish)
+}
+
+export async function markFaulty({ manager, wares, luck }: Counter) {
+  const faults = [luck.pick(['speaker', 'lines', 'charging'])]
+  await manager.post(`/devices/${(await wares.pickPhone()).id}/events`, {
+    type: 'marked_faulty',
+    data: { faults },
+  })
+}
+
+export async function writeOffPiece({ manager }: Counter) {
+  const [glass] = await manager.get<ItemRow[]>('/accessories?category=glass')
+  if (glass?.qty)
+    await manager.post(`/accessories/${glass.id}/adjust`, { qty_delta: -1, note: 'Lagate hue toot gaya' })
+}
+
+export async function supplyBranch({ owner, branch, wares }: Counter) {
+  const devices = new Set([
+    (await wares.pickPhone()).id,
+    (await wares.pickPhone()).id,
+    (await wares.pickPhone()).id,
+  ])
+  const plenty = (await owner.get<ItemRow[]>('/accessories?sale_only=true')).filter(({ qty }) => qty > 20)
+  const items = plenty.slice(0, 2).map(({ id }) => ({ id, qty: 3 }))
+  await owner.post('/transfers', { to_shop_id: branch.id, devices: [...devices], items })
+}
+
+export async function sellInBranch({ branch: { owner } }: Counter) {
+  const phone = (await owner.get<Device[]>('/devices?sellable=true')).at(-1)
+  if (phone)
+    await owner.post('/sales', { devices: [lineOf(phone)], paid: phone.asking_price! } satisfies SaleRequest)
+}

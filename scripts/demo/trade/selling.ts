@@ -1,0 +1,115 @@
+import type { ItemRow } from '../../../contract/accessories/items.ts'
+import { addDays } from '../../../contract/days.ts'
+import { sumOf } from '../../../contract/money.ts'
+import type { Party } from '../../../contract/parties.ts'
+import type { Device } from '../../../contract/stock/devices.ts'
+import type { InstallmentRow } from '../../../contract/trade/installments.ts'
+import type { SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
+import { bringCash } from '../accounts.ts'
+import type { ShopDay } from '../days.ts'
+import { howPaid } from '../payment-ways.ts'
+import type { Counter } from './counter.ts'
+
+export const lineOf = ({ id, asking_price, accessories }: Device, price = asking_price!) => ({
+  device_id: id,
+  price,
+  warranty_days: 7,
+  accessories_given: accessories.map(({ kind }) => kind),
+})
+
+/** A phone with a cover or a glass, or only something small. Who bargains is served by the manager. */
+export async function sell(counter: Counter, day: ShopDay, withPhone: boolean) {
+  const { manager, salesmen, wares, regulars, luck } = counter
+  const onShelf = (await manager.get<ItemRow[]>('/accessories?sale_only=true')).filter(({ qty }) => qty > 0)
+  const misc = luck
+    .shuffle(onShelf)
+    .slice(0, luck.round(1, 2))
+    .map(({ id, name, price }) => ({ description: name, accessory_id: id, qty: 1, unit_price: price }))
+  const phone = withPhone ? await wares.pickPhone() : undefined
+  const bargained = phone && luck.chance(0.25) ? 500 : 0
+  const devices = phone ? [lineOf(phone, phone.asking_price! - bargained)] : []
+  const total = sumOf(devices, (line) => line.price) + sumOf(misc, (line) => line.unit_price)
+  if (!total) return
+
+  const customer = phone && luck.chance(0.5) ? luck.pick(regulars) : undefined
+  const udhaar = customer && luck.chance(0.3) ? luck.round(2_000, 12_000, 500) : 0
+  const paid = total - udhaar
+  const way = luck.chance(0.3) ? howPaid(luck, { amount: paid, direction: 'in', day: day.date }) : undefined
+  const sale = await (bargained ? manager : luck.pick(salesmen)).post<SavedSale>('/sales', {
+    ...{ party_id: customer?.id ?? null, devices, misc, paid },
+    payment: way?.method === 'online' ? way : null,
+    due_date: udhaar ? addDays(day.date, 10) : null,
+  } satisfies SaleRequest)
+  if (phone && !udhaar) counter.sales.push(sale)
+}
+
+export async function sellOnInstallments({ manager, wares, regulars, luck }: Counter) {
+  const phone = await wares.pickPhone()
+  const price = luck.round(phone.asking_price! * 1.15, phone.asking_price! * 1.2, 500)
+  await manager.post('/sales', {
+    party_id: luck.pick(regulars.slice(0, 4)).id,
+    devices: [lineOf(phone, price)],
+    paid: luck.round(price * 0.25, price * 0.35, 1_000),
+    installments: {
+      months: luck.pick([3, 6, 6, 12]),
+      due_day: 10,
+      guarantor_name: 'Haji Sharif',
+      guarantor_phone: '03004400311',
+    },
+  } satisfies SaleRequest)
+}
+
+/** Most installments come within days, and a regular clears his udhaar now and then. */
+export async function collectDues({ salesmen, regulars, luck }: Counter) {
+  const salesman = luck.pick(salesmen)
+  for (const plan of await salesman.get<InstallmentRow[]>('/installments?view=today'))
+    if (luck.chance(0.5))
+      await salesman.post(`/installments/${plan.id}/collect`, { amount: plan.next_amount })
+  const { id, balance } = await salesman.get<Party>(`/parties/${luck.pick(regulars.slice(4)).id}`)
+  if (balance > 0) await salesman.post('/payments', { party_id: id, direction: 'in', amount: balance })
+}
+
+export async function exchange({ manager, wares, regulars, luck }: Counter) {
+  const phone = await wares.pickPhone()
+  const old = wares.newPhone(wares.models[0]!, { fromHand: true })
+  const difference = phone.asking_price! - old.cost
+  await manager.post('/exchanges', {
+    party_id: luck.pick(regulars).id,
+    trade_in: [old],
+    devices: [{ device_id: phone.id, price: phone.asking_price }],
+    ...(difference > 0 ? { paid: difference } : { refund: -difference }),
+  })
+  const [tradedIn] = await manager.get<Device[]>(`/devices?q=${old.device.imei1}`)
+  await manager.post(`/devices/${tradedIn!.id}/verification/override`, { reason: 'Purana gahak hai' })
+}
+
+/** One of the last phones comes back. Who only changed his mind leaves a cut. */
+export async function takeBack({ manager, sales, luck }: Counter) {
+  const [sale] = sales.splice(Math.max(0, sales.length - 3), 1)
+  if (!sale) return
+  const line = sale.lines[0]!
+  const cut = luck.chance(0.6) ? 1_500 : 0
+  await bringCash(manager, line.net_total)
+  await manager.post('/returns/sale', {
+    ...{
+      invoice_id: sale.id,
+      line_ids: [line.id],
+      settlement: 'refund',
+      refund_amount: line.net_total - cut,
+      kept_amount: cut,
+    },
+    ...(cut
+      ? { reason_code: 'changed_mind' }
+      : { reason_code: 'not_as_told', reason: 'Rang doosra chahiye tha' }),
+  })
+}
+
+export async function deleteMistake({ manager, salesmen }: Counter) {
+  const misc = [{ description: 'Software aur data transfer', qty: 1, unit_price: 5_000 }]
+  const wrong = await salesmen[0]!.post<SavedSale>('/sales', { misc, paid: 5_000 } satisfies SaleRequest)
+  await manager.post(`/sales/${wrong.id}/void`, { reason: 'Ek sifar zyada lag gaya' })
+  await salesmen[0]!.post('/sales', {
+    misc: [{ ...misc[0]!, unit_price: 500 }],
+    paid: 500,
+  } satisfies SaleRequest)
+}

@@ -1,0 +1,83 @@
+import type { Party, PartyKind } from '../../../contract/parties.ts'
+import type { ShopDay, Subject } from '../days.ts'
+import { throwDice } from '../luck.ts'
+import { buyFromHand, restock, returnToDealer } from './buying.ts'
+import type { Counter } from './counter.ts'
+import {
+  bringBackAmanat,
+  giveAmanat,
+  markFaulty,
+  reserve,
+  sellInBranch,
+  supplyBranch,
+  writeOffPiece,
+} from './keeping.ts'
+import { collectDues, deleteMistake, exchange, sell, sellOnInstallments, takeBack } from './selling.ts'
+import { layOutWares } from './wares.ts'
+
+/** What happens now and then: at which hour, every so many days, and on which day for the first time. */
+const occasions: [
+  what: (counter: Counter, day: ShopDay) => Promise<unknown>,
+  hour: number,
+  every: number,
+  first: number,
+][] = [
+  [buyFromHand, 14.2, 4, 1],
+  [returnToDealer, 13.1, 23, 4],
+  [sellOnInstallments, 18.3, 16, 0],
+  [collectDues, 16.6, 3, 2],
+  [exchange, 17.4, 8, 1],
+  [takeBack, 19.6, 11, 2],
+  [deleteMistake, 15.3, 29, 3],
+  [giveAmanat, 13.5, 10, 1],
+  [bringBackAmanat, 19.2, 5, 4],
+  [reserve, 18.8, 13, 2],
+  [markFaulty, 12.5, 45, 3],
+  [writeOffPiece, 20.2, 31, 5],
+  [supplyBranch, 12.4, 12, 1],
+  [sellInBranch, 17.8, 4, 2],
+]
+
+/** Buying and selling, in the shop and in its branch. */
+export const trade: Subject = async (staff) => {
+  const luck = throwDice('goods')
+  const addParty = (name: string, phone: string, kind: PartyKind) =>
+    staff.manager.post<Party>('/parties', { name, phone, kinds: [kind], city: 'Lahore' })
+  const regulars: Party[] = []
+  for (const [at, name] of customers.entries())
+    regulars.push(await addParty(name, `0321440${String(510 + at * 37).padStart(4, '0')}`, 'customer'))
+  const counter: Counter = {
+    ...staff,
+    luck,
+    regulars,
+    wares: await layOutWares(staff.manager, luck),
+    dealer: await addParty('Sheikh Traders, Hafeez Centre', '03008400411', 'supplier'),
+    neighbour: await addParty('Butt Cell Zone', '03008400455', 'shop'),
+    sales: [],
+  }
+
+  return (day) => {
+    if (day.weekday === 'Tue' || day.weekday === 'Fri') day.at(12.2, () => restock(counter, day))
+    for (let sales = luck.round(4, 7); sales > 0; sales--) {
+      const withPhone = sales <= (day.weekday === 'Sat' ? 3 : 2)
+      day.at(luck.between(12.7, 20), () => sell(counter, day, withPhone))
+    }
+    for (const [what, hour, every, first] of occasions)
+      if (day.number % every === first) day.at(hour, () => what(counter, day))
+  }
+}
+
+const customers = [
+  'Kashif Mehmood',
+  'Sadia Anwar',
+  'Rana Waqas',
+  'Tayyab Gujjar',
+  'Mehwish Ilyas',
+  'Danish Qureshi',
+  'Haris Cheema',
+  'Noman Dar',
+  'Areeba Saleem',
+  'Junaid Warraich',
+  'Talha Rasheed',
+  'Zeeshan Bhatti',
+]

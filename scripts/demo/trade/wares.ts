@@ -1,0 +1,114 @@
+import type { AccessoryItem, NewItemRequest } from '../../../contract/accessories/items.ts'
+import type { CatalogueModel, CatalogueRow } from '../../../contract/catalogue.ts'
+import type { Device, DeviceLine } from '../../../contract/stock/devices.ts'
+import { luhnValid } from '../../../contract/stock/values.ts'
+import type { Luck } from '../luck.ts'
+import type { Colleague } from '../staff.ts'
+
+/** What a dealer takes for a sealed box. iPhones come used, at about this price. */
+const phones: [model: string, storage: string, cost: number][] = [
+  ['Galaxy A06', '64GB', 22_500],
+  ['Galaxy A16', '128GB', 44_000],
+  ['Galaxy A56', '256GB', 118_000],
+  ['Redmi Note 13', '128GB', 42_500],
+  ['Hot 40i', '128GB', 26_000],
+  ['Spark 30C', '128GB', 27_500],
+  ['Y19s', '128GB', 35_500],
+  ['Galaxy A26', '256GB', 79_000],
+  ['Redmi 14C', '128GB', 28_500],
+  ['Y28', '128GB', 43_000],
+  ['iPhone 11', '64GB', 62_000],
+  ['iPhone 13', '128GB', 128_000],
+  ['iPhone 15 Pro Max', '256GB', 285_000],
+]
+
+const shelf: [name: string, kind: string, brand: string, cost: number, price: number][] = [
+  ['25W Type-C charger', 'charger', 'Samsung', 1_450, 2_200],
+  ['20W PD charger', 'charger', 'Anker', 2_300, 3_200],
+  ['Type-C cable 1m', 'cable', 'Ronin', 220, 450],
+  ['Lightning cable 1m', 'cable', 'Faster', 260, 550],
+  ['Silicone cover', 'cover', 'Local', 140, 400],
+  ['9D glass protector', 'glass', 'Local', 55, 250],
+  ['Handsfree 3.5mm', 'earphones', 'Ronin', 330, 650],
+  ['Airbud 425', 'earphones', 'Audionic', 3_100, 4_200],
+  ['Power bank 10000mAh', 'power_bank', 'Xiaomi', 3_600, 4_800],
+  ['Memory card 64GB', 'memory', 'SanDisk', 1_150, 1_700],
+]
+
+export type Wares = Awaited<ReturnType<typeof layOutWares>>
+
+/** So many of each model lie in the case after a delivery. */
+export const ofEachModel = 3
+
+/** What lay in the glass case and on the shelves on the first day, and where more of it comes from. */
+export async function layOutWares(manager: Colleague, luck: Luck) {
+  const storages = await manager.get<CatalogueRow[]>('/catalogue/storages')
+  const colours = (await manager.get<CatalogueRow[]>('/catalogue/colours')).slice(0, 5)
+  const models: { model: CatalogueModel; storage_id: string; cost: number }[] = []
+  for (const [name, storage, cost] of phones) {
+    const found = await manager.get<CatalogueModel[]>(`/catalogue/models?q=${encodeURIComponent(name)}`)
+    models.push({
+      model: found.find((model) => model.name === name)!,
+      storage_id: storages.find((row) => row.name === storage)!.id,
+      cost,
+    })
+  }
+
+  const newImei = () => {
+    const start = `35${luck.round(100_000, 999_999)}${luck.round(100_000, 999_999)}`
+    return [...'0123456789'].map((digit) => start + digit).find(luhnValid)!
+  }
+  const newPhone = ({ model, storage_id, cost }: (typeof models)[number], { fromHand = false } = {}) => {
+    const isUsed = fromHand || model.name.startsWith('iPhone')
+    const worth = fromHand ? cost * 0.7 : cost
+    const price = isUsed ? luck.round(worth * 0.93, worth * 1.05, 500) : cost
+    const state = isUsed
+      ? ({ condition: 'used', grade: 'a', battery_health: luck.round(78, 96), lock_checked: true } as const)
+      : ({ condition: 'box_pack', imei2: newImei(), warranty_months: 12, warranty_by: 'brand' } as const)
+    const names = {
+      brand_id: model.brand_id,
+      model_id: model.id,
+      storage_id,
+      colour_id: luck.pick(colours).id,
+    }
+    return {
+      device: {
+        ...names,
+        ...state,
+        imei1: newImei(),
+        pta_status: isUsed && luck.chance(0.3) ? 'non_pta' : 'pta_approved',
+      },
+      cost: price,
+      asking_price: luck.round(price * 1.07, price * 1.12, 500),
+      accessories: (isUsed ? (['cable'] as const) : (['box', 'charger', 'cable'] as const)).map((kind) => ({
+        kind,
+        came_with: true,
+      })),
+    } satisfies DeviceLine
+  }
+
+  for (const model of models.flatMap((model) => Array(ofEachModel).fill(model))) {
+    const { device, cost, ...rest } = newPhone(model)
+    await manager.post('/devices/opening-stock', { ...device, ...rest, cost_price: cost })
+  }
+  const items: (AccessoryItem & { cost: number })[] = []
+  for (const [name, category, brand, cost, price] of shelf) {
+    const request = { name, category, brand, price, opening_qty: cost > 1_000 ? 8 : 36, opening_cost: cost }
+    items.push({
+      ...(await manager.post<AccessoryItem>('/accessories', request satisfies NewItemRequest)),
+      cost,
+    })
+  }
+
+  return {
+    models,
+    items,
+    newPhone,
+    /** One that may be sold to anybody. The dearest go slowest, so some grow old in the case. */
+    async pickPhone(): Promise<Device> {
+      const ready = await manager.get<Device[]>('/devices?sellable=true')
+      const [one, other] = [luck.pick(ready), luck.pick(ready)]
+      return one.asking_price! < other.asking_price! ? one : other
+    },
+  }
+}
