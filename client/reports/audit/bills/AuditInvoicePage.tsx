@@ -7,7 +7,6 @@ import { formatDate } from '../../../foundation/format/index.ts'
 import {
   CardList,
   Columns,
-  Facts,
   Figures,
   ListRow,
   LoadState,
@@ -23,6 +22,7 @@ import {
   AuditLayout,
   Counted,
   CountedTitle,
+  FactLines,
   Named,
   NoRows,
   Num,
@@ -114,10 +114,10 @@ function Kinds({ by_kind }: AuditInvoices) {
             value={whole(count)}
             to={withDays(kinds[kind].list)}
           >
-            <Facts>
+            <FactLines>
               {amount !== null && <Num>{wholeMoney(amount)}</Num>}
               {voided > 0 && <Voided count={voided} />}
-            </Facts>
+            </FactLines>
           </AuditFigureTile>
         ))}
     </Figures>
@@ -136,11 +136,11 @@ function Statuses({ by_status }: AuditInvoices) {
               key={status}
               title={pick(statusLabels[status] ?? keyOf('inv.state.', status))}
               sub={
-                <Facts>
+                <FactLines>
                   <Num>{count}</Num>
                   <Num>{wholeMoney(amount)}</Num>
                   {due !== 0 && <Named k="audit.doc.due" v={due} />}
-                </Facts>
+                </FactLines>
               }
             />
           ))}
@@ -164,13 +164,13 @@ function Employees({ by_user }: AuditInvoices) {
               key={index}
               title={user.user_name}
               sub={
-                <Facts>
+                <FactLines>
                   <Counted k="audit.doc.sales" v={user.sales} />
                   <Num>{wholeMoney(user.sales_amount)}</Num>
                   {mayManage && <Counted k="audit.doc.purchases" v={user.purchases} />}
                   <Counted k="audit.doc.payments" v={user.payments} />
                   {user.voids > 0 && <Voided count={user.voids} />}
-                </Facts>
+                </FactLines>
               }
             />
           ))}
@@ -204,11 +204,11 @@ function VoidedList({ totals, voided }: AuditInvoices) {
             whole
             title={<WithNumber name={pick(`audit.doc.k.${row.kind}`)} no={row.no} />}
             sub={
-              <Facts>
+              <FactLines>
                 <Num>{formatDate(row.date)}</Num>
                 {row.by}
                 {row.reason}
-              </Facts>
+              </FactLines>
             }
             right={<Num className="font-bold text-muted line-through">{row.amount}</Num>}
             onClick={() => open(row)}

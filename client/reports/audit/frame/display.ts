@@ -30,3 +30,6 @@ export const plus = (value: Maybe) =>
 
 export const bucketLabel = (bucket: Day, granularity: Granularity) =>
   granularity === 'month' ? bucket.slice(0, 7) : bucket.slice(5)
+
+/** "61+" or "≤15" for a chart's label, which is plain text: beside an Urdu word its signs would turn round. */
+export const leftToRight = (range: string) => `\u2066${range}\u2069`

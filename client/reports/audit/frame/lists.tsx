@@ -97,3 +97,10 @@ export const HelpedChip = ({ help, pressed, onClick, children }: ChipProps) => (
     {help && <HelpButton term={help} size="sm" />}
   </span>
 )
+
+/** `Facts` that may take several lines: they follow each other in the language's direction, and none is torn apart. */
+export const FactLines = ({ children }: { children: ReactNode }) => (
+  <span dir={useUiLanguage().dir} className="block *:inline-block">
+    <Facts>{children}</Facts>
+  </span>
+)

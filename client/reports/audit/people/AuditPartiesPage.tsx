@@ -8,7 +8,6 @@ import {
   Column,
   Columns,
   EmptyNote,
-  Facts,
   ListRow,
   LoadState,
   Tabs,
@@ -21,6 +20,7 @@ import {
   AuditLayout,
   AuditLine,
   Counted,
+  FactLines,
   LeastShareBar,
   Named,
   Num,
@@ -87,10 +87,10 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
               value={whole(counts[kind].total)}
               to={`/parties?kind=${kind}`}
             >
-              <Facts>
+              <FactLines>
                 <Named k="audit.cnt.new" v={counts[kind].new} />
                 {kind !== 'shop' && <Named k="audit.cnt.active" v={counts[kind].active} />}
-              </Facts>
+              </FactLines>
             </AuditFigureTile>
           ))}
         </div>
@@ -100,10 +100,10 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
           help={metrics[metric].help}
           value={valueText(metric, total)}
         >
-          <Facts>
+          <FactLines>
             <Counted k="audit.people" v={parties} />
             {pick('audit.rank.metricNote')}
-          </Facts>
+          </FactLines>
         </AuditHero>
       </Column>
       <Column>
@@ -135,13 +135,13 @@ function RankedRow({ metric, row }: { metric: AuditPeopleMetric; row: AuditRanki
       sub={
         <>
           {share !== null && <LeastShareBar percent={share} />}
-          <Facts>
+          <FactLines>
             {phone && <Num>{phone}</Num>}
             {isMoney && share !== null && <Num>{`${share}%`}</Num>}
             {isMoney && count > 0 && (
               <Counted k={metric === 'suppliers_profit' ? 'audit.phones' : 'audit.bills'} v={count} />
             )}
-          </Facts>
+          </FactLines>
         </>
       }
       right={<Num className="font-bold">{valueText(metric, row.value)}</Num>}

@@ -5,7 +5,6 @@ import { queryString, useShopQuery } from '../../../foundation/connection/querie
 import {
   Badge,
   Card,
-  Facts,
   Figure,
   Figures,
   HelpButton,
@@ -21,6 +20,7 @@ import {
   AuditLayout,
   bucketLabel,
   Counted,
+  FactLines,
   HelpedChip,
   LeastShareBar,
   Named,
@@ -68,7 +68,7 @@ export function AuditProductsPage() {
 }
 
 function Totals({ total_units, total_revenue, total_profit, classes: counts }: AuditProducts) {
-  const { pick } = useUiLanguage()
+  const { ur, pick } = useUiLanguage()
   return (
     <Figures columns={total_profit === null ? 3 : 4}>
       <Figure
@@ -94,13 +94,9 @@ function Totals({ total_units, total_revenue, total_profit, classes: counts }: A
       <Figure
         label="audit.prod.classes"
         help="audit.products.classes"
-        value={classes.map((one) => counts[one]).join(' · ')}
-        // Figures run left to right in Urdu too, so each name must stand on the side of its own.
-        note={
-          <span dir="ltr">
-            <Facts>{classes.map((one) => pick(`audit.prod.${one}`))}</Facts>
-          </span>
-        }
+        // A figure runs left to right in Urdu too, and each count must stand above its name.
+        value={(ur ? [...classes].reverse() : classes).map((one) => counts[one]).join(' · ')}
+        note={classes.map((one) => pick(`audit.prod.${one}`)).join(' · ')}
       />
     </Figures>
   )
@@ -201,7 +197,7 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
       sub={
         <>
           <LeastShareBar percent={row.share} />
-          <Facts>
+          <FactLines>
             <Counted k="audit.prod.ofUnits" v={`${row.share}%`} />
             {profit !== null && (
               <Named
@@ -217,7 +213,7 @@ function ProductRow({ row, group }: { row: Row; group: ProductGroup }) {
               </span>
             )}
             {row.kind === 'device' && group === 'model' && <Named k="audit.prod.inStock" v={row.in_stock} />}
-          </Facts>
+          </FactLines>
         </>
       }
       right={

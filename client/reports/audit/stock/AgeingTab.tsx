@@ -9,7 +9,6 @@ import {
   Badge,
   Card,
   CardList,
-  Facts,
   HelpButton,
   ListRow,
   LoadState,
@@ -20,7 +19,9 @@ import {
   AuditLine,
   Counted,
   CountedTitle,
+  FactLines,
   HelpedChip,
+  leftToRight,
   Named,
   Num,
   WithNumber,
@@ -62,7 +63,7 @@ function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props)
       key: band,
       name,
       range,
-      label: `${name} ${range}`,
+      label: `${name} ${leftToRight(range)}`,
       value: count,
       hint: wholeMoney(cost ?? asking),
     }
@@ -133,13 +134,13 @@ function Alerts({ alerts }: Pick<AuditAgeing, 'alerts'>) {
                 </>
               }
               sub={
-                <Facts>
+                <FactLines>
                   <Counted k="audit.days" v={days} />
                   {cost !== null && <Named k="audit.atCost" v={cost} />}
                   {margin_pct !== null && <Num>{`${margin_pct}%`}</Num>}
                   {times > 0 && <Num>{`×${times}`}</Num>}
                   {supplier}
-                </Facts>
+                </FactLines>
               }
               actions={<HelpButton term={alertHelp[kind]} />}
               onClick={() => navigate(`/stock/${device_id}`)}
@@ -159,13 +160,13 @@ function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
       whole
       title={<WithNumber name={unit.label} no={unit.imei1} />}
       sub={
-        <Facts>
+        <FactLines>
           {pick(`stock.condition.${unit.condition}`)}
           {pick(`stock.pta.${unit.pta_status}`)}
           {unit.supplier}
           <Num className="whitespace-nowrap">{formatDate(unit.intake_date)}</Num>
           {(check === 'pending' || check === 'flagged') && pick(`stock.verification.${check}`)}
-        </Facts>
+        </FactLines>
       }
       right={
         <span className="flex max-w-28 flex-col items-end text-end @xl/list:max-w-none">

@@ -6,7 +6,6 @@ import { formatDateTime } from '../../../foundation/format/index.ts'
 import {
   Badge,
   CardList,
-  Facts,
   Figure,
   Figures,
   ListRow,
@@ -19,6 +18,7 @@ import {
   AuditLine,
   Counted,
   CountedTitle,
+  FactLines,
   Named,
   NoRows,
   Num,
@@ -53,22 +53,22 @@ export function IdChecksTab() {
             label={`stock.verification.${status}`}
             value={whole(data.in_stock[status] ?? 0)}
             note={
-              <Facts>
+              <FactLines>
                 {pick('audit.inv.inStock')}
                 <Named k="audit.inv.allTime" v={data.all_devices[status] ?? 0} />
-              </Facts>
+              </FactLines>
             }
             onClick={() => navigate(`/stock?verification=${status}`)}
           />
         ))}
       </Figures>
       <AuditLine help="audit.stock.checksInPeriod">
-        {pick('audit.inv.checksInPeriod')}:{' '}
-        <Facts>
+        {pick('audit.inv.checksInPeriod')}:
+        <FactLines>
           {Object.entries(data.checks_in_period).map(([status, count]) => (
             <Named key={status} k={keyOf('stock.verification.', status)} v={count} />
           ))}
-        </Facts>
+        </FactLines>
       </AuditLine>
       <section className="space-y-2">
         <CountedTitle
@@ -94,13 +94,13 @@ export function IdChecksTab() {
             whole
             title={<WithNumber name={skip.label} no={skip.imei1} />}
             sub={
-              <Facts>
+              <FactLines>
                 {skip.user_name}
                 <Num className="whitespace-nowrap">{formatDateTime(skip.at)}</Num>
                 {skip.party_name}
                 {skip.reason}
                 {`${pick('audit.inv.was')} ${pick(`stock.verification.${skip.previous}`)}`}
-              </Facts>
+              </FactLines>
             }
             onClick={() => navigate(`/stock/${skip.device_id}`)}
           />
@@ -119,7 +119,7 @@ const Skipper = (user: AuditVerification['by_user'][number]) => (
       </>
     }
     sub={
-      <Facts>
+      <FactLines>
         <Counted k="audit.inv.skipped" v={user.bypasses} />
         {user.flagged_bypassed > 0 && (
           <b className="text-payable">
@@ -128,7 +128,7 @@ const Skipper = (user: AuditVerification['by_user'][number]) => (
         )}
         <Counted k="audit.inv.intakes" v={user.intakes} />
         {user.share !== null && <Num>{`${user.share}%`}</Num>}
-      </Facts>
+      </FactLines>
     }
   />
 )

@@ -6,7 +6,6 @@ import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import {
   CardList,
   Columns,
-  Facts,
   Figure,
   Figures,
   ListRow,
@@ -19,6 +18,7 @@ import {
   AuditLine,
   AuditPanel,
   Counted,
+  FactLines,
   Named,
   NoRows,
   Num,
@@ -66,7 +66,7 @@ export function SummaryTab() {
       {stock.by_brand.length > 0 && <Brands stock={stock} />}
       {stock.by_supplier.length > 0 && <Suppliers stock={stock} />}
       <AuditLine help="audit.stock.statusCounts">
-        <Facts>
+        <FactLines>
           {Object.entries(stock.status_counts).map(
             ([status, count]) =>
               count > 0 && (
@@ -75,7 +75,7 @@ export function SummaryTab() {
                 </span>
               ),
           )}
-        </Facts>
+        </FactLines>
       </AuditLine>
       <Columns>
         <FiveUnits name="topCost" units={stock.most_expensive_cost} valueText={(unit) => whole(unit.cost)} />
@@ -103,10 +103,10 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
         tone="stock"
         value={whole(stock.count)}
         note={
-          <Facts>
+          <FactLines>
             {pick('audit.phones')}
             {unpriced > 0 && <Counted k="audit.inv.unpriced" v={unpriced} />}
-          </Facts>
+          </FactLines>
         }
       />
       {seesCost && (
@@ -213,10 +213,10 @@ function Suppliers({ stock }: Stock) {
             key={party_id}
             title={name ?? pick('audit.inv.noSupplier')}
             sub={
-              <Facts>
+              <FactLines>
                 <Counted k="audit.phones" v={count} />
                 {cost !== null && <Named k="audit.atCost" v={cost} />}
-              </Facts>
+              </FactLines>
             }
             onClick={() => navigate(party_id ? `/parties/${party_id}` : '/stock')}
           />

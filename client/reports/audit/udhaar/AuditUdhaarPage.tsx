@@ -6,7 +6,6 @@ import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import {
   Column,
   Columns,
-  Facts,
   HelpButton,
   KeyValueRow,
   LoadState,
@@ -21,6 +20,8 @@ import {
   AuditLine,
   AuditPanel,
   Counted,
+  FactLines,
+  leftToRight,
   Named,
   Num,
   SectionDownload,
@@ -126,7 +127,7 @@ function Balance({
       value={wholeMoney(asOf ? sums.as_of : sums.closing)}
       to={`/khata?f=${side === 'receivable' ? 'get' : 'give'}`}
     >
-      <Facts>
+      <FactLines>
         <Named k="audit.opening" v={sums.opening} />
         <Named k="audit.now" v={sums.current} />
         <Counted k="audit.people" v={sums.parties} />
@@ -135,7 +136,7 @@ function Balance({
             <Named k="audit.udhaar.overdue" v={overdue} />
           </b>
         )}
-      </Facts>
+      </FactLines>
     </AuditHero>
   )
 }
@@ -177,7 +178,7 @@ const namedBands: Record<string, TextKey> = {
 function BandCharts({ get, give, getTone }: { get: Bands; give: Bands | undefined; getTone: string }) {
   const { pick } = useUiLanguage()
   const labelOf = (band: string) =>
-    namedBands[band] ? pick(namedBands[band]) : `${band} ${pick('audit.days')}`
+    namedBands[band] ? pick(namedBands[band]) : `${leftToRight(band)} ${pick('audit.days')}`
   const chart = (title: TextKey, bands: Bands, tone: string) => (
     <AuditPanel>
       <Text text={title} size="sm" bold />

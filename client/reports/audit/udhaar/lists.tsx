@@ -1,19 +1,20 @@
 import { useNavigate } from 'react-router'
 import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import {
-  Badge,
-  EmptyNote,
-  Facts,
-  Figure,
-  Figures,
-  ListRow,
-  Section,
-  Text,
-} from '../../../foundation/kit/index.ts'
+import { Badge, EmptyNote, Figure, Figures, ListRow, Section, Text } from '../../../foundation/kit/index.ts'
 import { fill, nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditLine, Counted, Named, Num, ShortList, WithNumber, whole, wholeMoney } from '../frame/index.ts'
+import {
+  AuditLine,
+  Counted,
+  FactLines,
+  Named,
+  Num,
+  ShortList,
+  WithNumber,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
 
 const tones = { receivable: 'text-receivable', payable: 'text-payable' }
 
@@ -39,7 +40,7 @@ export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditU
             whole
             title={pick(nameOf(row))}
             sub={
-              <Facts>
+              <FactLines>
                 {promiseOf(row)}
                 {row.age_days === null ? (
                   pick('audit.udhaar.noBill')
@@ -51,7 +52,7 @@ export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditU
                 ) : (
                   pick('audit.udhaar.neverPaid')
                 )}
-              </Facts>
+              </FactLines>
             }
             right={<Num className={`font-bold ${tones[side]}`}>{row.amount}</Num>}
             onClick={() => navigate(`/parties/${row.party_id}`)}
@@ -76,13 +77,13 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
             whole
             title={<WithNumber name={row.label} no={row.imei1} />}
             sub={
-              <Facts>
+              <FactLines>
                 {row.party_name}
                 <Num className="whitespace-nowrap">{row.no}</Num>
                 <Num className="whitespace-nowrap">{formatDate(row.date)}</Num>
                 <Counted k="audit.days" v={row.age_days} />
                 {promiseOf(row)}
-              </Facts>
+              </FactLines>
             }
             right={
               <span className={`text-end ${tones[row.side]}`}>
@@ -136,11 +137,11 @@ export function Installments({
             whole
             title={<WithNumber name={plan.party_name} no={plan.invoice_no} />}
             sub={
-              <Facts>
+              <FactLines>
                 {plan.item}
                 {plan.next_due && <DueOn day={plan.next_due} />}
                 {plan.overdue_count > 0 && <Overdue days={plan.days_late} />}
-              </Facts>
+              </FactLines>
             }
             right={<Num className="font-bold text-receivable">{plan.remaining}</Num>}
             onClick={() => navigate(`/installments/${plan.id}`)}
