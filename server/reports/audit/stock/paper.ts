@@ -1,3 +1,4 @@
+import { shopDay } from '../../../../contract/days.ts'
 import { bandRange } from '../../../../contract/reports/age-bands.ts'
 import type {
   AuditAlertKind,
@@ -198,12 +199,15 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
       table(
         checks.rows.slice(0, most),
         [
-          column('moment', 'When', 'کب', (row) => row.at),
+          column('day', 'Date', 'تاریخ', (row) => shopDay(new Date(row.at))),
           ...unitColumns,
           column('text', 'By', 'کس نے', (row) => row.user_name),
           column('text', 'Seller', 'بیچنے والا', (row) => row.party_name),
           column('text', 'Reason', 'وجہ', (row) => row.reason),
-          column('text', 'Was', 'پہلے', (row) => checkWords[row.previous]),
+          // Nearly all were only pending. Without that column the table fits an upright page.
+          column('text', 'Was', 'پہلے', ({ previous }) =>
+            previous === 'flagged' ? checkWords.flagged : null,
+          ),
         ],
         { title: listTitle('Skipped checks', 'چھوڑے گئے چیک', most, checks.bypasses), totals: [] },
       ),
