@@ -1,11 +1,11 @@
-import { type Range, useVirtualizer } from '@tanstack/react-virtual'
+import { useVirtualizer } from '@tanstack/react-virtual'
 import { ArrowDown, ArrowUp } from 'lucide-react'
 import { memo, type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { EmptyNote, LoadState } from './LoadState.tsx'
-import { inBatches } from './VirtualRows.tsx'
+import { exactHeight, useRowsAhead } from './VirtualRows.tsx'
 
 export interface TableColumn<Row> {
   key: string
@@ -68,7 +68,7 @@ function Table<Row>(table: Props<Row> & { rows: Row[] }) {
         aria-label={pick(label)}
         className={`card relative isolate overflow-x-auto ${tall ? 'max-h-[70vh] [overflow-anchor:none]' : ''}`}
       >
-        <table className={`w-full ${cls('md')}`}>
+        <table className={`w-full border-separate border-spacing-0 ${cls('md')}`}>
           <thead className="sticky top-0 z-1">
             <tr className={`bg-ground text-muted ${cls('sm')}`}>
               {columns.map((column) => (
@@ -80,7 +80,8 @@ function Table<Row>(table: Props<Row> & { rows: Row[] }) {
             {above > 0 && <tr style={{ height: above }} />}
             {indexes.map((i) => (
               <KeptRow
-                key={keyOf(rows[i]!, i)}
+                // In another order a tall table's rows only get new words, which is quicker than making them anew.
+                key={tall ? i : keyOf(rows[i]!, i)}
                 ref={tall ? measure : null}
                 row={rows[i]!}
                 index={i}
@@ -93,7 +94,7 @@ function Table<Row>(table: Props<Row> & { rows: Row[] }) {
           </tbody>
           {columns.some(({ total }) => total !== undefined) && (
             <tfoot className="sticky bottom-0 z-1">
-              <tr className="border-t border-edge bg-ground font-bold">
+              <tr className="*:border-t *:border-edge bg-ground font-bold">
                 {columns.map((column) => (
                   <td key={column.key} className={`py-3 ${cellBox} ${sideOf(column)}`}>
                     <bdi className={column.figure ? 'number' : ''}>{column.total}</bdi>
@@ -155,7 +156,7 @@ function TableRow<Row>({ ref, row, index, columns, onOpen, picked }: RowProps<Ro
       onKeyDown={({ key, target, currentTarget }) =>
         key === 'Enter' && target === currentTarget && onOpen?.(row)
       }
-      className={`border-t border-line -outline-offset-2 ${picked ? 'bg-emerald-tint' : 'bg-surface hover:bg-ground'} ${onOpen ? 'cursor-pointer' : ''}`}
+      className={`isolate *:border-t *:border-line -outline-offset-2 ${picked ? 'bg-emerald-tint' : 'bg-surface hover:bg-ground'} ${onOpen ? 'cursor-pointer' : ''}`}
     >
       {columns.map((column) => (
         <td key={column.key} className={`h-12 py-1.5 first:font-semibold ${cellBox} ${sideOf(column)}`}>
@@ -190,21 +191,24 @@ function useGrowing(count: number) {
   return { drawn, end }
 }
 
-const inFours = (range: Range) => inBatches(range, 4)
+const fillingFrames = 8
 
 /** Of a tall table only the rows near its window are drawn. */
 function useRowsInSight(count: number) {
   const box = useRef<HTMLElement>(null)
+  const ahead = useRowsAhead(count && fillingFrames)
   const rows = useVirtualizer<HTMLElement, HTMLTableRowElement>({
     count,
     enabled: count > 0,
     getScrollElement: () => box.current,
     estimateSize: () => 56,
-    rangeExtractor: inFours,
+    measureElement: exactHeight,
+    overscan: Math.min(ahead, 3),
     // It is as high as its rows: without some to begin with, it would never have room for any.
     initialRect: { width: 0, height: window.innerHeight * 0.7 },
   })
-  const items = rows.getVirtualItems()
+  // A row has a dozen cells: even those in sight are too many for one frame.
+  const items = rows.getVirtualItems().slice(0, ahead < fillingFrames ? 3 + 2 * ahead : undefined)
   // A column keeps the width that its widest row has asked for, or all would jump while rows come and go.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever other rows are drawn
   useLayoutEffect(() => {

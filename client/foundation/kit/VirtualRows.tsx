@@ -1,5 +1,5 @@
-import { type Range, useWindowVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
-import { type ReactNode, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useWindowVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
+import { memo, type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useLocation } from 'react-router'
 import type { More } from '../connection/longLists.ts'
 import type { TextValue } from '../text/translator.ts'
@@ -33,7 +33,7 @@ export function VirtualRows<Row>({ rows, error, retry, more, empty, ...list }: P
   return (
     <>
       <CardList>
-        <DrawnRows rows={rows} {...list} guess={72} batch={10} between="border-t border-line" />
+        <DrawnRows rows={rows} {...list} guess={72} ahead={10} between="border-t border-line" />
       </CardList>
       {more && <MoreRows more={more} />}
     </>
@@ -77,7 +77,7 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAc
           rows={lines}
           keyOf={(_, i) => `${width} ${across} ${i}`}
           guess={height + gap}
-          batch={2}
+          ahead={3}
           between="pt-2.5"
         >
           {(line) => (
@@ -96,12 +96,13 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAc
 interface DrawnProps<Row> extends RowsProps<Row> {
   /** Of a row's height: each is measured when it is drawn. */
   guess: number
-  batch: number
+  /** So many rows are kept ready on either side of the screen. */
+  ahead: number
   /** Classes for every row but the first. */
   between: string
 }
 
-function DrawnRows<Row>({ rows, keyOf, children, guess, batch, between }: DrawnProps<Row>) {
+function DrawnRows<Row>({ rows, keyOf, children, guess, ahead, between }: DrawnProps<Row>) {
   const list = useRef<HTMLDivElement>(null)
   const [top, setTop] = useState(0)
   const visit = useLocation().key
@@ -112,7 +113,8 @@ function DrawnRows<Row>({ rows, keyOf, children, guess, batch, between }: DrawnP
     count: rows.length,
     getItemKey,
     estimateSize: () => guess,
-    rangeExtractor: useCallback((range: Range) => inBatches(range, batch), [batch]),
+    overscan: useRowsAhead(ahead),
+    measureElement: exactHeight,
     scrollMargin: top,
     initialMeasurementsCache: heights.get(visit),
   })
@@ -128,22 +130,40 @@ function DrawnRows<Row>({ rows, keyOf, children, guess, batch, between }: DrawnP
     // The rows that are not drawn leave their room. The browser must not correct the scrolling for it as well.
     <div ref={list} style={{ paddingTop: above, paddingBottom: below, overflowAnchor: 'none' }}>
       {items.map(({ key, index }) => (
-        <div key={key} ref={drawn.measureElement} data-index={index} className={index ? between : ''}>
-          {children(rows[index]!)}
+        <div key={key} ref={drawn.measureElement} data-index={index} className={`isolate contain-layout ${index ? between : ''}`}>
+          <KeptRow row={rows[index]!} draw={children} />
         </div>
       ))}
     </div>
   )
 }
 
+/** Rounded, the room of a row that goes would move all others by a hair, and each would be painted again. */
+export const exactHeight = (row: HTMLElement, seen?: ResizeObserverEntry) =>
+  seen?.borderBoxSize[0]?.blockSize || row.getBoundingClientRect().height || row.offsetHeight
+
+interface KeptProps<Row> {
+  row: Row
+  draw: (row: Row) => ReactNode
+}
+
+const DrawnRow = <Row,>({ row, draw }: KeptProps<Row>) => draw(row)
+
+/** While a list scrolls, only the row that comes near is drawn. */
+const KeptRow = memo(DrawnRow) as typeof DrawnRow
+
 /**
- * The rows in sight, and about a screen of them on either side. They come and go several at a time: with each change the
- * browser lays out and paints the page anew, which a cheap phone can't do for every row that scrolls by.
+ * How many rows beyond those in sight are drawn. None at first, so that a tap is answered at once; then one more with
+ * every frame, which is what a cheap phone can do without a hitch.
  */
-export function inBatches({ startIndex, endIndex, count }: Range, batch: number): number[] {
-  const first = Math.max(0, Math.floor(startIndex / batch) - 1) * batch
-  const end = Math.min(count, (Math.floor(endIndex / batch) + 2) * batch)
-  return Array.from({ length: end - first }, (_, i) => first + i)
+export function useRowsAhead(most: number) {
+  const [ahead, setAhead] = useState(0)
+  useEffect(() => {
+    if (ahead >= most) return
+    const frame = requestAnimationFrame(() => setAhead(ahead + 1))
+    return () => cancelAnimationFrame(frame)
+  }, [ahead, most])
+  return ahead
 }
 
 /** What was measured on each visit to a list, so that going back to it finds the same rows at the same place. */
