@@ -43,6 +43,20 @@ test.each([
   await lands(opens)
 })
 
+test.each([
+  ['/stock', '/accessories'],
+  ['/stock/summary', '/accessories'],
+  ['/stock/opening', '/accessories'],
+  ['/loans', '/accessories'],
+])('in a shop of accessories alone %s leads to %s', async (address, opens) => {
+  signIn()
+  useSession.setState(({ me }) => ({
+    me: { ...me!, plan: { ...me!.plan, modules: ['no_mobiles', 'accessories'] } },
+  }))
+  open(address)
+  await lands(opens)
+})
+
 test('signing out leads to the sign-in at once, and the back button does not lead in again', async () => {
   signIn()
   open('/signup', '/')

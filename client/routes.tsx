@@ -1,5 +1,5 @@
 import { Suspense, useEffect } from 'react'
-import { Navigate, Outlet, type RouteObject, useRoutes } from 'react-router'
+import { Navigate, Outlet, type RouteObject, useLocation, useRoutes } from 'react-router'
 import { useSession, useTradeLines } from './foundation/connection/session.ts'
 import { LoginPage } from './foundation/signin/LoginPage.tsx'
 import { SignupPage } from './foundation/signin/SignupPage.tsx'
@@ -42,10 +42,7 @@ const routeTable: RouteObject[] = [
           { path: '/whatsapp', element: lazyPage('WhatsAppPage') },
           { path: '/parties', element: lazyPage('PartiesPage') },
           { path: '/parties/:id', element: lazyPage('PartyDetailPage') },
-          { path: '/stock', element: lazyPage('StockPage') },
-          { path: '/stock/summary', element: lazyPage('StockSummaryPage') },
           { path: '/assistant', element: lazyPage('AssistantPage') },
-          { path: '/loans', element: lazyPage('LoansPage') },
           { path: '/transfers', element: lazyPage('TransfersPage') },
           { path: '/transfers/new', element: lazyPage('TransferNewPage') },
           { path: '/transfers/:id', element: lazyPage('TransferDetailPage') },
@@ -77,7 +74,15 @@ const routeTable: RouteObject[] = [
           { path: '/balances', element: lazyPage('BalancesPage') },
           { path: '/payments', element: lazyPage('PaymentsPage') },
           { path: '/expenses', element: lazyPage('ExpensesPage') },
-          { path: '/stock/opening', element: lazyPage('OpeningStockPage') },
+          {
+            element: <DevicesGuard />,
+            children: [
+              { path: '/stock', element: lazyPage('StockPage') },
+              { path: '/stock/summary', element: lazyPage('StockSummaryPage') },
+              { path: '/stock/opening', element: lazyPage('OpeningStockPage') },
+              { path: '/loans', element: lazyPage('LoansPage') },
+            ],
+          },
           {
             element: <AccessoriesGuard />,
             children: [
@@ -136,6 +141,15 @@ function AppRouteGuard() {
       <Outlet />
     </Suspense>
   )
+}
+
+/**
+ * A shop without phones and laptops finds its stock among the accessories. The count stays, which takes items too, and a
+ * unit's own page, to which old bills lead.
+ */
+function DevicesGuard() {
+  const { search } = useLocation()
+  return useTradeLines().devices ? <Outlet /> : <Navigate to={`/accessories${search}`} replace />
 }
 
 function AccessoriesGuard() {

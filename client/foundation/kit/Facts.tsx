@@ -1,5 +1,8 @@
 import { Children, Fragment, type ReactNode } from 'react'
 
+/** Also when its first word is "PTA" or "IMEI", by which a browser would take it for English. */
+const isUrdu = (fact: ReactNode) => typeof fact === 'string' && /[\u0600-\u06FF]/.test(fact)
+
 /** What is known of a row, on one line with dots between. What is missing is left out, and each keeps its direction. */
 export const Facts = ({ children }: { children: ReactNode }) =>
   Children.toArray(children)
@@ -7,6 +10,6 @@ export const Facts = ({ children }: { children: ReactNode }) =>
     .map((fact, i) => (
       <Fragment key={i}>
         {i > 0 && ' · '}
-        <bdi>{fact}</bdi>
+        <bdi dir={isUrdu(fact) ? 'rtl' : undefined}>{fact}</bdi>
       </Fragment>
     ))

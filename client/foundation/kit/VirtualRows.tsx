@@ -1,5 +1,14 @@
 import { useWindowVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
-import { memo, type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  memo,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useLocation } from 'react-router'
 import type { More } from '../connection/longLists.ts'
 import type { TextValue } from '../text/translator.ts'
@@ -130,7 +139,12 @@ function DrawnRows<Row>({ rows, keyOf, children, guess, ahead, between }: DrawnP
     // The rows that are not drawn leave their room. The browser must not correct the scrolling for it as well.
     <div ref={list} style={{ paddingTop: above, paddingBottom: below, overflowAnchor: 'none' }}>
       {items.map(({ key, index }) => (
-        <div key={key} ref={drawn.measureElement} data-index={index} className={`isolate contain-layout ${index ? between : ''}`}>
+        <div
+          key={key}
+          ref={drawn.measureElement}
+          data-index={index}
+          className={`isolate contain-layout ${index ? between : ''}`}
+        >
           <KeptRow row={rows[index]!} draw={children} />
         </div>
       ))}

@@ -5,7 +5,7 @@ import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
 import { shopKey } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { useSession } from '../../foundation/connection/session.ts'
+import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { foldDigits, formatNumber, formatWhole } from '../../foundation/format/index.ts'
 import {
   Badge,
@@ -45,6 +45,8 @@ function readCodes(place: string): string[] {
 }
 
 function StockCount({ place }: { place: string }) {
+  // The tally sheet lists units only.
+  const { devices } = useTradeLines()
   const [codes, setCodes] = useState(() => readCodes(place))
   const [typed, setTyped] = useState('')
   const [result, setResult] = useState<StockCountResult>()
@@ -78,9 +80,11 @@ function StockCount({ place }: { place: string }) {
       <PageHeader title="count.title" help="stock.countPage" />
       <Text text="count.hint" tone="muted" className="mb-4" />
       <Columns>
-        <Column>
-          <TallyCard />
-        </Column>
+        {devices && (
+          <Column>
+            <TallyCard />
+          </Column>
+        )}
         <Column>
           <div className="card flex items-center gap-2 p-4">
             <span role="status" data-testid="count-scanned" className="number text-4xl font-extrabold">

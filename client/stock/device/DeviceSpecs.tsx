@@ -1,4 +1,5 @@
 import type { Device } from '../../../contract/stock/devices.ts'
+import { lockCheckItems } from '../../../contract/stock/values.ts'
 import { KeyValueRow, Section, Text } from '../../foundation/kit/index.ts'
 import { keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -8,7 +9,8 @@ import { specRows } from '../units/specs.ts'
 export function DeviceSpecs({ d }: { d: Device }) {
   const { pick, cls } = useUiLanguage()
   const specs = specRows(d.category, d.specs, translator.lookup)
-  const checks = Object.entries(d.lock_checks ?? {})
+  const place = (item: string) => (lockCheckItems[d.category] as readonly string[]).indexOf(item)
+  const checks = Object.entries(d.lock_checks ?? {}).sort(([a], [b]) => place(a) - place(b))
   if (!specs.length && !checks.length && !d.patch_details && !d.notes) return null
   return (
     <Section title="stock.device" help="stock.deviceInfo">

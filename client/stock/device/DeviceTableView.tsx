@@ -1,8 +1,9 @@
 import { Pencil } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
-import { Badge, ChipButton, Column, Columns, Facts, HelpButton } from '../../foundation/kit/index.ts'
+import { Badge, ChipButton, Column, Columns, HelpButton } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { SpecLine } from '../list/DeviceRow.tsx'
 import { deviceSpecLine } from '../list/specLine.ts'
 import { deviceTitle } from '../units/labels.ts'
 import { ActionGrid, MoreActions } from './ActionButtons.tsx'
@@ -78,7 +79,7 @@ function Head({ d, edit }: { d: Device; edit: DeviceAction | undefined }) {
           <bdi>{deviceTitle(d)}</bdi>
         </h2>
         <p className={`text-muted ${cls('sm')}`}>
-          <Facts>{(deviceSpecLine(d, pick) || '—').split(' · ')}</Facts>
+          <SpecLine text={deviceSpecLine(d, pick) || '—'} />
         </p>
         <div className="flex items-center gap-1">
           <Badge text={`stock.status.${d.status}`} tone={tone} />

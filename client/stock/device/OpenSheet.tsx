@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
+import { retypeTargets } from '../../../contract/stock/lists.ts'
 import { useAddDeviceEvent } from '../../foundation/connection/reads.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../foundation/corrections/index.ts'
@@ -10,13 +11,13 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import { StickerDialog } from '../stickers/StickerDialog.tsx'
 import { FaultSheet } from '../units/Faults.tsx'
 import { PtaCheckSheet } from '../units/PtaCheck.tsx'
+import { RetypeSheet } from '../units/RetypeSheet.tsx'
 import type { DeviceSheetName, SheetProps } from './actions.ts'
 import { AskingPriceSheet } from './corrections/AskingPriceSheet.tsx'
 import { EditSheet } from './corrections/EditSheet.tsx'
 import { ImeiSheet } from './corrections/ImeiSheet.tsx'
 import { LockCheckSheet } from './corrections/LockCheckSheet.tsx'
 import { PurchasePriceSheet } from './corrections/PurchasePriceSheet.tsx'
-import { RetypeSheet } from './corrections/RetypeSheet.tsx'
 
 /** The one sheet that is open over the page. It begins afresh each time, from the unit as last read. */
 export function OpenSheet({
@@ -36,7 +37,7 @@ export function OpenSheet({
     fixCost: <PurchasePriceSheet {...sheet} now={purchasePrice ?? 0} />,
     fixImei: <ImeiSheet {...sheet} />,
     lock: <LockCheckSheet {...sheet} />,
-    retype: <RetypeSheet {...sheet} />,
+    retype: <OwnRetypeSheet {...sheet} />,
     removeOld: <RemoveOldStock {...sheet} />,
   }
   return sheets[name]
@@ -89,6 +90,12 @@ function LoanSheet({ d, onClose }: SheetProps) {
       </div>
     </BottomSheet>
   )
+}
+
+function OwnRetypeSheet({ d, onClose }: SheetProps) {
+  const [targets] = useState(() => retypeTargets.filter((category) => category !== d.category))
+  const [target, setTarget] = useState(targets[0]!)
+  return <RetypeSheet ids={[d.id]} targets={targets} target={target} onTarget={setTarget} onClose={onClose} />
 }
 
 function RemoveOldStock({ d, onClose }: SheetProps) {

@@ -111,14 +111,16 @@ export function FurtherFields({ line, change, edit }: LineProps & { edit: boolea
   return (
     <>
       {!edit && <FaultPicker value={line.faults} onChange={(faults) => change({ faults })} />}
-      <TextField
-        label="devx.modelNumber"
-        help="device.modelNumber"
-        dir="ltr"
-        maxLength={40}
-        value={line.model_number}
-        onChange={(model_number) => change({ model_number })}
-      />
+      {!edit && (
+        <TextField
+          label="devx.modelNumber"
+          help="device.modelNumber"
+          dir="ltr"
+          maxLength={40}
+          value={line.model_number}
+          onChange={(model_number) => change({ model_number })}
+        />
+      )}
       {line.condition !== 'box_pack' && (
         <WordChips
           label="devx.grade"

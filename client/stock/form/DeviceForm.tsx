@@ -29,7 +29,7 @@ interface Props {
   initial: DeviceFormLine
   /** The caller closes the form. */
   onSave: (line: DeviceFormLine) => void
-  /** A unit in stock is corrected: its kind, its number and its prices stay. */
+  /** A unit in stock is corrected: its kind, its numbers and its prices stay. What would not be saved is not asked. */
   edit?: boolean
   /** A line that the caller already holds is opened again. */
   again?: boolean
@@ -96,7 +96,7 @@ export function DeviceForm({
         asksImei2={line.category === 'phone' && !pieces.on}
       />
       {offersPieces && <ManyPieces line={line} pieces={pieces} />}
-      <BarcodeFields {...fields} edit={edit} />
+      {!edit && <BarcodeFields {...fields} />}
       <BrandAndModel {...fields} />
       <VariantFields {...fields} />
       <ConditionFields {...fields} />

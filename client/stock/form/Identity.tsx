@@ -172,7 +172,7 @@ function LookupBadges({ lookup }: { lookup: ImeiLookup }) {
   )
 }
 
-export const BarcodeFields = ({ line, change, edit }: LineProps & { edit: boolean }) => (
+export const BarcodeFields = ({ line, change }: LineProps) => (
   <div className="grid grid-cols-2 items-end gap-3">
     <TextField
       label="barcode.manufacturer"
@@ -190,7 +190,6 @@ export const BarcodeFields = ({ line, change, edit }: LineProps & { edit: boolea
       dir="ltr"
       autoComplete="off"
       maxLength={64}
-      disabled={edit}
       value={line.barcode ?? ''}
       onChange={(barcode) => change({ barcode })}
     />

@@ -11,7 +11,7 @@ import type { TextKey } from '../../texts/index.ts'
 import { FaultChip } from '../units/Faults.tsx'
 import { deviceTitle } from '../units/labels.ts'
 import { columnValues } from './columns.ts'
-import { AwayBadge, IdCheckBadge, LockBadge } from './DeviceRow.tsx'
+import { AwayBadge, IdCheckBadge, LockBadge, SpecLine } from './DeviceRow.tsx'
 import { deviceSpecLine, joinFacts, type TextLookup } from './specLine.ts'
 
 interface Props {
@@ -48,7 +48,7 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
             <bdi>{deviceTitle(d)}</bdi>
           </span>
           <span className={`block text-muted ${cls('sm')}`}>
-            <bdi>{joinFacts([d.colour_name, deviceSpecLine(d, pick, false)]) || '—'}</bdi>
+            <SpecLine text={joinFacts([d.colour_name, deviceSpecLine(d, pick, false)]) || '—'} />
           </span>
         </span>
         {d.asking_price != null && (

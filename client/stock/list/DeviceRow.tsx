@@ -1,6 +1,6 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
-import { Badge, ListRow, MoneyAmount, Text, tints } from '../../foundation/kit/index.ts'
+import { Badge, Facts, ListRow, MoneyAmount, Text, tints } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { FaultChip } from '../units/Faults.tsx'
 import { deviceTitle } from '../units/labels.ts'
@@ -16,7 +16,7 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
     <ListRow
       whole
       {...(onClick && { onClick })}
-      title={joinFacts([deviceTitle(d), deviceSpecLine(d, pick)])}
+      title={<SpecLine text={joinFacts([deviceTitle(d), deviceSpecLine(d, pick)])} />}
       sub={
         <span className="mt-1 inline-flex flex-wrap items-center gap-1.5">
           <span className="number">{d.imei1}</span>
@@ -34,6 +34,17 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
         </span>
       }
     />
+  )
+}
+
+/** In Urdu a line of English names and Urdu words runs as the screen does, and each of its facts as it is read. */
+export function SpecLine({ text }: { text: string }) {
+  if (!useUiLanguage().ur) return text
+  return (
+    <>
+      {'\u200f'}
+      <Facts>{text.split(' · ')}</Facts>
+    </>
   )
 }
 

@@ -1,10 +1,10 @@
 import { Plus, ScanSearch, Tag } from 'lucide-react'
 import { useCallback, useMemo, useState } from 'react'
-import { Navigate, useNavigate, useSearchParams } from 'react-router'
+import { useNavigate, useSearchParams } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { shopKey } from '../../foundation/connection/queries.ts'
 import { useDevicesQuery } from '../../foundation/connection/reads.ts'
-import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
@@ -44,7 +44,6 @@ import { StockFieldsPicker, StockViewSwitch, useViewChoices } from './viewChoice
 export function StockPage() {
   const shop = useSession(shopKey)
   const [route] = useSearchParams()
-  if (!useTradeLines().devices) return <Navigate to={`/accessories?${route}`} replace />
   // Nothing that was picked or filtered in one shop means anything in another.
   return <Stock key={`${shop} ${route}`} route={route} />
 }

@@ -33,7 +33,7 @@ export function UnitTimelineRow({
   const title = (
     <Facts>
       {pick(event ? `stock.events.${event}` : keyOf('unit.k.', kind))}
-      {entry.no}
+      {entry.no && <span className="whitespace-nowrap">{entry.no}</span>}
     </Facts>
   )
   return (
@@ -108,7 +108,9 @@ type Pick = (text: TextValue) => string
 
 function figuresOf({ kind, upfront = 0, payable_after, receivable_after }: UnitTimelineEntry, pick: Pick) {
   const figure = (label: TextValue, rupees?: number) =>
-    rupees !== undefined && `${pick(label)} ${formatNumber(rupees)}`
+    rupees !== undefined && (
+      <span className="whitespace-nowrap">{`${pick(label)} ${formatNumber(rupees)}`}</span>
+    )
   return [
     kind === 'purchase' && figure('unit.upfrontPaid', upfront),
     kind === 'sale' && figure('unit.upfrontReceived', upfront),
@@ -146,6 +148,7 @@ function detailsOf(
     lines.push([fill(pick(event === 'transferred_out' ? 'transfer.sentTo' : 'transfer.cameFrom'), { shop })])
   }
   if (event === 'marked_faulty') lines.push([faultList(list(data.faults))])
+  if (event === 'pta_checked' && words(data.result)) lines.push([pick(keyOf('ptachk.r.', `${data.result}`))])
   if (event === 'used_for_parts') lines.push(list(data.parts))
   if (data.lock_removed) lines.push([pick('locked.opened')])
   return [...lines, [data.note], [event !== 'price_changed' && data.reason], [user_name]]

@@ -1,0 +1,90 @@
+import { useMutation } from '@tanstack/react-query'
+import type { RetypeTarget } from '../../../contract/stock/lists.ts'
+import type { ReclassifyPreviewRow } from '../../../contract/stock/shelf.ts'
+import { apiPost } from '../../foundation/connection/requests.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
+import {
+  Alert,
+  BottomBar,
+  BottomSheet,
+  Button,
+  ErrorNote,
+  Form,
+  SegmentedChoice,
+  Text,
+} from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+interface Props {
+  ids: string[]
+  targets: readonly RetypeTarget[]
+  target: RetypeTarget
+  onTarget: (target: RetypeTarget) => void
+  /** Each unit is named with its answer. On a unit's own page that says nothing new. */
+  named?: boolean
+  onClose: () => void
+  onRetyped?: () => void
+}
+
+/** Tablets that were entered as phones, or the other way round: first checked, then changed. */
+export function RetypeSheet({ ids, targets, target, onTarget, named = false, onClose, onRetyped }: Props) {
+  const request = { device_ids: ids, to_category: target }
+  const check = useMutation({ mutationFn: () => apiPost('/api/v1/devices/reclassify/preview', request) })
+  const apply = useShopMutation('POST', () => '/api/v1/devices/reclassify/apply')
+  const preview = check.data
+  function choose(category: RetypeTarget) {
+    onTarget(category)
+    check.reset()
+    apply.reset()
+  }
+  function onSuccess() {
+    onClose()
+    onRetyped?.()
+  }
+  return (
+    <BottomSheet open onClose={onClose} title="devx.retype">
+      <Form onSubmit={() => (preview ? apply.mutate(request, { onSuccess }) : check.mutate())}>
+        <Text text="devx.retypeHint" tone="muted" />
+        <SegmentedChoice
+          label="devx.retypeTo"
+          help="device.retype"
+          options={targets.map((category) => ({ value: category, text: `devcat.${category}` as const }))}
+          value={target}
+          onChange={choose}
+        />
+        {preview && <Findings preview={preview} named={named} />}
+        <ErrorNote error={check.error ?? apply.error} />
+        <BottomBar>
+          <Button
+            full
+            text={preview ? 'devx.retypeApply' : 'devx.retypePreview'}
+            loading={check.isPending || apply.isPending}
+            disabled={preview?.some(({ problems }) => problems.length)}
+          />
+        </BottomBar>
+      </Form>
+    </BottomSheet>
+  )
+}
+
+function Findings({ preview, named }: { preview: ReclassifyPreviewRow[]; named: boolean }) {
+  const { ur, pick, cls } = useUiLanguage()
+  const written = (problems: ReclassifyPreviewRow['problems']) =>
+    problems.map((problem) => pick(`devx.problem.${problem}`)).join(ur ? '، ' : ', ')
+  if (!named) {
+    const problems = written(preview.flatMap((unit) => unit.problems))
+    return problems ? <Alert text={{ en: problems }} /> : <Alert kind="success" text="devx.retypeHint" />
+  }
+  return (
+    <ul className={`divide-y divide-line ${cls('md')}`}>
+      {preview.map(({ id, imei1, problems }) => (
+        <li key={id} className="flex items-center justify-between gap-3 py-2">
+          <span className="number">{imei1}</span>
+          <span className={`text-end ${problems.length ? 'text-payable' : 'text-receivable'}`}>
+            {written(problems) || '✓'}
+          </span>
+        </li>
+      ))}
+    </ul>
+  )
+}
