@@ -69,6 +69,7 @@ export const RepairsPage = repairs('RepairsPage')
 
 const settings = screensOf(() => import('./settings/pages.ts'))
 export const AppearancePage = settings('AppearancePage')
+export const BulkPage = settings('BulkPage')
 export const CataloguePage = settings('CataloguePage')
 export const CredentialHistoryPage = settings('CredentialHistoryPage')
 export const MorePage = settings('MorePage')

@@ -95,6 +95,7 @@ const routeTable: RouteObject[] = [
           { path: '/more', element: lazyPage('MorePage') },
           { path: '/more/settings', element: lazyPage('SettingsPage') },
           { path: '/more/appearance', element: lazyPage('AppearancePage') },
+          { path: '/more/bulk', element: lazyPage('BulkPage') },
           { path: '/more/catalogue', element: lazyPage('CataloguePage') },
           { path: '/more/credentials', element: lazyPage('CredentialHistoryPage') },
           { path: '/more/staff', element: lazyPage('StaffPage') },

@@ -3,6 +3,7 @@ import { itemsApi } from './accessories/items.ts'
 import { variantsApi } from './accessories/variants.ts'
 import { accountsApi } from './accounts.ts'
 import type { Address } from './answers.ts'
+import { bulkApi } from './bulk.ts'
 import { catalogueApi } from './catalogue.ts'
 import { controlApi } from './control.ts'
 import { documentsApi } from './documents.ts'
@@ -119,6 +120,7 @@ export const api = {
   ...attendanceApi,
   ...securityApi,
   ...assistantApi,
+  ...bulkApi,
   ...controlApi,
   ...siteApi,
 } satisfies Record<string, Address>

@@ -2,6 +2,7 @@ import { assistantRefusals } from './refusals/assistant.ts'
 import { attendanceRefusals } from './refusals/attendance.ts'
 import { awayRefusals } from './refusals/away.ts'
 import { billRefusals } from './refusals/bills.ts'
+import { bulkRefusals } from './refusals/bulk.ts'
 import { buyingRefusals } from './refusals/buying.ts'
 import { catalogueRefusals } from './refusals/catalogue.ts'
 import { controlRefusals } from './refusals/control.ts'
@@ -29,6 +30,7 @@ export const refusals = {
   ...reportRefusals,
   ...attendanceRefusals,
   ...billRefusals,
+  ...bulkRefusals,
   ...catalogueRefusals,
   ...awayRefusals,
   ...assistantRefusals,

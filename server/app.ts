@@ -3,6 +3,7 @@ import multipart from '@fastify/multipart'
 import Fastify, { type FastifyInstance } from 'fastify'
 import { accessoryRoutes } from './accessories/routes.ts'
 import { dateLateEntry } from './books/days.ts'
+import { bulkRoutes } from './bulk/routes.ts'
 import { loadBuiltInCatalogue } from './catalogue/built-in-catalogue.ts'
 import { catalogue } from './catalogue/catalogue.ts'
 import { serveAndroidApp, serveClient } from './client-files.ts'
@@ -104,6 +105,7 @@ export const listEndpoints = (environment: Environment, files: FileStore) =>
     reportRoutes,
     nightReport(environment),
     assistant(environment),
+    bulkRoutes,
     controlRoutes,
     siteRoutes(environment),
   ].flat()

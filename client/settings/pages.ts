@@ -1,4 +1,5 @@
 export { AppearancePage } from './appearance/AppearancePage.tsx'
+export { BulkPage } from './bulk/BulkPage.tsx'
 export { CataloguePage } from './catalogue/CataloguePage.tsx'
 export { NotificationsPage } from './messages/NotificationsPage.tsx'
 export { MorePage } from './more/MorePage.tsx'

@@ -218,7 +218,7 @@ async function readOptions(tx: Transaction, shop: string): Promise<ItemOptions> 
 }
 
 /** The built-in kinds, then the shop's own. */
-async function listKinds(tx: Transaction, shop: string): Promise<string[]> {
+export async function listKinds(tx: Transaction, shop: string): Promise<string[]> {
   const used = await tx.list<{ category: string }>(sql`
     select distinct category from item where shop_id = ${shop} and ${isListed} order by category`)
   return [...new Set([...builtInItemKinds, ...used.map(({ category }) => category)])]

@@ -32,13 +32,13 @@ export const catalogue = subject((on) => {
 
   // Whoever enters a unit adds what is missing. Quiet: a name that is there already is only answered.
   const adding = { who: shopStaff, quiet: true } as const
-  on.post('/catalogue/brands', adding, (tx, asker, brand) => add(tx, asker, 'brand', brand))
+  on.post('/catalogue/brands', adding, (tx, asker, brand) => addName(tx, asker, 'brand', brand))
   on.post('/catalogue/models', adding, async (tx, asker, model) => {
     if (!(await findRow(tx, asker.shop, 'brand', sql`id = ${model.brand_id}`))) throw new Refusal('not_found')
-    return add(tx, asker, 'model', model)
+    return addName(tx, asker, 'model', model)
   })
-  on.post('/catalogue/storages', adding, (tx, asker, storage) => add(tx, asker, 'storage', storage))
-  on.post('/catalogue/colours', adding, (tx, asker, colour) => add(tx, asker, 'colour', colour))
+  on.post('/catalogue/storages', adding, (tx, asker, storage) => addName(tx, asker, 'storage', storage))
+  on.post('/catalogue/colours', adding, (tx, asker, colour) => addName(tx, asker, 'colour', colour))
 
   for (const table of ['brand', 'model', 'storage', 'colour'] as const) {
     on.patch(`/catalogue/${table}s/:id`, { who: ownerOrManager }, (tx, asker, { id, ...changes }) =>
@@ -68,7 +68,7 @@ const offered = (table: Table, shop: string) => sql`(
 )`
 
 /** In the order of their first models in the built-in lists. A new brand is offered everywhere until it has models. */
-const listBrands = (tx: Transaction, shop: string, category?: DeviceCategory | null) =>
+export const listBrands = (tx: Transaction, shop: string, category?: DeviceCategory | null) =>
   tx.list<CatalogueBrand>(sql`
     with counted as (
       select brand_id, count(*)::int as model_count, min(position) as place
@@ -101,11 +101,11 @@ const patternsOf = (q: string) =>
       word.replace(/[^\p{L}\p{N}]/gu, '\\$&').replace(/(?<=\p{L})(?=\d)|(?<=\d)(?=\p{L})/gu, ' ?'),
     )
 
-const listStorages = (tx: Transaction, shop: string) =>
+export const listStorages = (tx: Transaction, shop: string) =>
   tx.list<CatalogueRow>(sql`
     select id, name, is_global from ${offered('storage', shop)} storage order by gigabytes, lower(name)`)
 
-const listColours = (tx: Transaction, shop: string) =>
+export const listColours = (tx: Transaction, shop: string) =>
   tx.list<CatalogueColour>(sql`
     select id, name, name_ur, is_global from ${offered('colour', shop)} colour order by position, lower(name)`)
 
@@ -118,14 +118,21 @@ const findRow = (tx: Transaction, shop: string, table: Table, which: Sql) =>
 const isCalled = (table: Table, { name, brand_id }: { name: string; brand_id?: string }) =>
   sql`key = lower(regexp_replace(${name}, '\\s', '', 'g')) ${table === 'model' ? sql`and brand_id = ${brand_id}` : noSql}`
 
+export const findName = (
+  tx: Transaction,
+  shop: string,
+  table: Table,
+  row: { name: string; brand_id?: string },
+) => findRow(tx, shop, table, isCalled(table, row))
+
 /** Adds a name of the shop's own, or answers the row that already goes by it. */
-async function add(
+export async function addName(
   tx: Transaction,
   asker: Asker,
   table: Table,
   row: { name: string; brand_id?: string },
 ): Promise<CatalogueRow> {
-  const known = await findRow(tx, asker.shop, table, isCalled(table, row))
+  const known = await findName(tx, asker.shop, table, row)
   if (known) return known
   // The columns are those of the schema, never the request's.
   await tx.run(sql`
@@ -189,7 +196,7 @@ export async function carryNames(tx: Transaction, asker: Asker, names: Names): P
   const carry = async (table: Table, id: string, columns: Sql, brand?: { brand_id: string }) => {
     const own = await tx.find<{ name: string }>(sql`
       select ${columns} from ${rawSql(table)} where id = ${id} and shop_id is not null`)
-    return own ? (await add(tx, asker, table, { ...own, ...brand })).id : id
+    return own ? (await addName(tx, asker, table, { ...own, ...brand })).id : id
   }
   const brand_id = await carry('brand', names.brand_id, sql`name`)
   return {

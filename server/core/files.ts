@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Refusal } from './http/refusal.ts'
 
@@ -9,6 +9,8 @@ export interface FileStore {
   keepPicture(shop: string, bytes: Buffer): Promise<string>
   /** The file at one of the shop's own paths, or nothing. */
   find(shop: string, path: string): Promise<{ type: string; bytes: Buffer } | undefined>
+  /** The paths of all that the shop keeps. */
+  list(shop: string): Promise<string[]>
   remove(shop: string, path: string): Promise<void>
 }
 
@@ -27,6 +29,9 @@ export function openFileStore(folder: string): FileStore {
       const type = readType(path)
       const bytes = type && (await readFile(join(folder, shop, path)).catch(nothingIfMissing))
       return bytes ? { type, bytes } : undefined
+    },
+    async list(shop) {
+      return ((await readdir(join(folder, shop)).catch(nothingIfMissing)) ?? []).filter(readType)
     },
     async remove(shop, path) {
       if (readType(path)) await rm(join(folder, shop, path), { force: true })

@@ -12,7 +12,7 @@ export const expenseCategories = subject((on) => {
   on.delete('/expenses/categories/:id', { who: shopStaff }, deleteCategory)
 })
 
-const listCategories = (tx: Transaction, shop: string) =>
+export const listCategories = (tx: Transaction, shop: string) =>
   tx.list<ExpenseCategory>(sql`
     select id, key, name, name_ur, shop_id is null as is_global from expense_category
     where shop_id = ${shop} or shop_id is null order by position, name`)

@@ -29,14 +29,20 @@ export const expenses = subject((on) => {
   on.get('/exports/expenses', { who: shopStaff }, exportExpenses)
 })
 
-async function addExpense(tx: Transaction, asker: Asker, request: z.output<typeof ExpenseRequest>) {
+/** Without an account it is paid from the drawer. */
+export async function addExpense(
+  tx: Transaction,
+  asker: Asker,
+  request: z.output<typeof ExpenseRequest>,
+  account?: string,
+) {
   const category = await readCategory(tx, asker.shop, request.category_id)
   const amount = toPaisa(request.amount)
-  const drawer = await accountFor(tx, asker.shop, asker.day, null)
+  const paidFrom = account ?? (await accountFor(tx, asker.shop, asker.day, null))
   const no = await nextNumber(tx, asker.shop, 'expense', 'EXP')
   const { id } = await tx.one<{ id: string }>(sql`
     insert into expense (shop_id, no, category_id, amount_paisa, day, description, cash_account_id, user_id)
-    values (${asker.shop}, ${no}, ${category.id}, ${amount}, ${asker.day}, ${request.description}, ${drawer}, ${asker.user.id})
+    values (${asker.shop}, ${no}, ${category.id}, ${amount}, ${asker.day}, ${request.description}, ${paidFrom}, ${asker.user.id})
     returning id`)
   await bookExpense(tx, asker, id)
   await logActivity(tx, asker, { action: 'create', entity: 'expense', ref: no, amount_paisa: amount })

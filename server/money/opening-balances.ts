@@ -32,7 +32,7 @@ async function listOpeningBalances(tx: Transaction, shop: string, party: string)
 }
 
 /** Brings what was open onto the khata. Stock, money and profit stay as they are. */
-async function addOpeningBalance(
+export async function addOpeningBalance(
   tx: Transaction,
   asker: Asker,
   request: z.output<typeof OpeningBalanceRequest> & { id: string },

@@ -66,7 +66,7 @@ async function readParty(tx: Transaction, which: Sql): Promise<Party> {
   return party
 }
 
-async function addParty(tx: Transaction, asker: Asker, party: z.output<typeof PartyRequest>) {
+export async function addParty(tx: Transaction, asker: Asker, party: z.output<typeof PartyRequest>) {
   await refuseTakenPhone(tx, asker.shop, party.phone)
   const { id } = await tx.one<{ id: string }>(sql`
     insert into party

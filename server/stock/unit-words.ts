@@ -50,7 +50,7 @@ export const simLockWords: WordsFor<'sim_lock'> = {
   locked: { en: 'SIM locked', ur: 'سم لاک ہے' },
 }
 
-const ptaWords: WordsFor<'pta_status'> = {
+export const ptaWords: WordsFor<'pta_status'> = {
   pta_approved: { en: 'PTA approved', ur: 'پی ٹی اے منظور' },
   non_pta: { en: 'Non-PTA', ur: 'نان پی ٹی اے' },
   jv: { en: 'JV', ur: 'جے وی' },

@@ -27,4 +27,4 @@ export function aPaper({ lang = 'en', ...own }: Partial<Paper> = {}): Paper {
 }
 
 export const contentOf = async (answer: LateAnswer, files = openFileStore('no-files')) =>
-  (await answer.write(files)).content
+  (await answer.write(files)).content as string | Buffer

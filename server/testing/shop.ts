@@ -223,8 +223,13 @@ export async function knock(
 }
 
 /** A form with one file, as a browser sends it: the body and the headers of a `post`. */
-export async function formWith(bytes: Uint8Array, name: string): Promise<[Buffer, Headers]> {
+export async function formWith(
+  bytes: Uint8Array,
+  name: string,
+  fields: Record<string, unknown> = {},
+): Promise<[Buffer, Headers]> {
   const form = new FormData()
+  for (const [field, value] of Object.entries(fields)) form.set(field, String(value))
   form.set('file', new Blob([bytes as Uint8Array<ArrayBuffer>]), name)
   const sent = new Response(form)
   return [Buffer.from(await sent.arrayBuffer()), { 'content-type': sent.headers.get('content-type') ?? '' }]

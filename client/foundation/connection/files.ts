@@ -31,7 +31,7 @@ export async function readPhotoWithAi<Kind extends keyof PhotoReadings>(
   return answer.json()
 }
 
-const uploadFailed: Failure = ['upload_failed', 'Upload failed', 'اپ لوڈ ناکام']
+export const uploadFailed: Failure = ['upload_failed', 'Upload failed', 'اپ لوڈ ناکام']
 
 export function sendFile(path: string, file: Blob, name: string, failure = uploadFailed) {
   const body = new FormData()

@@ -118,10 +118,16 @@ export const apiPatch = <Path extends string>(
  */
 export function fetchWithSession(
   path: string,
-  { shopId, failure, ...init }: RequestInit & { shopId?: string; failure?: Failure } = {},
+  {
+    shopId,
+    failure,
+    idempotencyKey,
+    ...init
+  }: RequestInit & { shopId?: string; failure?: Failure; idempotencyKey?: string | undefined } = {},
 ): Promise<Response> {
   return withFreshToken(async () => {
-    const response = await fetch(apiBase + path, { ...init, headers: authHeaders(shopId) })
+    const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
+    const response = await fetch(apiBase + path, { ...init, headers })
     if (!response.ok) throw refusalOf(response, parse(await response.text()), failure)
     return response
   })

@@ -28,8 +28,10 @@ export const Column = ({ stays = false, children }: { stays?: boolean; children:
  * The last child of a page, wizard or sheet: its buttons stay in reach of the thumb, however long it is. On a phone's page
  * it stands above the navigation; in a sheet its shadow covers the lower margin.
  */
-export const BottomBar = ({ children }: { children: ReactNode }) => (
-  <div className="no-print sticky bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 -mx-1 flex items-center gap-2 bg-ground px-1 py-2.5 *:min-w-0 in-data-sheet:bottom-0 in-data-sheet:bg-surface in-data-sheet:pb-0 in-data-sheet:shadow-[0_2.2rem_var(--surface)] wide:bottom-0">
+export const BottomBar = ({ onCard = false, children }: { onCard?: boolean; children: ReactNode }) => (
+  <div
+    className={`no-print sticky bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 -mx-1 flex items-center gap-2 px-1 py-2.5 *:min-w-0 in-data-sheet:bottom-0 in-data-sheet:bg-surface in-data-sheet:pb-0 in-data-sheet:shadow-[0_2.2rem_var(--surface)] wide:bottom-0 ${onCard ? 'bg-surface' : 'bg-ground'}`}
+  >
     {children}
   </div>
 )

@@ -1,7 +1,6 @@
-import { once } from 'node:events'
-import { Worker } from 'node:worker_threads'
 import { shopClock, shopDay } from '../../../contract/days.ts'
 import { toRupees } from '../../../contract/money.ts'
+import { runInThread } from '../threads.ts'
 import { type Block, type Cell, headingText, isEmpty, type Kind, type Line, type Section } from './content.ts'
 import type { Paper, Text } from './paper.ts'
 
@@ -99,16 +98,6 @@ export async function writeWorkbook(paper: Paper, { title, head, parts, result }
     ],
   }))
   // In a thread of its own: twenty thousand rows take seconds on a shop's machine, and its tills must not wait for them.
-  const writer = new Worker(new URL('./workbook.mjs', import.meta.url), {
-    execArgv: [],
-    workerData: { sheets, isUrdu: paper.lang === 'ur', decimals: paper.settings.currency.decimals },
-    resourceLimits: { maxOldGenerationSizeMb: 768 },
-  })
-  try {
-    const [workbook] = await once(writer, 'message')
-    return Buffer.from(workbook)
-  } finally {
-    // Its memory is free before the next export has its turn.
-    await writer.terminate()
-  }
+  const data = { sheets, isUrdu: paper.lang === 'ur', decimals: paper.settings.currency.decimals }
+  return Buffer.from(await runInThread<Uint8Array>(new URL('./workbook.mjs', import.meta.url), data))
 }

@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto'
+import type { Readable } from 'node:stream'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { RefusalCode } from '../../../contract/refusals.ts'
 import type { FileStore } from '../files.ts'
@@ -7,10 +8,10 @@ import { Refusal } from './refusal.ts'
 /** An answer that is no JSON: a page to print, or a file. With a `name` the browser saves it. */
 export class FileAnswer {
   readonly type: string
-  readonly content: string | Buffer
+  readonly content: string | Buffer | Readable
   readonly name: string | undefined
 
-  constructor(type: string, content: string | Buffer, name?: string) {
+  constructor(type: string, content: string | Buffer | Readable, name?: string) {
     this.type = type
     this.content = content
     this.name = name

@@ -1,0 +1,248 @@
+import {
+  Archive,
+  CircleCheck,
+  Download,
+  Headphones,
+  Receipt,
+  ShoppingBag,
+  Smartphone,
+  Users,
+} from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import type { BulkImportResult, BulkKind, BulkOptions } from '../../../contract/bulk.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { downloadBackup, downloadFile } from '../../foundation/documents/index.ts'
+import { formatDateTime, formatNumber } from '../../foundation/format/index.ts'
+import {
+  Button,
+  Card,
+  CardList,
+  ChoiceCards,
+  Column,
+  Columns,
+  ErrorNote,
+  Facts,
+  ListRow,
+  LoadState,
+  PageHeader,
+  Section,
+  Text,
+  tints,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { CheckResult } from './CheckResult.tsx'
+import { Steps, Working } from './Steps.tsx'
+import { useBulkFile, useDownload } from './upload.ts'
+
+const kinds = [
+  { value: 'stock', Icon: Smartphone, tone: 'stock', help: 'more.bulk.kindStock' },
+  { value: 'people', Icon: Users, tone: 'khata', help: 'more.bulk.kindPeople' },
+  { value: 'items', Icon: Headphones, tone: 'buy', help: 'more.bulk.kindItems' },
+  { value: 'sales', Icon: ShoppingBag, tone: 'sell', help: 'more.bulk.kindSales' },
+  { value: 'expenses', Icon: Receipt, tone: 'expense', help: 'more.bulk.kindExpenses' },
+] as const
+
+/** Many rows at once: into the shop from a spreadsheet, and out again. */
+export function BulkPage() {
+  const lang = useUiLanguage().ur ? 'ur' : 'en'
+  const isOwner = useSession(({ me }) => me?.user.role === 'owner')
+  const { devices, accessories } = useTradeLines()
+  const isTraded = { stock: devices, sales: devices, items: accessories, people: true, expenses: true }
+  const [kind, setKind] = useState<BulkKind>()
+  const [options, setOptions] = useState<BulkOptions>({
+    create_catalogue: true,
+    allow_below_cost: false,
+    skip_errors: false,
+  })
+  const upload = useBulkFile()
+  const { check, result, error, busy } = upload
+
+  // On a phone the answer stands below the steps, out of sight.
+  const answer = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (check || result) answer.current?.scrollIntoView?.({ block: 'start' })
+  }, [check, result])
+
+  return (
+    <>
+      <PageHeader title="bulk.title" help="bulk" />
+      <div className="space-y-4">
+        <Text text="bulk.intro" tone="muted" />
+        <ChoiceCards
+          columns={5}
+          options={kinds
+            .filter(({ value }) => isTraded[value])
+            .map(({ value, Icon, tone, help }) => ({
+              value,
+              help,
+              text: `bulk.kind.${value}` as const,
+              icon: (
+                <span
+                  className={`grid size-10 place-items-center rounded-control ${value === kind ? '' : tints[tone]}`}
+                >
+                  <Icon size={20} />
+                </span>
+              ),
+            }))}
+          value={kind}
+          onChange={(chosen) => {
+            setKind(chosen)
+            upload.choose(undefined)
+          }}
+        />
+        <Columns>
+          {kind && (
+            <Column>
+              <Steps key={kind} {...{ kind, lang, options, upload }} onOptions={setOptions} />
+              {!check && <ErrorNote error={error} />}
+            </Column>
+          )}
+          <Column>
+            {kind && (check || result) && (
+              <div ref={answer} className="scroll-mt-24">
+                {check && (
+                  <CheckResult kind={kind} check={check}>
+                    <ErrorNote error={error} />
+                    {busy === 'import' && <Working text={importing} />}
+                    <Button
+                      full
+                      text="bulk.import"
+                      loading={busy === 'import'}
+                      disabled={!check.can_import || !!busy}
+                      onClick={() => upload.send('import', { kind, lang, options })}
+                    />
+                  </CheckResult>
+                )}
+                {result && <Imported {...result} />}
+              </div>
+            )}
+            {kind && <ExportCard key={kind} kind={kind} lang={lang} />}
+            {isOwner && <BackupCard />}
+            <History />
+          </Column>
+        </Columns>
+      </div>
+    </>
+  )
+}
+
+const importing = {
+  en: 'Importing the rows…',
+  roman: 'Rows import ho rahi hain…',
+  ur: 'قطاریں درآمد ہو رہی ہیں…',
+}
+
+/** Each count above zero, with its name. */
+function useCreatedText() {
+  const { pick } = useUiLanguage()
+  return (created: BulkImportResult['created']) =>
+    (Object.keys(created) as (keyof typeof created)[])
+      .filter((name) => created[name] > 0)
+      .map((name) => `${formatNumber(created[name])} ${pick(`bulk.created.${name}`)}`)
+      .join(' · ')
+}
+
+function Imported({ created, counts }: BulkImportResult) {
+  const { pick } = useUiLanguage()
+  const rows = {
+    ok: formatNumber(counts.ok + counts.warn),
+    skipped: formatNumber(counts.skip + counts.error),
+  }
+  return (
+    <Card title="bulk.doneTitle" help="more.bulk.done" icon={<CircleCheck />} testid="bulk-done">
+      <div role="status" className="space-y-1">
+        <Text text={{ en: useCreatedText()(created) }} size="lg" bold />
+        <Text text={{ en: fill(pick('bulk.doneRows'), rows) }} tone="muted" />
+      </div>
+    </Card>
+  )
+}
+
+function ExportCard({ kind, lang }: { kind: BulkKind; lang: string }) {
+  const download = useDownload((format: 'xlsx' | 'csv') =>
+    downloadFile(`/api/v1/bulk/export/${kind}?lang=${lang}&format=${format}`, `${kind}-export.${format}`),
+  )
+  return (
+    <Card
+      title="bulk.exportTitle"
+      help="more.bulk.export"
+      hint={`bulk.exportHint.${kind}`}
+      icon={<Download />}
+      tone="plain"
+    >
+      <div className="grid grid-cols-2 gap-2">
+        {(['xlsx', 'csv'] as const).map((format) => (
+          <Button
+            key={format}
+            text={format === 'csv' ? 'counter.csv' : 'counter.excel'}
+            variant="secondary"
+            loading={download.isPending && download.variables === format}
+            onClick={() => download.mutate(format)}
+          />
+        ))}
+      </div>
+      <ErrorNote error={download.error} />
+    </Card>
+  )
+}
+
+function BackupCard() {
+  const download = useDownload(downloadBackup)
+  return (
+    <Card
+      title={{ en: 'Backup of the whole shop', roman: 'Poori dukaan ka backup', ur: 'پوری دکان کا بیک اپ' }}
+      hint={{
+        en: "Every record and picture in one zip file, without passwords. It holds your customers' details: keep it safe.",
+        roman:
+          'Har record aur tasveer ek zip file mein, password ke baghair. Is mein gahakon ki tafseel hai: sambhal kar rakhein.',
+        ur: 'ہر ریکارڈ اور تصویر ایک زپ فائل میں، پاس ورڈ کے بغیر۔ اس میں گاہکوں کی تفصیل ہے: سنبھال کر رکھیں۔',
+      }}
+      icon={<Archive />}
+      tone="plain"
+    >
+      <Button
+        full
+        text={{ en: 'Download backup', roman: 'Backup download karein', ur: 'بیک اپ ڈاؤن لوڈ کریں' }}
+        variant="secondary"
+        loading={download.isPending}
+        onClick={() => download.mutate()}
+      />
+      <ErrorNote error={download.error} />
+    </Card>
+  )
+}
+
+function History() {
+  const { pick } = useUiLanguage()
+  const createdText = useCreatedText()
+  const { data: imports, error, refetch } = useShopQuery(['bulk-imports'], '/api/v1/bulk/imports')
+  if (imports ? !imports.length : !error) return null
+  return (
+    <Section title="bulk.history" help="more.bulk.history">
+      {imports ? (
+        <CardList>
+          {imports.map(({ id, kind, file_name, at, by, created, rows_ok }) => (
+            <ListRow
+              key={id}
+              whole
+              title={<Facts>{[pick(`bulk.kind.${kind}`), file_name]}</Facts>}
+              sub={
+                <Facts>
+                  {[
+                    formatDateTime(at),
+                    by,
+                    createdText(created) || `${formatNumber(rows_ok)} ${pick('bulk.rows')}`,
+                  ]}
+                </Facts>
+              }
+            />
+          ))}
+        </CardList>
+      ) : (
+        <LoadState error={error} retry={refetch} />
+      )}
+    </Section>
+  )
+}

@@ -1,0 +1,209 @@
+import { Check, ListChecks, Minus, TriangleAlert, X } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { BulkKind, BulkPreview, BulkPreviewRow } from '../../../contract/bulk.ts'
+import { formatDateTime, formatNumber } from '../../foundation/format/index.ts'
+import {
+  Badge,
+  BottomBar,
+  BottomSheet,
+  Card,
+  HelpButton,
+  KeyValueRow,
+  ListRow,
+  Notice,
+  Text,
+  tints,
+  VirtualRows,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+
+type Status = BulkPreviewRow['status']
+
+/** What a row's line says of it. */
+const bulkPreviewColumns: Record<BulkKind, string[]> = {
+  stock: ['imei1', 'brand', 'model', 'condition', 'pta', 'cost', 'asking', 'supplier_name'],
+  people: ['name', 'phone', 'type', 'opening', 'direction'],
+  items: ['name', 'category', 'qty', 'cost', 'price'],
+  sales: ['imei1', 'price', 'paid', 'customer_name', 'date'],
+  expenses: ['date', 'category', 'amount', 'description', 'account'],
+}
+
+const looks = {
+  ok: { Icon: Check, badge: 'ok', tint: 'ok' },
+  warn: { Icon: TriangleAlert, badge: 'warn', tint: 'receivable' },
+  error: { Icon: X, badge: 'bad', tint: 'payable' },
+  skip: { Icon: Minus, badge: 'muted', tint: 'plain' },
+} as const
+const statuses = Object.keys(looks) as Status[]
+
+interface Props {
+  kind: BulkKind
+  check: BulkPreview
+  /** The import button, which stays in reach however many rows there are. */
+  children: ReactNode
+}
+
+export function CheckResult({ kind, check, children }: Props) {
+  const { pick } = useUiLanguage()
+  const [opened, setOpened] = useState<BulkPreviewRow>()
+  // Three errors among two thousand rows are not found by scrolling.
+  const [only, setOnly] = useState<Status>()
+  const shown = only && check.counts[only] ? only : undefined
+  return (
+    <Card
+      title="bulk.previewTitle"
+      help="more.bulk.preview"
+      hint={{ en: check.file_name }}
+      icon={<ListChecks />}
+      testid="bulk-check"
+    >
+      <div className="flex flex-wrap items-center gap-1">
+        {statuses.map((status) => (
+          <BulkCountChip
+            key={status}
+            status={status}
+            count={check.counts[status]}
+            pressed={status === shown}
+            onClick={() => setOnly(status === shown ? undefined : status)}
+          />
+        ))}
+        <HelpButton term="more.bulk.counts" size="sm" />
+      </div>
+      {check.already_imported_at && (
+        <Notice tone="receivable" icon={<TriangleAlert size={18} />}>
+          {fill(pick('bulk.alreadyImported'), { when: formatDateTime(check.already_imported_at) })}
+        </Notice>
+      )}
+      <Text text="bulk.previewHint" size="sm" tone="muted" />
+      <VirtualRows
+        rows={shown ? check.rows.filter((row) => row.status === shown) : check.rows}
+        keyOf={({ row }) => row}
+      >
+        {(row) => <RowLine kind={kind} row={row} onOpen={() => setOpened(row)} />}
+      </VirtualRows>
+      <BottomBar onCard>
+        <div className="w-full space-y-2">
+          {!check.can_import && check.counts.error > 0 && (
+            <Text text="bulk.fixFirst" size="sm" tone="payable" />
+          )}
+          {children}
+        </div>
+      </BottomBar>
+      {opened && <RowSheet row={opened} columns={check.columns} onClose={() => setOpened(undefined)} />}
+    </Card>
+  )
+}
+
+/** A tap shows only the rows that it counts. */
+function BulkCountChip({
+  status,
+  count,
+  pressed,
+  onClick,
+}: {
+  status: Status
+  count: number
+  pressed: boolean
+  onClick: () => void
+}) {
+  const { pick } = useUiLanguage()
+  return (
+    <button
+      type="button"
+      aria-pressed={pressed}
+      disabled={!count}
+      onClick={onClick}
+      className="flex min-h-11 items-center rounded-control px-1 enabled:hover:shade"
+    >
+      <Badge
+        text={{ en: `${formatNumber(count)} ${pick(`bulk.${status}`)}` }}
+        tone={pressed ? 'ink' : looks[status].badge}
+      />
+    </button>
+  )
+}
+
+function BulkRowStatusIcon({ status }: { status: Status }) {
+  const { pick } = useUiLanguage()
+  const { Icon } = looks[status]
+  return (
+    <Icon size={16} strokeWidth={2.6} role="img" aria-hidden={false} aria-label={pick(`bulk.${status}`)} />
+  )
+}
+
+function RowLine({ kind, row, onOpen }: { kind: BulkKind; row: BulkPreviewRow; onOpen: () => void }) {
+  const { status, values, messages } = row
+  const filled = bulkPreviewColumns[kind].filter((key) => values[key])
+  return (
+    <ListRow
+      whole
+      onClick={onOpen}
+      iconTone={`flex-col ${tints[looks[status].tint]}`}
+      icon={
+        <>
+          <span className="number text-xs font-bold">{row.row}</span>
+          <BulkRowStatusIcon status={status} />
+        </>
+      }
+      title={
+        <span className={`text-sm ${status === 'skip' ? 'font-normal text-muted' : ''}`}>
+          {filled.map((key, at) => (
+            <span key={key}>
+              {at > 0 && ' · '}
+              <bdi>{values[key]}</bdi>
+            </span>
+          ))}
+          {!filled.length && '—'}
+        </span>
+      }
+      sub={
+        messages.length > 0 && (
+          <Text
+            text={{ en: messages.length > 1 ? `${messages[0]} (+${messages.length - 1})` : messages[0]! }}
+            size="sm"
+            tone={status === 'error' ? 'payable' : 'muted'}
+          />
+        )
+      }
+    />
+  )
+}
+
+function RowSheet({
+  row,
+  columns,
+  onClose,
+}: {
+  row: BulkPreviewRow
+  columns: BulkPreview['columns']
+  onClose: () => void
+}) {
+  const { pick } = useUiLanguage()
+  const { status, values, messages } = row
+  return (
+    <BottomSheet open onClose={onClose} title={{ en: `${pick('bulk.row')} ${row.row}` }}>
+      <div className="space-y-2">
+        <div className="flex items-center gap-2">
+          <span
+            aria-hidden
+            className={`grid size-8 place-items-center rounded-full ${tints[looks[status].tint]}`}
+          >
+            <BulkRowStatusIcon status={status} />
+          </span>
+          <Text text={`bulk.${status}`} bold />
+        </div>
+        {[...new Set(messages)].map((message) => (
+          <Notice key={message} tone={status === 'error' ? 'payable' : 'plain'}>
+            {message}
+          </Notice>
+        ))}
+        <div className="divide-y divide-line">
+          {columns.map(
+            ({ key, label }) => values[key] && <KeyValueRow key={key} k={{ en: label }} v={values[key]} />,
+          )}
+        </div>
+      </div>
+    </BottomSheet>
+  )
+}

@@ -1,0 +1,137 @@
+import { Download, FileUp, LoaderCircle } from 'lucide-react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import type { BulkKind, BulkOptions } from '../../../contract/bulk.ts'
+import type { DocumentLanguage } from '../../../contract/documents.ts'
+import { downloadFile } from '../../foundation/documents/index.ts'
+import { Button, ErrorNote, HelpButton, OnOff, Text, tints } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
+import { type useBulkFile, useDownload } from './upload.ts'
+
+interface Props {
+  kind: BulkKind
+  lang: DocumentLanguage
+  options: BulkOptions
+  onOptions: (options: BulkOptions) => void
+  upload: ReturnType<typeof useBulkFile>
+}
+
+const checking = {
+  en: 'Checking every row…',
+  roman: 'Har row check ho rahi hai…',
+  ur: 'ہر قطار چیک ہو رہی ہے…',
+}
+
+/** Download the sheet, fill it in, upload it. */
+export function Steps({ kind, lang, options, onOptions, upload }: Props) {
+  const { file, busy, check } = upload
+  const chooser = useRef<HTMLInputElement>(null)
+  const template = useDownload(() =>
+    downloadFile(`/api/v1/bulk/template/${kind}?lang=${lang}`, `${kind}-template.xlsx`),
+  )
+  const switches = { options, onOptions }
+  return (
+    <ol className="card divide-y divide-line px-4">
+      <BulkStep no={1} hint="bulk.step1Hint">
+        <Button
+          text="bulk.downloadTemplate"
+          variant="secondary"
+          icon={<Download size={20} />}
+          loading={template.isPending}
+          onClick={() => template.mutate()}
+        />
+        <ErrorNote error={template.error} />
+      </BulkStep>
+      <BulkStep no={2} hint={`bulk.step2Hint.${kind}`} />
+      <BulkStep no={3} hint="bulk.step3Hint">
+        <input
+          ref={chooser}
+          type="file"
+          hidden
+          data-testid="bulk-file"
+          accept=".xlsx,.csv,application/vnd.openxmlformats-officedocument.spreadsheetml.sheet,text/csv"
+          onChange={({ target }) => {
+            if (target.files?.[0]) upload.choose(target.files[0])
+            // The same file can be chosen again, once it is corrected.
+            target.value = ''
+          }}
+        />
+        <div className="flex items-center gap-3">
+          <Button
+            text={file ? 'bulk.changeFile' : 'bulk.chooseFile'}
+            variant={file ? 'secondary' : 'primary'}
+            icon={<FileUp size={20} />}
+            className="shrink-0"
+            onClick={() => chooser.current?.click()}
+          />
+          <bdi className="min-w-0 text-sm font-semibold break-words">{file?.name}</bdi>
+        </div>
+        {kind === 'stock' && <BulkSwitch option="create_catalogue" name="optCatalogue" {...switches} />}
+        {kind === 'sales' && <BulkSwitch option="allow_below_cost" name="optBelowCost" {...switches} />}
+        <BulkSwitch option="skip_errors" name="optSkip" {...switches} />
+        <Button
+          full
+          text="bulk.check"
+          variant={check?.can_import ? 'secondary' : 'primary'}
+          loading={busy === 'preview'}
+          disabled={!file || !!busy}
+          onClick={() => upload.send('preview', { kind, lang, options })}
+        />
+        {busy === 'preview' && <Working text={checking} />}
+      </BulkStep>
+    </ol>
+  )
+}
+
+function BulkStep({ no, hint, children }: { no: 1 | 2 | 3; hint: TextValue; children?: ReactNode }) {
+  return (
+    <li className="space-y-3 py-4">
+      <div className="flex items-start gap-3">
+        <span className={`number grid size-8 shrink-0 place-items-center rounded-full font-bold ${tints.ok}`}>
+          {no}
+        </span>
+        <div className="min-w-0">
+          <div className="flex min-h-8 items-center gap-1">
+            <h2>
+              <Text text={`bulk.step${no}`} size="lg" bold />
+            </h2>
+            <HelpButton term={`more.bulk.step${no}`} size="sm" />
+          </div>
+          <Text text={hint} size="sm" tone="muted" />
+        </div>
+      </div>
+      {children}
+    </li>
+  )
+}
+
+interface SwitchProps extends Pick<Props, 'options' | 'onOptions'> {
+  option: keyof BulkOptions
+  name: 'optCatalogue' | 'optBelowCost' | 'optSkip'
+}
+
+const BulkSwitch = ({ option, name, options, onOptions }: SwitchProps) => (
+  <OnOff
+    text={`bulk.${name}`}
+    help={`more.bulk.${name}`}
+    value={options[option]}
+    onChange={(isOn) => onOptions({ ...options, [option]: isOn })}
+  />
+)
+
+/** A long sheet takes a while: the seconds show that nothing hangs. */
+export function Working({ text }: { text: TextValue }) {
+  const [seconds, setSeconds] = useState(0)
+  useEffect(() => {
+    const clock = setInterval(() => setSeconds((passed) => passed + 1), 1000)
+    return () => clearInterval(clock)
+  }, [])
+  return (
+    <div role="status" className="flex items-center justify-center gap-2 text-muted">
+      <LoaderCircle size={18} className="shrink-0 animate-spin" />
+      <Text text={text} size="sm" tone="muted" />
+      <span aria-hidden className="number text-sm">
+        {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}
+      </span>
+    </div>
+  )
+}

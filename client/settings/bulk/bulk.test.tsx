@@ -1,0 +1,84 @@
+import { act, fireEvent, screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { BulkImportResult, BulkPreview } from '../../../contract/bulk.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { openScreen, tap } from '../../testing/screen.tsx'
+import { type Answers, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { BulkPage } from './BulkPage.tsx'
+
+const counts = { ok: 3, warn: 2, error: 1, skip: 4 }
+const passed = aRecord(BulkPreview, { file_name: 'a.csv', counts, can_import: true })
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
+const choose = (name: string) =>
+  fireEvent.change(screen.getByTestId('bulk-file'), { target: { files: [new File(['a'], name)] } })
+
+async function check(answers: Answers) {
+  const requests = serve(answers)
+  await openScreen(<BulkPage />)
+  await tap(button('Sales'))
+  choose('a.csv')
+  await tap(button('Check the file'))
+  return () => requests.filter(({ address }) => address === 'POST /bulk/import/:kind')
+}
+
+test('Import after a lost answer goes under the same key, and another file under a new one', async () => {
+  const answers: Answers = { 'POST /bulk/preview/:kind': passed, 'POST /bulk/import/:kind': noAnswer }
+  const sent = await check(answers)
+  await tap(await screen.findByRole('button', { name: 'Import' }))
+  await screen.findByText('Something went wrong')
+  const created = {
+    devices: 12,
+    purchases: 1,
+    parties: 0,
+    brands: 0,
+    models: 0,
+    items: 0,
+    invoices: 0,
+    expenses: 0,
+    opening_balances: 0,
+  }
+  answers['POST /bulk/import/:kind'] = aRecord(BulkImportResult, { counts, created })
+  await tap(button('Import'))
+  await screen.findByText('12 phones · 1 purchase bills')
+  screen.getByText('5 rows saved · 5 left out')
+  expect(screen.queryByTestId('bulk-check')).toBeNull()
+
+  choose('b.csv')
+  await tap(button('Check the file'))
+  await tap(await screen.findByRole('button', { name: 'Import' }))
+  const [first, again, other] = sent().map(({ headers }) => headers['Idempotency-Key'])
+  expect(again).toBe(first)
+  expect(other).not.toBe(first)
+  expect(Object.fromEntries(sent()[0]!.body)).toMatchObject({
+    create_catalogue: 'true',
+    skip_errors: 'false',
+    allow_below_cost: 'false',
+  })
+})
+
+test('the check of a file that was replaced meanwhile is dropped', async () => {
+  let answer = (_: BulkPreview) => {}
+  await check({ 'POST /bulk/preview/:kind': () => new Promise<BulkPreview>((resolve) => (answer = resolve)) })
+  screen.getByText('Checking every row…')
+  choose('b.csv')
+  await act(async () => {
+    answer(passed)
+    await new Promise((arrived) => setTimeout(arrived, 20))
+  })
+  expect(screen.queryByTestId('bulk-check')).toBeNull()
+  expect(button('Check the file').disabled).toBe(false)
+})
+
+test('an import that finds errors shows their rows in place of the check', async () => {
+  const row = { row: 7, status: 'error' as const, values: {}, messages: ['First', 'Second', 'Third'] }
+  await check({
+    'POST /bulk/preview/:kind': passed,
+    'POST /bulk/import/:kind': refusal(422, 'bulk_has_errors', { ...passed, can_import: false, rows: [row] }),
+  })
+  await tap(await screen.findByRole('button', { name: 'Import' }))
+  const line = await screen.findByText('First (+2)')
+  screen.getByText(/^Fix the rows/)
+  expect(button('Import').disabled).toBe(true)
+  await tap(line)
+  await screen.findByText('Third')
+})

@@ -1,0 +1,84 @@
+import { useMutation } from '@tanstack/react-query'
+import { useRef, useState } from 'react'
+import type { BulkImportResult, BulkKind, BulkOptions, BulkPreview } from '../../../contract/bulk.ts'
+import type { DocumentLanguage } from '../../../contract/documents.ts'
+import { uploadFailed } from '../../foundation/connection/files.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
+import { useInvalidateShop } from '../../foundation/connection/queries.ts'
+import { ApiError, fetchWithSession } from '../../foundation/connection/requests.ts'
+
+interface Sending {
+  kind: BulkKind
+  lang: DocumentLanguage
+  options: BulkOptions
+}
+
+interface Answers {
+  preview: BulkPreview
+  import: BulkImportResult
+}
+
+export async function bulkUpload<Step extends keyof Answers>(
+  step: Step,
+  file: File,
+  { kind, lang, options }: Sending,
+  idempotencyKey?: string,
+): Promise<Answers[Step]> {
+  const body = new FormData()
+  for (const [name, isOn] of Object.entries(options)) body.append(name, String(isOn))
+  body.append('file', file, file.name)
+  const path = `/api/v1/bulk/${step}/${kind}?lang=${lang}`
+  const answer = await fetchWithSession(path, { method: 'POST', body, failure: uploadFailed, idempotencyKey })
+  return answer.json()
+}
+
+/** A chosen file, and all that is known of it. */
+interface Chosen {
+  file: File
+  busy?: keyof Answers | undefined
+  check?: BulkPreview | undefined
+  result?: BulkImportResult | undefined
+  error?: unknown
+}
+
+/** The way of one file from the chooser into the shop. An answer about a file that was replaced meanwhile is dropped. */
+export function useBulkFile() {
+  const [chosen, setChosen] = useState<Chosen>()
+  const refresh = useInvalidateShop()
+  // One key for each chosen file: Import pressed again after a lost answer must not bring it in twice.
+  const key = useRef('')
+
+  function choose(file: File | undefined) {
+    key.current = newUuid()
+    setChosen(file && { file })
+  }
+
+  async function send(step: keyof Answers, sending: Sending) {
+    if (!chosen || chosen.busy) return
+    const { file } = chosen
+    const sentKey = key.current
+    const tell = (news: Partial<Chosen>) => {
+      if (key.current === sentKey) setChosen((known) => known && { ...known, busy: undefined, ...news })
+    }
+    tell({ busy: step, error: undefined })
+    try {
+      if (step === 'preview') return tell({ check: await bulkUpload(step, file, sending), result: undefined })
+      tell({ result: await bulkUpload(step, file, sending, sentKey), check: undefined })
+      // What was left out may be brought in after it, with other options.
+      if (key.current === sentKey) key.current = newUuid()
+      await refresh()
+    } catch (error) {
+      const check =
+        error instanceof ApiError &&
+        error.code === 'bulk_has_errors' &&
+        (error.details as BulkPreview | undefined)
+      tell({ error, ...(check && { check }) })
+    }
+  }
+
+  return { ...chosen, choose, send }
+}
+
+/** A button's download: whether it is under way, and why it failed. */
+export const useDownload = <What = void>(download: (what: What) => Promise<void>) =>
+  useMutation({ mutationFn: download })

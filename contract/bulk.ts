@@ -1,0 +1,72 @@
+import { z } from 'zod'
+import { file, moment, record } from './answers.ts'
+import { ExportQuery } from './documents.ts'
+import { queryFlag } from './fields.ts'
+
+export const BulkKind = z.enum(['stock', 'people', 'items', 'sales', 'expenses'])
+export type BulkKind = z.output<typeof BulkKind>
+
+/** Sent beside the file, each as "true" or "false". */
+const BulkOptions = z.object({
+  create_catalogue: queryFlag,
+  allow_below_cost: queryFlag,
+  skip_errors: queryFlag,
+})
+export type BulkOptions = z.output<typeof BulkOptions>
+
+/** `ok` and `warn` are saved; `skip` is a sample or an empty row. */
+const status = z.enum(['ok', 'warn', 'error', 'skip'])
+const counts = z.record(status, z.number())
+
+export const BulkPreviewRow = record({
+  /** Its number in the sheet. */
+  row: z.number(),
+  status,
+  /** By the key of their column. */
+  values: z.record(z.string(), z.string()),
+  messages: z.array(z.string()),
+})
+export type BulkPreviewRow = z.output<typeof BulkPreviewRow>
+
+export const BulkPreview = record({
+  file_name: z.string(),
+  counts,
+  already_imported_at: moment.nullable(),
+  rows: z.array(BulkPreviewRow),
+  columns: z.array(record({ key: z.string(), label: z.string() })),
+  can_import: z.boolean(),
+})
+export type BulkPreview = z.output<typeof BulkPreview>
+
+// biome-ignore format: a list of words
+export const createdNames = [
+  'devices', 'purchases', 'parties', 'brands', 'models', 'items', 'invoices', 'expenses', 'opening_balances',
+] as const
+const created = z.record(z.enum(createdNames), z.number())
+
+export const BulkImportResult = record({ created, counts })
+export type BulkImportResult = z.output<typeof BulkImportResult>
+
+export const BulkImportRecord = record({
+  id: z.string(),
+  kind: BulkKind,
+  file_name: z.string(),
+  at: moment,
+  by: z.string().nullable(),
+  created,
+  rows_ok: z.number(),
+})
+export type BulkImportRecord = z.output<typeof BulkImportRecord>
+
+const query = ExportQuery.pick({ lang: true })
+
+export const bulkApi = {
+  'GET /bulk/template/:kind': { query, answer: file },
+  'GET /bulk/export/:kind': {
+    query: query.extend({ format: z.enum(['xlsx', 'csv']).default('xlsx') }),
+    answer: file,
+  },
+  'POST /bulk/preview/:kind': { query, body: BulkOptions, answer: BulkPreview },
+  'POST /bulk/import/:kind': { query, body: BulkOptions, answer: BulkImportResult },
+  'GET /bulk/imports': { answer: z.array(BulkImportRecord) },
+} as const

@@ -1,0 +1,33 @@
+/** Of a sheet as a whole. What is wrong with one row stands beside that row. */
+export const bulkRefusals = {
+  bulk_unreadable: {
+    status: 422,
+    en: 'This is not an Excel (.xlsx) or CSV file that can be read. Open it in Excel and save it as .xlsx, without a password.',
+    ur: 'یہ ایسی ایکسل (xlsx) یا CSV فائل نہیں جو پڑھی جا سکے۔ اسے ایکسل میں کھول کر بغیر پاس ورڈ xlsx میں محفوظ کریں۔',
+  },
+  bulk_too_large: {
+    status: 413,
+    en: 'This file holds too much to be read. Copy your rows into a fresh sheet from this page.',
+    ur: 'اس فائل میں اتنا کچھ ہے کہ پڑھی نہیں جا سکتی۔ اپنی قطاریں اس صفحے کی نئی شیٹ میں کاپی کریں۔',
+  },
+  bulk_too_many_rows: {
+    status: 422,
+    en: 'This sheet has more than {{most}} rows. Split it into smaller files.',
+    ur: 'اس شیٹ میں {{most}} سے زیادہ قطاریں ہیں۔ اسے چھوٹی فائلوں میں بانٹ لیں۔',
+  },
+  bulk_columns_missing: {
+    status: 422,
+    en: 'These columns were not found: {{columns}}. Check that you chose the right kind of sheet, and leave the names at the top as they are.',
+    ur: 'یہ کالم نہیں ملے: {{columns_ur}}۔ دیکھیں کہ شیٹ کی صحیح قسم چنی ہے، اور اوپر کے نام ویسے ہی رہنے دیں۔',
+  },
+  bulk_has_errors: {
+    status: 422,
+    en: 'Some rows have errors, so nothing was imported.',
+    ur: 'کچھ قطاروں میں غلطی ہے، اس لیے کچھ درآمد نہیں ہوا۔',
+  },
+  bulk_empty: {
+    status: 422,
+    en: 'This sheet has no row to import.',
+    ur: 'اس شیٹ میں درآمد کے لیے کوئی قطار نہیں۔',
+  },
+} as const

@@ -1,0 +1,82 @@
+/*
+ * Reads an uploaded workbook or CSV into texts. `upload.ts` runs this in a thread of its own, with little memory and
+ * time: the file is anybody's.
+ */
+import { parentPort, workerData } from 'node:worker_threads'
+import { unzipSync, zipSync } from 'fflate'
+import Papa from 'papaparse'
+import readWorkbook from 'read-excel-file/universal'
+
+const { bytes, mostRows } = workerData
+
+// Two thousand full rows unpack to about 2 MB.
+const mostUnpacked = 40 * 1024 * 1024
+
+class TooLarge extends Error {}
+
+/** Nothing is unpacked beyond the size that the archive declares, and the reader is given only what was counted. */
+async function readExcel() {
+  let unpacked = 0
+  const parts = unzipSync(bytes, {
+    filter({ name, size, originalSize }) {
+      if (!/\.(xml|rels)$/.test(name)) return false
+      unpacked += Math.max(size, originalSize)
+      if (unpacked > mostUnpacked) throw new TooLarge()
+      return true
+    },
+  })
+  const sheets = await readWorkbook(new Blob([zipSync(parts, { level: 0 })]))
+  return sheets.map(({ data }) => data)
+}
+
+function readCsv() {
+  const text = decode()
+  if (text.includes('\0')) throw new Error('Not a text')
+  // The headings say what parts the columns: the rows below may hold commas in their amounts.
+  const [, said, body] = /^(?:sep=(.)\r?\n)?(.*)$/s.exec(text)
+  const headings = body.trimStart().split(/[\r\n]/, 1)[0]
+  const [likely] = [',', ';', '\t'].sort((a, b) => headings.split(b).length - headings.split(a).length)
+  const { data, errors } = Papa.parse(body, { delimiter: said ?? likely })
+  // A quote that is never closed swallows all the rows after it.
+  if (errors.some(({ code }) => code === 'MissingQuotes')) throw new Error('Open quote')
+  // Our own exports guard what begins like a formula.
+  return [data.map((cells) => cells.map((cell) => cell.replace(/^'(?=[=+\-@])/, '')))]
+}
+
+/** Excel's "Unicode text" is UTF-16, and its plain "CSV" is in the code page of Windows. */
+function decode() {
+  const [first, second] = bytes
+  if ((first === 0xff && second === 0xfe) || (first && second === 0))
+    return new TextDecoder('utf-16le').decode(bytes)
+  if ((first === 0xfe && second === 0xff) || (first === 0 && second))
+    return new TextDecoder('utf-16be').decode(bytes)
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes)
+  }
+}
+
+function toText(cell) {
+  if (cell instanceof Date) return cell.toJSON()?.slice(0, 10) ?? '?'
+  // Fifteen digits are what a spreadsheet shows: an IMEI stays whole, and a formula loses its crumbs.
+  if (typeof cell === 'number') return String(Number(cell.toPrecision(15)))
+  return String(cell ?? '').trim()
+}
+
+/** The rows that hold something, each with its number. */
+function toLines(rows) {
+  const lines = []
+  for (let at = 0; at < rows.length && lines.length < mostRows; at++) {
+    const cells = rows[at].slice(0, 100).map(toText)
+    if (cells.some(Boolean)) lines.push({ no: at + 1, cells })
+  }
+  return lines
+}
+
+try {
+  const isArchive = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3
+  parentPort.postMessage((isArchive ? await readExcel() : readCsv()).map(toLines))
+} catch (error) {
+  parentPort.postMessage(error instanceof TooLarge ? 'bulk_too_large' : 'bulk_unreadable')
+}

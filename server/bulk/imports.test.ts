@@ -1,0 +1,311 @@
+import { randomUUID } from 'node:crypto'
+import { strFromU8, unzipSync, zipSync } from 'fflate'
+import readSheets from 'read-excel-file/node'
+import { expect, test } from 'vitest'
+import writeExcelFile from 'write-excel-file/node'
+import { BulkKind, type BulkOptions, type BulkPreview } from '../../contract/bulk.ts'
+import { addDays, shopDay } from '../../contract/days.ts'
+import { sql } from '../core/database/database.ts'
+import { checkBooks } from '../testing/books.ts'
+import { download } from '../testing/downloads.ts'
+import { addParty, enterPhone, newImei, readLedger, sell, unitAt } from '../testing/goods.ts'
+import { formWith, startShop, type TestShop, testApp } from '../testing/shop.ts'
+
+const today = shopDay(new Date())
+const csv = (...lines: string[]) => Buffer.from(lines.join('\r\n'))
+const phones = (...lines: string[]) =>
+  csv('imei1,brand,model,condition,cost,supplier_name,supplier_phone', ...lines)
+
+async function send(
+  { owner }: Pick<TestShop, 'owner'>,
+  path: string,
+  bytes: Uint8Array,
+  options: Partial<BulkOptions> = {},
+  key?: string,
+) {
+  const [form, headers] = await formWith(bytes, 'sheet.xlsx', { create_catalogue: true, ...options })
+  return owner.post(`/bulk/${path}`, form, { ...headers, ...(key && { 'idempotency-key': key }) })
+}
+const told = ({ rows }: BulkPreview) => rows.map(({ status, messages }) => [status, ...messages].join(' | '))
+const like = (...patterns: RegExp[]) => patterns.map((pattern) => expect.stringMatching(pattern))
+
+test('phones come in as old stock or on one bill a supplier: checked first, all or nothing, and once', async () => {
+  const shop = await startShop()
+  const held = await enterPhone(shop.owner)
+  const twice = newImei()
+  const file = phones(
+    `${twice},samsung,Samsung Galaxy A15,Box pack,"Rs. 40,000"`,
+    `${newImei()},Zorbo,Z1,used,10000,Madina,3001234567`,
+    `${newImei()},Zorbo,z 1,box_pack,12000,madina,`,
+    '',
+    `${twice},Samsung,Galaxy A15,used,1`,
+    `${held.imei1},Samsung,Galaxy A15,used,1`,
+    '3.56938E+14,Unheard,X,shiny,',
+  )
+  const before = await readLedger(shop.id)
+  const check = (await send(shop, 'preview/stock', file)).body
+  expect(told(check)).toEqual(
+    like(
+      /^ok$/,
+      /^warn.*Zorbo, Z1.*Madina is new.*ID check/,
+      /^ok$/,
+      /^skip/,
+      /^error.*in row 2/,
+      /^error.*in stock/,
+      /^error.*cut this number.*shiny.*Cost: fill/,
+    ),
+  )
+  expect(check).toMatchObject({ can_import: false, already_imported_at: null })
+  expect(
+    told((await send(shop, 'preview/stock?lang=ur', file, { create_catalogue: false })).body)[1],
+  ).toMatch(/^error.*"Zorbo" آپ کی فہرست میں نہیں/)
+
+  const key = randomUUID()
+  expect((await send(shop, 'import/stock', file, {}, key)).body.error).toMatchObject({
+    code: 'bulk_has_errors',
+    details: check,
+  })
+  expect(await readLedger(shop.id)).toEqual(before)
+  expect((await shop.owner.get('/parties')).body).toEqual([])
+
+  const done = await send(shop, 'import/stock', file, { skip_errors: true }, key)
+  expect(done.body.created).toMatchObject({ devices: 3, purchases: 1, parties: 1, brands: 1, models: 1 })
+  expect((await send(shop, 'import/stock', file, { skip_errors: true }, key)).body).toEqual(done.body)
+  expect(await readLedger(shop.id)).toEqual({ inventory: 102_000, equity: -80_000, people: -22_000 })
+  expect((await shop.owner.get('/parties')).body).toMatchObject([{ phone: '03001234567', balance: -22_000 }])
+  const history = (await shop.owner.get('/bulk/imports')).body
+  expect(history).toMatchObject([{ kind: 'stock', by: 'Bilal', rows_ok: 3 }])
+  expect((await send(shop, 'preview/stock', file)).body.already_imported_at).toBe(history[0].at)
+  await checkBooks(shop.id)
+})
+
+test('a sale from a sheet moves stock, khata, cash and profit as the same sale at the counter', async () => {
+  const [bySheet, atCounter] = [await startShop(), await startShop()]
+  const imeis = []
+  for (let n = 0; n < 4; n++) imeis.push((await enterPhone(bySheet.owner)).imei1)
+  const file = csv(
+    'IMEI,Sale price,Paid,Customer name,Customer phone,Paid by,Date',
+    `${imeis[0]},45000,20000,Ali,+92 300 1234567,JazzCash,${addDays(today, -3)}`,
+    `${imeis[1]},39000`,
+    `${imeis[2]},45000,100`,
+    `${imeis[0]},45000,0,Second buyer,03007654321`,
+    `${imeis[3]},45000,45001`,
+    `${newImei()},45000`,
+  )
+  expect(told((await send(bySheet, 'preview/sales', file)).body)).toEqual(
+    like(
+      /^warn.*came into stock later/,
+      /^error.*under the phone's cost/,
+      /^error.*Customer phone/,
+      /^error.*already sold/,
+      /^error.*45,000/,
+      /^error.*no phone/,
+    ),
+  )
+  const done = await send(bySheet, 'import/sales', file, { skip_errors: true, allow_below_cost: true })
+  expect(done.body.created).toMatchObject({ invoices: 2, parties: 1 })
+
+  const { owner } = atCounter
+  const units = []
+  for (let n = 0; n < 4; n++) units.push(await enterPhone(owner))
+  const ali = await addParty(owner, 'Ali', { phone: '03001234567' })
+  await sell(owner, {
+    party_id: ali.id,
+    devices: [unitAt(units[0]!, 45_000)],
+    paid: 20_000,
+    payment: { method: 'online', bank: 'JazzCash' },
+  })
+  await sell(owner, { devices: [unitAt(units[1]!, 39_000)], paid: 39_000, below_cost_ok: true })
+
+  const state = async ({ id, owner }: TestShop) => {
+    await checkBooks(id)
+    const balances = async (path: string) =>
+      (await owner.get(path)).body.map(({ name, balance }: Record<string, unknown>) => [name, balance])
+    const bills = (await owner.get('/sales')).body.map(
+      ({ no, total, balance_due }: Record<string, unknown>) => [no, total, balance_due],
+    )
+    return [
+      await readLedger(id),
+      await balances('/parties'),
+      await balances('/ledger/accounts'),
+      bills.sort(),
+      (await owner.get('/devices/stock-status')).body,
+    ]
+  }
+  expect(await state(bySheet)).toEqual(await state(atCounter))
+  expect(String(await download(bySheet, '/bulk/export/sales?format=csv'))).toContain(
+    `${imeis[0]},45000,20000,Ali,03001234567,${today},JazzCash`,
+  )
+})
+
+test.each([
+  {
+    kind: 'people',
+    lines: [
+      'name,phone,type,opening,direction',
+      '=Asif,3001234567,Customer,"1,25,000",Owes me',
+      'مدینہ,+971501234567,سپلائر,۵۰۰,I owe',
+      'Twin,03001234567,Customer',
+      'Who,,Customer,10',
+    ],
+    ledger: { people: 124_500, equity: -124_500 },
+    errors: [/Asif/, /Who owes: fill/],
+  },
+  {
+    kind: 'items',
+    lines: [
+      'name,category,qty,cost,price',
+      'Cable,Cable,36,150,350',
+      'Ring,Ring light,,,900',
+      'cable,cable,1,1,1',
+      'Glass,glass,2.5,1,1',
+    ],
+    ledger: { inventory: 5400, equity: -5400 },
+    errors: [/already/, /whole number/],
+  },
+  {
+    kind: 'expenses',
+    lines: [
+      'date;category;amount;account',
+      '1/3/2021;Shop rent;15000;Bank',
+      ';tea and food;149,50;',
+      '31-02-2024;Sweets;25.000',
+      `${addDays(today, 1)};Other;1`,
+    ],
+    ledger: { 'expense:rent': 15_000, 'expense:tea': 149.5, cash: -15_149.5 },
+    errors: [/Date.*Sweets.*Amount/, /not come yet/],
+  },
+  {
+    kind: 'stock',
+    lines: [
+      'imei1,brand,model,condition,cost,storage,category',
+      '356938035643809,Apple,iPhone 13,used,100,128,',
+      'c02-xyz,Apple,Air 99,open box,200,3 tb,Laptop',
+      '123,Apple,X,used,1',
+      '350000000000030,Apple,X,used,1,big',
+    ],
+    ledger: { inventory: 300, equity: -300 },
+    errors: [/15 digits/, /128GB/],
+  },
+])(
+  '$kind are booked, and their export makes the same books in another shop',
+  async ({ kind, lines, ledger, errors }) => {
+    const shop = await startShop()
+    expect(told((await send(shop, `preview/${kind}`, csv(...lines))).body).slice(2)).toEqual(like(...errors))
+    await send(shop, `import/${kind}`, csv(...lines), { skip_errors: true })
+    expect(await readLedger(shop.id)).toEqual(ledger)
+    await checkBooks(shop.id)
+
+    const plain = String(await download(shop, `/bulk/export/${kind}?format=csv`))
+    expect(plain).not.toMatch(/(^|,)"?[=+]/m)
+    if (kind === 'expenses') expect(plain).toContain('2021-03-01,Shop rent,15000,,Bank')
+    for (const query of ['format=xlsx&lang=ur', 'format=csv']) {
+      const other = await startShop()
+      expect(
+        (await send(other, `import/${kind}`, await download(shop, `/bulk/export/${kind}?${query}`))).status,
+      ).toBe(200)
+      expect(await readLedger(other.id)).toEqual(ledger)
+      expect(String(await download(other, `/bulk/export/${kind}?format=csv`))).toBe(plain)
+    }
+  },
+)
+
+test.each(BulkKind.options)(
+  'the template of %s has drop-downs, Help and Lists, and its samples are never imported',
+  async (kind) => {
+    const shop = await startShop()
+    for (const lang of ['en', 'ur']) {
+      const template = await download(shop, `/bulk/template/${kind}?lang=${lang}`)
+      expect((await readSheets(template)).map(({ sheet }) => sheet).slice(1)).toEqual(['Help', 'Lists'])
+      expect(strFromU8(unzipSync(template)['xl/worksheets/sheet1.xml']!)).toContain('<formula1>Lists!$A$2:')
+      expect((await send(shop, `preview/${kind}`, template)).body.counts).toEqual({
+        ok: 0,
+        warn: 0,
+        error: 0,
+        skip: 3,
+      })
+    }
+  },
+)
+
+const people = 'Name\tType\tPhone\nعلی\tCustomer\t923001234567'
+const utf16 = Buffer.from(`\uFEFF${people}`, 'utf16le')
+test.each([
+  { file: 'UTF-16', bytes: utf16, name: 'علی' },
+  { file: 'UTF-16 the other way round', bytes: Buffer.from(utf16).swap16(), name: 'علی' },
+  {
+    file: 'semicolons',
+    bytes: csv('name;type;phone', 'Ali, Bilal, and sons;Customer;300-1234567'),
+    name: 'Ali, Bilal, and sons',
+  },
+  {
+    file: "Windows' letters",
+    bytes: Buffer.from('name,type,phone\nCafé,Customer,3001234567', 'latin1'),
+    name: 'Café',
+  },
+])('a CSV in $file is read', async ({ bytes, name }) => {
+  const { rows } = (await send(await startShop(), 'preview/people', bytes)).body
+  expect(rows).toMatchObject([{ status: 'ok', values: { name, phone: '03001234567' } }])
+})
+
+test('number cells give back IMEIs and phones whole, and a column that is not read is told', async () => {
+  const workbook = await writeExcelFile([
+    ['My phones'],
+    ['IMEI', 'Brand', 'Model', 'Condition', 'Cost', 'Supplier name', 'Supplier phone', 'Udhaar'],
+    [356938035643809, 'Apple', 'iPhone 13', 'Box pack', 0.1 + 0.2, 'Madina', 3001234567],
+    [13327001234568, 'Apple', 'iPhone 13', 'Used', 100, null, null, 500],
+  ]).toBuffer()
+  expect((await send(await startShop(), 'preview/stock', workbook)).body.rows).toMatchObject([
+    { row: 3, values: { imei1: '356938035643809', cost: '0.3', supplier_phone: '03001234567' } },
+    { row: 4, status: 'warn', values: { imei1: '013327001234568' }, messages: like(/Udhaar/, /first 0/) },
+  ])
+})
+
+const bomb = () => zipSync({ 'xl/sharedStrings.xml': new Uint8Array(50_000_000) }, { level: 1 })
+test.each([
+  {
+    file: 'a picture',
+    bytes: () => Buffer.from('\x89PNG\r\n\x1a\n\0\0\0\rIHDR', 'latin1'),
+    code: 'bulk_unreadable',
+  },
+  {
+    file: 'an archive that is no workbook',
+    bytes: () => zipSync({ 'a.xml': csv('<a/>') }),
+    code: 'bulk_unreadable',
+  },
+  { file: 'a workbook that unpacks without end', bytes: bomb, code: 'bulk_too_large' },
+  { file: 'a quote that never closes', bytes: () => phones('"1,2', '3,4'), code: 'bulk_unreadable' },
+  { file: '2,001 rows', bytes: () => phones(...Array(2001).fill('1')), code: 'bulk_too_many_rows' },
+  { file: 'a sheet of another kind', bytes: () => utf16, code: 'bulk_columns_missing' },
+  { file: 'headings alone', bytes: () => phones(), code: 'bulk_empty' },
+])('$file gets a sentence', async ({ bytes, code }) => {
+  expect((await send(await startShop(), 'import/stock', bytes())).code).toBe(code)
+})
+
+test('a failure in the middle leaves nothing, also when errors may be skipped', async () => {
+  const shop = await startShop()
+  const { database } = await testApp()
+  await database.transaction((tx) =>
+    tx.run(sql`alter table party add constraint breaks check (name <> 'Breaks it')`),
+  )
+  const file = phones(
+    `${newImei()},Zorbo,Z1,used,100`,
+    `${newImei()},Zorbo,Z1,used,100,Madina`,
+    `${newImei()},Zorbo,Z1,used,100,Breaks it`,
+  )
+  expect((await send(shop, 'import/stock', file, { skip_errors: true })).code).toBe('fault')
+  expect(await readLedger(shop.id)).toEqual({})
+  for (const path of ['/devices', '/parties', '/purchases', '/bulk/imports', '/catalogue/models?q=zorbo'])
+    expect((await shop.owner.get(path)).body).toEqual([])
+})
+
+test('sheets are for the owner and the manager', async () => {
+  const shop = await startShop()
+  const salesman = await shop.hire('salesman')
+  for (const path of ['export/stock', 'template/stock', 'imports'])
+    expect((await salesman.get(`/bulk/${path}`)).status).toBe(403)
+  for (const path of ['preview/people', 'import/people'])
+    expect((await send({ owner: salesman }, path, utf16)).status).toBe(403)
+  expect((await send({ owner: await shop.hire('manager') }, 'import/people', utf16)).status).toBe(200)
+  expect((await shop.owner.get('/bulk/export/constructor')).status).toBe(404)
+})

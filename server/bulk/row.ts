@@ -1,0 +1,183 @@
+import type { BulkPreviewRow } from '../../contract/bulk.ts'
+import { addDays, type Day } from '../../contract/days.ts'
+import { day, mostRupees } from '../../contract/fields.ts'
+import { luhnValid } from '../../contract/stock/values.ts'
+import type { Words } from '../core/documents/paper.ts'
+import type { Refusal } from '../core/http/refusal.ts'
+import { type Column, type Lists, plain, words } from './sheet.ts'
+
+/**
+ * One row of an uploaded sheet, read as people fill sheets in. Each reader answers null for an empty cell, and also for a
+ * wrong one, of which the row then keeps a sentence: so a row tells all that is wrong with it at once.
+ */
+export class Row {
+  readonly no: number
+  readonly values: Record<string, string>
+  private readonly columns: Column[]
+  private readonly lists: Lists
+  private readonly errors: Words[] = []
+  private readonly notes: Words[] = []
+  private isSkipped = false
+
+  constructor(no: number, values: Record<string, string>, columns: Column[], lists: Lists) {
+    this.no = no
+    this.values = values
+    this.columns = columns
+    this.lists = lists
+  }
+
+  get status(): BulkPreviewRow['status'] {
+    return this.isSkipped ? 'skip' : this.errors.length ? 'error' : this.notes.length ? 'warn' : 'ok'
+  }
+
+  get isSound() {
+    return !this.isSkipped && !this.errors.length
+  }
+
+  get messages() {
+    return [...this.errors, ...this.notes]
+  }
+
+  skip(en: string, ur: string) {
+    this.isSkipped = true
+    this.note(en, ur)
+  }
+
+  note(en: string, ur: string) {
+    this.notes.push(words(en, ur))
+  }
+
+  fail(key: string, en: string, ur: string): null {
+    const { label } = this.columns.find((column) => column.key === key)!
+    this.errors.push(words(`${label.en}: ${en}`, `${label.ur}: ${ur}`))
+    return null
+  }
+
+  refuse({ body }: Refusal) {
+    this.errors.push(words(body.message_en, body.message_ur))
+  }
+
+  missing(key: string) {
+    return this.fail(key, 'fill this in.', 'یہ لکھنا ضروری ہے۔')
+  }
+
+  text(key: string, most = 2000): string | null {
+    const text = this.values[key]
+    if (!text)
+      return this.columns.some((column) => column.key === key && column.required) ? this.missing(key) : null
+    return text.length > most
+      ? this.fail(key, `at most ${most} letters.`, `زیادہ سے زیادہ ${most} حروف۔`)
+      : text
+  }
+
+  /** "Rs. 1,25,000/-" and "1250,50" are amounts. "25.000" is not: it may mean either of two. */
+  money(key: string, least = 0): number | null {
+    const typed = this.figures(key)?.replace(/^(rs\.?|pkr|₨)|(\/-|rs\.?|pkr|روپے)$/gi, '')
+    if (typed === undefined) return null
+    const bare = /^\d{1,3}(,\d{2,3})*,\d{3}(\.\d+)?$/.test(typed)
+      ? typed.replaceAll(',', '')
+      : typed.replace(',', '.')
+    const amount = Number(bare)
+    if (!/^\d+(\.\d\d?)?$/.test(bare) || amount > mostRupees)
+      return this.fail(key, 'write an amount such as 25000 or 149.50.', 'رقم ایسے لکھیں: 25000 یا 149.50')
+    return amount < least ? this.fail(key, 'must be more than 0.', 'صفر سے زیادہ ہونی چاہیے۔') : amount
+  }
+
+  count(key: string, least: number, most: number): number | null {
+    const typed = this.figures(key)?.replace(/,(?=\d{3})|%$/g, '')
+    if (typed === undefined) return null
+    if (/^\d+$/.test(typed) && Number(typed) >= least && Number(typed) <= most) return Number(typed)
+    return this.fail(
+      key,
+      `write a whole number from ${least} to ${most}.`,
+      `${least} سے ${most} تک پورا عدد لکھیں۔`,
+    )
+  }
+
+  day(key: string, today: Day): Day | null {
+    const typed = this.figures(key)
+    if (!typed) return null
+    const read = readDay(typed)
+    if (!day.safeParse(read).success || read < '2000')
+      return this.fail(
+        key,
+        'write a date such as 25-03-2025, the day first.',
+        'تاریخ میں پہلے دن، پھر مہینہ، پھر سال لکھیں۔',
+      )
+    return read > today ? this.fail(key, 'this day has not come yet.', 'یہ تاریخ ابھی نہیں آئی۔') : read
+  }
+
+  /** The `value` of one of the column's choices. With `orOwn`, any other word stands as it was typed. */
+  choice(key: string, { orOwn = false } = {}): string | null {
+    const typed = this.text(key)
+    if (!typed) return null
+    const word = plain(typed)
+    const chosen = this.lists[key]?.find(({ value, name }) =>
+      [value, name.en, name.ur].map(plain).includes(word),
+    )
+    if (chosen || orOwn) return chosen?.value ?? typed
+    return this.fail(key, `"${typed}" is not on the Lists sheet.`, `"${typed}" فہرست (Lists شیٹ) میں نہیں۔`)
+  }
+
+  /** In the form in which the shop keeps numbers. A number cell has lost its 0, or its plus. */
+  phone(key: string): string | null {
+    const typed = this.digits(key)
+    if (!typed) return null
+    const phone = typed.replace(/^(?:\+92|0092|92)?0?(?=3\d{9}$)/, '0').replace(/^00/, '+')
+    if (!/^\+?\d{5,15}$/.test(phone))
+      return this.fail(key, 'write a number such as 03001234567.', 'نمبر ایسے لکھیں: 03001234567')
+    if (!/^(03\d{9}|\+\d{7,})$/.test(phone))
+      this.note(`${phone} does not look like a mobile number.`, `${phone} موبائل نمبر نہیں لگتا۔`)
+    this.values[key] = phone
+    return phone
+  }
+
+  imei(key: string): string | null {
+    const typed = this.digits(key)
+    if (!typed) return null
+    // Some makers' IMEIs begin with 01, of which a number cell keeps only the 1.
+    const imei = /^1\d{13}$/.test(typed) && luhnValid(typed) ? `0${typed}` : typed
+    if (!/^\d{15}$/.test(imei)) return this.fail(key, 'must be 15 digits.', 'پورے 15 ہندسے ہونے چاہئیں۔')
+    if (imei !== typed)
+      this.note(`The IMEI had lost its first 0: ${imei}.`, `IMEI کا پہلا صفر واپس لگایا گیا: ${imei}`)
+    if (!luhnValid(imei))
+      this.note(
+        `The IMEI ${imei} may be mistyped: its last digit does not fit.`,
+        `IMEI ${imei} شاید غلط لکھا ہے: آخری ہندسہ میل نہیں کھاتا۔`,
+      )
+    this.values[key] = imei
+    return imei
+  }
+
+  /** A long number, without the dashes and brackets that people put into it. */
+  digits(key: string): string | null {
+    const typed = this.figures(key)
+    if (!typed) return null
+    if (!/^\d([.,]\d+)?e\+\d+$/i.test(typed)) return typed.replace(/[-()/]/g, '') || typed
+    return this.fail(
+      key,
+      `Excel has cut this number short (${typed}). Make the column Text and type it again.`,
+      `ایکسل نے یہ نمبر کاٹ دیا ہے (${typed})۔ کالم کو Text کر کے دوبارہ لکھیں۔`,
+    )
+  }
+
+  /** Without blanks and direction marks, and with Urdu digits as Latin ones. */
+  private figures(key: string) {
+    return this.text(key)
+      ?.replace(/[\s\p{Cf}]/gu, '')
+      .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
+  }
+}
+
+const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
+
+/** The year first, the day first, or the count of days that a date cell shows once it has lost its format. */
+function readDay(typed: string): string {
+  if (/^\d{5}$/.test(typed)) return addDays('1899-12-30', Number(typed))
+  const parts = /^(\d+)[-/.]?(\d\d?|[a-z]{3,9})[-/.]?(\d+)$/i.exec(typed)
+  if (!parts || /^\d+$/.test(typed)) return ''
+  const [, first = '', month = '', last = ''] = parts
+  const [year, date] = first.length === 4 ? [first, last] : [last.length === 2 ? `20${last}` : last, first]
+  const number = Number(month) || months.indexOf(month.slice(0, 3).toLowerCase()) + 1
+  return `${year}-${String(number).padStart(2, '0')}-${date.padStart(2, '0')}`
+}

@@ -1,0 +1,76 @@
+import { ModelRequest, NamedRequest, StorageRequest } from '../../../contract/catalogue.ts'
+import type { DeviceCategory } from '../../../contract/stock/values.ts'
+import { addName, findName } from '../../catalogue/catalogue.ts'
+import type { Row } from '../row.ts'
+import type { Import } from '../sheet.ts'
+
+type Table = 'brand' | 'model' | 'storage' | 'colour'
+type Name = { name: string; brand_id?: string }
+
+interface NamedUnit {
+  row: Row
+  names: Record<Table, string | null>
+  device: { category: DeviceCategory }
+}
+
+/** Gives the device of each sound row the ids of its brand, model, storage and colour, and adds those that are new. */
+export async function nameUnits({ tx, asker, options, created, save }: Import, units: NamedUnit[]) {
+  // Thousands of rows name a few dozen things.
+  const ids = new Map<string, string>()
+  const keyOf = (table: Table, { name, brand_id }: Name) => `${table} ${brand_id} ${name}`
+
+  async function find(table: Table, name: Name) {
+    const key = keyOf(table, name)
+    const id = ids.get(key) ?? (await findName(tx, asker.shop, table, name))?.id ?? null
+    if (id) ids.set(key, id)
+    return id
+  }
+
+  for (const { row, names, device } of units) {
+    if (!row.isSound) continue
+    const size = names.storage === null ? undefined : readSize(row, names.storage)
+    const brand_id = await find('brand', { name: names.brand! })
+    // "Samsung Galaxy A15" under Samsung is its Galaxy A15, but Xiaomi has a model that is called "Xiaomi 14".
+    const short = names.model!.toLowerCase().startsWith(`${names.brand!.toLowerCase()} `)
+      ? names.model!.slice(names.brand!.length).trim()
+      : names.model!
+    const found = {
+      brand_id,
+      model_id:
+        brand_id &&
+        ((await find('model', { name: short, brand_id })) ??
+          (await find('model', { name: names.model!, brand_id }))),
+      storage_id: size ? await find('storage', size) : null,
+      colour_id: names.colour && (await find('colour', { name: names.colour })),
+    }
+    const lacking = (['brand', 'model', 'storage', 'colour'] as const).filter(
+      (table) => names[table] && !found[`${table}_id`],
+    )
+    if (!options.create_catalogue && row.isSound)
+      for (const table of lacking)
+        row.fail(table, `"${names[table]}" is not in your list.`, `"${names[table]}" آپ کی فہرست میں نہیں۔`)
+    if (lacking.length)
+      await save([row], async () => {
+        const add = async (table: Table, name: Name) => (await addName(tx, asker, table, name)).id
+        found.brand_id ??= await add('brand', NamedRequest.parse({ name: names.brand }))
+        found.model_id ??= await add(
+          'model',
+          ModelRequest.parse({ name: short, brand_id: found.brand_id, category: device.category }),
+        )
+        if (size) found.storage_id ??= await add('storage', StorageRequest.parse(size))
+        if (names.colour) found.colour_id ??= await add('colour', NamedRequest.parse({ name: names.colour }))
+        if (lacking.includes('brand')) created.brands++
+        if (lacking.includes('model')) created.models++
+        const added = lacking.map((table) => names[table]).join(', ')
+        row.note(`New in your list: ${added}.`, `آپ کی فہرست میں نیا: ${added}`)
+      })
+    Object.assign(device, found)
+  }
+}
+
+/** "128", "128 gb" and "1TB". */
+function readSize(row: Row, typed: string) {
+  const [, number, unit = 'GB'] = /^([1-9]\d{0,3})\s*([GT]B)?$/.exec(typed.toUpperCase()) ?? []
+  if (number) return { name: number + unit, gigabytes: Number(number) * (unit === 'TB' ? 1024 : 1) }
+  return row.fail('storage', 'write a size such as 128GB.', 'سائز ایسے لکھیں: 128GB')
+}

@@ -1,0 +1,79 @@
+import { listAccounts } from '../../books/cash-accounts.ts'
+import { isDayOpen } from '../../books/days.ts'
+import { momentOn } from '../../books/ledger.ts'
+import { listLong, sql } from '../../core/database/database.ts'
+import { listCategories } from '../../money/expense-categories.ts'
+import { addExpense } from '../../money/expenses.ts'
+import {
+  dateHelp,
+  freeText,
+  inList,
+  namedChoice,
+  optional,
+  required,
+  type Sheet,
+  sample,
+  words,
+} from '../sheet.ts'
+
+const drawer = words('Cash (galla)', 'گلہ')
+
+export const expenses: Sheet = {
+  title: words('Expenses', 'خرچے'),
+  columns: [
+    optional('date', 'day', words('Date', 'تاریخ'), dateHelp),
+    required('category', 'text', words('Category', 'کیٹیگری'), inList),
+    required('amount', 'number', words('Amount', 'رقم'), words('In rupees.', 'روپوں میں۔')),
+    optional('description', 'text', words('Details', 'تفصیل'), freeText),
+    optional(
+      'account',
+      'text',
+      words('Account', 'اکاؤنٹ'),
+      words('The account that paid. Empty means the drawer.', 'جس اکاؤنٹ سے رقم گئی۔ خالی ہو تو گلہ۔'),
+    ),
+  ],
+  samples: [
+    ['2025-03-01', words('Shop rent', 'دکان کا کرایہ'), 15_000, sample, words('Bank', 'بینک')],
+    ['2025-03-10', words('Electricity and bills', 'بجلی اور بل'), 8200, sample, drawer],
+    ['2025-03-25', words('Tea and food', 'چائے اور کھانا'), 350, sample, null],
+  ],
+  listChoices: async (tx, shop) => ({
+    category: (await listCategories(tx, shop)).map(namedChoice),
+    account: (await listAccounts(tx, shop)).map(namedChoice),
+  }),
+
+  async book({ tx, asker, created, save }, rows) {
+    for (const row of rows) {
+      const day = row.day('date', asker.day) ?? asker.day
+      const category_id = row.choice('category')!
+      const amount = row.money('amount', 0.01)!
+      const description = row.text('description', 300)
+      const account = row.choice('account') ?? undefined
+      await save([row], async () => {
+        // On its own day however long ago, as when an expense's date is corrected: last year's rent is not today's loss.
+        await addExpense(
+          tx,
+          { ...asker, day, at: momentOn(asker, day) },
+          { category_id, amount, description },
+          account,
+        )
+        created.expenses++
+        if (day !== asker.day && !(await isDayOpen(tx, asker.shop, day)))
+          row.note(
+            "This day is closed, or before the shop began here. The money still leaves the account: check today's balance.",
+            'یہ دن بند ہو چکا ہے یا دکان کے یہاں شروع ہونے سے پہلے کا ہے۔ رقم پھر بھی اکاؤنٹ سے نکلے گی: آج کا بیلنس دیکھ لیں۔',
+          )
+      })
+    }
+  },
+
+  listExported: (tx, shop) =>
+    listLong(
+      tx,
+      sql`
+    select day as date, category_id as category, rupees(amount_paisa) as amount, description,
+      case when account.hidden_at is null then account.id::text else account.name end as account
+    from expense join cash_account account on account.shop_id = expense.shop_id and account.id = cash_account_id
+    where expense.shop_id = ${shop} and voided_at is null order by day, no`,
+    ),
+}

@@ -1,0 +1,146 @@
+import { ItemRequest } from '../../../contract/accessories/items.ts'
+import type { builtInItemKinds } from '../../../contract/accessories/values.ts'
+import { mostPieces } from '../../../contract/fields.ts'
+import { toPaisa } from '../../../contract/money.ts'
+import { isListed, itemLabel } from '../../accessories/item-sql.ts'
+import { addItem, listKinds } from '../../accessories/items.ts'
+import { listLong, sql } from '../../core/database/database.ts'
+import type { Words } from '../../core/documents/paper.ts'
+import { freeText, notesColumn, optional, required, type Sheet, sample, words } from '../sheet.ts'
+
+const kinds = {
+  watch: words('Watch', 'گھڑی'),
+  charger: words('Charger', 'چارجر'),
+  cable: words('Cable', 'تار'),
+  cover: words('Cover', 'کور'),
+  glass: words('Glass protector', 'گلاس'),
+  earphones: words('Earphones', 'ہینڈ فری'),
+  speaker: words('Speaker', 'اسپیکر'),
+  power_bank: words('Power bank', 'پاور بینک'),
+  battery: words('Battery', 'بیٹری'),
+  memory: words('Memory card', 'میموری کارڈ'),
+  smart_band: words('Smart band', 'سمارٹ بینڈ'),
+  car_charger: words('Car charger', 'کار چارجر'),
+  holder: words('Mobile holder', 'موبائل ہولڈر'),
+  other: words('Other', 'دیگر'),
+  sim_tray: words('SIM tray', 'سم ٹرے'),
+  part: words('Repair part', 'مرمت کا پرزہ'),
+} satisfies Record<(typeof builtInItemKinds)[number], Words>
+
+type Named = Record<'name' | 'brand' | 'compatible', string | null>
+
+/** Two covers of one name for different phones are two items. */
+const identityOf = ({ name, brand, compatible }: Named) =>
+  JSON.stringify([name, brand, compatible]).toLowerCase().replace(/\s/g, '')
+
+export const items: Sheet = {
+  title: words('Accessories', 'ایکسیسریز'),
+  columns: [
+    required(
+      'name',
+      'text',
+      words('Name', 'نام'),
+      words(
+        'An item that the shop has already is not entered again.',
+        'جو آئٹم دکان میں پہلے سے ہے وہ دوبارہ درج نہیں ہوتا۔',
+      ),
+    ),
+    required(
+      'category',
+      'text',
+      words('Category', 'کیٹیگری'),
+      words('From the list, or a word of your own.', 'فہرست میں سے، یا آپ کا اپنا لفظ۔'),
+    ),
+    optional(
+      'qty',
+      'number',
+      words('Quantity', 'تعداد'),
+      words(
+        'The pieces in hand. They come in as old stock: no cash moves.',
+        'جتنے موجود ہیں۔ یہ پرانے اسٹاک کے طور پر آتے ہیں: نقدی پر اثر نہیں پڑتا۔',
+      ),
+    ),
+    optional(
+      'cost',
+      'number',
+      words('Unit cost', 'ایک کی لاگت'),
+      words('What one piece cost you.', 'ایک عدد آپ کو کتنے کا پڑا۔'),
+    ),
+    required(
+      'price',
+      'number',
+      words('Sale price', 'قیمتِ فروخت'),
+      words('What one piece sells for.', 'ایک عدد کتنے کا بکتا ہے۔'),
+    ),
+    optional('brand', 'text', words('Brand', 'برانڈ'), freeText),
+    optional('compatible', 'text', words('Fits', 'کس موبائل کے لیے'), freeText),
+    optional(
+      'reorder_level',
+      'number',
+      words('Low stock at', 'کم اسٹاک کی حد'),
+      words('Empty means 3.', 'خالی ہو تو 3۔'),
+    ),
+    optional('location', 'text', words('Shelf', 'جگہ'), freeText),
+    notesColumn,
+  ],
+  samples: [
+    ['Type-C cable', kinds.cable, 36, 150, 350, null, null, 10, null, sample],
+    ['25W charger', kinds.charger, 12, 900, 1500, 'Samsung', null, null, null, sample],
+    ['Silicone cover', kinds.cover, 20, 120, 400, null, 'iPhone 13', null, null, sample],
+  ],
+  async listChoices(tx, shop) {
+    const names = new Map<string, Words>(Object.entries(kinds))
+    return {
+      category: (await listKinds(tx, shop)).map((value) => ({
+        value,
+        name: names.get(value) ?? words(value, value),
+      })),
+    }
+  },
+
+  async book({ tx, asker, created, save }, rows) {
+    const known = await tx.list<Named>(sql`
+      select ${itemLabel} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isListed}`)
+    const taken = new Set(known.map(identityOf))
+    for (const row of rows) {
+      const item = {
+        name: row.text('name', 150),
+        category: row.choice('category', { orOwn: true }),
+        price: row.money('price'),
+        brand: row.text('brand', 80),
+        compatible: row.text('compatible', 200),
+        reorder_level: row.count('reorder_level', 0, mostPieces) ?? undefined,
+        location: row.text('location', 60),
+        description: row.text('notes'),
+      }
+      const qty = row.count('qty', 0, mostPieces) ?? 0
+      const cost = row.money('cost') ?? 0
+      if (taken.has(identityOf(item)))
+        row.fail(
+          'name',
+          'this item is in the shop already, or further up in the sheet.',
+          'یہ آئٹم دکان میں یا شیٹ میں اوپر پہلے سے ہے۔',
+        )
+      await save([row], async () => {
+        await addItem(tx, asker, ItemRequest.parse(item), { opening: { qty, cost_paisa: toPaisa(cost) } })
+        taken.add(identityOf(item))
+        created.items++
+        if (qty && !cost)
+          row.note(
+            'Without a cost, all of the price will count as profit.',
+            'لاگت کے بغیر پوری قیمت منافع گنی جائے گی۔',
+          )
+        if (item.price! < cost) row.note('The sale price is under the cost.', 'قیمتِ فروخت لاگت سے کم ہے۔')
+      })
+    }
+  },
+
+  listExported: (tx, shop) =>
+    listLong(
+      tx,
+      sql`
+    select ${itemLabel} as name, category, qty, rupees(avg_cost_paisa) as cost, rupees(price_paisa) as price, brand, compatible,
+      reorder_level, location, description as notes
+    from item where shop_id = ${shop} and ${isListed} order by lower(item.name), variant, sku`,
+    ),
+}

@@ -1,0 +1,195 @@
+import { OpeningBalanceRequest, type PartyKind, PartyRequest } from '../../../contract/parties.ts'
+import { listLong, sql } from '../../core/database/database.ts'
+import { addOpeningBalance } from '../../money/opening-balances.ts'
+import { addParty } from '../../parties/parties.ts'
+import type { Row } from '../row.ts'
+import {
+  choicesOf,
+  freeText,
+  type Import,
+  inList,
+  notesColumn,
+  optional,
+  required,
+  type Sheet,
+  sample,
+  words,
+} from '../sheet.ts'
+
+const types = {
+  customer: words('Customer', 'گاہک'),
+  supplier: words('Supplier', 'سپلائر'),
+  shop: words('Shopkeeper', 'دکاندار'),
+  technician: words('Technician', 'ٹیکنیشن'),
+} satisfies Record<PartyKind, unknown>
+
+const directions = { receivable: words('Owes me', 'مجھے لینے ہیں'), payable: words('I owe', 'مجھے دینے ہیں') }
+
+export const people: Sheet = {
+  title: words('People', 'لوگ'),
+  columns: [
+    required(
+      'name',
+      'text',
+      words('Name', 'نام'),
+      words('As it stands in your khata.', 'جیسے آپ کے کھاتے میں لکھا ہے۔'),
+    ),
+    optional(
+      'phone',
+      'code',
+      words('Phone', 'موبائل نمبر'),
+      words(
+        '03001234567. No two people have the same number.',
+        'جیسے 03001234567۔ دو لوگوں کا ایک نمبر نہیں ہو سکتا۔',
+      ),
+    ),
+    required('type', 'text', words('Type', 'قسم'), inList),
+    optional(
+      'opening',
+      'number',
+      words('Opening balance', 'شروع کا بیلنس'),
+      words(
+        'What is open on the paper khata, in rupees, without a minus. No cash moves.',
+        'کاغذی کھاتے میں جو باقی ہے، روپوں میں، بغیر منفی کے۔ نقدی پر اثر نہیں پڑتا۔',
+      ),
+    ),
+    optional(
+      'direction',
+      'text',
+      words('Who owes', 'کس نے دینے ہیں'),
+      words(
+        'Needed with an opening balance. Choose from the list.',
+        'شروع کا بیلنس ہو تو ضروری ہے۔ فہرست میں سے چنیں۔',
+      ),
+    ),
+    optional('name_ur', 'text', words('Name in Urdu', 'اردو میں نام'), freeText),
+    optional('cnic', 'code', words('CNIC', 'شناختی کارڈ'), freeText),
+    optional('city', 'text', words('City', 'شہر'), freeText),
+    optional('address', 'text', words('Address', 'پتہ'), freeText),
+    notesColumn,
+  ],
+  samples: [
+    [
+      'Asif Ali',
+      '03000000001',
+      types.customer,
+      12_000,
+      directions.receivable,
+      'آصف علی',
+      null,
+      'Lahore',
+      null,
+      sample,
+    ],
+    [
+      'Madina Traders',
+      '03000000002',
+      types.supplier,
+      85_000,
+      directions.payable,
+      null,
+      null,
+      'Karachi',
+      null,
+      sample,
+    ],
+    ['Usman', '03000000003', types.technician, null, null, null, null, null, null, sample],
+  ],
+  listChoices: async () => ({ type: choicesOf(types), direction: choicesOf(directions) }),
+
+  async book(work, rows) {
+    const { tx, asker, created } = work
+    const known = await tx.list<{ name: string }>(sql`
+      select lower(name) as name from party where shop_id = ${asker.shop} and hidden_at is null`)
+    const names = new Set(known.map(({ name }) => name))
+    for (const row of rows) {
+      const party = {
+        name: row.text('name', 120),
+        phone: row.phone('phone'),
+        kinds: [row.choice('type')],
+        name_ur: row.text('name_ur', 120),
+        cnic: row.digits('cnic')?.replace(/^(\d{5})(\d{7})(\d)$/, '$1-$2-$3'),
+        city: row.text('city', 80),
+        address: row.text('address', 300),
+        notes: row.text('notes'),
+      }
+      const amount = row.money('opening')
+      const direction = amount && !row.values.direction ? row.missing('direction') : row.choice('direction')
+      await work.save([row], async () => {
+        const { id, name, phone } = await addParty(tx, asker, PartyRequest.parse(party))
+        created.parties++
+        if (!phone && names.has(name.toLowerCase()))
+          row.note(
+            `There is a ${name} already. This row makes a second khata.`,
+            `${name} پہلے سے موجود ہے۔ اس قطار سے دوسرا کھاتہ بنے گا۔`,
+          )
+        names.add(name.toLowerCase())
+        if (!amount) return
+        const balance = OpeningBalanceRequest.parse({ party_owes: direction === 'receivable', amount })
+        await addOpeningBalance(tx, asker, { ...balance, id })
+        created.opening_balances++
+      })
+    }
+  },
+
+  listExported: (tx, shop) =>
+    listLong(
+      tx,
+      sql`
+    select name, phone, kinds[1] as type, rupees(nullif(abs(balance_paisa), 0)) as opening, name_ur, cnic, city, address, notes,
+      case when balance_paisa > 0 then 'receivable' when balance_paisa < 0 then 'payable' end as direction
+    from party where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0) order by lower(name), id`,
+    ),
+}
+
+/** Somebody whom a row of phones or sales names. */
+export interface Person {
+  name: string | null
+  phone: string | null
+}
+
+/**
+ * The khata of a supplier or customer: the one with his number, without a number the one dealer of his name, else a new
+ * one. Null: the rows don't say who he is, and have an error.
+ */
+export async function findOrAddPerson(
+  { tx, asker, created }: Import,
+  rows: Row[],
+  kind: 'supplier' | 'customer',
+  { name, phone }: Person,
+): Promise<string | null> {
+  const [known, namesake] = await tx.list<{ id: string; name: string }>(sql`
+    select id, name from party where shop_id = ${asker.shop} and hidden_at is null
+      and ${phone ? sql`phone = ${phone}` : sql`lower(name) = lower(${name}) and kinds && '{supplier,shop}'`}`)
+  if (namesake) {
+    for (const row of rows)
+      row.fail(
+        `${kind}_phone`,
+        `there is more than one ${name}. Give the number.`,
+        `${name} نام کے ایک سے زیادہ لوگ ہیں۔ نمبر لکھیں۔`,
+      )
+    return null
+  }
+  if (known) {
+    if (name && name.toLowerCase() !== known.name.toLowerCase())
+      for (const row of rows)
+        row.note(
+          `${phone} is the number of ${known.name}: it goes on that khata.`,
+          `${phone} ${known.name} کا نمبر ہے: اسی کھاتے میں جائے گا۔`,
+        )
+    return known.id
+  }
+  if (!name) {
+    for (const row of rows)
+      row.fail(
+        `${kind}_name`,
+        `nobody has the number ${phone} yet. Give the name too.`,
+        `نمبر ${phone} ابھی کسی کا نہیں۔ نام بھی لکھیں۔`,
+      )
+    return null
+  }
+  const { id } = await addParty(tx, asker, PartyRequest.parse({ name, phone, kinds: [kind] }))
+  created.parties++
+  rows[0]!.note(`${name} is new and gets a khata.`, `${name} کا نیا کھاتہ بنے گا۔`)
+  return id
+}

@@ -1,0 +1,238 @@
+import { type Day, shopDay } from '../../../contract/days.ts'
+import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { serialKey } from '../../../contract/stock/values.ts'
+import { SaleRequest } from '../../../contract/trade/sales.ts'
+import { bookingDay } from '../../books/days.ts'
+import { momentOn } from '../../books/ledger.ts'
+import { listLong, sql } from '../../core/database/database.ts'
+import { numbersOf } from '../../stock/moves.ts'
+import { isKnown } from '../../stock/unit-sql.ts'
+import { goesBy, listUnits, type Unit } from '../../stock/units.ts'
+import { isKept } from '../../trade/bill-sql.ts'
+import { bookSale } from '../../trade/sales/book.ts'
+import { listUnitDeals } from '../../trade/unit-deals.ts'
+import type { Row } from '../row.ts'
+import {
+  type Cell,
+  choicesOf,
+  dateHelp,
+  type Import,
+  optional,
+  required,
+  type Sheet,
+  words,
+} from '../sheet.ts'
+import { findOrAddPerson } from './people.ts'
+
+/** Other than cash, the value is the bank of an online payment. */
+const ways = {
+  cash: words('Cash', 'نقد'),
+  Bank: words('Bank', 'بینک'),
+  Easypaisa: words('Easypaisa', 'ایزی پیسہ'),
+  JazzCash: words('JazzCash', 'جاز کیش'),
+}
+
+const sampleCustomer = words('Sample customer', 'نمونے کا گاہک')
+
+export const sales: Sheet = {
+  title: words('Sales', 'فروخت'),
+  columns: [
+    required(
+      'imei1',
+      'code',
+      words('IMEI', 'IMEI'),
+      words(
+        'Of a phone that is in stock here; without an IMEI, its serial number. Each row is one bill.',
+        'اس موبائل کا جو یہاں اسٹاک میں ہے؛ IMEI نہ ہو تو سیریل نمبر۔ ہر قطار کا ایک بل بنتا ہے۔',
+      ),
+    ),
+    required(
+      'price',
+      'number',
+      words('Sale price', 'قیمتِ فروخت'),
+      words(
+        'In rupees, after any discount. No sales tax is added.',
+        'روپوں میں، رعایت کے بعد۔ سیلز ٹیکس نہیں لگتا۔',
+      ),
+    ),
+    optional(
+      'paid',
+      'number',
+      words('Paid', 'وصول رقم'),
+      words(
+        'Empty means paid in full, 0 means nothing. The rest goes on the khata.',
+        'خالی ہو تو پوری رقم وصول، 0 ہو تو کچھ نہیں۔ باقی کھاتے میں جاتا ہے۔',
+      ),
+    ),
+    optional(
+      'customer_name',
+      'text',
+      words('Customer name', 'گاہک کا نام'),
+      words('Needed when his number is new to the shop.', 'نمبر دکان میں نیا ہو تو ضروری ہے۔'),
+    ),
+    optional(
+      'customer_phone',
+      'code',
+      words('Customer phone', 'گاہک کا موبائل نمبر'),
+      words(
+        'Needed when something stays on khata. Without it the bill is a walk-in sale.',
+        'کھاتے میں کچھ باقی رہے تو ضروری ہے۔ اس کے بغیر بل عام گاہک کا بنتا ہے۔',
+      ),
+    ),
+    optional('date', 'day', words('Date', 'تاریخ'), dateHelp),
+    optional(
+      'method',
+      'text',
+      words('Paid by', 'ادائیگی کا طریقہ'),
+      words('Empty means cash.', 'خالی ہو تو نقد۔'),
+    ),
+    optional(
+      'warranty_days',
+      'number',
+      words('Warranty days', 'وارنٹی کے دن'),
+      words('Empty means none.', 'خالی ہو تو کوئی نہیں۔'),
+    ),
+    optional(
+      'reason',
+      'text',
+      words('Why without ID check', 'شناختی چیک کے بغیر کیوں'),
+      words(
+        'Only for a used phone whose ID check is still open.',
+        'صرف اس پرانے موبائل کے لیے جس کا شناختی کارڈ چیک باقی ہے۔',
+      ),
+    ),
+  ],
+  samples: [
+    ['350000000000006', 25_000, 25_000, sampleCustomer, '03000000001', '2025-03-25', ways.cash, 7, null],
+    [
+      '350000000000014',
+      48_000,
+      30_000,
+      sampleCustomer,
+      '03000000002',
+      '2025-03-25',
+      ways.Easypaisa,
+      null,
+      null,
+    ],
+    ['350000000000022', 132_000, 0, sampleCustomer, '03000000003', '2025-03-26', null, null, null],
+  ],
+  listChoices: async () => ({ method: choicesOf(ways) }),
+
+  async book(work, rows) {
+    const numbers = rows.map(readNumber)
+    const { shop } = work.asker
+    const asked = numbers.filter((number) => number !== null)
+    // Where two units have gone by a number, the latest counts.
+    const units = await listUnits(
+      work.tx,
+      shop,
+      sql`${goesBy(shop, asked)} and ${isKnown} order by last_event_at`,
+    )
+    const byNumber = new Map(
+      units.flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
+    )
+    for (const [at, row] of rows.entries()) {
+      const number = numbers[at]
+      const unit = number ? byNumber.get(number) : undefined
+      if (number && !unit)
+        row.fail('imei1', 'no phone with this number is in stock.', 'اس نمبر کا کوئی موبائل اسٹاک میں نہیں۔')
+      await sell(work, row, unit)
+    }
+  },
+
+  async listExported(tx, shop) {
+    const deals = await listUnitDeals(tx, shop, 'sale', sql`true`)
+    const lines = await listLong<Line>(
+      tx,
+      sql`
+      select sale.id as sale_id, device_id, imei1, rupees(net_total_paisa) as price, party.name as customer_name,
+        party.phone as customer_phone, sale.day as date, nullif(warranty_days, 0) as warranty_days, override_reason as reason,
+        case account.kind when 'cash' then 'cash' when 'easypaisa' then 'Easypaisa' when 'jazzcash' then 'JazzCash'
+          when 'bank' then 'Bank' else account.name end as method
+      from sale_line line
+      join sale on sale.shop_id = line.shop_id and sale.id = sale_id
+      join device on device.shop_id = line.shop_id and device.id = device_id
+      left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
+      left join cash_account account on account.shop_id = sale.shop_id and account.id = cash_account_id
+      where line.shop_id = ${shop} and ${isKept} order by sale.day, sale.no, position`,
+    )
+    const paid = new Map(deals.map((deal) => [deal.bill.id + deal.device_id, toRupees(deal.paid_paisa)]))
+    return lines.map((line) => ({ ...line, paid: paid.get(line.sale_id + line.device_id) ?? null }))
+  },
+}
+
+type Line = Record<string, Cell> & { sale_id: string; device_id: string }
+
+/** What has a letter is a serial number, unless it is a number that Excel has cut short. */
+function readNumber(row: Row) {
+  const typed = row.values.imei1 ?? ''
+  return /[a-z]/i.test(typed) && !typed.includes('+') ? serialKey(typed) : row.imei('imei1')
+}
+
+async function sell(work: Import, row: Row, unit: Unit | undefined) {
+  const { tx, asker, options } = work
+  const price = row.money('price', 0.01)
+  const paid = row.money('paid') ?? price
+  const customer = { name: row.text('customer_name', 120), phone: row.phone('customer_phone') }
+  const written = row.day('date', asker.day) ?? asker.day
+  const way = row.choice('method') ?? 'cash'
+  const warranty_days = row.count('warranty_days', 0, 3650) ?? 0
+  const override_reason = row.text('reason', 500)
+  if (!unit || price === null || paid === null) return
+  if (paid < price && !row.values.customer_phone)
+    row.fail(
+      'customer_phone',
+      'needed, because something stays on khata.',
+      'ضروری ہے، کیونکہ کھاتے میں کچھ باقی رہتا ہے۔',
+    )
+  const isLoss = toPaisa(price) < unit.cost_paisa
+  if (isLoss && !options.allow_below_cost)
+    row.fail(
+      'price',
+      "under the phone's cost. Correct it, or allow selling under cost.",
+      'موبائل کی لاگت سے کم ہے۔ درست کریں، یا لاگت سے کم پر بیچنے کی اجازت دیں۔',
+    )
+
+  await work.save([row], async () => {
+    const party_id = customer.phone && (await findOrAddPerson(work, [row], 'customer', customer))
+    if (!row.isSound) return
+    const day = await dayOfSale(work, written, unit)
+    const sale = SaleRequest.parse({
+      party_id,
+      devices: [{ device_id: unit.id, price, warranty_days }],
+      paid,
+      payment: way === 'cash' ? null : { method: 'online', bank: way },
+      override_reason,
+      below_cost_ok: options.allow_below_cost,
+    })
+    await bookSale(tx, { ...asker, day, at: momentOn(asker, day) }, sale)
+    work.created.invoices++
+
+    if (isLoss) row.note('Sold under its cost: a loss.', 'لاگت سے کم پر بکا: نقصان۔')
+    if (customer.name && !party_id)
+      row.note(
+        'Without a phone number this is a walk-in sale.',
+        'موبائل نمبر کے بغیر یہ بل عام گاہک کا بنے گا۔',
+      )
+    if (party_id && !row.values.paid)
+      row.note(
+        '"Paid" is empty, so it counts as paid in full.',
+        '"وصول رقم" خالی ہے، اس لیے پوری رقم وصول گنی جائے گی۔',
+      )
+    if (day !== written) {
+      const date = day.split('-').reverse().join('-')
+      row.note(
+        `It counts on ${date}: its own day is closed, or the phone came into stock later.`,
+        `یہ ${date} میں گنی جائے گی: اس کا اپنا دن بند ہو چکا ہے، یا موبائل بعد میں اسٹاک میں آیا۔`,
+      )
+    }
+  })
+}
+
+/** As for a sale that waited on a phone, and never before the unit came in: no past day may have less than no stock. */
+async function dayOfSale({ tx, asker }: Import, written: Day, unit: Unit): Promise<Day> {
+  const cameIn = shopDay(new Date(unit.came_in_at))
+  const day = written < cameIn ? cameIn : written
+  return day === asker.day ? day : bookingDay(tx, asker.shop, day)
+}

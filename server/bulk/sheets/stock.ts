@@ -1,0 +1,288 @@
+import { OpeningStockRequest } from '../../../contract/stock/devices.ts'
+import { type DeviceCategory, holdsItsNumber, serialKey } from '../../../contract/stock/values.ts'
+import { PurchaseRequest } from '../../../contract/trade/purchases.ts'
+import { listBrands, listColours, listStorages } from '../../catalogue/catalogue.ts'
+import { listLong, sql } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
+import { readShopSettings } from '../../core/shop-settings.ts'
+import { isSerial } from '../../stock/details.ts'
+import { numbersOf } from '../../stock/moves.ts'
+import { bookOpeningStock } from '../../stock/opening-stock.ts'
+import { onHand } from '../../stock/unit-sql.ts'
+import { conditionWords, ptaWords } from '../../stock/unit-words.ts'
+import { goesBy, listUnits, wordsFor } from '../../stock/units.ts'
+import { bookPurchase } from '../../trade/purchases/book.ts'
+import type { Row } from '../row.ts'
+import {
+  choicesOf,
+  freeText,
+  type Import,
+  inList,
+  namedChoice,
+  notesColumn,
+  optional,
+  required,
+  type Sheet,
+  sample,
+  words,
+} from '../sheet.ts'
+import { nameUnits } from './catalogue-names.ts'
+import { findOrAddPerson } from './people.ts'
+
+const categories = {
+  phone: words('Phone', 'موبائل'),
+  tablet: words('Tablet', 'ٹیبلٹ'),
+  watch: words('Watch', 'گھڑی'),
+  laptop: words('Laptop', 'لیپ ٹاپ'),
+} satisfies Record<DeviceCategory, unknown>
+
+const { used, box_pack } = conditionWords
+const { pta_approved, non_pta } = ptaWords
+
+export const stock: Sheet = {
+  title: words('Phones', 'موبائل'),
+  columns: [
+    required(
+      'imei1',
+      'code',
+      words('IMEI', 'IMEI'),
+      words(
+        '15 digits. For a laptop, or a tablet or watch without a SIM: its serial number.',
+        '15 ہندسے۔ لیپ ٹاپ، یا بغیر سم کے ٹیبلٹ اور گھڑی کا سیریل نمبر۔',
+      ),
+    ),
+    required(
+      'brand',
+      'text',
+      words('Brand', 'برانڈ'),
+      words('From the list, or a new one.', 'فہرست میں سے، یا نیا۔'),
+    ),
+    required(
+      'model',
+      'text',
+      words('Model', 'ماڈل'),
+      words(
+        'Without brand and storage: Galaxy A15, iPhone 13.',
+        'برانڈ اور اسٹوریج کے بغیر: Galaxy A15، iPhone 13',
+      ),
+    ),
+    required('condition', 'text', words('Condition', 'حالت'), inList),
+    optional(
+      'pta',
+      'text',
+      words('PTA', 'پی ٹی اے'),
+      words('From the list. Empty means unknown.', 'فہرست میں سے۔ خالی ہو تو معلوم نہیں۔'),
+    ),
+    required(
+      'cost',
+      'number',
+      words('Cost', 'لاگت'),
+      words('What you paid for it, in rupees.', 'آپ نے کتنے میں خریدا، روپوں میں۔'),
+    ),
+    optional('asking', 'number', words('Asking price', 'مانگی قیمت'), freeText),
+    optional(
+      'supplier_name',
+      'text',
+      words('Supplier name', 'سپلائر کا نام'),
+      words(
+        "Empty: your own old stock, and no money moves. Otherwise each supplier's rows become one unpaid purchase bill on his khata.",
+        'خالی ہو تو آپ کا اپنا پرانا اسٹاک، اور رقم پر اثر نہیں پڑتا۔ ورنہ ہر سپلائر کی قطاروں کا ایک ادھار بل اس کے کھاتے میں بنتا ہے۔',
+      ),
+    ),
+    optional(
+      'supplier_phone',
+      'code',
+      words('Supplier phone', 'سپلائر کا موبائل نمبر'),
+      words('His khata is found by this number.', 'اس کا کھاتہ اسی نمبر سے ملتا ہے۔'),
+    ),
+    optional(
+      'storage',
+      'text',
+      words('Storage', 'اسٹوریج'),
+      words('From the list, or such as 128GB.', 'فہرست میں سے، یا جیسے 128GB'),
+    ),
+    optional(
+      'colour',
+      'text',
+      words('Colour', 'رنگ'),
+      words('From the list, or a new one.', 'فہرست میں سے، یا نیا۔'),
+    ),
+    optional('imei2', 'code', words('IMEI 2', 'IMEI 2'), freeText),
+    optional('battery', 'number', words('Battery health', 'بیٹری ہیلتھ'), words('1 to 100.', '1 سے 100 تک۔')),
+    optional('category', 'text', words('Kind', 'قسم'), words('Empty means a phone.', 'خالی ہو تو موبائل۔')),
+    optional('location', 'text', words('Shelf', 'جگہ'), freeText),
+    notesColumn,
+  ],
+  // biome-ignore format: a table
+  samples: [
+    ['350000000000006', 'Xiaomi', 'Redmi 12', used, pta_approved, 22_000, 25_000, null, null, '128GB', null, null, null, null, null, sample],
+    ['350000000000014', 'Samsung', 'Galaxy A15', box_pack, pta_approved, 44_000, 48_000, 'Madina Traders', '03000000002', '128GB', null, null, null, null, null, sample],
+    ['350000000000022', 'Apple', 'iPhone 13', used, non_pta, 120_000, 132_000, null, null, '256GB', null, null, 87, null, null, sample],
+  ],
+  async listChoices(tx, shop) {
+    const { cpid_label } = (await readShopSettings(tx, shop)).device_prefs
+    // By their names: one that is not on the list may be added.
+    const byName = (rows: { name: string; name_ur?: string | null }[]) =>
+      rows.map((row) => namedChoice({ ...row, id: row.name }))
+    return {
+      brand: byName(await listBrands(tx, shop)),
+      condition: choicesOf(conditionWords),
+      pta: choicesOf({ ...ptaWords, ...(cpid_label && { cpid: words(cpid_label, cpid_label) }) }),
+      storage: byName(await listStorages(tx, shop)),
+      colour: byName(await listColours(tx, shop)),
+      category: choicesOf(categories),
+    }
+  },
+
+  /** The rows are checked one by one and taken in together: two thousand intakes would take a minute. */
+  async book(work, rows) {
+    const lines = rows.map(readLine)
+    await refuseKnownNumbers(work, lines)
+    await nameUnits(work, lines)
+    for (const group of bySupplier(lines.filter(({ row }) => row.isSound))) {
+      const { supplier } = group[0]!
+      await work.save(
+        group.map(({ row }) => row),
+        () => (supplier.name || supplier.phone ? buy(work, group) : bringOldStock(work, group)),
+      )
+    }
+  },
+
+  listExported: (tx, shop) =>
+    listLong(
+      tx,
+      sql`
+    select imei1, brand.name as brand, model.name as model, condition, pta_status as pta, rupees(cost_paisa) as cost,
+      rupees(asking_paisa) as asking, party.name as supplier_name, party.phone as supplier_phone, storage.name as storage,
+      colour.name as colour, imei2, battery_health as battery, device.category, location, device.notes
+    from device
+    join brand on brand.id = device.brand_id
+    join model on model.id = model_id
+    left join storage on storage.id = storage_id
+    left join colour on colour.id = colour_id
+    left join party on party.shop_id = device.shop_id and party.id = source_party_id
+    where device.shop_id = ${shop} and ${onHand} order by brand.name, model.name, imei1`,
+    ),
+}
+
+type Line = ReturnType<typeof readLine>
+
+function readLine(row: Row) {
+  const category = (row.choice('category') ?? 'phone') as DeviceCategory
+  const hasImei =
+    category === 'phone' || (category !== 'laptop' && /^[\d\s-]{14,}$/.test(row.values.imei1 ?? ''))
+  const imei1 = hasImei ? row.imei('imei1') : null
+  const imei2 = category === 'phone' ? row.imei('imei2') : null
+  const serial = hasImei ? null : (row.text('imei1')?.replace(/\s/g, '').toUpperCase() ?? null)
+  if (serial && !isSerial(serial))
+    row.fail(
+      'imei1',
+      'a serial number has 4 to 24 letters and digits.',
+      'سیریل نمبر میں 4 سے 24 حروف اور ہندسے ہوتے ہیں۔',
+    )
+  if (imei2 && imei2 === imei1) row.fail('imei2', 'the same as the first IMEI.', 'پہلے IMEI جیسا ہی ہے۔')
+  const line = {
+    row,
+    names: {
+      brand: row.choice('brand', { orOwn: true }),
+      model: row.text('model', 80),
+      storage: row.choice('storage', { orOwn: true }),
+      colour: row.choice('colour', { orOwn: true }),
+    },
+    device: {
+      ...{ category, cellular: hasImei, imei1, imei2, serial },
+      condition: row.choice('condition'),
+      pta_status: row.choice('pta') ?? 'unknown',
+      battery_health: row.count('battery', 1, 100),
+      location: row.text('location', 60),
+      notes: row.text('notes'),
+    },
+    cost: row.money('cost'),
+    asking_price: row.money('asking'),
+    supplier: { name: row.text('supplier_name', 120), phone: row.phone('supplier_phone') },
+  }
+  if (line.cost === 0)
+    row.note(
+      'Without a cost, all of the price will count as profit.',
+      'لاگت کے بغیر پوری قیمت منافع گنی جائے گی۔',
+    )
+  if (line.asking_price && line.asking_price < (line.cost ?? 0))
+    row.note('The asking price is under the cost.', 'مانگی قیمت لاگت سے کم ہے۔')
+  return line
+}
+
+/** The intake would refuse these too, but only the first of them, and all its neighbours with it. */
+async function refuseKnownNumbers({ tx, asker }: Import, lines: Line[]) {
+  const ownNumbers = ({ device: { imei1, imei2, serial } }: Line) =>
+    [imei1, imei2, serial && serialKey(serial)].filter((number) => number !== null)
+  const units = await listUnits(tx, asker.shop, sql`${goesBy(asker.shop, lines.flatMap(ownNumbers))}`)
+  const isHeld = ({ status }: (typeof units)[number]) => status !== 'removed' && holdsItsNumber(status)
+  const known = new Map(
+    units
+      .sort((a, b) => Number(isHeld(a)) - Number(isHeld(b)))
+      .flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
+  )
+  const firstRows = new Map<string, number>()
+  for (const line of lines) {
+    const { row } = line
+    for (const number of ownNumbers(line)) {
+      const unit = known.get(number)
+      // Both IMEIs of a phone that the shop had before are one phone.
+      const mark = unit?.id ?? number
+      const first = firstRows.get(mark) ?? row.no
+      firstRows.set(mark, first)
+      if (unit && isHeld(unit)) row.refuse(new Refusal('duplicate_imei', { number, ...wordsFor(unit) }))
+      else if (first !== row.no)
+        row.fail('imei1', `the same phone is in row ${first}.`, `یہی موبائل قطار ${first} میں ہے۔`)
+      else continue
+      break
+    }
+  }
+}
+
+/** People write a supplier's number once, and only his name in the rows below. */
+function bySupplier(lines: Line[]): Line[][] {
+  const numbers = new Map<string | undefined, Set<string>>()
+  for (const { name, phone } of lines.map(({ supplier }) => supplier))
+    if (name && phone) numbers.set(name.toLowerCase(), new Set(numbers.get(name.toLowerCase())).add(phone))
+  const groups = new Map<string, Line[]>()
+  for (const line of lines) {
+    const name = line.supplier.name?.toLowerCase()
+    const [only, another] = numbers.get(name) ?? []
+    if (only && !another) line.supplier.phone ??= only
+    const key = line.supplier.phone ?? name ?? ''
+    if (!groups.get(key)?.push(line)) groups.set(key, [line])
+  }
+  return [...groups.values()]
+}
+
+async function bringOldStock({ tx, asker, created }: Import, lines: Line[]) {
+  const units = lines.map(({ device, cost, asking_price }) =>
+    OpeningStockRequest.parse({ ...device, cost_price: cost, asking_price }),
+  )
+  created.devices += (await bookOpeningStock(tx, asker, units)).length
+}
+
+async function buy(work: Import, lines: Line[]) {
+  const { supplier } = lines.find(({ supplier }) => supplier.name) ?? lines[0]!
+  const party_id = await findOrAddPerson(
+    work,
+    lines.map(({ row }) => row),
+    'supplier',
+    supplier,
+  )
+  if (!party_id) return
+  await bookPurchase(
+    work.tx,
+    work.asker,
+    PurchaseRequest.parse({ kind: 'supplier', party_id, devices: lines, paid: 0 }),
+  )
+  work.created.purchases++
+  work.created.devices += lines.length
+  for (const { row, device } of lines)
+    if (device.condition !== 'box_pack')
+      row.note(
+        'Bought and not sealed: its ID check will be pending.',
+        'خریدا ہوا اور سیل بند نہیں: اس کا شناختی کارڈ چیک باقی رہے گا۔',
+      )
+}
