@@ -53,9 +53,15 @@ interface NewEntry {
 }
 
 /** Posts one entry. Lines of nothing are left out, so that a bill may name its discount whether it has one or not. */
-export async function post(tx: Transaction, asker: Asker, entry: NewEntry, lines: Line[]) {
-  const rows = lines.filter((line) => line.amount !== 0).map(toRow)
-  if (rows.length) await write(tx, asker, entry, rows)
+export const post = (tx: Transaction, asker: Asker, entry: NewEntry, lines: Line[]) =>
+  postAll(tx, asker, [{ ...entry, lines }])
+
+/** Posts many entries at once: a shelf of old stock has one for each phone. */
+export async function postAll(tx: Transaction, asker: Asker, entries: (NewEntry & { lines: Line[] })[]) {
+  const filled = entries
+    .map(({ lines, ...entry }) => ({ ...entry, rows: lines.filter((line) => line.amount !== 0).map(toRow) }))
+    .filter(({ rows }) => rows.length)
+  if (filled.length) await write(tx, asker, filled)
 }
 
 /** A line as the table holds it. */
@@ -116,7 +122,7 @@ export async function reverse(tx: Transaction, asker: Asker, documentId: string,
       day: dayOfReversal(asker, why, entry.day),
       memo: why.replaced_by ? `Edited, replaced by ${why.replaced_by}` : entry.memo,
     }
-    await write(tx, asker, counter, mirror, { ...why, id })
+    await write(tx, asker, [{ ...counter, rows: mirror }], { ...why, id })
   }
   const parties = entries.flatMap(({ mirror }) => mirror.flatMap((row) => row.party ?? []))
   // An entry made by mistake must not make an old debt look fresh.
@@ -136,34 +142,43 @@ export const typeWhenReversed = (type: EntryType): EntryType =>
     ? `${type}_void`
     : type
 
-/** The entry, its lines and the balances that are kept of khatas and money accounts, in one statement: every till waits for it. */
+/** The entries, their lines and the balances that are kept of khatas and money accounts, in one statement: every till waits for it. */
 async function write(
   tx: Transaction,
   asker: Asker,
-  entry: NewEntry,
-  rows: Row[],
+  given: (NewEntry & { rows: Row[] })[],
   reverses?: Reversal & { id: string },
 ) {
   const { shop } = asker
-  const id = randomUUID()
-  const day = entry.day ?? asker.day
-  const at = momentOn(asker, day)
+  const dated = given.map(({ day = asker.day, ...entry }) => ({
+    ...entry,
+    id: randomUUID(),
+    day,
+    at: momentOn(asker, day),
+  }))
+  const entries = dated.map(({ rows, ...entry }) => entry)
+  const lines = dated.flatMap(({ rows, id, day, at }) =>
+    rows.map((row) => ({ ...row, entry_id: id, day, at })),
+  )
   await tx.run(sql`
     with line as (
-      select * from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb)
-        as line (account text, amount bigint, cash uuid, reason text, party uuid, movement text, unit uuid, item uuid)
+      select * from jsonb_to_recordset(${JSON.stringify(lines)}::jsonb) as line (entry_id uuid, day date, at timestamptz,
+        account text, amount bigint, cash uuid, reason text, party uuid, movement text, unit uuid, item uuid)
     ),
     entry as (
       insert into journal_entry
         (shop_id, id, type, day, at, document_id, document_no, party_id, memo, user_id, reverses_id, cause, reason)
-      values (${shop}, ${id}, ${entry.type}, ${day}, ${at}, ${entry.document.id}, ${entry.document.no ?? null},
-        ${entry.party ?? null}, ${entry.memo ?? null}, ${asker.user.id},
-        ${reverses?.id ?? null}, ${reverses?.cause ?? null}, ${reverses?.reason ?? null})
+      select ${shop}::uuid, id, type, day, at, (document ->> 'id')::uuid, document ->> 'no', party, memo, ${asker.user.id}::uuid,
+        ${reverses?.id ?? null}::uuid, ${reverses?.cause ?? null}::text, ${reverses?.reason ?? null}::text
+      from jsonb_to_recordset(${JSON.stringify(entries)}::jsonb)
+        as entry (id uuid, type text, day date, at timestamptz, document jsonb, party uuid, memo text)
     ),
-    ${reverses ? sql`marked as (update journal_entry set reversed_by_id = ${id} where shop_id = ${shop} and id = ${reverses.id}),` : noSql}
+    ${reverses ? sql`marked as (update journal_entry set reversed_by_id = ${entries[0]!.id} where shop_id = ${shop} and id = ${reverses.id}),` : noSql}
     khatas as (
-      update party set balance_paisa = balance_paisa + (select sum(amount) from line where line.party = party.id),
-        last_entry_on = greatest(last_entry_on, ${day}), dealt_at = greatest(dealt_at, ${at})
+      update party set (balance_paisa, last_entry_on, dealt_at) = (
+        select balance_paisa + sum(amount), greatest(last_entry_on, max(day)), greatest(dealt_at, max(at))
+        from line where line.party = party.id
+      )
       where shop_id = ${shop} and id = any(array(select party from line where party is not null))
     ),
     accounts as (
@@ -172,7 +187,7 @@ async function write(
     )
     insert into journal_line (shop_id, entry_id, day, account, cash_account_id, money_reason, party_id, khata_movement,
       device_id, item_id, debit_paisa, credit_paisa)
-    select ${shop}::uuid, ${id}::uuid, ${day}::date, account, cash, reason, party, movement, unit, item,
+    select ${shop}::uuid, entry_id, day, account, cash, reason, party, movement, unit, item,
       greatest(amount, 0), greatest(-amount, 0)
     from line`)
 }

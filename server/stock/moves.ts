@@ -208,8 +208,9 @@ async function write(tx: Transaction, asker: Asker, events: (UnitEvent & { undoe
         ),`
         : noSql
     }
-    -- Like every part of this statement it sees the units as they stood before it.
-    stood as (select id, status, round, last_seq, to_jsonb(device) as columns from device where shop_id = ${shop} and id = any(${ids}::uuid[]))
+    -- Like every part of this statement it sees the units as they stood before it. Materialized, or each row
+    -- would be turned into JSON anew for every column that changes.
+    stood as materialized (select id, status, round, last_seq, to_jsonb(device) as columns from device where shop_id = ${shop} and id = any(${ids}::uuid[]))
     insert into device_event (shop_id, device_id, seq, round, type, day, at, from_status, to_status, document_type, document_id,
       document_no, party_id, amount_paisa, data, before, user_id, reversed, undoes_seq)
     select ${shop}::uuid, id, last_seq + 1, coalesce((changes ->> 'round')::int, round), type, day, at, status,

@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import { toPaisa } from '../../contract/money.ts'
 import type { OpeningStockRequest } from '../../contract/stock/devices.ts'
-import { credit, debit, post } from '../books/ledger.ts'
+import { credit, debit, postAll } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
 import { type Asker, ownerOrManager, subject } from '../core/http/requests.ts'
@@ -40,10 +40,15 @@ export async function bookOpeningStock(
       verification_status: 'not_required',
     })),
   )
-  for (const unit of units)
-    await post(tx, asker, { type: 'opening_stock', document: { id: unit.source_id }, memo: nameOf(unit) }, [
-      debit({ unit: unit.id }, unit.cost_paisa),
-      credit('equity', unit.cost_paisa),
-    ])
+  await postAll(
+    tx,
+    asker,
+    units.map((unit) => ({
+      type: 'opening_stock',
+      document: { id: unit.source_id },
+      memo: nameOf(unit),
+      lines: [debit({ unit: unit.id }, unit.cost_paisa), credit('equity', unit.cost_paisa)],
+    })),
+  )
   return units
 }
