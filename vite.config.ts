@@ -23,7 +23,7 @@ export default defineConfig({
     // Without this the sign-in page loads everything that the kit exports, used there or not.
     rolldownOptions: {
       // A file of its own: phones keep the texts while the screens get newer.
-      output: { codeSplitting: { groups: [{ name: 'texts', test: /virtual:texts/ }] } },
+      output: { codeSplitting: { groups: [{ name: 'texts', test: /virtual:texts$/ }] } },
       treeshake: { moduleSideEffects: [{ test: /\/client\/.*\.tsx?$/, sideEffects: false }] },
     },
   },

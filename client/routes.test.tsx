@@ -34,7 +34,9 @@ afterEach(() => useSession.getState().logout())
 test.each([
   { who: 'a visitor', address: '/stock/7', opens: '/login' },
   { who: 'a visitor', address: '/signup', opens: '/signup' },
-  { who: 'a visitor', address: '/no/such/page', opens: '/login' },
+  { who: 'a visitor', address: '/no/such/page', opens: '/welcome' },
+  { who: 'a visitor', address: '/', opens: '/welcome' },
+  { who: 'a user', address: '/welcome', opens: '/welcome' },
   { who: 'a user', address: '/login', opens: '/' },
   { who: 'a user', address: '/no/such/page', opens: '/' },
 ])('$who who opens $address comes to $opens', async ({ who, address, opens }) => {
@@ -59,7 +61,7 @@ test.each([
 
 test('signing out leads to the sign-in at once, and the back button does not lead in again', async () => {
   signIn()
-  open('/signup', '/')
+  open('/signup', '/more')
   await screen.findByRole('main')
   act(() => useSession.getState().logout())
   await lands('/login')

@@ -1,10 +1,11 @@
-import { Suspense, useEffect } from 'react'
+import { lazy, Suspense, useEffect } from 'react'
 import { Navigate, Outlet, type RouteObject, useLocation, useRoutes } from 'react-router'
+import { type LandingTopic, landingTopics, topicPaths } from '../contract/site-pages.ts'
 import { useSession, useTradeLines } from './foundation/connection/session.ts'
 import { LoginPage } from './foundation/signin/LoginPage.tsx'
 import { SignupPage } from './foundation/signin/SignupPage.tsx'
 import { lazyPage, loadEverything } from './lazyPage.tsx'
-import { PageSpinner, screensOf } from './screens.tsx'
+import { insist, PageSpinner, screensOf } from './screens.tsx'
 import { useScrollPlaces } from './scrollPlaces.ts'
 
 // By itself: a customer who scans his bill loads none of the shop's screens.
@@ -13,6 +14,20 @@ const BillCheckPage = screensOf(() => import('./trade/bills/BillCheckPage.tsx'),
 )
 const RepairStatusPage = screensOf(() => import('./repairs/link/RepairStatusPage.tsx'), { ahead: false })(
   'RepairStatusPage',
+)
+
+const guides = screensOf(() => import('./site/guides/pages.ts'))
+const PrinterGuidePage = guides('PrinterGuidePage')
+const FbrGuidePage = guides('FbrGuidePage')
+
+// No shop loads the website. At its addresses the server has it sent along with the app (server/site/page.ts).
+const LandingPage = lazy(async () => ({
+  default: (await insist(() => import('./site/landing/LandingPage.tsx'))).LandingPage,
+}))
+const website = (topic?: LandingTopic) => (
+  <Suspense fallback={<PageSpinner />}>
+    <LandingPage topic={topic} />
+  </Suspense>
 )
 
 /** Every address of the app. Who may see what is decided by the screens and the server, not here. */
@@ -114,6 +129,10 @@ const routeTable: RouteObject[] = [
       { path: 'business', element: lazyPage('ProviderPage') },
     ],
   },
+  { path: '/welcome', element: website() },
+  ...landingTopics.map((topic) => ({ path: topicPaths[topic], element: website(topic) })),
+  { path: '/printer-guide', element: <PrinterGuidePage /> },
+  { path: '/fbr-guide', element: <FbrGuidePage /> },
   { path: '/b/:token', element: <BillCheckPage /> },
   { path: '/r/:token', element: <RepairStatusPage /> },
   { path: '/admin', element: <Navigate to="/control" replace /> },
@@ -130,12 +149,13 @@ export function Screens() {
 function AppRouteGuard() {
   const isSignedIn = useSession((session) => session.accessToken !== null)
   const userId = useSession((session) => session.me?.user.id)
+  const { pathname } = useLocation()
   useEffect(() => {
     // The first screen and its figures go before.
     const start = setTimeout(loadEverything, 5_000)
     return () => clearTimeout(start)
   }, [])
-  if (!isSignedIn) return <Navigate to="/login" replace />
+  if (!isSignedIn) return <Navigate to={pathname === '/' ? '/welcome' : '/login'} replace />
   return (
     // Another user gets screens of his own: nothing of the last one's stays in them.
     <Suspense key={userId} fallback={<PageSpinner />}>

@@ -66,7 +66,7 @@ test('a request becomes a shop, its owner gets a new password and a branch, and 
   await page.getByText(`2 ${say('admin.branches')}`).waitFor()
 
   await shop.page.goto(`${server.address}/more`)
-  await shop.page.waitForURL('**/login')
+  await shop.page.waitForURL('**/welcome')
   await tryPassword(shop, rashid)
   await shop.page.getByRole('alert').waitFor()
   await signIn(shop, { ...rashid, password: 'a new word' })

@@ -13,7 +13,7 @@ import { newFolder, openPage, signIn, startServer, type Visit } from './product.
 // Every route of the table, in the demo shop: a new one is here by itself.
 const table = readFileSync('client/routes.tsx', 'utf8')
 const routes = [...table.matchAll(/path: '(\/[^']*)'/g)].map(([, path]) => path!)
-const beforeSignIn = ['/login', '/signup']
+const beforeSignIn = ['/login', '/signup', '/welcome']
 
 /** The screen of a record shows the first one of its list, which is named like the screen unless it stands here. */
 const lists: Record<string, string> = { '/stock': '/devices' }

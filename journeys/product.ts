@@ -125,6 +125,8 @@ export interface Visit {
 interface PageOptions {
   language?: Language
   width?: 390 | 1440
+  /** The first address, where it is not the sign-in screen's. */
+  path?: string
   /** One that the test has started itself: with a camera, say. */
   browser?: Browser
 }
@@ -132,7 +134,7 @@ interface PageOptions {
 /** Opens the sign-in screen in a language. `width` 390 is a phone, 1440 a desktop. */
 export async function openPage(
   server: Server,
-  { language = 'en', width = 1440, browser }: PageOptions = {},
+  { language = 'en', width = 1440, path = '/login', browser }: PageOptions = {},
 ): Promise<Visit> {
   if (!browser) usualBrowser ??= chromium.launch({ executablePath: findChromium() })
   const size = { width, height: width === 390 ? 844 : 900 }
@@ -146,7 +148,7 @@ export async function openPage(
   page.on('console', (line) => line.text().includes('Content Security Policy') && faults.push(line.text()))
   visited.push(page)
   await watchForBarriers(page, (found) => faults.push(...found))
-  await page.goto(`${server.address}/login`)
+  await page.goto(server.address + path)
   return { page, server, say: (key) => readText(key, language) }
 }
 
@@ -185,9 +187,12 @@ export async function signIn({ page, server, say }: Visit, account = owner) {
   await page.getByTestId('profile-button').waitFor()
 }
 
+/** Ends at the sign-in screen. From the home screen the way there leads over the website. */
 export async function signOut({ page }: Visit) {
   await page.getByTestId('profile-button').click()
   await page.getByTestId('profile-logout').click()
+  await page.waitForURL(/\/(login|welcome)$/)
+  if (page.url().endsWith('/welcome')) await page.locator('a[href="/login"]:visible').click()
   await page.waitForURL('**/login')
 }
 

@@ -1,8 +1,13 @@
-import { expect, test } from 'vitest'
-import { openPage, startServer } from './product.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { openPage, type Server, startServer } from './product.ts'
 
-test('the first screen comes light to a phone in the bazaar', async () => {
-  const { page } = await openPage(await startServer(), { width: 390 })
+let server: Server
+beforeAll(async () => {
+  server = await startServer()
+})
+
+test.each(['/login', '/welcome'])('%s comes light to a phone in the bazaar', async (path) => {
+  const { page } = await openPage(server, { width: 390, path })
   await page.waitForLoadState('networkidle')
   // As sent: compressed ahead of time.
   const sizes = await page.evaluate(() =>

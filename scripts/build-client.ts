@@ -8,9 +8,9 @@ import { brotliCompress, constants, gzip } from 'node:zlib'
 
 const sources = ['client', 'contract', 'scripts/texts-plugin.ts', 'vite.config.ts', 'package-lock.json']
 
-/** Builds the client into `dist/` when it has changed since the last time, every file compressed as well as can be. */
+/** Builds the client into `dist/` when it or its settings have changed since the last time, every file compressed as well as can be. */
 export async function buildClient() {
-  const now = fingerprint(sources)
+  const now = fingerprint(sources, process.env)
   if (now === (await readFile('dist/.built-from', 'utf8').catch(() => ''))) return
 
   console.log('Building the screens …')
@@ -30,8 +30,11 @@ export async function buildClient() {
   }
 }
 
-function fingerprint(paths: string[]): string {
+export function fingerprint(paths: string[], settings: NodeJS.ProcessEnv): string {
   const hash = createHash('sha256')
+  // These are written into the screens.
+  const builtIn = Object.entries(settings).filter(([name, value]) => name.startsWith('VITE_') && value)
+  hash.update(JSON.stringify(builtIn.sort()))
   for (const file of paths.flatMap(listFiles)) {
     if (!/\.test\.tsx?$/.test(file)) hash.update(`${file}\0`).update(readFileSync(file))
   }

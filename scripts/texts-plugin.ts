@@ -15,20 +15,29 @@ const namesIn = (folder: URL) =>
     .sort()
 
 /**
+ * The website and its guides bring their own texts, as `virtual:texts/landing` and so on: no till loads them. Named here
+ * are the few that the shop's own screens show.
+ */
+const apart: Record<string, string[]> = { landing: ['about'], pguide: [], fguide: ['open', 'openHint'] }
+
+/**
  * Makes the module `virtual:texts`, the packed dictionary: language after language instead of key after key, the
  * keys as an indented list, and nothing for a Roman Urdu text that reads as the English one: a fifth smaller when sent.
  */
 export function textsPlugin(): Plugin {
   return {
     name: 'texts',
-    resolveId: (id) => (id === 'virtual:texts' ? `\0${id}` : undefined),
+    resolveId: (id) => (id.startsWith('virtual:texts') ? `\0${id}` : undefined),
     load(id) {
-      if (id !== '\0virtual:texts') return
+      if (!id.startsWith('\0virtual:texts')) return
+      const [, only] = id.split('/')
       const tree: Tree = {}
-      for (const name of namesIn(folder)) {
+      for (const name of only ? [only] : namesIn(folder)) {
         const file = new URL(`${name}.json`, folder)
         this.addWatchFile(file.pathname)
-        tree[name] = JSON.parse(readFileSync(file, 'utf8'))
+        const texts: Tree = JSON.parse(readFileSync(file, 'utf8'))
+        const keys = (!only && apart[name]) || Object.keys(texts)
+        if (keys.length) tree[name] = Object.fromEntries(keys.map((key) => [key, texts[key]!]))
       }
       // A template literal keeps the line breaks as they are; escaped ones would cost a kilobyte.
       const literal = packTexts(tree).replace(/[\\`]|\$\{/g, '\\$&')

@@ -6,7 +6,6 @@ import { dateLateEntry } from './books/days.ts'
 import { bulkRoutes } from './bulk/routes.ts'
 import { loadBuiltInCatalogue } from './catalogue/built-in-catalogue.ts'
 import { catalogue } from './catalogue/catalogue.ts'
-import { serveAndroidApp, serveClient } from './client-files.ts'
 import { controlRoutes } from './control/routes.ts'
 import type { Database } from './core/database/database.ts'
 import { documentFonts } from './core/documents/fonts.ts'
@@ -27,6 +26,7 @@ import { nightReport, nightReportWorker } from './reports/night-report.ts'
 import { reportRoutes } from './reports/routes.ts'
 import { settingsRoutes } from './settings/routes.ts'
 import { declareChannels, messageWorker } from './settings/sending.ts'
+import { serveSite } from './site/files.ts'
 import { siteRoutes } from './site/routes.ts'
 import { stockRoutes } from './stock/routes.ts'
 import { saleReceipts } from './trade/paper/receipt.ts'
@@ -58,8 +58,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
   })
   answerFailures(server)
   packAnswers(server)
-  await serveClient(server)
-  serveAndroidApp(server, environment)
+  await serveSite(server, environment)
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
   await recountStale(database)

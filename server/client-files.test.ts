@@ -44,6 +44,9 @@ test.each([
   { path: '/assets/main-gone.js', ...refused },
   { path: '/api/v1/nothing', ...refused },
   { path: '/app.apk', ...refused },
+  { path: '/landing/gone-en.webp', ...refused },
+  { path: '/favicon.ico', ...refused },
+  { path: '/assets', ...page },
   { path: '/..%2fpackage.json', ...page },
 ])('$path is answered with $status $type', async ({ path, status, type, cache }) => {
   const answer = await server.inject(path)

@@ -1,4 +1,4 @@
-import { createReadStream, existsSync, readdirSync, statSync } from 'node:fs'
+import { createReadStream, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import helmet from '@fastify/helmet'
 import rateLimit from '@fastify/rate-limit'
@@ -9,8 +9,18 @@ import { Refusal } from './core/http/refusal.ts'
 
 const built = join(import.meta.dirname, '..', 'dist')
 
+export interface BuiltPage {
+  html: string
+  /** The addresses of the files that were built with it. */
+  files: string[]
+}
+
 /** Serves the built client: its files, and its one page at every address that a screen may have. */
-export async function serveClient(server: FastifyInstance, folder = built) {
+export async function serveClient(
+  server: FastifyInstance,
+  folder = built,
+  complete = (page: BuiltPage, _path: string) => page.html,
+) {
   await protect(server)
   // While the client is worked on, its own development server has the page.
   if (!existsSync(join(folder, 'index.html'))) return
@@ -19,14 +29,16 @@ export async function serveClient(server: FastifyInstance, folder = built) {
   const names = new Set(
     readdirSync(folder, { recursive: true }).map((name) => `/${String(name).replaceAll('\\', '/')}`),
   )
+  const page = { html: readFileSync(join(folder, 'index.html'), 'utf8'), files: [...names] }
 
   server.get('/*', { config: { rateLimit: false } }, (request, reply) => {
     const [path = '/'] = request.url.split('?')
-    const isFile = names.has(path) && !path.endsWith('.html')
+    const isFile = names.has(path) && path.includes('.') && !path.endsWith('.html')
     // These are asked for as files: a page in their place would be taken for one.
-    if (!isFile && /^\/(api|assets)\//.test(path)) return reply.callNotFound()
+    if (!isFile && /^\/(api|assets|landing)\/|\.(png|jpg|webp|svg|ico)$/.test(path))
+      return reply.callNotFound()
     reply.header('cache-control', howLong(path, isFile))
-    return reply.sendFile(isFile ? path : '/index.html')
+    return isFile ? reply.sendFile(path) : reply.type('text/html; charset=utf-8').send(complete(page, path))
   })
 }
 
@@ -51,8 +63,8 @@ export function serveAndroidApp(server: FastifyInstance, environment: Pick<Envir
 function howLong(path: string, isFile: boolean): string {
   // A name with a hash never gets another content.
   if (path.startsWith('/assets/')) return 'public, max-age=31536000, immutable'
-  // Browsers want the icon with every page that is opened.
-  if (isFile && /\.(svg|js)$/.test(path)) return 'public, max-age=86400'
+  // Browsers want the icon with every page that is opened, and the website's pictures seldom change.
+  if (isFile && /\.(svg|js|png|jpg|webp|webm)$/.test(path)) return 'public, max-age=86400'
   return 'no-cache'
 }
 

@@ -6,6 +6,8 @@ export class StartRefusal extends Error {}
 
 const flag = z.enum(['yes', 'no']).transform((value) => value === 'yes')
 
+const host = z.string().regex(/^[\w.-]+$/, 'must be a name such as shop.example, without https://')
+
 // Codes and customers' numbers travel to it. On this machine itself nobody listens in.
 const isPrivate = (url: string) => /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)[:/])/.test(url)
 
@@ -48,6 +50,17 @@ const Environment = z.object({
     .string()
     .regex(/^\+?[\d -]{10,20}$/, 'must be a mobile number')
     .optional(),
+  /** Who provides the software. The screens are built with the same settings; the server writes them into the site's files. */
+  VITE_PROVIDER_COMPANY: z.string().default('Veltora'),
+  VITE_PROVIDER_PERSON: z.string().optional(),
+  VITE_PROVIDER_TEL: z
+    .string()
+    .regex(/^\+\d{8,15}$/, 'must be + and digits, such as +923001234567')
+    .optional(),
+  VITE_PROVIDER_SITE: host.optional(),
+  VITE_PROVIDER_REPAIR_SITE: host.optional(),
+  /** When the website last changed, for its sitemap. */
+  SITE_UPDATED: z.iso.date().default('2026-12-26'),
   /** Where the tax authority's Digital Invoicing service is. Shops' tokens travel to it, so no shop can set it. */
   FBR_URL: z
     .url()

@@ -35,7 +35,7 @@ function wishOf(field: Field): InlineText {
 
 const empty: InlineText = { en: 'Fill this in', roman: 'Yeh khana bharein', ur: 'یہ خانہ بھریں' }
 const wrong: InlineText = { en: 'Check this again', roman: 'Isay dobara dekhein', ur: 'اسے دوبارہ دیکھیں' }
-const shorterThan = (least: number): InlineText => ({
+export const shorterThan = (least: number): InlineText => ({
   en: `At least ${least} characters`,
   roman: `Kam az kam ${least} harf likhein`,
   ur: `کم از کم ${least} حروف لکھیں`,

@@ -107,7 +107,7 @@ function MadeBy() {
 }
 
 /** Eight-pointed stars, as on the tiles of Lahore's old walls. */
-function Lattice() {
+export function Lattice() {
   return (
     <svg aria-hidden="true" className="absolute inset-0 -z-10 size-full text-white/[0.07]">
       <pattern id="lattice" width="56" height="56" patternUnits="userSpaceOnUse">

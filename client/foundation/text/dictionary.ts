@@ -27,3 +27,8 @@ export function unpackTexts(pack: string): Map<string, Texts> {
 }
 
 export const dictionary = unpackTexts(packed)
+
+/** For a page that brings its own texts. */
+export function addTexts(pack: string) {
+  for (const [key, texts] of unpackTexts(pack)) dictionary.set(key, texts)
+}

@@ -1,0 +1,132 @@
+import texts from 'virtual:texts/fguide'
+import { Handshake, Headset, Landmark, Store, TriangleAlert } from 'lucide-react'
+import { addTexts } from '../../foundation/text/dictionary.ts'
+import { countList, useSay } from '../words.ts'
+import {
+  GuideExample,
+  GuideFrame,
+  GuideRows,
+  GuideSection,
+  GuideSteps,
+  GuideTickList,
+  NumberCircle,
+  SettingsLink,
+  smallText,
+} from './GuideFrame.tsx'
+
+addTexts(texts)
+
+/** Who does a step: the shop, the provider, or the two together. */
+type WhoCode = 'you' | 'we' | 'both'
+
+const whoBadges = {
+  you: { Icon: Store, look: 'bg-gold-tint text-ink' },
+  we: { Icon: Headset, look: 'bg-emerald-tint text-emerald-deep' },
+  both: { Icon: Handshake, look: 'bg-ground text-ink' },
+} satisfies Record<WhoCode, unknown>
+
+/** How a shop's bills come to be sent to the tax authority. */
+export function FbrGuidePage() {
+  const say = useSay()
+  return (
+    <GuideFrame id="fbr-guide" texts="fguide" prefix="fg" icon={Landmark}>
+      <GuideSection no={1}>
+        <GuideTickList group="fguide.s1.p" count={3} />
+      </GuideSection>
+      <GuideSection no={2}>
+        <p>{say('fguide.s2.p')}</p>
+        <GuideExample text="fguide.s2.ex" />
+      </GuideSection>
+      <GuideSection no={3}>
+        <p className="text-muted">{say('fguide.s3.intro')}</p>
+        <ol className="space-y-2.5">
+          {countList(6).map((no) => (
+            <NumberedCard
+              key={no}
+              no={no}
+              title={say(`fguide.s3.r.${no}.1`)}
+              text={say(`fguide.s3.r.${no}.2`)}
+            />
+          ))}
+        </ol>
+        <NeverAsked />
+      </GuideSection>
+      <GuideSection no={4}>
+        <p className="text-muted">{say('fguide.s4.intro')}</p>
+        <GuideSteps group="fguide.s4.p" count={5} />
+        <GuideExample text="fguide.s4.ex" />
+      </GuideSection>
+      <GuideSection no={5}>
+        <p className="text-muted">{say('fguide.s5.intro')}</p>
+        <ol className="space-y-2.5">
+          {countList(8).map((no) => (
+            <NumberedCard
+              key={no}
+              no={no}
+              who={say(`fguide.s5.r.${no}.1`)}
+              title={say(`fguide.s5.r.${no}.2`)}
+              text={say(`fguide.s5.r.${no}.3`)}
+            />
+          ))}
+        </ol>
+        <SettingsLink />
+      </GuideSection>
+      <GuideSection no={6}>
+        <GuideRows group="fguide.s6.r" count={4} />
+      </GuideSection>
+      <GuideSection no={7}>
+        <GuideRows group="fguide.s7.r" count={5} />
+      </GuideSection>
+      <GuideSection no={8}>
+        <GuideTickList group="fguide.s8.p" count={4} />
+      </GuideSection>
+      <GuideSection no={9}>
+        <GuideRows group="fguide.s9.r" count={4} />
+      </GuideSection>
+    </GuideFrame>
+  )
+}
+
+function NumberedCard({ no, title, text, who }: { no: number; title: string; text: string; who?: string }) {
+  return (
+    <li data-who={who} className="flex gap-3.5 rounded-xl border border-line p-4">
+      <NumberCircle no={no} large />
+      <div className="min-w-0">
+        <p className="flex min-h-8 flex-wrap items-center gap-x-3">
+          <b>{title}</b>
+          {who && <WhoBadge who={who} />}
+        </p>
+        <p className={`text-muted ${smallText}`}>{text}</p>
+      </div>
+    </li>
+  )
+}
+
+function WhoBadge({ who }: { who: string }) {
+  const { Icon, look } = whoBadges[who as WhoCode] ?? whoBadges.both
+  return (
+    <span
+      className={`inline-flex items-center gap-1.5 rounded-full px-2.5 py-0.5 text-[0.8125rem] font-semibold ${look}`}
+    >
+      <Icon size={14} />
+      {useSay()(`fguide.who.${who}`)}
+    </span>
+  )
+}
+
+function NeverAsked() {
+  const say = useSay()
+  return (
+    <div data-testid="fg-never" className="rounded-xl border border-payable/40 bg-payable-tint p-4">
+      <p className="mb-2 flex items-center gap-2 font-bold">
+        <TriangleAlert size={20} className="text-payable" />
+        {say('fguide.s3.never.t')}
+      </p>
+      <ul className={`list-disc space-y-1.5 ps-7 ${smallText}`}>
+        {countList(2).map((no) => (
+          <li key={no}>{say(`fguide.s3.never.p.${no}`)}</li>
+        ))}
+      </ul>
+    </div>
+  )
+}

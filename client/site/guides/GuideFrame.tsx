@@ -1,0 +1,162 @@
+import { ArrowLeft, Check, Lightbulb, type LucideIcon } from 'lucide-react'
+import { createContext, type ReactNode, use } from 'react'
+import { Link, useNavigate } from 'react-router'
+import { useSession } from '../../foundation/connection/session.ts'
+import { languageNames } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { LanguageSwitch } from '../LanguageSwitch.tsx'
+import { countList, useReadingFace, useSay } from '../words.ts'
+
+interface Guide {
+  id: string
+  /** The namespace of its texts. */
+  texts: 'pguide' | 'fguide'
+  /** What the test ids of its parts begin with. */
+  prefix: 'pg' | 'fg'
+  icon: LucideIcon
+}
+
+const ThisGuide = createContext<Guide>(null!)
+const guideLanguageLabels = languageNames
+const useIsSignedIn = () => useSession((session) => session.accessToken !== null)
+
+export const smallText = 'text-[0.9375rem]'
+
+/** A guide that anybody may read: it asks the server nothing. */
+export function GuideFrame({ children, ...guide }: Guide & { children: ReactNode }) {
+  const { id, texts, prefix, icon: Icon } = guide
+  const say = useSay()
+  const { dir } = useUiLanguage()
+  const face = useReadingFace()
+  const navigate = useNavigate()
+  const isSignedIn = useIsSignedIn()
+  const goBack = () =>
+    history.length > 1 ? navigate(-1) : navigate(isSignedIn ? '/more/settings' : '/welcome')
+  return (
+    <div data-testid={id} dir={dir} className={`min-h-dvh ${face}`}>
+      <header className="no-print sticky top-0 z-10 border-b border-line bg-surface">
+        <div className="mx-auto flex max-w-3xl flex-wrap items-center gap-x-3 gap-y-1 px-4 py-2">
+          <button
+            type="button"
+            data-testid={`${prefix}-back`}
+            onClick={goBack}
+            className="choice flex h-11 items-center gap-1.5 rounded-full px-3.5 text-[0.875rem] font-semibold"
+          >
+            <ArrowLeft size={18} className="rtl:-scale-x-100" />
+            {say(`${texts}.back`)}
+          </button>
+          <span className="grid size-10 place-items-center rounded-xl bg-ink text-ground">
+            <Icon size={20} />
+          </span>
+          <span className="me-auto font-bold">{say(`${texts}.title`)}</span>
+          <LanguageSwitch labels={guideLanguageLabels} />
+        </div>
+      </header>
+      <main className="mx-auto max-w-3xl space-y-4 px-4 pt-8 pb-16">
+        <h1 className="text-[2.25rem] font-extrabold ltr:leading-none ltr:tracking-tight">
+          {say(`${texts}.title`)}
+        </h1>
+        <p className="mb-8 text-[1.0625rem] text-muted">{say(`${texts}.sub`)}</p>
+        <ThisGuide value={guide}>{children}</ThisGuide>
+        <p className={`rounded-card bg-gold-tint p-5 ${smallText}`}>{say(`${texts}.note`)}</p>
+      </main>
+    </div>
+  )
+}
+
+export function GuideSection({ no, children }: { no: number; children: ReactNode }) {
+  const { texts, prefix } = use(ThisGuide)
+  const say = useSay()
+  return (
+    <section
+      id={`s${no}`}
+      data-testid={`${prefix}-s${no}`}
+      className="card scroll-mt-32 space-y-4 p-5 wide:p-7"
+    >
+      <h2 className="text-[1.25rem] font-bold">{`${no}. ${say(`${texts}.s${no}.t`)}`}</h2>
+      {children}
+    </section>
+  )
+}
+
+/** The texts `<group>.1` to `<group>.<count>`. */
+interface Numbered {
+  group: string
+  count: number
+}
+
+export function GuideTickList({ group, count }: Numbered) {
+  const say = useSay()
+  return (
+    <ul className="space-y-2.5">
+      {countList(count).map((no) => (
+        <li key={no} className="flex gap-3">
+          <Check size={20} strokeWidth={2.6} className="h-lh shrink-0 text-emerald-deep" />
+          {say(`${group}.${no}`)}
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+export function GuideExample({ text }: { text: string }) {
+  return (
+    <p className="flex gap-2.5 rounded-xl bg-emerald-tint p-3.5 text-[0.875rem]">
+      <Lightbulb size={16} className="h-lh shrink-0 text-emerald-deep" />
+      {useSay()(text)}
+    </p>
+  )
+}
+
+export const NumberCircle = ({ no, large = false }: { no: number; large?: boolean }) => (
+  <span
+    className={`number grid shrink-0 place-items-center rounded-full bg-ink text-sm font-bold text-ground ${large ? 'size-8' : 'size-6.5 rtl:mt-1'}`}
+  >
+    {no}
+  </span>
+)
+
+export function GuideSteps({ group, count }: Numbered) {
+  const say = useSay()
+  return (
+    <ol className="space-y-3">
+      {countList(count).map((no) => (
+        <li key={no} className="flex gap-3">
+          <NumberCircle no={no} />
+          {say(`${group}.${no}`)}
+        </li>
+      ))}
+    </ol>
+  )
+}
+
+export function GuideRows({ group, count }: Numbered) {
+  const say = useSay()
+  return (
+    <dl className="divide-y divide-line rounded-xl border border-line">
+      {countList(count).map((no) => (
+        <div key={no} className="p-4">
+          <dt className="font-bold">{say(`${group}.${no}.1`)}</dt>
+          <dd className={`text-muted ${smallText}`}>{say(`${group}.${no}.2`)}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+/** Only for somebody who has settings to go to. */
+export function SettingsLink() {
+  const { texts, prefix, icon: Icon } = use(ThisGuide)
+  const say = useSay()
+  if (!useIsSignedIn()) return null
+  return (
+    <Link
+      to="/more/settings"
+      data-testid={`${prefix}-to-settings`}
+      className="no-print inline-flex min-h-12 items-center gap-2 rounded-full bg-ink px-5 font-bold text-ground hover:shade"
+    >
+      <Icon size={18} />
+      {say(`${texts}.toSettings`)}
+    </Link>
+  )
+}

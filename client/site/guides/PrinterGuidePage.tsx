@@ -1,0 +1,105 @@
+import texts from 'virtual:texts/pguide'
+import { Bluetooth, Printer, Usb, Wifi } from 'lucide-react'
+import { addTexts } from '../../foundation/text/dictionary.ts'
+import { countList, useSay } from '../words.ts'
+import {
+  GuideExample,
+  GuideFrame,
+  GuideRows,
+  GuideSection,
+  GuideSteps,
+  GuideTickList,
+  SettingsLink,
+  smallText,
+} from './GuideFrame.tsx'
+
+addTexts(texts)
+
+const printerConnections = [
+  { kind: 'usb', Icon: Usb },
+  { kind: 'wifi', Icon: Wifi },
+  { kind: 'bluetooth', Icon: Bluetooth },
+]
+
+/** Which printer to buy, which paper, and how to connect it. */
+export function PrinterGuidePage() {
+  const say = useSay()
+  return (
+    <GuideFrame id="printer-guide" texts="pguide" prefix="pg" icon={Printer}>
+      <GuideSection no={1}>
+        <GuideTickList group="pguide.s1.p" count={4} />
+      </GuideSection>
+      <GuideSection no={2}>
+        <p>{say('pguide.s2.p')}</p>
+        <GuideExample text="pguide.s2.ex" />
+      </GuideSection>
+      <GuideSection no={3}>
+        <p>{say('pguide.s3.p')}</p>
+        <StickerTable />
+        <p className={`text-muted ${smallText}`}>{say('pguide.s3.n')}</p>
+      </GuideSection>
+      <GuideSection no={4}>
+        <ul className="grid gap-3 min-[720px]:grid-cols-3">
+          {printerConnections.map(({ kind, Icon }) => (
+            <li key={kind} className="flex flex-col gap-3 rounded-xl border border-line p-3.5">
+              <h3 className="flex items-center gap-3 font-bold">
+                <span className="grid size-10 place-items-center rounded-xl bg-emerald-tint text-emerald-deep">
+                  <Icon size={20} />
+                </span>
+                {say(`pguide.s4.${kind}.t`)}
+              </h3>
+              <p className={`grow ${smallText}`}>{say(`pguide.s4.${kind}.p`)}</p>
+              <GuideExample text={`pguide.s4.${kind}.ex`} />
+            </li>
+          ))}
+        </ul>
+      </GuideSection>
+      <GuideSection no={5}>
+        <GuideTickList group="pguide.s5.p" count={3} />
+      </GuideSection>
+      <GuideSection no={6}>
+        <GuideSteps group="pguide.s6.p" count={4} />
+        <SettingsLink />
+      </GuideSection>
+      <GuideSection no={7}>
+        <GuideRows group="pguide.s7.r" count={5} />
+      </GuideSection>
+      <GuideSection no={8}>
+        <GuideTickList group="pguide.s8.p" count={5} />
+      </GuideSection>
+    </GuideFrame>
+  )
+}
+
+function StickerTable() {
+  const say = useSay()
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
+    <div tabIndex={0} className="overflow-x-auto rounded-xl border border-line">
+      <table className={`w-full min-w-[440px] ${smallText} [&_:is(td,th)]:px-3.5 [&_:is(td,th)]:py-2.5`}>
+        <thead className="bg-ground text-muted">
+          <tr>
+            {countList(3).map((cell) => (
+              <th key={cell} className="text-start font-semibold">
+                {say(`pguide.s3.h.${cell}`)}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {countList(5).map((row) => (
+            <tr key={row} className={`border-t border-line ${row === 1 ? 'bg-emerald-tint font-bold' : ''}`}>
+              <td>
+                <span dir="ltr" className="number whitespace-nowrap">
+                  {say(`pguide.s3.r.${row}.1`)}
+                </span>
+              </td>
+              <td>{say(`pguide.s3.r.${row}.2`)}</td>
+              <td>{say(`pguide.s3.r.${row}.3`)}</td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  )
+}

@@ -1,0 +1,2 @@
+export { FbrGuidePage } from './FbrGuidePage.tsx'
+export { PrinterGuidePage } from './PrinterGuidePage.tsx'

@@ -1,0 +1,69 @@
+import texts from 'virtual:texts/landing'
+import { memo, useCallback, useDeferredValue, useEffect, useState } from 'react'
+import { type LandingTopic, topicPaths } from '../../../contract/site-pages.ts'
+import { addTexts } from '../../foundation/text/dictionary.ts'
+import { useReadingFace, useSay } from '../words.ts'
+import { ContactButtons, Footer, greenGround, Header, Hero } from './frame.tsx'
+import { Audiences, Differences, ModuleGuide, Modules, NewFeatures, Questions, TopicBlock } from './offer.tsx'
+import { usePageHead } from './pageHead.ts'
+import { Zoom, ZoomDialog } from './pictures.tsx'
+import { Band, column } from './pieces.tsx'
+import { siteBase } from './provider.ts'
+import { ShopRequestForm } from './ShopRequestForm.tsx'
+import { Screens, TaxBills, Video } from './showcase.tsx'
+
+addTexts(texts)
+
+/** The website: its home page, or with a topic the page for one kind of shop. */
+export function LandingPage({ topic }: { topic?: LandingTopic }) {
+  const say = useSay()
+  const face = useReadingFace()
+  const [zoomed, openZoom] = useState<string | null>(null)
+  const closeZoom = useCallback(() => openZoom(null), [])
+  // A cheap phone shows the headline before it works through the long rest.
+  const isWhole = useDeferredValue(true, false)
+
+  const words = topic ? `landing.topic.${topic}` : 'landing'
+  usePageHead(
+    say(`${words}.metaTitle`),
+    say(`${words}.metaDesc`),
+    siteBase + (topic ? topicPaths[topic] : '/welcome'),
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each topic is read from its top
+  useEffect(() => void window.scrollTo(0, 0), [topic])
+
+  return (
+    <Zoom value={openZoom}>
+      <div className={`${face} [&_section]:outline-none`}>
+        <Header />
+        <main>
+          <Hero words={words} />
+          {isWhole && <Sections topic={topic} />}
+        </main>
+        <ContactButtons />
+        {isWhole && <Footer />}
+        {zoomed && <ZoomDialog src={zoomed} onClose={closeZoom} />}
+      </div>
+    </Zoom>
+  )
+}
+
+const Sections = memo(({ topic }: { topic?: LandingTopic }) => (
+  <>
+    {topic && <TopicBlock topic={topic} />}
+    <Differences />
+    <Audiences topic={topic} />
+    <NewFeatures />
+    <TaxBills />
+    <Video />
+    <ModuleGuide />
+    <Modules />
+    <Screens />
+    <Band id="start" ground={greenGround}>
+      <div className={column}>
+        <ShopRequestForm />
+      </div>
+    </Band>
+    <Questions />
+  </>
+))

@@ -1,0 +1,198 @@
+import { Phone } from 'lucide-react'
+import { Fragment } from 'react'
+import { Link } from 'react-router'
+import { landingTopics, topicPaths } from '../../../contract/site-pages.ts'
+import { providerContact } from '../../foundation/format/provider.ts'
+import { Lattice } from '../../foundation/signin/AuthLayout.tsx'
+import { LanguageSwitch } from '../LanguageSwitch.tsx'
+import { countList, useSay } from '../words.ts'
+import { icons } from './icons.ts'
+import { PhoneFrame, useShotLanguage } from './pictures.tsx'
+import { buttons, CallToAction, column } from './pieces.tsx'
+import { otherSites, useOffers } from './provider.ts'
+import { shotPath } from './shots.ts'
+
+/* The top and the bottom of the website. */
+
+export const greenGround =
+  'relative isolate overflow-hidden bg-night bg-linear-to-br from-night from-15% to-emerald'
+const newWindow = { target: '_blank', rel: 'noopener noreferrer' }
+
+const Mark = () => (
+  <span dir="ltr" className="flex items-center gap-2.5 font-sans text-xl font-extrabold tracking-tight">
+    <img src="/icon.svg" alt="" width={36} height={36} />
+    Veltora
+  </span>
+)
+
+export function Header() {
+  const say = useSay()
+  return (
+    <header className="sticky top-0 z-30 border-b border-line bg-surface">
+      <div className={`${column} flex h-15 items-center gap-3 max-[380px]:px-2`}>
+        <Mark />
+        <span className="ms-auto" />
+        <LanguageSwitch />
+        <Link
+          to="/login"
+          className="hidden h-11 items-center rounded-full bg-emerald px-6 text-[0.9375rem] font-bold text-white hover:shade min-[640px]:flex"
+        >
+          {say('auth.login')}
+        </Link>
+      </div>
+    </header>
+  )
+}
+
+/** `words` is where the texts of this page stand: `landing`, or those of its topic. */
+export function Hero({ words }: { words: string }) {
+  const say = useSay()
+  const language = useShotLanguage()
+  const chat = useOffers().chatLink(say('landing.waHello'))
+  return (
+    <section className={`${greenGround} text-white`}>
+      <Lattice />
+      <div className={`${column} grid gap-10 pt-9 wide:grid-cols-[1fr_20rem] wide:gap-24 wide:pt-16`}>
+        <div className="wide:self-center wide:pb-16">
+          <p className="inline-block rounded-2xl bg-black/25 px-3.5 py-1.5 text-[0.8125rem] font-semibold text-[#f0c869]">
+            {say('landing.badge')}
+          </p>
+          <h1 className="mt-5 font-extrabold text-balance ltr:text-[2.5rem] ltr:leading-[1.05] ltr:tracking-[-0.03em] rtl:text-[2rem] rtl:leading-[2] wide:ltr:text-[4.25rem] wide:rtl:text-[3.25rem]">
+            {say(`${words}.h1`)}
+          </h1>
+          <p className="mt-5 max-w-2xl wide:text-[1.125rem]">{say(`${words}.sub`)}</p>
+          <div className="mt-7 flex gap-2.5 whitespace-nowrap max-[640px]:*:px-4">
+            <CallToAction look={`${buttons.gold} max-[640px]:grow`} testid="hero-cta" />
+            {chat && (
+              <a href={chat} {...newWindow} className={`${buttons.clear} font-sans`}>
+                <icons.whatsapp size={20} />
+                WhatsApp
+              </a>
+            )}
+          </div>
+          <Link
+            to="/login"
+            className="mt-2 flex min-h-11 items-center justify-center font-semibold underline-offset-4 outline-white! hover:underline min-[640px]:hidden"
+          >
+            {say('landing.haveShop')}
+          </Link>
+          <ul className="mt-5 grid w-fit gap-x-8 gap-y-1.5 text-[0.9375rem] font-medium min-[640px]:mt-8 min-[640px]:grid-cols-2">
+            {countList(4).map((no) => (
+              <li key={no}>
+                <span className="text-[#f0c869]">✓ </span>
+                {say(`landing.point${no}`)}
+              </li>
+            ))}
+          </ul>
+        </div>
+        <div className="mx-auto -mb-40 w-68 self-end wide:-mb-14 wide:w-full">
+          <PhoneFrame src={shotPath('home', language)} eager />
+        </div>
+      </div>
+    </section>
+  )
+}
+
+export function ContactButtons() {
+  const say = useSay()
+  const chat = useOffers().chatLink(say('landing.waHello'))
+  const round =
+    'grid size-13 place-items-center rounded-full shadow-lg ring-2 ring-white/80 transition hover:scale-105'
+  const named = (key: string) => ({ 'aria-label': say(key), title: say(key) })
+  return (
+    <aside
+      data-testid="landing-contact"
+      className="no-print fixed end-3 bottom-[max(0.75rem,env(safe-area-inset-bottom))] z-40 grid gap-2.5 wide:end-6 wide:bottom-6"
+    >
+      {chat && (
+        <a
+          href={chat}
+          {...newWindow}
+          {...named('landing.float.wa')}
+          className={`${round} bg-[#128c4a] text-white`}
+        >
+          <icons.whatsapp size={26} />
+        </a>
+      )}
+      {providerContact.tel && (
+        <a
+          href={`tel:${providerContact.tel}`}
+          {...named('landing.float.call')}
+          className={`${round} bg-ink text-ground`}
+        >
+          <Phone size={22} />
+        </a>
+      )}
+    </aside>
+  )
+}
+
+export function Footer() {
+  const say = useSay()
+  const { company, person, phone, tel, site } = providerContact
+  const link =
+    'inline-block py-1.5 font-semibold text-white underline-offset-4 outline-white! hover:underline'
+  const list = 'flex flex-wrap items-center gap-x-6'
+  const contacts = [
+    person,
+    tel && (
+      <a key="tel" href={`tel:${tel}`} className={link}>
+        {phone || tel}
+      </a>
+    ),
+    site && (
+      <a key="site" href={`https://${site}`} className={link}>
+        {site}
+      </a>
+    ),
+  ].filter(Boolean)
+  const pages = [['new', '/welcome'], ...landingTopics.map((topic) => [topic, topicPaths[topic]])] as [
+    string,
+    string,
+  ][]
+  return (
+    // Its lower edge leaves room for the buttons that float.
+    <footer className="bg-[#0e1613] pt-12 pb-36 text-[0.9375rem] text-[#c3cec7] wide:pb-16">
+      <div className={`${column} space-y-3`}>
+        <p className="font-sans text-xl font-extrabold text-white">
+          <bdi>{company === 'Veltora' ? company : `Veltora · ${company}`}</bdi>
+        </p>
+        {contacts.length > 0 && (
+          <p dir="ltr" className="w-fit font-sans">
+            {contacts.map((contact, index) => (
+              <Fragment key={index}>
+                {index > 0 && ' · '}
+                {contact}
+              </Fragment>
+            ))}
+          </p>
+        )}
+        {otherSites.length > 0 && (
+          <nav aria-label={say('landing.sites')} data-testid="landing-sites" className={list}>
+            {say('landing.sites')}:
+            {otherSites.map(({ key, address, label }) => (
+              <a
+                key={key}
+                href={address}
+                target="_blank"
+                rel="noopener"
+                dir="ltr"
+                className={`${link} font-sans`}
+              >
+                {say(`landing.site.${key}`)} · {label}
+              </a>
+            ))}
+          </nav>
+        )}
+        <nav aria-label={say('landing.topicAlso')} data-testid="landing-topics" className={list}>
+          {pages.map(([key, path]) => (
+            <Link key={key} to={path} className={link}>
+              {say(`landing.for.${key}.t`)}
+            </Link>
+          ))}
+        </nav>
+        <p className="mt-6 border-t border-white/10 pt-6">{say('landing.footer')}</p>
+      </div>
+    </footer>
+  )
+}

@@ -1,0 +1,266 @@
+import { Download } from 'lucide-react'
+import { Link } from 'react-router'
+import { type LandingTopic, topicPaths } from '../../../contract/site-pages.ts'
+import { tints } from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { countList, useSay } from '../words.ts'
+import {
+  audiences,
+  basics,
+  extras,
+  type Feature,
+  faqTopics,
+  moduleCards,
+  moduleGuides,
+  newFeatures,
+  newFeaturesShown,
+  uniqueCards,
+} from './lists.ts'
+import { useShotLanguage, ZoomableShot, ZoomHint } from './pictures.tsx'
+import {
+  Band,
+  BandHead,
+  buttons,
+  CallToAction,
+  Chevron,
+  cardGrid,
+  column,
+  FeatureCard,
+  GuideCard,
+  heading,
+  IconTile,
+  Point,
+  paper,
+  smallPrint,
+  summaryLine,
+} from './pieces.tsx'
+import { useOffers } from './provider.ts'
+
+/* The sections that tell what the software does. */
+
+export function TopicBlock({ topic }: { topic: LandingTopic }) {
+  const say = useSay()
+  const words = `landing.topic.${topic}`
+  return (
+    <Band testid="landing-topic">
+      <div className={`${column} grid gap-8 wide:grid-cols-2 wide:items-center wide:gap-16`}>
+        <div>
+          <BandHead title={`${words}.q`} sub={`${words}.a`} />
+          <div className="flex flex-wrap gap-3 max-[640px]:*:grow">
+            <CallToAction />
+            <Link to="/welcome" data-testid="topic-all" className={buttons.plain}>
+              {say('landing.topicAll')}
+            </Link>
+          </div>
+        </div>
+        <ul className="grid gap-3">
+          {countList(4).map((no) => (
+            <Point key={no} className="card p-5">
+              {say(`${words}.p${no}`)}
+            </Point>
+          ))}
+        </ul>
+      </div>
+    </Band>
+  )
+}
+
+export function Differences() {
+  const say = useSay()
+  const otherLanguage = useShotLanguage() === 'ur' ? 'en' : 'ur'
+  const { hasAndroidApp } = useOffers()
+  return (
+    <Band id="unique" testid="landing-unique" ground="bg-[#0e1613] text-white">
+      <div className={column}>
+        <BandHead
+          badge={say('landing.uniqueBadge')}
+          title="landing.uniqueTitle"
+          sub="landing.uniqueSub"
+          dark
+        />
+        <ul className={cardGrid}>
+          {uniqueCards.map(({ key, icon, shot, web, flipped }) => (
+            <li key={key} className="overflow-hidden rounded-2xl border border-white/10 bg-[#17211d]">
+              <ZoomableShot shot={shot} web={web} lang={flipped ? otherLanguage : undefined} banner />
+              <div className="p-5">
+                <p className="flex items-center gap-3 text-[1.125rem] font-bold">
+                  <IconTile icon={icon} tone="bg-white/10 text-[#f0c869]" />
+                  {say(`landing.unique.${key}.t`)}
+                </p>
+                <p className="mt-3 text-[0.9375rem] text-[#c3cec7]">{say(`landing.unique.${key}.d`)}</p>
+                <ul className="mt-4 space-y-1.5">
+                  {countList(2).map((no) => (
+                    <Point key={no} tick="text-[#f0c869]">
+                      {say(`landing.unique.${key}.p${no}`)}
+                    </Point>
+                  ))}
+                </ul>
+                {key === 'android' && hasAndroidApp && (
+                  <a href="/app.apk" className={`${buttons.gold} mt-5 w-full`}>
+                    <Download size={20} />
+                    {say('landing.unique.android.cta')}
+                  </a>
+                )}
+              </div>
+            </li>
+          ))}
+        </ul>
+      </div>
+    </Band>
+  )
+}
+
+export function Audiences({ topic }: { topic?: LandingTopic }) {
+  const say = useSay()
+  return (
+    <Band testid="landing-for" ground={paper}>
+      <div className={column}>
+        {topic && <BandHead title="landing.topicAlso" />}
+        <ul className="grid gap-x-12 gap-y-9 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-y-12">
+          {audiences
+            .filter((audience) => !topic || audience.topic !== topic)
+            .map(({ key, icon, topic }) => (
+              <li key={key} className="flex gap-4">
+                <IconTile icon={icon} tone={tints.gold} />
+                <div>
+                  <p className="text-[1.125rem] font-bold">{say(`landing.for.${key}.t`)}</p>
+                  <p className={`mt-1 ${smallPrint}`}>{say(`landing.for.${key}.d`)}</p>
+                  {topic && (
+                    <Link
+                      to={topicPaths[topic]}
+                      data-testid={`for-${topic}`}
+                      className="inline-block py-2 font-bold text-emerald-deep underline-offset-4 hover:underline"
+                    >
+                      {say('landing.forMore')} <span className="inline-block rtl:-scale-x-100">→</span>
+                    </Link>
+                  )}
+                </div>
+              </li>
+            ))}
+        </ul>
+      </div>
+    </Band>
+  )
+}
+
+interface CardsProps {
+  features: Feature[]
+  /** The keys of a card's title and text. */
+  words: (key: string) => [title: string, text: string]
+  tone: string
+  grid?: string
+}
+
+function FeatureCards({ features, words, tone, grid = cardGrid }: CardsProps) {
+  const say = useSay()
+  return (
+    <ul className={grid}>
+      {features.map(({ key, ...card }) => {
+        const [title, text] = words(key)
+        return <FeatureCard key={key} {...card} title={say(title)} text={say(text)} tone={tone} />
+      })}
+    </ul>
+  )
+}
+
+const wordsOf =
+  (group: string): CardsProps['words'] =>
+  (key) => [`landing.${group}.${key}.t`, `landing.${group}.${key}.d`]
+
+export function NewFeatures() {
+  const say = useSay()
+  const earlier = newFeatures.slice(newFeaturesShown)
+  return (
+    <Band id="new">
+      <div className={column}>
+        <BandHead badge={say('landing.newBadge')} title="landing.newTitle" sub="landing.newSub">
+          <ZoomHint />
+        </BandHead>
+        <FeatureCards
+          features={newFeatures.slice(0, newFeaturesShown)}
+          words={wordsOf('new')}
+          tone="bg-emerald text-white"
+        />
+        <details className="group mt-8">
+          <summary
+            className={`${summaryLine} mx-auto min-h-13 w-fit rounded-full border border-edge bg-surface px-6 font-bold group-open:mb-8 hover:shade`}
+          >
+            {fill(say('landing.earlier'), { n: earlier.length })}
+            <Chevron />
+          </summary>
+          <FeatureCards features={earlier} words={wordsOf('new')} tone={tints.ok} />
+        </details>
+      </div>
+    </Band>
+  )
+}
+
+export function ModuleGuide() {
+  return (
+    <Band id="guide" testid="landing-guide" ground={paper}>
+      <div className={column}>
+        <BandHead title="landing.guideTitle" sub="landing.guideSub">
+          <ZoomHint />
+        </BandHead>
+        <ul className="grid items-start gap-3 wide:grid-cols-2 wide:gap-4">
+          {moduleGuides.map(({ key, ...card }) => (
+            <GuideCard key={key} name={key} {...card} />
+          ))}
+        </ul>
+      </div>
+    </Band>
+  )
+}
+
+export function Modules() {
+  const say = useSay()
+  const group = (key: string) => (
+    <p className="mt-10 mb-4 flex items-center gap-4 text-[1.125rem] font-bold after:h-px after:flex-1 after:bg-line">
+      {say(key)}
+    </p>
+  )
+  return (
+    <Band id="modules">
+      <div className={column}>
+        <BandHead title="landing.modulesTitle" sub="landing.modulesSub" />
+        {group('landing.basicsTitle')}
+        <FeatureCards features={basics} words={wordsOf('basics')} tone={tints.ok} />
+        {group('landing.optionalTitle')}
+        <FeatureCards
+          features={moduleCards}
+          words={(name) => [`modules.${name}`, `landing.optional.${name}`]}
+          tone={tints.khata}
+        />
+        {group('landing.extrasTitle')}
+        <FeatureCards
+          features={extras}
+          words={wordsOf('extras')}
+          tone={tints.gold}
+          grid="grid gap-3 min-[640px]:grid-cols-2 wide:gap-4"
+        />
+      </div>
+    </Band>
+  )
+}
+
+export function Questions() {
+  const say = useSay()
+  return (
+    <Band id="faq" testid="landing-faq">
+      <div className={`${column} grid items-start gap-6 wide:grid-cols-[1fr_2fr] wide:gap-16`}>
+        <h2 className={`${heading} wide:sticky wide:top-24`}>{say('landing.faqTitle')}</h2>
+        <div className="card divide-y divide-line">
+          {faqTopics.map((key) => (
+            <details key={key} className="group">
+              <summary className={`${summaryLine} justify-between px-5 py-4 font-semibold hover:shade`}>
+                {say(`landing.faq.${key}.q`)}
+                <Chevron />
+              </summary>
+              <p className="px-5 pt-1 pb-5 text-muted">{say(`landing.faq.${key}.a`)}</p>
+            </details>
+          ))}
+        </div>
+      </div>
+    </Band>
+  )
+}

@@ -1,0 +1,202 @@
+import { Check, ChevronDown, Cog } from 'lucide-react'
+import type { ComponentProps, ReactNode } from 'react'
+import { tints } from '../../foundation/kit/index.ts'
+import { countList, useSay } from '../words.ts'
+import { type IconRole, icons } from './icons.ts'
+import type { Feature } from './lists.ts'
+import { ZoomableShot } from './pictures.tsx'
+
+/* What the website's sections are made of. */
+
+export const column = 'mx-auto w-full max-w-6xl px-5'
+export const cardGrid = 'grid gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3 wide:gap-4'
+export const heading =
+  'font-extrabold text-balance ltr:text-[1.75rem] ltr:leading-[1.15] ltr:tracking-tight rtl:text-[1.5rem] rtl:leading-[2] wide:ltr:text-[2.5rem] wide:rtl:text-[2.125rem]'
+export const smallPrint = 'text-[0.9375rem] text-muted'
+export const summaryLine =
+  'flex cursor-pointer list-none items-center gap-3 [&::-webkit-details-marker]:hidden'
+
+const button =
+  'inline-flex min-h-13 items-center justify-center gap-2 rounded-full px-6 font-bold transition hover:shade active:scale-[0.98]'
+export const buttons = {
+  main: `${button} bg-emerald text-white shadow-cta`,
+  plain: `${button} border border-edge bg-surface text-ink`,
+  /** These two stand on the dark grounds. */
+  gold: `${button} bg-[#f0c869] text-[#1b1f24] shadow-lg outline-white!`,
+  clear: `${button} border border-white/45 text-white outline-white!`,
+}
+
+interface BandProps {
+  id?: string
+  testid?: string
+  /** Classes for its ground. */
+  ground?: string
+  children: ReactNode
+}
+
+/** A section, from edge to edge. */
+export const Band = ({ id, testid, ground = '', children }: BandProps) => (
+  <section id={id} data-testid={testid} className={`scroll-mt-14 py-14 wide:py-24 ${ground}`}>
+    {children}
+  </section>
+)
+export const paper = 'border-y border-line bg-surface'
+
+interface HeadProps {
+  badge?: ReactNode
+  title: string
+  sub?: string
+  dark?: boolean
+  children?: ReactNode
+}
+
+export function BandHead({ badge, title, sub, dark = false, children }: HeadProps) {
+  const say = useSay()
+  return (
+    <div className="mb-8 max-w-3xl wide:mb-12">
+      {badge && (
+        <p
+          className={`mb-4 inline-flex items-center gap-2 rounded-full px-3.5 py-1 text-[0.8125rem] font-bold ${dark ? 'bg-white/10 text-[#f0c869]' : tints.ok}`}
+        >
+          {badge}
+        </p>
+      )}
+      <h2 className={heading}>{say(title)}</h2>
+      {sub && <p className={`mt-3 text-[1.0625rem] ${dark ? 'text-[#c3cec7]' : 'text-muted'}`}>{say(sub)}</p>}
+      {children}
+    </div>
+  )
+}
+
+/** Leads to a section without a step in the browser's history, which would scroll by rules of its own. */
+export function Jump({ to, ...link }: { to: 'start' | 'guide' } & ComponentProps<'a'>) {
+  return (
+    <a
+      {...link}
+      href={`#${to}`}
+      onClick={(event) => {
+        event.preventDefault()
+        const section = document.getElementById(to)
+        section?.scrollIntoView()
+        // The next Tab goes on from there.
+        section?.setAttribute('tabindex', '-1')
+        section?.focus({ preventScroll: true })
+      }}
+    />
+  )
+}
+
+export function CallToAction({ look = buttons.main, testid }: { look?: string; testid?: string }) {
+  return (
+    <Jump to="start" data-testid={testid} className={look}>
+      <Check size={20} strokeWidth={2.6} />
+      {useSay()('landing.startTitle')}
+    </Jump>
+  )
+}
+
+export function IconTile({ icon, tone = tints.ok }: { icon: IconRole; tone?: string }) {
+  const Icon = icons[icon]
+  return (
+    <span className={`grid size-11 shrink-0 place-items-center rounded-xl ${tone}`}>
+      <Icon size={22} />
+    </span>
+  )
+}
+
+/** A point of a list, behind its tick. */
+export const Point = ({
+  className = '',
+  tick = 'text-emerald-deep',
+  children,
+}: {
+  className?: string
+  tick?: string
+  children: string
+}) => (
+  <li className={`flex gap-2.5 text-[0.9375rem] ${className}`}>
+    <Check size={18} strokeWidth={2.6} className={`h-lh shrink-0 ${tick}`} />
+    {children}
+  </li>
+)
+
+export const Chevron = () => (
+  <ChevronDown size={20} className="shrink-0 text-muted transition group-open:rotate-180" />
+)
+
+interface CardProps extends Omit<Feature, 'key'> {
+  title: string
+  text: string
+  tone: string
+}
+
+export function FeatureCard({ icon, title, text, tone, shot }: CardProps) {
+  return (
+    <li data-shot={shot} className="card flex items-start gap-4 p-4 wide:p-5">
+      <div className="min-w-0 flex-1">
+        <div className="flex items-center gap-3">
+          <IconTile icon={icon} tone={tone} />
+          <p className="min-w-0 font-bold ltr:leading-snug">{title}</p>
+        </div>
+        <p className={`mt-3 ${smallPrint}`}>{text}</p>
+      </div>
+      {shot && (
+        <div className="w-18 shrink-0">
+          <ZoomableShot shot={shot} />
+        </div>
+      )}
+    </li>
+  )
+}
+
+/** One module, told in shop words and for the technical reader. */
+export function GuideCard({ name, icon, shot }: Omit<Feature, 'key'> & { name: string }) {
+  const say = useSay()
+  const text = (field: string) => say(`landing.guide.${name}.${field}`)
+  const points = countList(3)
+    .map((no) => text(`x${no}`))
+    .filter((point) => point && !point.startsWith('landing.'))
+  const boxHead = 'mb-2 flex items-center gap-2 text-[0.875rem] font-bold'
+  return (
+    <li className="card relative">
+      <details className="group">
+        <summary className={`${summaryLine} min-h-28 rounded-card p-4 hover:shade`}>
+          <span className="self-start">
+            <IconTile icon={icon} />
+          </span>
+          <span className={`min-w-0 flex-1 self-start ${shot ? 'me-13' : ''}`}>
+            <span className="block font-bold">{text('t')}</span>
+            <span className="block text-[0.875rem] text-muted">{text('s')}</span>
+          </span>
+          <Chevron />
+        </summary>
+        <div className="grid gap-3 p-4 pt-1 min-[640px]:grid-cols-2">
+          <div className="rounded-xl bg-gold-tint p-4">
+            <p className={`${boxHead} text-gold`}>
+              <icons.shop size={16} />
+              {say('landing.guideShop')}
+            </p>
+            <p className="text-[0.9375rem]">{text('e')}</p>
+          </div>
+          <div className="rounded-xl bg-ground p-4">
+            <p className={`${boxHead} text-emerald-deep`}>
+              <Cog size={16} />
+              {say('landing.guideTech')}
+            </p>
+            <ul className="space-y-2">
+              {points.map((point) => (
+                <Point key={point}>{point}</Point>
+              ))}
+            </ul>
+          </div>
+        </div>
+      </details>
+      {/* Over the summary and not inside it: screen readers don't find a button within a button. */}
+      {shot && (
+        <div className="absolute end-11 top-4 w-11">
+          <ZoomableShot shot={shot} />
+        </div>
+      )}
+    </li>
+  )
+}

@@ -1,0 +1,158 @@
+import { VolumeOff } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useSay } from '../words.ts'
+import { icons } from './icons.ts'
+import { fbrPoints, screenShots, videoSteps, webShots } from './lists.ts'
+import {
+  BrowserFrame,
+  PhoneFrame,
+  phoneBody,
+  useShotLanguage,
+  ZoomableShot,
+  ZoomButton,
+} from './pictures.tsx'
+import { Band, BandHead, buttons, CallToAction, column, Jump, Point, paper, smallPrint } from './pieces.tsx'
+import { shotPath } from './shots.ts'
+
+/* The sections that show it. */
+
+const caption = 'mt-3 text-center text-[0.875rem] font-semibold'
+
+export function TaxBills() {
+  const say = useSay()
+  const badge = (
+    <>
+      <icons.taxBill size={16} />
+      <span dir="ltr">{say('landing.fbr.badge')}</span>
+    </>
+  )
+  return (
+    <Band id="fbr" testid="landing-fbr" ground={paper}>
+      <div className={column}>
+        <div className="mb-10 grid wide:grid-cols-[3fr_2fr] wide:items-center wide:gap-16">
+          <BandHead badge={badge} title="landing.fbr.title" sub="landing.fbr.sub">
+            <p className="mt-6 rounded-xl border-s-4 border-gold bg-gold-tint p-4 text-[0.9375rem]">
+              {say('landing.fbr.note')}
+            </p>
+          </BandHead>
+          <div className="mx-auto grid w-full max-w-md grid-cols-2 gap-4">
+            {(['bill', 'billcheck'] as const).map((shot) => (
+              <figure key={shot}>
+                <ZoomableShot shot={shot} />
+                <figcaption className={caption}>{say(`landing.shots.${shot}`)}</figcaption>
+              </figure>
+            ))}
+          </div>
+        </div>
+        <ul className="grid gap-3 min-[640px]:grid-cols-2 wide:grid-cols-3">
+          {fbrPoints.map((no) => (
+            <Point key={no} className="rounded-xl bg-ground p-4">
+              {say(`landing.fbr.p${no}`)}
+            </Point>
+          ))}
+        </ul>
+      </div>
+    </Band>
+  )
+}
+
+export function Video() {
+  const say = useSay()
+  const language = useShotLanguage()
+  return (
+    <Band id="video" testid="landing-video">
+      <div className={`${column} grid gap-10 wide:grid-cols-[20rem_1fr] wide:items-center wide:gap-24`}>
+        <div>
+          <BandHead title="landing.videoTitle" sub="landing.videoSub" />
+          <ol className="grid gap-x-8 gap-y-5 min-[640px]:grid-cols-2">
+            {videoSteps.map((key, index) => (
+              <li key={key} className="flex gap-3.5">
+                <span className="number grid size-8 shrink-0 place-items-center rounded-full bg-ink text-sm font-bold text-ground">
+                  {index + 1}
+                </span>
+                <div>
+                  <p className="font-bold">{say(`landing.vsteps.${key}.t`)}</p>
+                  <p className={smallPrint}>{say(`landing.vsteps.${key}.d`)}</p>
+                </div>
+              </li>
+            ))}
+          </ol>
+          <div className="mt-9 flex flex-wrap gap-3 max-[640px]:*:grow">
+            <CallToAction />
+            <Jump to="guide" className={buttons.plain}>
+              <icons.book size={20} />
+              {say('landing.guideLink')}
+            </Jump>
+          </div>
+        </div>
+        <figure className="mx-auto w-68 wide:order-first wide:w-full">
+          <div className={`rounded-[2.5rem] border-[9px] shadow-2xl ${phoneBody}`}>
+            <video
+              controls
+              muted
+              playsInline
+              preload="none"
+              poster={shotPath('sale', language)}
+              className="aspect-[9/19.5] w-full object-cover"
+            >
+              <source src="/landing/demo.webm" type="video/webm" />
+            </video>
+          </div>
+          <figcaption className={`${caption} flex items-center justify-center gap-2 text-muted`}>
+            <VolumeOff size={16} />
+            {say('landing.videoHint')}
+          </figcaption>
+        </figure>
+      </div>
+    </Band>
+  )
+}
+
+export function Screens() {
+  const say = useSay()
+  const language = useShotLanguage()
+  return (
+    <>
+      <Strip id="screens" title="landing.shotsTitle" sub="landing.shotsSub" ground={paper}>
+        {screenShots.map((shot) => (
+          <figure key={shot} className="w-52 shrink-0 snap-center">
+            <ZoomButton src={shotPath(shot, language)}>
+              <PhoneFrame src={shotPath(shot, language)} small />
+            </ZoomButton>
+            <figcaption className={caption}>{say(`landing.shots.${shot}`)}</figcaption>
+          </figure>
+        ))}
+      </Strip>
+      <Strip id="web" title="landing.webTitle" sub="landing.webSub">
+        {webShots.map((shot) => (
+          <figure key={shot} className="w-[92vw] max-w-[620px] shrink-0 snap-center">
+            <ZoomButton src={shotPath(shot, language, true)}>
+              <BrowserFrame src={shotPath(shot, language, true)} />
+            </ZoomButton>
+            <figcaption className={caption}>{say(`landing.shots.${shot}`)}</figcaption>
+          </figure>
+        ))}
+      </Strip>
+    </>
+  )
+}
+
+interface StripProps {
+  id: string
+  title: string
+  sub: string
+  ground?: string
+  children: ReactNode
+}
+
+/** Begins under its heading and runs out of the screen, so that one sees that there is more. */
+const Strip = ({ id, title, sub, ground, children }: StripProps) => (
+  <Band id={id} ground={ground}>
+    <div className={column}>
+      <BandHead title={title} sub={sub} />
+    </div>
+    <div className="flex snap-x snap-mandatory gap-4 overflow-x-auto px-[max(1.25rem,calc(50%-34.75rem))] pt-1 pb-5 wide:gap-6">
+      {children}
+    </div>
+  </Band>
+)

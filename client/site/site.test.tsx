@@ -1,0 +1,107 @@
+import { act, fireEvent, screen, within } from '@testing-library/react'
+import { afterEach, expect, test } from 'vitest'
+import { useSession } from '../foundation/connection/session.ts'
+import { switchLanguage } from '../foundation/text/translator.ts'
+import { Address, openScreen, tap, type } from '../testing/screen.tsx'
+import { refusal, serve } from '../testing/server.ts'
+import { FbrGuidePage, PrinterGuidePage } from './guides/pages.ts'
+import { LandingPage } from './landing/LandingPage.tsx'
+import { ShopRequestForm } from './landing/ShopRequestForm.tsx'
+
+afterEach(() => act(() => switchLanguage('en')))
+const links = (start: string) =>
+  [...document.querySelectorAll(`a[href^="${start}"]`)].map((link) => link.getAttribute('href'))
+
+test.each([
+  ['the home page', <LandingPage key="home" />],
+  ['a topic page', <LandingPage key="used" topic="used" />],
+  ['the printer guide', <PrinterGuidePage key="printers" />],
+  ['the FBR guide', <FbrGuidePage key="fbr" />],
+])('%s finds a text for every entry of its lists', async (_, page) => {
+  serve()
+  const { container } = await openScreen(page)
+  expect(container.querySelectorAll('h2').length).toBeGreaterThan(7)
+  expect(container.textContent).not.toMatch(/(landing|pguide|fguide|modules)\.[a-z]\w*(\.|_)|\{\{/)
+})
+
+test.each([
+  { whatsapp: null, android_app: false, chats: [], apps: [] },
+  {
+    whatsapp: '0300 1234567',
+    android_app: true,
+    chats: ['923001234567', '923001234567'],
+    apps: ['/app.apk'],
+  },
+])('only what the provider has is offered: $whatsapp, app $android_app', async ({ chats, apps, ...info }) => {
+  serve({ 'GET /public/info': info })
+  await openScreen(<LandingPage />)
+  expect(links('https://wa.me/').map((link) => /\d+/.exec(link!)?.[0])).toEqual(chats)
+  expect(links('/app.apk')).toEqual(apps)
+  expect(links('tel:')).toEqual([])
+})
+
+test('a screenshot opens large and leaves its card closed; a tap on the picture does not close it', async () => {
+  serve()
+  await openScreen(<LandingPage />)
+  const guide = screen.getByTestId('landing-guide')
+  for (const close of [fireEvent.click, () => fireEvent.keyDown(document, { key: 'Escape' })]) {
+    fireEvent.click(within(guide).getAllByTestId('landing-thumb')[0]!)
+    const zoom = screen.getByTestId('landing-zoom')
+    fireEvent.click(zoom.querySelector('img[src="/landing/sale-en.webp"]')!)
+    expect([zoom.isConnected, document.body.style.overflow]).toEqual([true, 'hidden'])
+    close(zoom)
+    expect([zoom.isConnected, document.body.style.overflow]).toEqual([false, ''])
+  }
+  expect(guide.querySelector('details[open]')).toBeNull()
+})
+
+test('a request goes as it was typed, and a refused one keeps its fields', async () => {
+  const sent: unknown[] = []
+  serve({
+    'POST /public/shop-requests': ({ body }) =>
+      sent.push(body) === 1 ? refusal(409, 'nobody_reads_requests') : undefined,
+  })
+  await openScreen(<ShopRequestForm />)
+  const name = screen.getByLabelText('Your name')
+  const send = screen.getByText('Send request').closest('button')!
+  type(screen.getByLabelText('Shop name'), 'Ali Mobiles')
+  type(screen.getByLabelText('Mobile number'), '300 1234567')
+  type(name, '  A')
+  fireEvent.blur(name)
+  screen.getByText('At least 2 characters')
+  expect(send.disabled).toBe(true)
+
+  type(name, ' Ali ')
+  await tap(send)
+  await screen.findByRole('alert')
+  await tap(send)
+  await screen.findByText(/^Thank you/)
+  const request = { name: ' Ali ', shop_name: 'Ali Mobiles', city: null, phone: '03001234567', note: null }
+  expect(sent).toEqual([request, request])
+})
+
+test.each(['en', 'roman', 'ur'] as const)(
+  'the FBR guide gives each step to the same hands in %s',
+  async (language) => {
+    switchLanguage(language)
+    await openScreen(<FbrGuidePage />)
+    const steps = [...document.querySelectorAll<HTMLElement>('[data-who]')]
+    expect(steps.map((step) => step.dataset.who).join(' ')).toBe('both you we we both you both you')
+  },
+)
+
+test.each([
+  { isSignedIn: true, back: '/more/settings' },
+  { isSignedIn: false, back: '/welcome' },
+])('a guide in a new tab leads back to $back', async ({ isSignedIn, back }) => {
+  await openScreen(
+    <>
+      <PrinterGuidePage />
+      <Address />
+    </>,
+  )
+  if (!isSignedIn) act(() => useSession.getState().logout())
+  expect(screen.queryByTestId('pg-to-settings') !== null).toBe(isSignedIn)
+  await tap(screen.getByTestId('pg-back'))
+  expect(screen.getByRole('status').textContent).toBe(back)
+})

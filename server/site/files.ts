@@ -1,0 +1,108 @@
+import type { AddressInfo } from 'node:net'
+import type { FastifyInstance } from 'fastify'
+import { guidePaths, landingPaths, topicPaths } from '../../contract/site-pages.ts'
+import { serveAndroidApp, serveClient } from '../client-files.ts'
+import type { Environment } from '../core/environment.ts'
+import { completePage } from './page.ts'
+import { describeSite, escaped, given, type Site } from './site.ts'
+import * as words from './words.ts'
+
+/** All that is asked for outside `/api`: the client with its one page, and the files that crawlers look for. */
+export async function serveSite(server: FastifyInstance, environment: Environment, builtClient?: string) {
+  const port = () => (server.server.address() as AddressInfo | null)?.port ?? environment.PORT
+  // Anew for each request: the Android app counts from the moment it is there.
+  const site = () => describeSite(environment, port())
+  await serveClient(server, builtClient, (page, path) => completePage(page, path, site()))
+  serveAndroidApp(server, environment)
+
+  const serve = (path: string, type: string, write: (site: Site) => string) =>
+    server.get(path, (_, reply) =>
+      reply.type(`${type}; charset=utf-8`).header('cache-control', 'no-cache').send(write(site())),
+    )
+  serve('/robots.txt', 'text/plain', robots)
+  serve('/sitemap.xml', 'application/xml', sitemap)
+  serve('/llms.txt', 'text/plain', forAnswerEngines)
+}
+
+const robots = ({ base }: Site) => `# The public pages are open to search and answer engines.
+# The shops' data under /api is private and never crawled.
+User-agent: *
+${['/', ...landingPaths, ...guidePaths, '/llms.txt'].map((path) => `Allow: ${path}`).join('\n')}
+Disallow: /api/
+# The provider's control room is nothing for a search engine.
+Disallow: /control
+Disallow: /admin
+
+# Answer engines are welcome on the public pages.
+${['GPTBot', 'OAI-SearchBot', 'PerplexityBot', 'ClaudeBot'].map((name) => `User-agent: ${name}\nAllow: /\nDisallow: /api/\n`).join('\n')}
+User-agent: Google-Extended
+Allow: /
+
+Sitemap: ${base}/sitemap.xml
+`
+
+function sitemap({ base, updated }: Site): string {
+  const entry = (often: string, priority: string) => (path: string) =>
+    `  <url><loc>${escaped(base + path)}</loc><lastmod>${updated}</lastmod><changefreq>${often}</changefreq><priority>${priority}</priority></url>`
+  return [
+    '<?xml version="1.0" encoding="UTF-8"?>',
+    '<urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">',
+    entry('weekly', '1.0')('/welcome'),
+    ...Object.values(topicPaths).map(entry('weekly', '0.9')),
+    ...guidePaths.map(entry('monthly', '0.6')),
+    '</urlset>\n',
+  ].join('\n')
+}
+
+function forAnswerEngines(site: Site): string {
+  const { base, app, company, repairSite } = site
+  const list = (points: string[]) => points.map((point) => `- ${point}`).join('\n')
+  const maker = given([company, site.providerSite, site.person, site.whatsapp && `WhatsApp ${site.whatsapp}`])
+  const links = given([
+    `Website: ${base}/welcome`,
+    `For mobile accessories shops: ${base}${topicPaths.accessories}`,
+    `For laptop shops: ${base}${topicPaths.laptops}`,
+    `For used-mobile dealers: ${base}${topicPaths.used}`,
+    `Printer guide (which printer, sticker sizes, how to connect): ${base}/printer-guide`,
+    `FBR guide (what a shop brings, who does which step): ${base}/fbr-guide`,
+    app && `Android app: ${app}`,
+    `Maker: ${maker.join(', ')}`,
+    repairSite && `Related site (Tinkerfold, phone repairs): ${repairSite}`,
+  ])
+  const { online, offline, verify, consent, languages } = words.differences(site)
+  const asked = words.questions(site)
+  const common = (
+    [
+      'urdu',
+      'offline',
+      'accessoriesOnly',
+      'laptops',
+      'builtIn',
+      'printers',
+      'reports',
+      'oldDealings',
+    ] as const
+  ).map((name) => asked[name])
+  return `# Veltora — ${words.whatItIs}
+
+> Veltora (${words.urduName}), by ${company}. ${words.description(site)}
+
+${list(links)}
+
+## Who it is for
+
+${list([...words.audiences.map(([name, about]) => `${name}: ${about}`), 'Repair counters: job sheets, outside labs and repair stickers'])}
+
+## What makes it different
+
+${list([`${online} ${offline}`, verify, consent, languages])}
+
+## Modules
+
+${list(words.modules)}
+
+## Common questions
+
+${list([...common, words.aboutStaff].map((pair) => pair.join(' ')))}
+`
+}

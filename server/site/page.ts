@@ -1,0 +1,141 @@
+import { landingPaths } from '../../contract/site-pages.ts'
+import type { BuiltPage } from '../client-files.ts'
+import { escaped, given, type Site } from './site.ts'
+import * as words from './words.ts'
+
+/** The app's one page, with all that search engines, link previews and readers without scripts get to see of it. */
+export function completePage({ html, files }: BuiltPage, path: string, site: Site): string {
+  // The website's own file sets out together with the app: on a slow line that saves half a second.
+  const early = landingPaths.includes(path)
+    ? files.filter((file) => /^\/assets\/LandingPage-.*\.js$/.test(file))
+    : []
+  const preloads = early.map((file) => `<link rel="modulepreload" crossorigin href="${file}" />`).join('')
+  // Functions, or a "$" in a setting would be read as a pattern.
+  return html
+    .replace(/<title>.*<\/title>/, () => head(site))
+    .replace('</head>', () => `${preloads}</head>`)
+    .replace('</body>', () => `${summary(site)}</body>`)
+}
+
+const named = (name: string, content: string) => `<meta name="${name}" content="${escaped(content)}" />`
+const shared = (name: string, content: string) =>
+  `<meta property="og:${name}" content="${escaped(content)}" />`
+const pictureOf = ({ base }: Site) => `${base}/landing/og-home.jpg`
+
+function head(site: Site): string {
+  const home = `${site.base}/welcome`
+  const shops = 'for mobile, laptop and accessories shops'
+  return [
+    `<title>${words.title} · ${words.urduName}</title>`,
+    named('description', words.description(site)),
+    named('keywords', words.keywords.join(', ')),
+    named('author', site.company),
+    named('application-name', 'Veltora'),
+    named('robots', 'index, follow, max-image-preview:large'),
+    `<link rel="canonical" href="${escaped(home)}" />`,
+    // All languages share one address: the visitor chooses on the page.
+    ...['en', 'ur', 'x-default'].map(
+      (language) => `<link rel="alternate" hreflang="${language}" href="${escaped(home)}" />`,
+    ),
+    '<link rel="sitemap" type="application/xml" href="/sitemap.xml" />',
+    shared('type', 'website'),
+    shared('site_name', [...new Set(['Veltora', site.company])].join(' · ')),
+    shared('title', words.title),
+    shared(
+      'description',
+      `Software ${shops}: IMEI stock, used phones with CNIC verification, udhaar khata, repairs, 45 reports and FBR-ready bills. ${words.whereItRuns(site)}, in Urdu and English.`,
+    ),
+    shared('url', home),
+    shared('image', pictureOf(site)),
+    shared('locale', 'en_PK'),
+    shared('locale:alternate', 'ur_PK'),
+    named('twitter:card', 'summary_large_image'),
+    named('twitter:title', 'Veltora — mobile shop software for Pakistan'),
+    named(
+      'twitter:description',
+      `${words.whereItRuns(site)}: software ${shops}, with CNIC verification, udhaar khata, repairs and 45 reports, in Urdu and English.`,
+    ),
+    named('twitter:image', pictureOf(site)),
+    `<script type="application/ld+json">${JSON.stringify(structuredData(site)).replaceAll('<', '\\u003c')}</script>`,
+  ].join('\n    ')
+}
+
+function structuredData(site: Site) {
+  const maker = site.providerSite ?? site.base
+  const organization = { '@id': `${maker}/#org` }
+  return {
+    '@context': 'https://schema.org',
+    '@graph': [
+      {
+        '@type': 'Organization',
+        ...organization,
+        name: site.company,
+        url: maker,
+        founder: site.person && { '@type': 'Person', name: site.person },
+        telephone: site.phone,
+        areaServed: 'PK',
+        sameAs: given([site.repairSite, site.base]),
+      },
+      {
+        '@type': 'SoftwareApplication',
+        '@id': `${site.base}/#app`,
+        name: 'Veltora',
+        alternateName: words.urduName,
+        url: `${site.base}/welcome`,
+        applicationCategory: 'BusinessApplication',
+        applicationSubCategory:
+          'Point of sale, inventory and accounts for mobile phone, laptop and accessories shops',
+        description: words.description(site),
+        operatingSystem: 'Android, Web browser, Windows',
+        inLanguage: ['ur', 'en'],
+        areaServed: 'PK',
+        publisher: organization,
+        downloadUrl: site.app,
+        screenshot: pictureOf(site),
+        featureList: words.features(site),
+      },
+      {
+        '@type': 'FAQPage',
+        mainEntity: Object.values(words.questions(site)).map(([name, text]) => ({
+          '@type': 'Question',
+          name,
+          acceptedAnswer: { '@type': 'Answer', text },
+        })),
+      },
+    ],
+  }
+}
+
+function summary(site: Site): string {
+  const link = (address: string, text = address) => `<a href="${escaped(address)}">${escaped(text)}</a>`
+  const list = (items: string[]) => `<ul>${items.map((item) => `<li>${item}</li>`).join('')}</ul>`
+  const madeFor = words.audiences.map(([name, about, path]) => `${path ? link(path, name) : name} — ${about}`)
+  const different = [
+    ...Object.values(words.differences(site)).map(escaped),
+    '45 reports and sheets in one list.',
+    'FBR-ready tax bills, transfers between branches, and mobile numbers of any country.',
+    '2,480 built-in accessories, with colours and sizes.',
+    `The shop's own price code on stickers. See the ${link('/printer-guide', 'printer guide')} and the ${link('/fbr-guide', 'FBR guide')}.`,
+  ]
+  const contact = [
+    ...given([site.company, site.person, site.phone]).map(escaped),
+    ...given([site.providerSite, site.repairSite]).map((address) => link(address)),
+  ]
+  return `<!-- Crawlers and answer engines that run no scripts read this; people with scripts get the app. -->
+    <noscript>
+      <style>#root { display: none !important } noscript * { all: revert }</style>
+      <div lang="en" dir="ltr" style="max-width: 44rem; margin: auto; padding: 1rem">
+        <!-- seo:top -->
+        <h1>Veltora (${words.urduName}): ${words.whatItIs}</h1>
+        <p>${escaped(words.description(site))}</p>
+        <!-- /seo:top -->
+        <h2>Made for</h2>
+        ${list(madeFor)}
+        <h2>Why it is different</h2>
+        ${list(different)}
+        <h2>Contact</h2>
+        <p>${contact.join(' · ')}</p>
+      </div>
+    </noscript>
+  `
+}
