@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { atTheCounter } from './counter.ts'
 import { openPage, signUp, startServer } from './product.ts'
 
 test('on a phone "back" goes to the open sheet, and the middle of a row opens it', async () => {
@@ -31,6 +32,27 @@ test('on a phone "back" goes to the open sheet, and the middle of a row opens it
   await page.locator('[data-index="0"]').tap()
   await page.waitForURL('**/parties/*')
   expect(new URL(page.url()).search).toBe('')
+})
+
+test('back from a phone, the stock’s cards stand where they were left', async () => {
+  const visit = await openPage(await startServer(), { language: 'en', width: 390 })
+  const { page, server } = visit
+  const { api } = await atTheCounter(visit)
+  const [{ id: brand_id }] = await api('/catalogue/brands?category=phone')
+  const [{ id: model_id }] = await api(`/catalogue/models?brand_id=${brand_id}&category=phone`)
+  const phone = { brand_id, model_id, condition: 'used', pta_status: 'pta_approved', cost_price: 9000 }
+  for (let i = 10; i < 22; i++) await api('/devices/opening-stock', { ...phone, imei1: `3588000000000${i}` })
+  await page.goto(`${server.address}/stock`)
+
+  const card = page.locator('[data-index="5"]')
+  await card.scrollIntoViewIfNeeded()
+  await page.waitForFunction(() => new Promise((next) => requestAnimationFrame(() => next(scrollY > 500))))
+  const place = async () => Math.round((await card.boundingBox())!.y)
+  const left = await place()
+  await card.getByRole('button').first().dispatchEvent('click')
+  await page.getByRole('table').waitFor()
+  await page.goBack()
+  await expect.poll(place).toBe(left)
 })
 
 test('at a desk a form is filled and saved with the keys alone, and autofill leaves it alone', async () => {

@@ -5,7 +5,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { EmptyNote, LoadState } from './LoadState.tsx'
-import { exactHeight, useRowsAhead } from './VirtualRows.tsx'
+import { exactHeight, nearSight, useRowsAhead } from './VirtualRows.tsx'
 
 export interface TableColumn<Row> {
   key: string
@@ -42,7 +42,8 @@ interface Props<Row> {
   isPicked?: (row: Row) => boolean
 }
 
-const cellBox = 'px-3 whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-4 last:pe-4'
+const cellBox =
+  'px-[var(--cell,0.75rem)] whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-4 last:pe-4'
 // Figures end on the right in Urdu too.
 const sideOf = ({ figure }: { figure?: boolean }) => (figure ? 'text-right' : 'text-start')
 
@@ -66,7 +67,7 @@ function Table<Row>(table: Props<Row> & { rows: Row[] }) {
         // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be within reach of the arrow keys
         tabIndex={0}
         aria-label={pick(label)}
-        className={`card relative isolate overflow-x-auto ${tall ? 'max-h-[70vh] [overflow-anchor:none]' : ''}`}
+        className={`card relative isolate overflow-x-auto ${tall ? 'max-h-[70vh] [overflow-anchor:none] [--cell:0.5rem]' : ''}`}
       >
         <table className={`w-full border-separate border-spacing-0 ${cls('md')}`}>
           <thead className="sticky top-0 z-1">
@@ -191,24 +192,25 @@ function useGrowing(count: number) {
   return { drawn, end }
 }
 
-const fillingFrames = 8
+const rowsReady = 16
 
 /** Of a tall table only the rows near its window are drawn. */
 function useRowsInSight(count: number) {
   const box = useRef<HTMLElement>(null)
-  const ahead = useRowsAhead(count && fillingFrames)
+  const ahead = useRowsAhead(count && rowsReady)
   const rows = useVirtualizer<HTMLElement, HTMLTableRowElement>({
     count,
     enabled: count > 0,
     getScrollElement: () => box.current,
     estimateSize: () => 56,
     measureElement: exactHeight,
-    overscan: Math.min(ahead, 3),
+    overscan: ahead,
+    rangeExtractor: nearSight,
     // It is as high as its rows: without some to begin with, it would never have room for any.
     initialRect: { width: 0, height: window.innerHeight * 0.7 },
   })
   // A row has a dozen cells: even those in sight are too many for one frame.
-  const items = rows.getVirtualItems().slice(0, ahead < fillingFrames ? 3 + 2 * ahead : undefined)
+  const items = rows.getVirtualItems().slice(0, ahead < rowsReady ? 3 + 2 * ahead : undefined)
   // A column keeps the width that its widest row has asked for, or all would jump while rows come and go.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever other rows are drawn
   useLayoutEffect(() => {

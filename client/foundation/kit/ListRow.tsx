@@ -1,6 +1,7 @@
-import type { ReactNode } from 'react'
+import { isValidElement, type ReactNode } from 'react'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DirChevron } from './Button.tsx'
+import { Facts } from './Facts.tsx'
 
 interface Props {
   /** Shown as given: a name, or a text that is already picked. */
@@ -100,18 +101,20 @@ interface LineProps {
 
 /** In the direction of its own words, at the side where the screen's language begins. */
 function Line({ whole, className, children }: LineProps) {
-  const { ur } = useUiLanguage()
+  const { ur, dir } = useUiLanguage()
+  // Each of its facts keeps its direction to itself, and a browser would run the whole from left to right.
+  const runs = isValidElement(children) && children.type === Facts ? dir : 'auto'
   const face = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
   if (whole) {
     return (
       <span className={`block text-start break-words ${face}`}>
-        <bdi>{children}</bdi>
+        <bdi dir={runs}>{children}</bdi>
       </span>
     )
   }
   return (
     <span className="flex min-w-0">
-      <span dir="auto" className={`min-w-0 one-line ${face}`}>
+      <span dir={runs} className={`min-w-0 one-line ${face}`}>
         {children}
       </span>
     </span>

@@ -1,4 +1,4 @@
-import { useWindowVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
+import { type Range, useWindowVirtualizer, type VirtualItem } from '@tanstack/react-virtual'
 import {
   memo,
   type ReactNode,
@@ -42,7 +42,7 @@ export function VirtualRows<Row>({ rows, error, retry, more, empty, ...list }: P
   return (
     <>
       <CardList>
-        <DrawnRows rows={rows} {...list} guess={72} ahead={10} between="border-t border-line" />
+        <DrawnRows rows={rows} {...list} guess={72} ahead={24} between="border-t border-line" />
       </CardList>
       {more && <MoreRows more={more} />}
     </>
@@ -58,10 +58,14 @@ interface TilesProps<Row> extends RowsProps<Row> {
 
 const gap = 10
 
+/** By the tiles' width. Going back, the page must have its height at once, or its place can't be scrolled to. */
+const lastAcross = new Map<number, number>()
+
 /** Cards or tiles, as many side by side as have room. Only those near the screen are drawn. */
 export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAcross }: TilesProps<Row>) {
   const box = useRef<HTMLDivElement>(null)
-  const [across, setAcross] = useState(0)
+  const [across, setAcross] = useState(lastAcross.get(width) ?? 0)
+  useEffect(() => void lastAcross.set(width, across), [width, across])
   useLayoutEffect(() => {
     const measure = () =>
       setAcross(
@@ -86,7 +90,7 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAc
           rows={lines}
           keyOf={(_, i) => `${width} ${across} ${i}`}
           guess={height + gap}
-          ahead={3}
+          ahead={7}
           between="pt-2.5"
         >
           {(line) => (
@@ -105,7 +109,7 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAc
 interface DrawnProps<Row> extends RowsProps<Row> {
   /** Of a row's height: each is measured when it is drawn. */
   guess: number
-  /** So many rows are kept ready on either side of the screen. */
+  /** So many rows are kept ready, from the first in sight on. */
   ahead: number
   /** Classes for every row but the first. */
   between: string
@@ -123,6 +127,7 @@ function DrawnRows<Row>({ rows, keyOf, children, guess, ahead, between }: DrawnP
     getItemKey,
     estimateSize: () => guess,
     overscan: useRowsAhead(ahead),
+    rangeExtractor: nearSight,
     measureElement: exactHeight,
     scrollMargin: top,
     initialMeasurementsCache: heights.get(visit),
@@ -152,6 +157,16 @@ function DrawnRows<Row>({ rows, keyOf, children, guess, ahead, between }: DrawnP
   )
 }
 
+/**
+ * The rows that are kept ready, and a third as many behind the screen. Both ends move together, for with
+ * each change the browser lays out and paints the page anew.
+ */
+export function nearSight({ startIndex, endIndex, overscan: ready, count }: Range): number[] {
+  const first = Math.max(0, startIndex - Math.floor(ready / 3))
+  const end = Math.min(count, Math.max(endIndex + 1, startIndex + ready))
+  return Array.from({ length: end - first }, (_, i) => first + i)
+}
+
 /** Rounded, the room of a row that goes would move all others by a hair, and each would be painted again. */
 export const exactHeight = (row: HTMLElement, seen?: ResizeObserverEntry) =>
   seen?.borderBoxSize[0]?.blockSize || row.getBoundingClientRect().height || row.offsetHeight
@@ -167,7 +182,7 @@ const DrawnRow = <Row,>({ row, draw }: KeptProps<Row>) => draw(row)
 const KeptRow = memo(DrawnRow) as typeof DrawnRow
 
 /**
- * How many rows beyond those in sight are drawn. None at first, so that a tap is answered at once; then one more with
+ * How many rows are kept ready. At first only those in sight, so that a tap is answered at once; then one more with
  * every frame, which is what a cheap phone can do without a hitch.
  */
 export function useRowsAhead(most: number) {

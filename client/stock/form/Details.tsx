@@ -97,7 +97,11 @@ export function MoreDetails({ startsOpen = false, note, children }: MoreProps) {
           aria-expanded={open}
           icon={open ? <ChevronUp size={18} /> : <ChevronDown size={18} />}
           text={open ? 'devx.less' : 'devx.more'}
-          onClick={() => setOpen(!open)}
+          onClick={({ currentTarget: button }) => {
+            setOpen(!open)
+            // It is tapped at the lower edge of the sheet: what it opens would lie out of sight.
+            if (!open) requestAnimationFrame(() => button.scrollIntoView?.({ block: 'center' }))
+          }}
         />
         {note && <Text text={note} size="sm" tone="emerald-deep" align="center" />}
       </div>
