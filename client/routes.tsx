@@ -1,12 +1,13 @@
-import { lazy, Suspense, useEffect } from 'react'
+import { Suspense, useEffect } from 'react'
 import { Navigate, Outlet, type RouteObject, useLocation, useRoutes } from 'react-router'
-import { type LandingTopic, landingTopics, topicPaths } from '../contract/site-pages.ts'
+import { landingTopics, topicPaths } from '../contract/site-pages.ts'
 import { useSession, useTradeLines } from './foundation/connection/session.ts'
 import { LoginPage } from './foundation/signin/LoginPage.tsx'
 import { SignupPage } from './foundation/signin/SignupPage.tsx'
 import { lazyPage, loadEverything } from './lazyPage.tsx'
-import { insist, PageSpinner, screensOf } from './screens.tsx'
+import { PageSpinner, screensOf } from './screens.tsx'
 import { useScrollPlaces } from './scrollPlaces.ts'
+import { LandingPage } from './site/landing/LandingPage.tsx'
 
 // By itself: a customer who scans his bill loads none of the shop's screens.
 const BillCheckPage = screensOf(() => import('./trade/bills/BillCheckPage.tsx'), { ahead: false })(
@@ -19,16 +20,6 @@ const RepairStatusPage = screensOf(() => import('./repairs/link/RepairStatusPage
 const guides = screensOf(() => import('./site/guides/pages.ts'))
 const PrinterGuidePage = guides('PrinterGuidePage')
 const FbrGuidePage = guides('FbrGuidePage')
-
-// No shop loads the website. At its addresses the server has it sent along with the app (server/site/page.ts).
-const LandingPage = lazy(async () => ({
-  default: (await insist(() => import('./site/landing/LandingPage.tsx'))).LandingPage,
-}))
-const website = (topic?: LandingTopic) => (
-  <Suspense fallback={<PageSpinner />}>
-    <LandingPage topic={topic} />
-  </Suspense>
-)
 
 /** Every address of the app. Who may see what is decided by the screens and the server, not here. */
 const routeTable: RouteObject[] = [
@@ -129,8 +120,8 @@ const routeTable: RouteObject[] = [
       { path: 'business', element: lazyPage('ProviderPage') },
     ],
   },
-  { path: '/welcome', element: website() },
-  ...landingTopics.map((topic) => ({ path: topicPaths[topic], element: website(topic) })),
+  { path: '/welcome', element: <LandingPage /> },
+  ...landingTopics.map((topic) => ({ path: topicPaths[topic], element: <LandingPage topic={topic} /> })),
   { path: '/printer-guide', element: <PrinterGuidePage /> },
   { path: '/fbr-guide', element: <FbrGuidePage /> },
   { path: '/b/:token', element: <BillCheckPage /> },

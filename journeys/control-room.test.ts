@@ -29,12 +29,13 @@ test('a request becomes a shop, its owner gets a new password and a branch, and 
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify(body),
     })
-  await send('/public/shop-requests', {
-    name: 'Rashid',
-    shop_name: 'Madina Covers',
-    city: 'Multan',
-    phone: rashid.phone,
-  })
+  const website = await openPage(server, { width: 390, path: '/welcome' })
+  await website.page.getByLabel(website.say('landing.yourName')).fill('Rashid')
+  await website.page.getByLabel(website.say('auth.shopName')).fill('Madina Covers')
+  await website.page.getByLabel(website.say('auth.city')).fill('Multan')
+  await website.page.getByLabel(website.say('auth.phone')).fill(rashid.phone)
+  await website.page.getByRole('button', { name: website.say('landing.send') }).click()
+  await website.page.getByText(website.say('landing.sent')).waitFor()
 
   const office = await openPage(server)
   const { page, say } = office
@@ -66,7 +67,7 @@ test('a request becomes a shop, its owner gets a new password and a branch, and 
   await page.getByText(`2 ${say('admin.branches')}`).waitFor()
 
   await shop.page.goto(`${server.address}/more`)
-  await shop.page.waitForURL('**/welcome')
+  await shop.page.waitForURL('**/login')
   await tryPassword(shop, rashid)
   await shop.page.getByRole('alert').waitFor()
   await signIn(shop, { ...rashid, password: 'a new word' })

@@ -15,10 +15,10 @@ const namesIn = (folder: URL) =>
     .sort()
 
 /**
- * The website and its guides bring their own texts, as `virtual:texts/landing` and so on: no till loads them. Named here
- * are the few that the shop's own screens show.
+ * The guides bring their own texts, as `virtual:texts/pguide` and `virtual:texts/fguide`. Named here are the few that
+ * the shop's own screens show.
  */
-const apart: Record<string, string[]> = { landing: ['about'], pguide: [], fguide: ['open', 'openHint'] }
+const apart: Record<string, string[]> = { pguide: [], fguide: ['open', 'openHint'] }
 
 /**
  * Makes the module `virtual:texts`, the packed dictionary: language after language instead of key after key, the

@@ -9,17 +9,11 @@ import { Refusal } from './core/http/refusal.ts'
 
 const built = join(import.meta.dirname, '..', 'dist')
 
-export interface BuiltPage {
-  html: string
-  /** The addresses of the files that were built with it. */
-  files: string[]
-}
-
 /** Serves the built client: its files, and its one page at every address that a screen may have. */
 export async function serveClient(
   server: FastifyInstance,
   folder = built,
-  complete = (page: BuiltPage, _path: string) => page.html,
+  complete = (page: string) => page,
 ) {
   await protect(server)
   // While the client is worked on, its own development server has the page.
@@ -29,7 +23,7 @@ export async function serveClient(
   const names = new Set(
     readdirSync(folder, { recursive: true }).map((name) => `/${String(name).replaceAll('\\', '/')}`),
   )
-  const page = { html: readFileSync(join(folder, 'index.html'), 'utf8'), files: [...names] }
+  const page = readFileSync(join(folder, 'index.html'), 'utf8')
 
   server.get('/*', { config: { rateLimit: false } }, (request, reply) => {
     const [path = '/'] = request.url.split('?')
@@ -38,7 +32,7 @@ export async function serveClient(
     if (!isFile && /^\/(api|assets|landing)\/|\.(png|jpg|webp|svg|ico)$/.test(path))
       return reply.callNotFound()
     reply.header('cache-control', howLong(path, isFile))
-    return isFile ? reply.sendFile(path) : reply.type('text/html; charset=utf-8').send(complete(page, path))
+    return isFile ? reply.sendFile(path) : reply.type('text/html; charset=utf-8').send(complete(page))
   })
 }
 

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Fastify from 'fastify'
@@ -8,9 +8,7 @@ import { serveSite } from './files.ts'
 
 async function openSite(settings: Record<string, string> = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'veltora-site-'))
-  await mkdir(join(folder, 'assets'))
   await writeFile(join(folder, 'index.html'), '<head><title>Veltora</title></head><body></body>')
-  await writeFile(join(folder, 'assets/LandingPage-1a2b.js'), '')
   const server = Fastify()
   await serveSite(
     server,
@@ -56,10 +54,4 @@ test("the provider's name stays text, whatever signs it has", async () => {
   const [organization, software] = await graph()
   expect(organization).toMatchObject({ name, url: 'https://maker.example' })
   expect(software.publisher['@id']).toBe(organization['@id'])
-})
-
-test("the website's file is sent ahead at its own addresses only", async () => {
-  const { read } = await openSite()
-  expect(await read('/welcome?from=chat')).toContain('/assets/LandingPage-1a2b.js')
-  expect(await read('/login')).not.toContain('LandingPage')
 })

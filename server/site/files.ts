@@ -12,7 +12,7 @@ export async function serveSite(server: FastifyInstance, environment: Environmen
   const port = () => (server.server.address() as AddressInfo | null)?.port ?? environment.PORT
   // Anew for each request: the Android app counts from the moment it is there.
   const site = () => describeSite(environment, port())
-  await serveClient(server, builtClient, (page, path) => completePage(page, path, site()))
+  await serveClient(server, builtClient, (page) => completePage(page, site()))
   serveAndroidApp(server, environment)
 
   const serve = (path: string, type: string, write: (site: Site) => string) =>

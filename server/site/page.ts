@@ -1,19 +1,11 @@
-import { landingPaths } from '../../contract/site-pages.ts'
-import type { BuiltPage } from '../client-files.ts'
 import { escaped, given, type Site } from './site.ts'
 import * as words from './words.ts'
 
 /** The app's one page, with all that search engines, link previews and readers without scripts get to see of it. */
-export function completePage({ html, files }: BuiltPage, path: string, site: Site): string {
-  // The website's own file sets out together with the app: on a slow line that saves half a second.
-  const early = landingPaths.includes(path)
-    ? files.filter((file) => /^\/assets\/LandingPage-.*\.js$/.test(file))
-    : []
-  const preloads = early.map((file) => `<link rel="modulepreload" crossorigin href="${file}" />`).join('')
+export function completePage(html: string, site: Site): string {
   // Functions, or a "$" in a setting would be read as a pattern.
   return html
     .replace(/<title>.*<\/title>/, () => head(site))
-    .replace('</head>', () => `${preloads}</head>`)
     .replace('</body>', () => `${summary(site)}</body>`)
 }
 

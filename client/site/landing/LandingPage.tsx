@@ -1,7 +1,5 @@
-import texts from 'virtual:texts/landing'
 import { memo, useCallback, useDeferredValue, useEffect, useState } from 'react'
 import { type LandingTopic, topicPaths } from '../../../contract/site-pages.ts'
-import { addTexts } from '../../foundation/text/dictionary.ts'
 import { useReadingFace, useSay } from '../words.ts'
 import { ContactButtons, Footer, greenGround, Header, Hero } from './frame.tsx'
 import { Audiences, Differences, ModuleGuide, Modules, NewFeatures, Questions, TopicBlock } from './offer.tsx'
@@ -12,9 +10,10 @@ import { siteBase } from './provider.ts'
 import { ShopRequestForm } from './ShopRequestForm.tsx'
 import { Screens, TaxBills, Video } from './showcase.tsx'
 
-addTexts(texts)
-
-/** The website: its home page, or with a topic the page for one kind of shop. */
+/**
+ * The website: its home page, or with a topic the page for one kind of shop. It comes with the app: loaded on demand, it
+ * keeps a slow phone waiting a second longer.
+ */
 export function LandingPage({ topic }: { topic?: LandingTopic }) {
   const say = useSay()
   const face = useReadingFace()

@@ -61,8 +61,8 @@ export function Hero({ words }: { words: string }) {
             {say(`${words}.h1`)}
           </h1>
           <p className="mt-5 max-w-2xl wide:text-[1.125rem]">{say(`${words}.sub`)}</p>
-          <div className="mt-7 flex gap-2.5 whitespace-nowrap max-[640px]:*:px-4">
-            <CallToAction look={`${buttons.gold} max-[640px]:grow`} testid="hero-cta" />
+          <div className="mt-7 flex flex-wrap gap-2.5 max-[640px]:*:grow max-[640px]:*:px-4">
+            <CallToAction look={buttons.gold} testid="hero-cta" />
             {chat && (
               <a href={chat} {...newWindow} className={`${buttons.clear} font-sans`}>
                 <icons.whatsapp size={20} />

@@ -1,0 +1,131 @@
+import type { Browser } from 'playwright-core'
+import {
+  type PhoneShot,
+  phoneSize,
+  shotPath,
+  type WebShot,
+  webSize,
+} from '../../client/site/landing/shots.ts'
+import { addDays, shopDay } from '../../contract/days.ts'
+import type { DemoShop } from './shop.ts'
+import { laptopScreen, openVisit, phoneScreen, savePicture, type Visit } from './visit.ts'
+
+/** The address of a screen, or the way to it. */
+type Scene = string | ((visit: Visit) => Promise<unknown>)
+
+const today = shopDay(new Date())
+export const lastMonth = `?from=${addDays(today, -29)}&to=${today}`
+const idsOf = (records: { id: string }[]) => records.slice(0, 3).map(({ id }) => id)
+
+const both = {
+  appearance: '/more/appearance',
+  audit: `/audit${lastMonth}`,
+  async books({ go, page, scrollTo }) {
+    await go('/reports?tab=books')
+    await scrollTo(page.locator('input[type=date]'), 200)
+  },
+  finance: `/audit/finance${lastMonth}`,
+  home: '/',
+  invoice: '/invoices',
+  items: ({ go, item }) => go(`/accessories/${item.id}`),
+  repairlab: ({ go, lab }) => go(`/repairs/labs/${lab.party_id}`),
+  stock: '/stock',
+  trade: `/audit/sales${lastMonth}`,
+} satisfies Record<string, Scene>
+
+const onPhone: Record<PhoneShot, Scene> = {
+  ...both,
+  auditrepairs: `/audit/repairs${lastMonth}`,
+  bill: (visit) => showPaper(visit, `/sales/${visit.bill.id}/receipt?format=thermal`),
+  billcheck: ({ go, bill }) => go(`/b/${bill.public_token}`),
+  bulk: '/more/bulk',
+  count: '/stock/count',
+  expenses: '/expenses',
+  async help({ go, page }) {
+    await go('/khata')
+    await page.locator('main [data-help]').first().click()
+    await page.getByRole('dialog').waitFor()
+    await page.waitForLoadState('networkidle')
+  },
+  hisaab: '/hisaab',
+  async history({ go, sold, scrollTo, page, say }) {
+    await go(`/stock/${sold.id}`)
+    await scrollTo(page.getByRole('heading', { name: say('stock.history') }))
+  },
+  itemreports: '/accessories/reports',
+  khata: '/khata',
+  label: (visit) => showPaper(visit, `/labels/devices?size=60x40&ids=${idsOf(visit.phones)}`),
+  async lending({ go, borrower, scrollTo, page, say }) {
+    await go(`/parties/${borrower.party_id}`)
+    await scrollTo(page.getByText(say('lending.entries'), { exact: true }), 480)
+  },
+  payments: '/payments',
+  purchases: '/purchases',
+  repairjob: ({ go, job }) => go(`/repairs/${job.id}`),
+  repairlink: ({ go, job }) => go(`/r/${job.status_token}`),
+  reports: '/reports',
+  sale: '/sale/new',
+  staff: '/more/staff',
+  sticker: (visit) => showPaper(visit, `/labels/repairs?size=60x40&ids=${idsOf(visit.jobs)}`),
+  tablet: ({ go, tablet }) => go(`/stock/${tablet.id}`),
+  verify: ({ go, unchecked }) => go(`/stock/${unchecked.id}/verify`),
+}
+
+const onLaptop: Record<WebShot, Scene> = {
+  ...both,
+  repairs: `/audit/repairs${lastMonth}`,
+  // Last: the design stays on this device.
+  async bold({ go, page }) {
+    await page.evaluate(() => localStorage.setItem('veltora.look', '{"dashboardLayout":"bold"}'))
+    await go('/')
+  },
+}
+
+export async function takeScreenshots(browser: Browser, shop: DemoShop, isWanted: (name: string) => boolean) {
+  async function takeAll(language: 'en' | 'ur', web: boolean) {
+    const scenes = Object.entries(web ? onLaptop : onPhone).filter(([shot]) =>
+      isWanted(web ? `web-${shot}` : shot),
+    )
+    if (!scenes.length) return
+    const visit = await openVisit(browser, shop, language, web ? laptopScreen : phoneScreen)
+    for (const [shot, scene] of scenes) {
+      const path = shotPath(shot as PhoneShot, language, web)
+      try {
+        await (typeof scene === 'string' ? visit.go(scene) : scene(visit))
+        await visit.page.evaluate(() => document.fonts.ready)
+        await visit.page.waitForTimeout(500)
+        const png = await visit.page.screenshot({ animations: 'disabled' })
+        await savePicture(browser, png, path, web ? webSize : phoneSize)
+      } catch (error) {
+        console.error(`${path} was not taken: ${error}`)
+        process.exitCode = 1
+      }
+    }
+    await visit.page.context().close()
+  }
+  await Promise.all(
+    (['en', 'ur'] as const).flatMap((language) => [takeAll(language, false), takeAll(language, true)]),
+  )
+}
+
+/** A page as it goes to the printer, whole also where a card shows only the picture's upper part. */
+async function showPaper({ page, go, ask, language }: Visit, path: string) {
+  // At the shop's address, where its fonts are.
+  await go('/printer-guide')
+  await page.setContent(await ask(`${path}&lang=${language}`), { waitUntil: 'networkidle' })
+  await page.evaluate(({ width }) => {
+    document.head.insertAdjacentHTML('afterbegin', '<meta name="viewport" content="width=device-width">')
+    const { body, documentElement } = document
+    documentElement.style.background = '#e2e0d8'
+    Object.assign(body.style, {
+      width: 'max-content',
+      maxWidth: '80mm',
+      minHeight: 0,
+      margin: '4mm auto',
+      background: '#fff',
+    })
+    body.style.zoom = String(
+      Math.min((width - 30) / body.offsetWidth, ((width * 16) / 9 - 30) / body.offsetHeight),
+    )
+  }, phoneScreen)
+}

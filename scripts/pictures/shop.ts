@@ -1,0 +1,109 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { cp, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { shopDay } from '../../contract/days.ts'
+import { buildApp } from '../../server/app.ts'
+import { sql } from '../../server/core/database/database.ts'
+import { openDatabase } from '../../server/core/database/open-database.ts'
+import { readEnvironment } from '../../server/core/environment.ts'
+
+export type DemoShop = Awaited<ReturnType<typeof openDemoShop>>
+
+/** The demo shop behind a real server, with the records that the pictures show. What is done in it is not kept. */
+export async function openDemoShop() {
+  const { data, password } = await todaysDemo()
+  const folder = await mkdtemp(join(tmpdir(), 'veltora-pictures-'))
+  await cp(data, folder, { recursive: true })
+  const environment = readEnvironment({ DATA_DIR: folder, PUBLIC_URL: 'https://veltora.example' })
+  const database = await openDatabase(environment)
+  const app = await buildApp(database, environment)
+  const address = (await app.listen({ host: '127.0.0.1', port: 0 })).replace('127.0.0.1', 'localhost')
+
+  const owner = { phone: '03912345601', password }
+  const headers: Record<string, string> = {}
+  // biome-ignore lint/suspicious/noExplicitAny: a field that is gone shows in the picture
+  async function ask(path: string, payload?: object): Promise<any> {
+    const answer = await app.inject({
+      method: payload ? 'POST' : 'GET',
+      url: `/api/v1${path}`,
+      headers,
+      payload,
+    })
+    if (answer.statusCode >= 400) throw new Error(`${path}: ${answer.body}`)
+    return String(answer.headers['content-type']).includes('json') ? answer.json() : answer.body
+  }
+  const { tokens, me } = await ask('/auth/login', owner)
+  const shop = me.active_shop_id ?? me.shops[0].id
+  Object.assign(headers, { authorization: `Bearer ${tokens.access_token}`, 'x-shop-id': shop })
+
+  const first = <Row extends object>(query: ReturnType<typeof sql>) =>
+    database.transaction(async (tx) => (await tx.find<Row>(query))!)
+  const takeIn = async (name: string, category: string, unit: object) => {
+    const [model] = await ask(`/catalogue/models?q=${encodeURIComponent(name)}&category=${category}`)
+    const kind = {
+      category,
+      brand_id: model.brand_id,
+      model_id: model.id,
+      condition: 'box_pack',
+      pta_status: 'pta_approved',
+    }
+    return ask('/devices/opening-stock', { ...kind, ...unit })
+  }
+  const sales = await ask('/sales')
+  const bill = sales.find(
+    (sale: { lines: object[]; status: string }) => sale.lines.length > 1 && sale.status === 'paid',
+  )
+  const jobs = await ask('/repairs?open_only=true')
+  const records = {
+    bill: await first<{ id: string; public_token: string }>(
+      sql`select id, public_token from sale where id = ${bill.id}`,
+    ),
+    // The video names this model, and the demo shop keeps no tablets.
+    phone: await takeIn('Galaxy A56', 'phone', {
+      imei1: '356938035643809',
+      cost_price: 118_000,
+      asking_price: 127_000,
+    }),
+    tablet: await takeIn('iPad Air', 'tablet', {
+      serial: 'DMPX4K7QL2',
+      ram_gb: 8,
+      cost_price: 152_000,
+      asking_price: 168_000,
+    }),
+    phones: await ask('/devices?sellable=true&category=phone'),
+    sold: (await ask('/devices?status=sold&conditions=used'))[0],
+    unchecked: (await ask('/devices?verification=pending'))[0],
+    item: (await ask('/accessories')).find((item: { low_stock: boolean }) => !item.low_stock),
+    lab: (await ask('/repairs/labs'))[0],
+    jobs,
+    job: await ask(`/repairs/${(jobs.find((job: { at_lab: unknown }) => job.at_lab) ?? jobs[0]).id}`),
+    borrower: await first<{ party_id: string }>(sql`
+      select party_id from payment where shop_id = ${shop} and is_lending and direction = 'out' and voided_at is null
+      order by created_at desc limit 1`),
+  }
+
+  async function close() {
+    await app.close()
+    await database.close()
+    await rm(folder, { recursive: true })
+  }
+  return { address, owner, ask, records, close }
+}
+
+/** Half a year of trade takes minutes to live through: it is kept for the day. */
+async function todaysDemo() {
+  const place = join('.cache/pictures', shopDay(new Date()))
+  const [data, note] = [join(place, 'data'), join(place, 'password')]
+  if (!existsSync(note)) {
+    console.log('Filling the demo shop …')
+    await rm('.cache/pictures', { recursive: true, force: true })
+    await mkdir(place, { recursive: true })
+    const said = execFileSync(process.execPath, ['scripts/run.mjs', 'scripts/demo.ts'], {
+      env: { DATA_DIR: data },
+    })
+    await writeFile(note, /Password (\S+),/.exec(String(said))![1]!)
+  }
+  return { data, password: await readFile(note, 'utf8') }
+}

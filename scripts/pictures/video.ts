@@ -1,0 +1,103 @@
+import type { Browser, Locator } from 'playwright-core'
+import { phoneSize } from '../../client/site/landing/shots.ts'
+import { lastMonth } from './screenshots.ts'
+import type { DemoShop } from './shop.ts'
+import { openVisit, saveFile, type Visit } from './visit.ts'
+
+/** About two minutes at the counter, in the order of the steps that the website lists beside the video. */
+async function play({ page, say, button, phone, lab }: Visit) {
+  const pause = (seconds: number) => page.waitForTimeout(seconds * 1000)
+  async function tap(target: Locator, seconds = 2) {
+    await target.scrollIntoViewIfNeeded()
+    // A ring where the thumb comes down.
+    await target.evaluate((one) => {
+      const outlines = ['4px solid #c8a14f00', '4px solid #c8a14f', '4px solid #c8a14f']
+      return one.animate({ outline: outlines }, 700).finished.then(() => {})
+    })
+    await target.click()
+    await pause(seconds)
+  }
+  /** As a link does it, without loading the page anew. */
+  async function open(path: string, ...scrolls: number[]) {
+    await page.evaluate((path) => {
+      history.pushState({ key: crypto.randomUUID() }, '', path)
+      dispatchEvent(new PopStateEvent('popstate'))
+    }, path)
+    await pause(5)
+    for (const top of scrolls) {
+      await page.evaluate((top) => window.scrollBy({ top, behavior: 'smooth' }), top)
+      await pause(4)
+    }
+  }
+
+  await pause(4)
+  await open('/sale/new')
+  await page.locator('main').getByRole('textbox').first().pressSequentially('A56', { delay: 350 })
+  await pause(2)
+  await tap(page.getByRole('button', { name: phone.imei1 }), 4)
+  await tap(page.getByRole('checkbox', { name: say('sale.walkInTick') }))
+  await tap(button('sale.complete'), 3)
+  await tap(button('confirm.go'), 6)
+
+  await open(`/audit${lastMonth}`, 520, 520)
+  await open('/stock', 480, 480)
+  await open('/khata', 480)
+  await open('/hisaab', 480, 480)
+  await open(`/repairs/labs/${lab.party_id}`, 400)
+  await open(`/audit/repairs${lastMonth}`, 480)
+  await open('/khata')
+  await tap(page.locator('main [data-help]').first(), 8)
+}
+
+/** Chromium sends what its screen shows to a second page, which paints it and records its own canvas. */
+export async function recordVideo(browser: Browser, shop: DemoShop) {
+  const visit = await openVisit(browser, shop, 'en')
+  // As on a phone that has been at work today, its lists are there already.
+  await visit.go('/sale/new')
+  await visit.go('/')
+  const studio = await browser.newPage()
+  const film = await studio.evaluateHandle((size) => {
+    const canvas = document.body.appendChild(Object.assign(document.createElement('canvas'), size))
+    const paint = Object.assign(canvas.getContext('2d')!, { imageSmoothingQuality: 'high' })
+    const recorder = new MediaRecorder(canvas.captureStream(15), {
+      mimeType: 'video/webm;codecs=vp9',
+      videoBitsPerSecond: 350_000,
+    })
+    // A canvas on which nothing is painted gives no frames, and a still screen would be over at once.
+    setInterval(() => paint.drawImage(canvas, 0, 0), 200)
+    return { paint, recorder }
+  }, phoneSize)
+
+  const screen = await visit.page.context().newCDPSession(visit.page)
+  let shown = Promise.resolve()
+  screen.on('Page.screencastFrame', ({ data, sessionId }) => {
+    shown = shown.then(async () => {
+      await film.evaluate(async ({ paint, recorder }, data) => {
+        const frame = Object.assign(new Image(), { src: `data:image/jpeg;base64,${data}` })
+        await frame.decode()
+        paint.drawImage(frame, 0, 0, paint.canvas.width, paint.canvas.height)
+        if (recorder.state === 'inactive') recorder.start()
+      }, data)
+      await screen.send('Page.screencastFrameAck', { sessionId })
+    })
+  })
+  await screen.send('Page.startScreencast', {
+    format: 'jpeg',
+    quality: 90,
+    maxWidth: phoneSize.width,
+    maxHeight: phoneSize.height,
+  })
+  await play(visit)
+  await screen.send('Page.stopScreencast')
+  await shown
+
+  const video = await film.evaluate(async ({ recorder }) => {
+    const ended = new Promise<BlobEvent>((done) => recorder.addEventListener('dataavailable', done))
+    recorder.stop()
+    const reader = new FileReader()
+    reader.readAsDataURL((await ended).data)
+    await new Promise((done) => reader.addEventListener('load', done))
+    return reader.result as string
+  })
+  await saveFile('/landing/demo.webm', video)
+}

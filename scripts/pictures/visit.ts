@@ -1,0 +1,94 @@
+import { readFileSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import type { Browser, Locator } from 'playwright-core'
+import type { ShotLanguage } from '../../client/site/landing/shots.ts'
+import type { TextKey } from '../../client/texts/index.ts'
+import type { DemoShop } from './shop.ts'
+
+export const phoneScreen = { width: 390, height: 844 }
+export const laptopScreen = { width: 1280, height: 800 }
+
+export type Visit = Awaited<ReturnType<typeof openVisit>>
+
+/** The owner, signed in on a device of his own. */
+export async function openVisit(
+  browser: Browser,
+  shop: DemoShop,
+  language: ShotLanguage,
+  viewport = phoneScreen,
+) {
+  const isPhone = viewport === phoneScreen
+  const device = await browser.newContext({
+    viewport,
+    deviceScaleFactor: 2,
+    hasTouch: isPhone,
+    isMobile: isPhone,
+    timezoneId: 'Asia/Karachi',
+  })
+  await device.addInitScript(`localStorage.setItem('locale', '${language}')`)
+  const page = await device.newPage()
+  const say = (key: TextKey): string => {
+    const [namespace, ...path] = key.split('.')
+    const texts = JSON.parse(readFileSync(`client/texts/${namespace}.json`, 'utf8'))
+    return path.reduce((node, step) => node[step], texts)[language === 'ur' ? 2 : 0]
+  }
+  await page.goto(`${shop.address}/login`)
+  await page.getByLabel(say('auth.phone')).fill(shop.owner.phone)
+  await page.getByLabel(say('auth.password')).fill(shop.owner.password)
+  await page.keyboard.press('Enter')
+  await page.getByTestId('profile-button').waitFor()
+
+  return {
+    ...shop.records,
+    page,
+    language,
+    say,
+    ask: shop.ask,
+    button: (key: TextKey) => page.getByRole('button', { name: say(key), exact: true }).last(),
+    async go(path: string) {
+      await page.goto(shop.address + path, { waitUntil: 'networkidle' })
+      // An address that no screen has leads home.
+      if (!page.url().includes(path.split('?')[0]!)) throw new Error(`There is no screen at ${path}.`)
+    },
+    /** Brings it to so many points from the top; by default just below the bar. */
+    scrollTo: (part: Locator, top = 84) =>
+      part.first().evaluate((one, top) => window.scrollBy(0, one.getBoundingClientRect().top - top), top),
+  }
+}
+
+/** Writes a picture among the site's files, in a size and format. Chromium does the packing. */
+export async function savePicture(
+  browser: Browser,
+  png: Buffer,
+  path: string,
+  size: { width: number; height: number },
+) {
+  const page = await browser.newPage()
+  const type = `image/${path.split('.').at(-1)!.replace('jpg', 'jpeg')}`
+  const address = await page.evaluate(
+    async ({ source, type, width, height }) => {
+      const picture = Object.assign(new Image(), { src: source })
+      await picture.decode()
+      const canvas = Object.assign(document.createElement('canvas'), { width, height })
+      Object.assign(canvas.getContext('2d')!, { imageSmoothingQuality: 'high' }).drawImage(
+        picture,
+        0,
+        0,
+        width,
+        height,
+      )
+      return canvas.toDataURL(type, 0.82)
+    },
+    { source: `data:image/png;base64,${png.toString('base64')}`, type, ...size },
+  )
+  await page.close()
+  await saveFile(path, address)
+}
+
+export async function saveFile(path: string, dataAddress: string) {
+  const file = `client/public${path}`
+  await mkdir(dirname(file), { recursive: true })
+  await writeFile(file, Buffer.from(dataAddress.split('base64,')[1]!, 'base64'))
+  console.log(file)
+}
