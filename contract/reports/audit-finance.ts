@@ -1,0 +1,163 @@
+import { z } from 'zod'
+import { CashAccountKind } from '../accounts.ts'
+import { date, money, record, secret } from '../answers.ts'
+import { Direction, PaymentMethod } from '../payments.ts'
+import { AuditQuery, Granularity } from './periods.ts'
+
+const count = z.number()
+const text = z.string().nullable()
+/** In English: how to read the figures. */
+const notes = z.array(z.string())
+const hidden = secret(money.nullable())
+
+const Statement = record({
+  gross_sales: money,
+  discounts: money,
+  sales_returns: money,
+  net_sales: money,
+  cogs: hidden,
+  gross_profit: hidden,
+  operating_expenses: hidden,
+  operating_profit: hidden,
+  repair_income: hidden,
+  other_income: hidden,
+  net_profit: hidden,
+  tax_collected: money,
+  owner_drawing: hidden,
+})
+
+export const AuditPnl = record({
+  current: Statement,
+  previous: Statement,
+  series: z.array(record({ bucket: date, net_sales: money, net_profit: hidden })),
+  granularity: Granularity,
+  notes,
+})
+export type AuditPnl = z.output<typeof AuditPnl>
+
+const byReason = z.record(z.string(), money)
+
+/** Moves between the shop's own accounts stand on both sides, except in `by_kind`. */
+export const AuditCash = record({
+  opening: money,
+  in_total: money,
+  out_total: money,
+  in_keys: z.array(z.string()),
+  out_keys: z.array(z.string()),
+  in: byReason,
+  out: byReason,
+  closing: money,
+  as_of: money,
+  current: money,
+  accounts: z.array(
+    record({
+      cash_account_id: z.string(),
+      name: z.string(),
+      name_ur: text,
+      kind: CashAccountKind,
+      opening: money,
+      cash_in: money,
+      cash_out: money,
+      closing: money,
+      transfers_in: money,
+      transfers_out: money,
+      in: byReason,
+      out: byReason,
+    }),
+  ),
+  by_kind: z.array(record({ kind: CashAccountKind, in: money, out: money, closing: money })),
+  /** Payments of their own: not the money that came with a bill. */
+  payments_by_method: z.array(record({ method: PaymentMethod, in: money, out: money, count })),
+  notes,
+})
+export type AuditCash = z.output<typeof AuditCash>
+
+export const AuditInternational = record({
+  rows: z.array(
+    record({
+      document_type: z.enum(['sale', 'purchase', 'payment']),
+      document_id: z.string(),
+      document_no: z.string(),
+      party_name: text,
+      sender_name: text,
+      direction: Direction,
+      pkr_amount: money,
+      date,
+      currency: z.string(),
+      foreign_amount: z.number(),
+      rate: z.number(),
+      service: text,
+      country: text,
+      reference: text,
+      fee: money.nullable(),
+      net: money,
+      status: z.enum(['pending', 'received', 'settled']),
+    }),
+  ),
+  /** What came from abroad, less what was sent there. */
+  by_currency: z.array(
+    record({ currency: z.string(), foreign_amount: z.number(), pkr_amount: money, fees: money, net: money, count }),
+  ),
+  notes,
+})
+export type AuditInternational = z.output<typeof AuditInternational>
+
+/** The owner's drawings are no part of `total`, `count` and `series`; the lists have them. */
+export const AuditExpenses = record({
+  total: money,
+  previous_total: money,
+  count,
+  owner_drawing: money,
+  series: z.array(record({ bucket: date, amount: money })),
+  granularity: Granularity,
+  by_category: z.array(record({ key: z.string(), name: z.string(), name_ur: text, count, amount: money })),
+  previous_by_category: z.array(record({ key: z.string(), amount: money })),
+  largest: z.array(
+    record({
+      id: z.string(),
+      category_name: z.string(),
+      category_name_ur: text,
+      description: text,
+      date,
+      no: z.string(),
+      user_name: text,
+      account: text,
+      amount: money,
+    }),
+  ),
+  by_user: z.array(record({ user_name: text, amount: money, count })),
+  by_account: z.array(record({ name: z.string(), kind: CashAccountKind, amount: money })),
+  notes,
+})
+export type AuditExpenses = z.output<typeof AuditExpenses>
+
+export const AuditTax = record({
+  invoices: count,
+  taxed_invoices: count,
+  taxable_sales: money,
+  tax_on_invoices: money,
+  tax_net_of_returns: money,
+  rows: z.array(
+    record({
+      invoice_id: z.string(),
+      party_name: text,
+      no: z.string(),
+      date,
+      taxable: money,
+      tax_rate: z.number(),
+      tax_inclusive: z.boolean(),
+      returned_total: money,
+      tax_amount: money,
+    }),
+  ),
+  notes,
+})
+export type AuditTax = z.output<typeof AuditTax>
+
+export const auditFinanceApi = {
+  'GET /shop-audit/pnl': { query: AuditQuery, answer: AuditPnl },
+  'GET /shop-audit/cash': { query: AuditQuery, answer: AuditCash },
+  'GET /shop-audit/international': { query: AuditQuery, answer: AuditInternational },
+  'GET /shop-audit/expenses': { query: AuditQuery, answer: AuditExpenses },
+  'GET /shop-audit/tax': { query: AuditQuery, answer: AuditTax },
+} as const

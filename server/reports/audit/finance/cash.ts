@@ -1,0 +1,134 @@
+import { sumOf, toRupees } from '../../../../contract/money.ts'
+import type { AuditCash } from '../../../../contract/reports/audit-finance.ts'
+import { sql, type Transaction } from '../../../core/database/database.ts'
+import type { Asker } from '../../../core/http/requests.ts'
+import { column, notes, figures, section, table } from '../../../core/documents/content.ts'
+import { bothNames } from '../../../core/documents/paper.ts'
+import { methods } from '../../../money/receipt.ts'
+import { listMoneyOn, moneyReasons, readFlows } from '../../figures/money.ts'
+import { type AuditPeriod, type BalanceDay, balanceDays, within } from '../../figures/periods.ts'
+import { eachInRupees } from '../../figures/rupees.ts'
+import { type AuditSection, inEnglish, rupeeColumn, rupeeFigure, summed } from '../section.ts'
+import { internationalTable } from './international.ts'
+import { accountKindWords, reasonWords } from './words.ts'
+
+const howToRead = [
+  {
+    en: "Money moved between the shop's own accounts counts as in and as out, except by channel.",
+    ur: 'اپنے اکاؤنٹس کے درمیان منتقل رقم آمد اور خرچ دونوں میں شامل ہے، سوائے اکاؤنٹ کی قسم والے حساب کے۔',
+  },
+  {
+    en: 'What a deleted bill or payment gave back stands as a reversal, on the day of the delete.',
+    ur: 'ڈیلیٹ شدہ بل یا ادائیگی کی رقم ڈیلیٹ کے دن منسوخی کے طور پر درج ہے۔',
+  },
+]
+
+/** Follows the money through the period: start + in − out = end, for each account and for all. */
+export async function readAuditCash(tx: Transaction, asker: Asker, period: AuditPeriod): Promise<AuditCash> {
+  const flows = await readFlows(tx, asker.shop, period)
+  const all = await listMoneyOn(tx, asker.shop, balanceDays(period, asker.day))
+  const held = (day: BalanceDay, some = all) => toRupees(sumOf(some, ({ paisa }) => paisa[day]))
+  const shown = all
+    .map((account) => ({ ...account, moved: flows.of(account.cash_account_id) }))
+    .filter(({ is_hidden, paisa, moved }) => !is_hidden || paisa.opening || moved.in_paisa || moved.out_paisa)
+  return {
+    opening: held('opening'),
+    in_total: toRupees(flows.in_paisa),
+    out_total: toRupees(flows.out_paisa),
+    in_keys: Object.keys({ ...moneyReasons.in, ...flows.in }),
+    out_keys: Object.keys({ ...moneyReasons.out, ...flows.out }),
+    in: eachInRupees(flows.in),
+    out: eachInRupees(flows.out),
+    closing: held('closing'),
+    as_of: held('as_of'),
+    current: held('current'),
+    accounts: shown.map(({ is_hidden: _, paisa, moved, ...account }) => ({
+      ...account,
+      opening: toRupees(paisa.opening),
+      cash_in: toRupees(moved.in_paisa),
+      cash_out: toRupees(moved.out_paisa),
+      closing: toRupees(paisa.closing),
+      transfers_in: toRupees(moved.in_paisa - moved.inflows_paisa),
+      transfers_out: toRupees(moved.out_paisa - moved.outflows_paisa),
+      in: eachInRupees(moved.in),
+      out: eachInRupees(moved.out),
+    })),
+    by_kind: [...new Set(shown.map(({ kind }) => kind))].map((kind) => {
+      const ofKind = shown.filter((account) => account.kind === kind)
+      return {
+        kind,
+        in: toRupees(sumOf(ofKind, ({ moved }) => moved.inflows_paisa)),
+        out: toRupees(sumOf(ofKind, ({ moved }) => moved.outflows_paisa)),
+        closing: held('closing', ofKind),
+      }
+    }),
+    payments_by_method: await tx.list(sql`
+      select method, count(*) as count,
+        rupees(coalesce(sum(amount_paisa) filter (where direction = 'in'), 0)) as "in",
+        rupees(coalesce(sum(amount_paisa) filter (where direction = 'out'), 0)) as out
+      from payment where shop_id = ${asker.shop} and ${within(period)} and voided_at is null
+      group by method order by count desc, method`),
+    notes: inEnglish(howToRead),
+  }
+}
+
+export const cashSection: AuditSection = async (tx, asker, period, { most }) => {
+  const cash = await readAuditCash(tx, asker, period)
+  const reasons = (side: 'in' | 'out', en: string, ur: string) =>
+    table(
+      Object.entries(cash[side]),
+      [
+        column('text', 'Reason', 'وجہ', ([reason]) => reasonWords(reason)),
+        rupeeColumn('Amount', 'رقم', ([, amount]) => amount, summed),
+      ],
+      { title: { en, ur } },
+    )
+  const inAndOut = <Row extends { in: number; out: number }>() => [
+    rupeeColumn<Row>('In', 'آئے', (row) => row.in, summed),
+    rupeeColumn<Row>('Out', 'گئے', (row) => row.out, summed),
+  ]
+  return section({ en: 'Cash & bank', ur: 'نقد اور بینک' }, [
+    figures([
+      rupeeFigure('Start', 'شروع', cash.opening),
+      rupeeFigure('Money in', 'رقم آئی', cash.in_total),
+      rupeeFigure('Money out', 'رقم گئی', cash.out_total),
+      rupeeFigure('End', 'آخر', cash.closing, { strong: true }),
+      period.as_of !== period.date_to && rupeeFigure('On the chosen day', 'چنے ہوئے دن', cash.as_of),
+      rupeeFigure('Now', 'ابھی', cash.current),
+    ]),
+    reasons('in', 'Where money came from', 'رقم کہاں سے آئی'),
+    reasons('out', 'Where money went', 'رقم کہاں گئی'),
+    table(
+      cash.accounts,
+      [
+        column('text', 'Account', 'اکاؤنٹ', (row) => bothNames(row.name, row.name_ur)),
+        rupeeColumn('Start', 'شروع', (row) => row.opening, summed),
+        rupeeColumn('In', 'آئے', (row) => row.cash_in, summed),
+        rupeeColumn('Out', 'گئے', (row) => row.cash_out, summed),
+        rupeeColumn('End', 'آخر', (row) => row.closing, summed),
+      ],
+      { title: { en: 'Each account', ur: 'ہر اکاؤنٹ' } },
+    ),
+    table(
+      cash.by_kind,
+      [
+        column('text', 'Account type', 'اکاؤنٹ کی قسم', (row) => accountKindWords[row.kind]),
+        ...inAndOut(),
+        rupeeColumn('End', 'آخر', (row) => row.closing, summed),
+      ],
+      { title: { en: 'By channel', ur: 'اکاؤنٹ کی قسم کے حساب سے' } },
+    ),
+    cash.payments_by_method.length > 0 &&
+      table(
+        cash.payments_by_method,
+        [
+          column('text', 'Method', 'طریقہ', (row) => methods[row.method]),
+          column('count', 'Payments', 'ادائیگیاں', (row) => row.count, summed),
+          ...inAndOut(),
+        ],
+        { title: { en: 'Khata payments by method', ur: 'کھاتے کی ادائیگیاں، طریقے کے حساب سے' } },
+      ),
+    await internationalTable(tx, asker, period, most),
+    notes(howToRead),
+  ])
+}

@@ -1,0 +1,114 @@
+import { sumOf, toRupees } from '../../../../contract/money.ts'
+import type { AuditExpenses } from '../../../../contract/reports/audit-finance.ts'
+import { sql, type Transaction } from '../../../core/database/database.ts'
+import type { Asker } from '../../../core/http/requests.ts'
+import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
+import { bothNames } from '../../../core/documents/paper.ts'
+import { deletedExpense } from '../../books/accounts.ts'
+import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
+import { type AuditPeriod, granularityOf, within } from '../../figures/periods.ts'
+import { type AuditSection, inEnglish, rupeeColumn, rupeeFigure, summed } from '../section.ts'
+
+const howToRead = [
+  {
+    en: "What the owner took out is listed, but is no expense and no part of the total.",
+    ur: 'مالک کی نکالی ہوئی رقم فہرست میں ہے، مگر خرچہ نہیں اور کل میں شامل نہیں۔',
+  },
+  {
+    en: 'Lost stock and typed lines of purchase bills count as expenses, without an entry of their own.',
+    ur: 'گم یا خراب مال اور خرید کے بلوں کی ہاتھ سے لکھی چیزیں خرچوں میں شامل ہیں، مگر ان کا الگ اندراج نہیں۔',
+  },
+]
+
+/** The amounts are those of profit and loss; who spent them, and from where, only the entries know. */
+export async function readAuditExpenses(tx: Transaction, { shop }: Asker, period: AuditPeriod): Promise<AuditExpenses> {
+  const now = await readProfit(tx, shop, period)
+  const before = await readProfit(tx, shop, period.previous)
+  const series = await listProfits(tx, shop, period)
+  const entries = sql`expense.shop_id = ${shop} and ${within(period, 'expense.day')} and expense.voided_at is null`
+  const categories = await tx.list<Omit<AuditExpenses['by_category'][number], 'amount'>>(sql`
+    select key, name, name_ur, coalesce(count, 0) as count from expense_category
+    left join (select category_id, count(*) from expense where ${entries} group by 1) used on category_id = id
+    where shop_id = ${shop} or shop_id is null`)
+  const userName = sql`(select name from app_user where id = user_id) as user_name`
+  return {
+    total: toRupees(now.total_expenses_paisa),
+    previous_total: toRupees(before.total_expenses_paisa),
+    count: sumOf(categories, ({ key, count }) => (key === 'owner_drawing' ? 0 : count)),
+    owner_drawing: toRupees(now.owner_drawing_paisa),
+    series: series.map(({ bucket, total_expenses_paisa }) => ({ bucket, amount: toRupees(total_expenses_paisa) })),
+    granularity: granularityOf(period),
+    by_category: amountsOf(now).map(({ key, amount }) => ({
+      ...(categories.find((category) => category.key === key) ?? { key, ...deletedExpense(key).named!, count: 0 }),
+      amount,
+    })),
+    previous_by_category: amountsOf(before),
+    largest: await tx.list(sql`
+      select large.id, category.name as category_name, category.name_ur as category_name_ur, description, day as date, no, ${userName},
+        (select name from cash_account where shop_id = ${shop} and id = cash_account_id) as account, rupees(amount_paisa) as amount
+      from (select * from expense where ${entries} order by amount_paisa desc, day desc, no limit 10) large
+      join expense_category category on category.id = category_id order by amount_paisa desc, day desc, no`),
+    by_user: await tx.list(sql`
+      select ${userName}, rupees(sum(amount_paisa)) as amount, count(*) as count
+      from expense where ${entries} group by user_id order by amount desc, user_id`),
+    by_account: await tx.list(sql`
+      select name, kind, rupees(paisa) as amount
+      from (select cash_account_id, sum(amount_paisa) as paisa from expense where ${entries} group by 1) spent
+      join cash_account on shop_id = ${shop} and id = cash_account_id order by paisa desc, name`),
+    notes: inEnglish(howToRead),
+  }
+}
+
+/** Biggest first, the owner's drawings among them. */
+const amountsOf = ({ expenses, owner_drawing_paisa }: Profit) =>
+  Object.entries({ ...expenses, owner_drawing: owner_drawing_paisa })
+    .filter(([, paisa]) => paisa !== 0)
+    .sort((a, b) => b[1] - a[1])
+    .map(([key, paisa]) => ({ key, amount: toRupees(paisa) }))
+
+export const expensesSection: AuditSection = async (tx, asker, period) => {
+  const spent = await readAuditExpenses(tx, asker, period)
+  const before = new Map(spent.previous_by_category.map(({ key, amount }) => [key, amount]))
+  return section({ en: 'Expenses', ur: 'خرچے' }, [
+    figures([
+      rupeeFigure('Expenses', 'خرچے', spent.total, { strong: true }),
+      rupeeFigure('Period before', 'پچھلا عرصہ', spent.previous_total),
+      figure('count', 'Entries', 'اندراج', spent.count),
+      rupeeFigure('Owner took out (not an expense)', 'مالک نے نکالے (خرچہ نہیں)', spent.owner_drawing || null),
+    ]),
+    table(
+      spent.by_category.filter(({ key }) => key !== 'owner_drawing'),
+      [
+        column('text', 'Category', 'قسم', (row) => bothNames(row.name, row.name_ur)),
+        column('count', 'Entries', 'اندراج', (row) => row.count, summed),
+        rupeeColumn('Amount', 'رقم', (row) => row.amount, summed),
+        rupeeColumn('Period before', 'پچھلا عرصہ', (row) => before.get(row.key)),
+      ],
+      { title: { en: 'By category', ur: 'قسم کے حساب سے' } },
+    ),
+    spent.largest.length > 0 &&
+      table(
+        spent.largest,
+        [
+          column('day', 'Date', 'تاریخ', (row) => row.date),
+          column('code', 'No.', 'نمبر', (row) => row.no),
+          column('text', 'Category', 'قسم', (row) => bothNames(row.category_name, row.category_name_ur)),
+          column('text', 'Details', 'تفصیل', (row) => row.description),
+          column('text', 'Entered by', 'درج کرنے والا', (row) => row.user_name),
+          rupeeColumn('Amount', 'رقم', (row) => row.amount),
+        ],
+        { title: { en: 'Largest expenses', ur: 'سب سے بڑے خرچے' } },
+      ),
+    spent.by_user.length > 0 &&
+      table(
+        spent.by_user,
+        [
+          column('text', 'Entered by', 'درج کرنے والا', (row) => row.user_name),
+          column('count', 'Entries', 'اندراج', (row) => row.count, summed),
+          rupeeColumn('Amount', 'رقم', (row) => row.amount, summed),
+        ],
+        { title: { en: 'By employee', ur: 'ملازم کے حساب سے' } },
+      ),
+    notes(howToRead),
+  ])
+}

@@ -1,0 +1,82 @@
+import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
+import type { AuditInternational } from '../../../../contract/reports/audit-finance.ts'
+import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
+import { column, table } from '../../../core/documents/content.ts'
+import { type Asker, mayManage } from '../../../core/http/requests.ts'
+import { liveBills } from '../../figures/by-bill.ts'
+import { type Period, within } from '../../figures/periods.ts'
+import { listTitle, rupeeColumn, summed } from '../section.ts'
+
+type Remittance = AuditInternational['rows'][number]
+
+/** Money from and to abroad, newest first. What a sale brought above its bill is one remittance with that sale. */
+export async function readAuditInternational(tx: Transaction, asker: Asker, period: Period): Promise<AuditInternational> {
+  const { shop } = asker
+  const rows = await listLong<Remittance>(
+    tx,
+    sql`
+    with sold as (
+      select * from sale where ${liveBills('sale', shop, period)} and payment->>'method' = 'remittance'
+    ),
+    abroad (document_type, id, no, party_id, direction, paisa, day, created_at, details) as (
+      select 'sale', id, no, party_id, 'in', paid_paisa + coalesce((
+        select amount_paisa from payment advance where advance.shop_id = ${shop} and advance.id = sold.advance_payment_id and advance.voided_at is null
+      ), 0), day, created_at, payment from sold
+      union all
+      select 'purchase', id, no, party_id, 'out', paid_paisa, day, created_at, payment from purchase
+      where ${liveBills('purchase', shop, period)} and payment->>'method' = 'remittance' and ${mayManage(asker)}
+      union all
+      select 'payment', id, no, party_id, direction, amount_paisa, day, created_at, details from payment
+      where shop_id = ${shop} and ${within(period)} and voided_at is null and method = 'remittance'
+        and id not in (select advance_payment_id from sold where advance_payment_id is not null)
+    )
+    select document_type, id as document_id, no as document_no, direction, day as date, rupees(paisa) as pkr_amount,
+      (select name from party where shop_id = ${shop} and id = abroad.party_id) as party_name,
+      sender_name, currency, foreign_amount, rate, service, country, reference, fee,
+      rupees(paisa - round(coalesce(fee, 0) * 100)::bigint) as net, coalesce(status, 'received') as status
+    from abroad, jsonb_to_record(details) sent (
+      sender_name text, currency text, foreign_amount numeric, rate numeric, service text, country text, reference text, fee numeric, status text
+    )
+    where paisa > 0 order by day desc, created_at desc`,
+  )
+  return {
+    rows,
+    by_currency: [...new Set(rows.map(({ currency }) => currency))].sort().map((currency) => {
+      const own = rows.filter((row) => row.currency === currency)
+      const sum = (amountOf: (row: Remittance) => number) => toRupees(sumOf(own, (row) => toPaisa(amountOf(row))))
+      return {
+        currency,
+        foreign_amount: sum((row) => signOf(row) * row.foreign_amount),
+        pkr_amount: sum((row) => signOf(row) * row.pkr_amount),
+        fees: sum((row) => row.fee ?? 0),
+        net: sum((row) => signOf(row) * row.pkr_amount - (row.fee ?? 0)),
+        count: own.length,
+      }
+    }),
+    notes: [
+      'The service fee is only noted: the khata and the account took the full rupee amount.',
+      ...(rows.some((row) => row.direction === 'out') ? ['Money sent abroad is taken off the sum of its currency.'] : []),
+    ],
+  }
+}
+
+const signOf = ({ direction }: Remittance) => (direction === 'in' ? 1 : -1)
+
+export async function internationalTable(tx: Transaction, asker: Asker, period: Period, most: number) {
+  const { rows } = await readAuditInternational(tx, asker, period)
+  return (
+    rows.length > 0 &&
+    table(
+      rows.slice(0, most),
+      [
+        column('day', 'Date', 'تاریخ', (row) => row.date),
+        column('code', 'No.', 'نمبر', (row) => row.document_no),
+        column('text', 'Person', 'نام', (row) => row.party_name ?? row.sender_name),
+        column('code', 'Sent', 'بھیجی گئی رقم', (row) => `${row.currency} ${row.foreign_amount} @ ${row.rate}`),
+        rupeeColumn('Amount', 'رقم', (row) => signOf(row) * row.pkr_amount, summed),
+        rupeeColumn('Service fee', 'سروس فیس', (row) => row.fee, summed),
+      ],
+      { title: listTitle('From abroad (remittances)', 'بیرونِ ملک سے', most, rows.length) },
+    )
+  )
+}

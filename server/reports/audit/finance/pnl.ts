@@ -1,0 +1,96 @@
+import { toRupees } from '../../../../contract/money.ts'
+import type { AuditPnl } from '../../../../contract/reports/audit-finance.ts'
+import type { Transaction } from '../../../core/database/database.ts'
+import { column, notes, section, table } from '../../../core/documents/content.ts'
+import type { Asker } from '../../../core/http/requests.ts'
+import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
+import { type AuditPeriod, granularityOf } from '../../figures/periods.ts'
+import { inRupees } from '../../figures/rupees.ts'
+import { type AuditSection, bucketColumn, inEnglish, rupeeColumn } from '../section.ts'
+
+const howToRead = [
+  {
+    en: 'A return counts on the day it came back. Deleted bills are left out.',
+    ur: 'واپسی اسی دن شمار ہوتی ہے جس دن مال واپس آیا۔ ڈیلیٹ شدہ بل شامل نہیں۔',
+  },
+  { en: 'Tax is collected for the government and is no part of sales.', ur: 'ٹیکس حکومت کے لیے لیا جاتا ہے اور فروخت میں شامل نہیں۔' },
+]
+
+export async function readAuditPnl(tx: Transaction, { shop }: Asker, period: AuditPeriod): Promise<AuditPnl> {
+  const series = await listProfits(tx, shop, period)
+  return {
+    current: statementOf(await readProfit(tx, shop, period)),
+    previous: statementOf(await readProfit(tx, shop, period.previous)),
+    series: series.map(({ bucket, net_sales_paisa, net_profit_paisa }) => ({
+      bucket,
+      net_sales: toRupees(net_sales_paisa),
+      net_profit: toRupees(net_profit_paisa),
+    })),
+    granularity: granularityOf(period),
+    notes: inEnglish(howToRead),
+  }
+}
+
+type Statement = AuditPnl['current']
+
+function statementOf(profit: Profit): Statement {
+  const { expenses: _, tax_returned: __, total_expenses, ...lines } = inRupees(profit)
+  return { ...lines, operating_expenses: total_expenses }
+}
+
+type Line = [field: keyof Statement, en: string, ur: string, is?: 'less' | 'sum']
+
+const upToSales: Line[] = [
+  ['gross_sales', 'Sales before discounts', 'رعایت سے پہلے فروخت'],
+  ['discounts', 'Discounts given', 'دی گئی رعایت', 'less'],
+  ['sales_returns', 'Returned by customers', 'گاہکوں کی واپسی', 'less'],
+  ['net_sales', 'Net sales', 'خالص فروخت', 'sum'],
+]
+const downToProfit: Line[] = [
+  ['cogs', 'Buying price of what was sold', 'بکے مال کی قیمتِ خرید', 'less'],
+  ['gross_profit', 'Profit on sales', 'فروخت پر منافع', 'sum'],
+  ['operating_expenses', 'Expenses', 'خرچے', 'less'],
+  ['operating_profit', 'Profit after expenses', 'خرچوں کے بعد منافع', 'sum'],
+  ['repair_income', 'Repair income', 'مرمت کی آمدنی'],
+  ['other_income', 'Other income', 'دیگر آمدنی'],
+  ['net_profit', 'Real profit (after expenses)', 'اصل منافع (خرچوں کے بعد)', 'sum'],
+]
+const tax: Line = ['tax_collected', 'Apart: tax collected', 'الگ: وصول شدہ ٹیکس']
+const drawings: Line = ['owner_drawing', 'Apart: owner took out', 'الگ: مالک نے نکالے']
+
+/** What is taken off stands below zero, so each bold line is the sum of those above. */
+export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => {
+  const pnl = await readAuditPnl(tx, asker, period)
+  // The frame hides columns, not rows.
+  const lines = paper.showsSecrets ? [...upToSales, ...downToProfit, tax, drawings] : [...upToSales, tax]
+  const amountIn =
+    (statement: Statement) =>
+    ([field, , , is]: Line) =>
+      is === 'less' ? 0 - statement[field]! : statement[field]
+  const open = { noSecret: 'its lines of cost and profit are left out for who may not see them' }
+  return section(
+    { en: 'Profit & loss', ur: 'نفع و نقصان' },
+    [
+      table(
+        lines,
+        [
+          column('text', 'Line', 'مد', ([, en, ur]) => ({ en, ur })),
+          rupeeColumn('This period', 'یہ عرصہ', amountIn(pnl.current)),
+          rupeeColumn('Period before', 'پچھلا عرصہ', amountIn(pnl.previous)),
+        ],
+        { look: ([, , , is]) => is === 'sum' && 'strong' },
+      ),
+      table(
+        pnl.series.filter((row) => row.net_sales || row.net_profit),
+        [
+          bucketColumn(pnl.granularity),
+          rupeeColumn('Net sales', 'خالص فروخت', (row) => row.net_sales, { total: 'sum' }),
+          rupeeColumn('Real profit', 'اصل منافع', (row) => row.net_profit, { total: 'sum', secret: true }),
+        ],
+        { title: { en: 'Over the period', ur: 'عرصے کے دوران' } },
+      ),
+      notes(howToRead),
+    ],
+    open,
+  )
+}

@@ -1,0 +1,73 @@
+import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
+import type { AuditTax } from '../../../../contract/reports/audit-finance.ts'
+import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
+import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
+import type { Asker } from '../../../core/http/requests.ts'
+import { liveBills, sumBills } from '../../figures/by-bill.ts'
+import { readProfit } from '../../figures/by-book.ts'
+import type { Period } from '../../figures/periods.ts'
+import { type AuditSection, inEnglish, listTitle, rupeeColumn, rupeeFigure, summed, walkIn } from '../section.ts'
+
+const howToRead = [
+  {
+    en: 'Taxable sales are the taxed bills without their tax, with any goods on them that bear none.',
+    ur: 'قابلِ ٹیکس فروخت ٹیکس والے بلوں کی رقم ہے، ٹیکس کے بغیر۔ ان بلوں کی بغیر ٹیکس والی چیزیں بھی اس میں ہیں۔',
+  },
+  {
+    en: 'Tax given back counts on the day of the return. Tax on purchases is not recorded.',
+    ur: 'واپس کیا گیا ٹیکس واپسی کے دن شمار ہوتا ہے۔ خرید پر ٹیکس درج نہیں ہوتا۔',
+  },
+]
+
+export async function readAuditTax(tx: Transaction, { shop }: Asker, period: Period): Promise<AuditTax> {
+  const { tax_collected_paisa, tax_returned_paisa } = await readProfit(tx, shop, period)
+  // A bill whose goods have rates of their own shows that of the line with the most tax.
+  const rows = await listLong<AuditTax['rows'][number]>(
+    tx,
+    sql`
+    select sale.id as invoice_id, (select name from party where shop_id = ${shop} and id = party_id) as party_name, no,
+      day as date, rupees(total_paisa - tax_paisa) as taxable, line.tax_rate, line.tax_inclusive,
+      rupees(returned_paisa) as returned_total, rupees(tax_paisa) as tax_amount
+    from sale cross join lateral (
+      select tax_rate, tax_inclusive from sale_line where shop_id = sale.shop_id and sale_id = sale.id order by tax_paisa desc limit 1
+    ) line
+    where ${liveBills('sale', shop, period)} and tax_paisa > 0 order by day desc, created_at desc`,
+  )
+  return {
+    invoices: (await sumBills(tx, 'sale', shop, period)).bills,
+    taxed_invoices: rows.length,
+    taxable_sales: toRupees(sumOf(rows, (row) => toPaisa(row.taxable))),
+    tax_on_invoices: toRupees(tax_collected_paisa),
+    tax_net_of_returns: toRupees(tax_collected_paisa - tax_returned_paisa),
+    rows,
+    notes: inEnglish(howToRead),
+  }
+}
+
+export const taxSection: AuditSection = async (tx, asker, period, { most }) => {
+  const tax = await readAuditTax(tx, asker, period)
+  return section({ en: 'Tax', ur: 'ٹیکس' }, [
+    figures([
+      figure('count', 'Bills', 'بل', tax.invoices),
+      figure('count', 'Taxed bills', 'ٹیکس والے بل', tax.taxed_invoices),
+      rupeeFigure('Taxable sales', 'قابلِ ٹیکس فروخت', tax.taxable_sales),
+      rupeeFigure('Tax collected', 'وصول شدہ ٹیکس', tax.tax_on_invoices),
+      rupeeFigure('Tax net of returns', 'واپسیوں کے بعد ٹیکس', tax.tax_net_of_returns, { strong: true }),
+    ]),
+    tax.rows.length > 0 &&
+      table(
+        tax.rows.slice(0, most),
+        [
+          column('day', 'Date', 'تاریخ', (row) => row.date),
+          column('code', 'No.', 'نمبر', (row) => row.no),
+          column('text', 'Customer', 'گاہک', (row) => row.party_name ?? walkIn),
+          rupeeColumn('Taxable', 'قابلِ ٹیکس', (row) => row.taxable, summed),
+          column('percent', 'Rate', 'شرح', (row) => row.tax_rate),
+          rupeeColumn('Tax', 'ٹیکس', (row) => row.tax_amount, summed),
+          rupeeColumn('Returned', 'واپسی', (row) => row.returned_total || null, summed),
+        ],
+        { title: listTitle('Taxed bills', 'ٹیکس والے بل', most, tax.rows.length) },
+      ),
+    notes(howToRead),
+  ])
+}

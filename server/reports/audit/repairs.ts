@@ -1,0 +1,166 @@
+import type { Day } from '../../../contract/days.ts'
+import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
+import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
+import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { column, figure, figures, section, table } from '../../core/documents/content.ts'
+import { type Asker, shopStaff, subject } from '../../core/http/requests.ts'
+import { isLate, isOverdue, jobsWithKhata, labCharges, ofJob, tripsWithLab } from '../../repairs/job-sql.ts'
+import { listLabs } from '../../repairs/labs.ts'
+import { faultOf, ownDevice } from '../../repairs/words.ts'
+import { readProfit } from '../figures/by-book.ts'
+import { bucketOf, fillBuckets, granularityOf, type Period, within } from '../figures/periods.ts'
+import { type AuditSection, forAuditPeriod, listTitle, rupeeColumn, rupeeFigure, summed } from './section.ts'
+
+export const auditRepairs = subject((on) => {
+  on.get('/shop-audit/repairs', { who: shopStaff }, forAuditPeriod(readAuditRepairs))
+})
+
+type Counts = AuditRepairs['counts']
+
+async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): Promise<AuditRepairs> {
+  const { shop, day } = asker
+  const takenIn = sql`shop_id = ${shop} and ${within(period)} and voided_at is null`
+  const series = await tx.list<{ bucket: Day; came: number; given: number }>(sql`
+    select bucket, sum(came) as came, sum(given) as given from (
+      select ${bucketOf(period)} as bucket, 1 as came, 0 as given from repair_job where ${takenIn}
+      union all
+      select ${bucketOf(period, 'closed_on')}, 0, 1 from repair_job
+      where shop_id = ${shop} and ${within(period, 'closed_on')} and status = 'delivered'
+    ) job group by bucket`)
+  // A job's costs count when it is closed, as in the books. Those of the shop's own phones are in their cost instead.
+  const closed = await tx.one<Record<'not_fixed' | 'bills', number> & Record<'income' | 'parts' | 'labs', Paisa>>(sql`
+    select count(*) filter (where status = 'returned_unrepaired') as not_fixed,
+      count(party_id) filter (where status = 'delivered') as bills,
+      coalesce(sum(total_paisa) filter (where party_id is not null and status = 'delivered'), 0)::bigint as income,
+      coalesce(sum(parts_cost_paisa) filter (where party_id is not null), 0)::bigint as parts,
+      coalesce(sum(${labCharges}) filter (where party_id is not null), 0)::bigint as labs
+    from repair_job where shop_id = ${shop} and ${within(period, 'closed_on')} and voided_at is null`)
+  const { lab_waiting, lab_stock, ...now } = await tx.one<
+    Pick<Counts, 'open_now' | 'ready_now' | 'at_lab_now'> & Record<'lab_waiting' | 'lab_stock', number>
+  >(sql`
+    select count(*) as open_now, count(party_id) filter (where status in ('repaired', 'unclaimed')) as ready_now,
+      (select count(*) from lab_trip where shop_id = ${shop} and status = 'at_lab') as at_lab_now,
+      rupees(coalesce(sum(${labCharges}) filter (where party_id is not null), 0)) as lab_waiting, (
+        select rupees(coalesce(sum(final_cost_paisa), 0)) from lab_trip trip join repair_job on ${ofJob('trip')}
+        where trip.shop_id = ${shop} and ${within(period, 'back_on')} and device_id is not null and voided_at is null
+      ) as lab_stock
+    from repair_job where shop_id = ${shop} and closed_on is null`)
+  const late_at_lab = await listLong<AuditRepairs['late_at_lab'][number]>(
+    tx,
+    sql`
+    select trip.id, job_id, device_desc, lab.name as lab_name, repair_job.no as job_no, expected_back, ${day}::date - sent_on as days
+    from ${tripsWithLab} join repair_job on ${ofJob('trip')}
+    where trip.shop_id = ${shop} and trip.status = 'at_lab' and ${isLate(day)} order by expected_back, repair_job.no`,
+  )
+  const late_jobs = await listLong<AuditRepairs['late_jobs'][number]>(
+    tx,
+    sql`
+    select repair_job.id, device_desc, party.name as customer, no, ${day}::date - promised_at as days_late from ${jobsWithKhata}
+    where repair_job.shop_id = ${shop} and closed_on is null and ${isOverdue(day)} order by promised_at, no`,
+  )
+  const faults = await tx.list<{ code: string; count: number }>(sql`
+    select code, count(*) as count from repair_job, unnest(fault_codes) code where ${takenIn}
+    group by code order by count desc, code limit 10`)
+  const labs = await listLabs(tx, asker, period)
+  return {
+    counts: {
+      ...now,
+      came: sumOf(series, (row) => row.came),
+      given: sumOf(series, (row) => row.given),
+      not_fixed: closed.not_fixed,
+      late_now: late_jobs.length,
+      late_at_lab: late_at_lab.length,
+    },
+    money: {
+      income: toRupees(closed.income),
+      parts: toRupees(closed.parts),
+      lab_customer: toRupees(closed.labs),
+      profit: toRupees((await readProfit(tx, shop, period)).repair_income_paisa),
+      lab_stock,
+      lab_waiting,
+      avg_bill: closed.bills && toRupees(Math.round(closed.income / closed.bills)),
+    },
+    series: fillBuckets(period, series, { came: 0, given: 0 }),
+    granularity: granularityOf(period),
+    labs: labs
+      .filter(({ sent }) => sent > 0)
+      .map(({ party_id, name, sent, fixed, not_fixed, avg_days, at_lab, fix_rate, cost = null }) => ({
+        party_id, name, sent, fixed, not_fixed, avg_days, at_lab, fix_rate, cost,
+      })),
+    late_at_lab,
+    late_jobs,
+    faults: faults.map(({ code, count }) => ({ ...faultOf(code), count })),
+  }
+}
+
+export const repairsSection: AuditSection = async (tx, asker, period, { most }) => {
+  const { counts, money, labs, late_at_lab, late_jobs, faults } = await readAuditRepairs(tx, asker, period)
+  const device = column('text', 'Phone', 'موبائل', (row: { device_desc: string }) => row.device_desc)
+  return section({ en: 'Repairs', ur: 'مرمت' }, [
+    figures([
+      rupeeFigure('Repair income', 'مرمت کی آمدنی', money.income, { strong: true }),
+      rupeeFigure('Average bill', 'اوسط بل', money.avg_bill),
+      figure('count', 'Taken in', 'آئے', counts.came),
+      figure('count', 'Given back', 'واپس دیے', counts.given),
+      figure('count', 'Could not fix', 'ٹھیک نہ ہوئے', counts.not_fixed),
+      figure('count', 'Open now', 'ابھی کھلے', counts.open_now),
+      figure('count', 'Ready, not collected', 'تیار، لینے نہیں آئے', counts.ready_now),
+      figure('count', 'Late now', 'ابھی لیٹ', counts.late_now),
+      figure('count', 'At a lab now', 'ابھی لیب میں', counts.at_lab_now),
+      figure('count', 'Late at a lab', 'لیب میں لیٹ', counts.late_at_lab),
+    ]),
+    figures(
+      [
+        rupeeFigure('Parts cost', 'پرزوں کی لاگت', money.parts),
+        rupeeFigure('Lab charges', 'لیب کا خرچہ', money.lab_customer),
+        rupeeFigure('Repair profit', 'مرمت کا منافع', money.profit, { strong: true }),
+        rupeeFigure('Lab charges on own phones', 'اپنے موبائلوں پر لیب کا خرچہ', money.lab_stock),
+        rupeeFigure('Lab charges on jobs not given back', 'کھلے کاموں پر لیب کا خرچہ', money.lab_waiting),
+      ],
+      { secret: true },
+    ),
+    labs.length > 0 &&
+      table(
+        labs,
+        [
+          column('text', 'Lab', 'لیب', (row) => row.name),
+          column('count', 'Sent', 'بھیجے', (row) => row.sent, summed),
+          column('count', 'Fixed', 'ٹھیک', (row) => row.fixed, summed),
+          column('count', 'Not fixed', 'ٹھیک نہیں', (row) => row.not_fixed, summed),
+          column('count', 'At lab', 'لیب میں', (row) => row.at_lab, summed),
+          column('percent', 'Fix rate', 'کامیابی', (row) => row.fix_rate),
+          rupeeColumn('Charges', 'خرچہ', (row) => row.cost, { ...summed, secret: true }),
+        ],
+        { title: { en: 'Repair labs', ur: 'ریپئر لیبز' } },
+      ),
+    late_at_lab.length > 0 &&
+      table(
+        late_at_lab.slice(0, most),
+        [
+          column('code', 'No.', 'نمبر', (row) => row.job_no),
+          device,
+          column('text', 'Lab', 'لیب', (row) => row.lab_name),
+          column('day', 'Expected back', 'واپسی کی تاریخ', (row) => row.expected_back),
+          column('count', 'Days at the lab', 'لیب میں دن', (row) => row.days),
+        ],
+        { title: listTitle('Late at a lab', 'لیب میں لیٹ', most, late_at_lab.length) },
+      ),
+    late_jobs.length > 0 &&
+      table(
+        late_jobs.slice(0, most),
+        [
+          column('code', 'No.', 'نمبر', (row) => row.no),
+          device,
+          column('text', 'Customer', 'گاہک', (row) => row.customer ?? ownDevice),
+          column('count', 'Days late', 'دن لیٹ', (row) => row.days_late),
+        ],
+        { title: listTitle('Past the promised day', 'وعدے کا دن گزر گیا', most, late_jobs.length) },
+      ),
+    faults.length > 0 &&
+      table(
+        faults,
+        [column('text', 'Problem', 'خرابی', ({ en, ur }) => ({ en, ur })), column('count', 'Jobs', 'کام', (row) => row.count)],
+        { title: { en: 'Most common problems', ur: 'سب سے عام خرابیاں' } },
+      ),
+  ])
+}

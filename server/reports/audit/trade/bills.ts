@@ -1,0 +1,152 @@
+import type { Day } from '../../../../contract/days.ts'
+import { toPaisa, toRupees } from '../../../../contract/money.ts'
+import { AuditPayStatus, type TradeFilters } from '../../../../contract/reports/audit-trade.ts'
+import { joinSql, listLong, rawSql, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
+import { partyMatches } from '../../../parties/parties.ts'
+import { duePaisa, isKept, withDebt } from '../../../trade/bill-sql.ts'
+import { lineProfitPaisa, liveBills, onCreditPaisa, payStatus } from '../../figures/by-bill.ts'
+import { type AuditPeriod, bucketOf, changePct, listBuckets, type Period, within } from '../../figures/periods.ts'
+
+/* The period's sale or purchase bills, summed every way that the audit shows them. In rupees. */
+
+type Bill = 'sale' | 'purchase'
+
+const nothing = {
+  bills: 0,
+  credit_bills: 0,
+  amount: 0,
+  on_credit: 0,
+  due: 0,
+  discount: 0,
+  /** The live returns of these bills, on whichever day. */
+  returns: 0,
+  returned: 0,
+  phones: 0,
+  /** Phones among them. */
+  pieces: 0,
+  tax: 0,
+  profit: 0,
+}
+export type BillGroup = typeof nothing & { key: string | null; name: string | null }
+
+/** What the two kinds of bills count differently. */
+const own = {
+  sale: {
+    lines: sql`sum(qty) as pieces, sum(${lineProfitPaisa}) filter (where ${isKept}) as profit`,
+    tax: sql`sale.tax_paisa`,
+    numbers: sql`sale.no`,
+  },
+  purchase: {
+    lines: sql`sum(pieces) as pieces, 0 as profit`,
+    tax: sql`0`,
+    numbers: sql`concat_ws(' ', purchase.no, purchase.supplier_invoice_no)`,
+  },
+}
+
+export async function sumTrade(tx: Transaction, kind: Bill, shop: string, period: AuditPeriod, filters: TradeFilters) {
+  const groups = await listGroups(tx, kind, shop, period, filters)
+  const by = (part: string) => groups.filter((group) => group.part === part)
+  const sumsOf = (part: string, key: string | null) => groups.find((one) => one.part === part && one.key === key) ?? nothing
+  const all = sumsOf('all', null)
+  const before = await tx.one<{ amount: number }>(sql`
+    select rupees(coalesce(sum(total_paisa), 0)) as amount
+    from ${rawSql(kind)} ${withDebt(kind)} where ${chosenBills(kind, shop, period.previous, filters)}`)
+  return {
+    all,
+    paid: {
+      change_pct: changePct(all.amount, before.amount),
+      bills: all.bills,
+      at_counter: toRupees(toPaisa(all.amount) - toPaisa(all.on_credit)),
+      cash_bills: all.bills - all.credit_bills,
+      on_credit: all.on_credit,
+      credit_bills: all.credit_bills,
+    },
+    by_status: AuditPayStatus.options.map((status) => {
+      const { bills, amount, due } = sumsOf('status', status)
+      return { status, count: bills, amount, due }
+    }),
+    series: listBuckets(period).map((bucket) => ({ ...sumsOf('bucket', bucket), bucket })),
+    users: by('user'),
+    parties: by('party'),
+  }
+}
+
+/** Biggest first within each `part`. */
+function listGroups(tx: Transaction, kind: Bill, shop: string, period: Period, { status, user_id, q }: TradeFilters) {
+  const bill = rawSql(kind)
+  const billId = rawSql(`${kind}_id`)
+  const hasStatus = status ? sql`status = ${status}` : sql`true`
+  const isOfUser = user_id ? sql`user_id = ${user_id}` : sql`true`
+  const both = sql`${hasStatus} and ${isOfUser}`
+  const sum = (part: string, key: Sql, name: Sql, from: Sql) => sql`
+    select ${part}::text as part, ${key}::text as key, ${name}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
+      rupees(sum(amount)) as amount, rupees(sum(on_credit)) as on_credit, rupees(sum(due)) as due, rupees(sum(discount)) as discount,
+      sum(returns) as returns, rupees(sum(returned)) as returned, sum(phones) as phones, sum(pieces) as pieces,
+      rupees(sum(tax)) as tax, rupees(sum(profit)) as profit
+    from ${from}`
+  const parts = [
+    sum('all', sql`null`, sql`null`, sql`bill where ${both} having count(*) > 0`),
+    sum('status', sql`status`, sql`null`, sql`bill where ${isOfUser} group by status`),
+    sum('bucket', sql`bucket`, sql`null`, sql`bill where ${both} group by bucket`),
+    sum('user', sql`user_id`, sql`(select name from app_user where id = user_id)`, sql`bill where ${hasStatus} group by user_id`),
+    sum('party', sql`party_id`, sql`(select name from party where shop_id = ${shop} and id = party_id)`, sql`bill where ${both} group by party_id`),
+  ]
+  return listLong<BillGroup & { part: string }>(
+    tx,
+    sql`
+    with goods as (
+      select ${billId} as id, count(device_id) as phones, ${own[kind].lines}
+      from ${bill}_line line where line.shop_id = ${shop} and ${within(period, 'line.day')} group by 1
+    ),
+    bill as materialized (
+      select ${bucketOf(period, `${kind}.day`)} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatus(kind)} as status,
+        1 as bills, (${onCreditPaisa[kind]} > 0)::int as credit_bills, total_paisa as amount, ${onCreditPaisa[kind]} as on_credit,
+        ${duePaisa} as due, discount_paisa as discount, returned_paisa as returned, ${own[kind].tax} as tax,
+        case when returned_paisa = 0 then 0 else (
+          select count(*) from bill_return back where back.shop_id = ${shop} and back.${billId} = ${bill}.id and back.voided_at is null
+        ) end as returns,
+        phones::int, pieces::int, coalesce(profit, 0)::bigint as profit
+      from ${bill} join goods on goods.id = ${bill}.id ${withDebt(kind)}
+      where ${chosenBills(kind, shop, period, { q })}
+    )
+    ${joinSql(parts, ' union all ')} order by amount desc, name, key`,
+  )
+}
+
+export interface TradeBill {
+  id: string
+  no: string
+  party_name: string | null
+  date: Day
+  user_name: string | null
+  pay_status: AuditPayStatus
+  supplier_invoice_no: string | null
+  due: number
+  amount: number
+}
+
+/** As many as a person would scroll through: the others are found by narrowing. */
+export const listNewestBills = (tx: Transaction, kind: Bill, shop: string, period: Period, filters: TradeFilters) => {
+  const bill = rawSql(kind)
+  return listLong<TradeBill>(
+    tx,
+    sql`
+    select ${bill}.id, no, ${bill}.day as date, ${payStatus(kind)} as pay_status, rupees(${duePaisa}) as due, rupees(total_paisa) as amount,
+      (select name from party where shop_id = ${shop} and id = ${bill}.party_id) as party_name,
+      (select name from app_user where id = user_id) as user_name,
+      ${rawSql(kind === 'purchase' ? '' : 'null as')} supplier_invoice_no
+    from ${bill} ${withDebt(kind)} where ${chosenBills(kind, shop, period, filters)}
+    order by ${bill}.day desc, ${bill}.created_at desc, ${bill}.id desc limit 200`,
+  )
+}
+
+function chosenBills(kind: Bill, shop: string, period: Period, { status, user_id, q }: TradeFilters): Sql {
+  const bill = rawSql(kind)
+  const tests = [liveBills(kind, shop, period)]
+  if (status) tests.push(sql`${payStatus(kind)} = ${status}`)
+  if (user_id) tests.push(sql`${bill}.user_id = ${user_id}`)
+  if (q)
+    tests.push(sql`(strpos(lower(${own[kind].numbers}), ${q.toLowerCase()}) > 0
+      or ${bill}.party_id in (select id from party where shop_id = ${shop} and (${partyMatches(q)})))`)
+  return joinSql(tests, ' and ')
+}

@@ -1,0 +1,115 @@
+import type { AuditPayStatus, AuditSales } from '../../../../contract/reports/audit-trade.ts'
+import { type Column, column, figure, figures, section, table } from '../../../core/documents/content.ts'
+import type { Words } from '../../../core/documents/paper.ts'
+import { mayManage } from '../../../core/http/requests.ts'
+import { type AuditSection, listTitle, rupeeColumn, rupeeFigure, summed, walkIn } from '../section.ts'
+import { readAuditPurchases, readAuditSales } from './trade.ts'
+
+export const salesSection: AuditSection = async (tx, asker, period, { most }) => {
+  const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditSales(tx, asker, period, {})
+  const billed = rupeeColumn('Billed', 'بل کی رقم', (row: { billed: number }) => row.billed, summed)
+  const due = rupeeColumn('Due', 'باقی', (row: { due: number }) => row.due, summed)
+  return section({ en: 'Sales', ur: 'فروخت' }, [
+    figures([
+      rupeeFigure('Billed', 'بل کی رقم', totals.billed, { strong: true }),
+      figure('count', 'Bills', 'بل', totals.bills),
+      figure('count', 'Items sold', 'بکی چیزیں', totals.units),
+      rupeeFigure('Profit on sales', 'فروخت پر منافع', totals.profit, { secret: true }),
+      rupeeFigure('Paid at the counter', 'کاؤنٹر پر وصول', totals.at_counter),
+      rupeeFigure('On credit', 'ادھار پر', totals.on_credit),
+      rupeeFigure('Still due', 'ابھی باقی', totals.due),
+      rupeeFigure('Discounts given', 'دی گئی رعایت', totals.discount),
+      rupeeFigure('Tax', 'ٹیکس', totals.tax),
+      rupeeFigure('Returned by customers', 'گاہکوں کی واپسی', totals.returned),
+      rupeeFigure('Average bill', 'اوسط بل', totals.avg_bill),
+    ]),
+    statusTable(by_status),
+    table(
+      by_user,
+      [
+        employee,
+        bills,
+        billed,
+        rupeeColumn('Discounts', 'رعایت', (row) => row.discount, summed),
+        rupeeColumn('On credit', 'ادھار پر', (row) => row.on_credit, summed),
+        rupeeColumn('Profit', 'منافع', (row) => row.profit, { ...summed, secret: true }),
+      ],
+      { title: byEmployee },
+    ),
+    table(by_party.slice(0, most), [column('text', 'Customer', 'گاہک', (row) => row.name ?? walkIn), bills, billed, due], {
+      title: listTitle('By customer', 'گاہک کے حساب سے', most, by_party.length),
+    }),
+    table(
+      rows.slice(0, most),
+      [...dayAndNumber, column('text', 'Customer', 'گاہک', (row) => row.party_name ?? walkIn), employee, status, billed, due],
+      { title: listTitle('Latest bills', 'تازہ بل', most, rows_total) },
+    ),
+  ])
+}
+
+export const purchasesSection: AuditSection = async (tx, asker, period, { most }) => {
+  if (!mayManage(asker)) return false
+  const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditPurchases(tx, asker, period, {})
+  const total = rupeeColumn('Bought', 'خرید', (row: { total: number }) => row.total, summed)
+  const owed = rupeeColumn('Still owed', 'ابھی دینے ہیں', (row: { owed: number }) => row.owed, summed)
+  const phones = column('count', 'Phones', 'موبائل', (row: { phones: number }) => row.phones, summed)
+  return section({ en: 'Purchases', ur: 'خرید' }, [
+    figures([
+      rupeeFigure('Bought', 'خرید', totals.total, { strong: true }),
+      figure('count', 'Bills', 'بل', totals.bills),
+      figure('count', 'Phones', 'موبائل', totals.phones),
+      figure('count', 'Other items', 'دیگر چیزیں', totals.items),
+      rupeeFigure('Paid at purchase', 'خرید پر ادا', totals.at_counter),
+      rupeeFigure('On credit', 'ادھار پر', totals.on_credit),
+      rupeeFigure('Still owed', 'ابھی دینے ہیں', totals.owed),
+      rupeeFigure('Returned to suppliers', 'سپلائر کو واپسی', totals.returns_amount),
+    ]),
+    statusTable(by_status),
+    table(by_party.slice(0, most), [column('text', 'Supplier', 'سپلائر', (row) => row.name), bills, phones, total, owed], {
+      title: listTitle('By supplier', 'سپلائر کے حساب سے', most, by_party.length),
+    }),
+    table(by_user, [employee, bills, phones, total], { title: byEmployee }),
+    table(
+      rows.slice(0, most),
+      [
+        ...dayAndNumber,
+        column('text', 'Supplier', 'سپلائر', (row) => row.party_name),
+        column('text', 'Their bill no.', 'ان کا بل نمبر', (row) => row.supplier_invoice_no),
+        status,
+        total,
+        owed,
+      ],
+      { title: listTitle('Latest bills', 'تازہ بل', most, rows_total) },
+    ),
+  ])
+}
+
+const statusWords: Record<AuditPayStatus, Words> = {
+  paid: { en: 'Fully paid', ur: 'پورا ادا' },
+  partial: { en: 'Part paid', ur: 'کچھ ادا' },
+  unpaid: { en: 'Not paid', ur: 'ادا نہیں' },
+  returned: { en: 'Returned', ur: 'واپس' },
+}
+
+type Bill = Pick<AuditSales['rows'][number], 'date' | 'no' | 'pay_status'>
+
+const byEmployee = { en: 'By employee', ur: 'ملازم کے حساب سے' }
+const employee = column('text', 'Employee', 'ملازم', (row: { user_name: string | null }) => row.user_name)
+const bills = column('count', 'Bills', 'بل', (row: { bills: number }) => row.bills, summed)
+const status = column('text', 'Status', 'حالت', (row: Bill) => statusWords[row.pay_status])
+const dayAndNumber: Column<Bill>[] = [
+  column('day', 'Date', 'تاریخ', (row) => row.date),
+  column('code', 'No.', 'نمبر', (row) => row.no),
+]
+
+const statusTable = (rows: AuditSales['by_status']) =>
+  table(
+    rows.filter((row) => row.count > 0),
+    [
+      column('text', 'Status', 'حالت', (row) => statusWords[row.status]),
+      column('count', 'Bills', 'بل', (row) => row.count, summed),
+      rupeeColumn('Amount', 'رقم', (row) => row.amount, summed),
+      rupeeColumn('Due', 'باقی', (row) => row.due, summed),
+    ],
+    { title: { en: 'How the bills stand today', ur: 'بلوں کی آج کی حالت' } },
+  )

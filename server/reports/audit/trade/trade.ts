@@ -1,0 +1,63 @@
+import { toPaisa, toRupees } from '../../../../contract/money.ts'
+import type { AuditPurchases, AuditSales, TradeFilters } from '../../../../contract/reports/audit-trade.ts'
+import type { Transaction } from '../../../core/database/database.ts'
+import { type Asker, ownerOrManager, shopStaff, subject } from '../../../core/http/requests.ts'
+import { type AuditPeriod, granularityOf } from '../../figures/periods.ts'
+import { forAuditPeriod } from '../section.ts'
+import { listNewestBills, sumTrade } from './bills.ts'
+
+export const auditTrade = subject((on) => {
+  on.get('/shop-audit/sales', { who: shopStaff }, forAuditPeriod(readAuditSales))
+  on.get('/shop-audit/purchases', { who: ownerOrManager }, forAuditPeriod(readAuditPurchases))
+})
+
+export async function readAuditSales(tx: Transaction, { shop }: Asker, period: AuditPeriod, filters: TradeFilters): Promise<AuditSales> {
+  const { all, paid, by_status, series, users, parties } = await sumTrade(tx, 'sale', shop, period, filters)
+  const rows = await listNewestBills(tx, 'sale', shop, period, filters)
+  return {
+    totals: {
+      ...paid,
+      billed: all.amount,
+      units: all.pieces,
+      profit: all.profit,
+      margin_pct: all.amount ? Math.round((all.profit / all.amount) * 100) || 0 : null,
+      due: all.due,
+      discount: all.discount,
+      tax: all.tax,
+      returned: all.returned,
+      avg_bill: all.bills && toRupees(Math.round(toPaisa(all.amount) / all.bills)),
+    },
+    by_status,
+    series: series.map(({ bucket, amount, on_credit }) => ({ bucket, billed: amount, on_credit })),
+    granularity: granularityOf(period),
+    by_user: users.map(({ key, name, bills, discount, on_credit, returns, profit, amount }) => ({
+      user_id: key, user_name: name, bills, discount, on_credit, returns, profit, billed: amount,
+    })),
+    by_party: parties.map(({ key, name, bills, due, amount }) => ({ party_id: key, name, bills, due, billed: amount })),
+    rows_total: all.bills,
+    rows: rows.map(({ amount, supplier_invoice_no: _, ...bill }) => ({ ...bill, billed: amount })),
+  }
+}
+
+export async function readAuditPurchases(tx: Transaction, { shop }: Asker, period: AuditPeriod, filters: TradeFilters): Promise<AuditPurchases> {
+  const { all, paid, by_status, series, users, parties } = await sumTrade(tx, 'purchase', shop, period, filters)
+  const rows = await listNewestBills(tx, 'purchase', shop, period, filters)
+  return {
+    totals: {
+      ...paid,
+      total: all.amount,
+      phones: all.phones,
+      items: all.pieces - all.phones,
+      owed: all.due,
+      returns: all.returns,
+      returns_amount: all.returned,
+    },
+    by_status,
+    series: series.map(({ bucket, amount, phones }) => ({ bucket, total: amount, phones })),
+    granularity: granularityOf(period),
+    by_party: parties.map(({ key, name, bills, phones, due, amount }) => ({ party_id: key, name, bills, phones, owed: due, total: amount })),
+    by_user: users.map(({ key, name, bills, phones, amount }) => ({ user_id: key, user_name: name, bills, phones, total: amount })),
+    rows_total: all.bills,
+    rows: rows.map(({ amount, due, ...bill }) => ({ ...bill, owed: due, total: amount })),
+  }
+}
