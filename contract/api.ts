@@ -17,7 +17,11 @@ import { auditBillsApi } from './reports/audit-bills.ts'
 import { auditGoodsApi } from './reports/audit-goods.ts'
 import { auditOverviewApi } from './reports/audit-overview.ts'
 import { auditPeopleApi } from './reports/audit-people.ts'
+import { auditFinanceApi } from './reports/audit-finance.ts'
+import { auditOverviewApi } from './reports/audit-overview.ts'
+import { auditRepairsApi } from './reports/audit-repairs.ts'
 import { auditReportApi } from './reports/audit-report.ts'
+import { auditTradeApi } from './reports/audit-trade.ts'
 import { barcodesApi } from './reports/barcodes.ts'
 import { booksApi } from './reports/books.ts'
 import { booksChecksApi } from './reports/checks.ts'
@@ -115,6 +119,9 @@ export const api = {
   ...auditBillsApi,
   ...auditGoodsApi,
   ...auditPeopleApi,
+  ...auditFinanceApi,
+  ...auditRepairsApi,
+  ...auditTradeApi,
   ...auditOverviewApi,
   ...auditReportApi,
   ...attendanceApi,

@@ -96,7 +96,14 @@ export const AuditInternational = record({
   ),
   /** What came from abroad, less what was sent there. */
   by_currency: z.array(
-    record({ currency: z.string(), foreign_amount: z.number(), pkr_amount: money, fees: money, net: money, count }),
+    record({
+      currency: z.string(),
+      foreign_amount: z.number(),
+      pkr_amount: money,
+      fees: money,
+      net: money,
+      count,
+    }),
   ),
   notes,
 })

@@ -7,9 +7,26 @@ const hidden = secret(money.nullable())
 
 export const AuditRepairs = record({
   /** The first three are of the period, the others as it stands now. */
-  counts: record({ came: count, given: count, not_fixed: count, open_now: count, ready_now: count, late_now: count, at_lab_now: count, late_at_lab: count }),
+  counts: record({
+    came: count,
+    given: count,
+    not_fixed: count,
+    open_now: count,
+    ready_now: count,
+    late_now: count,
+    at_lab_now: count,
+    late_at_lab: count,
+  }),
   /** `profit` is `income` less `parts` and `lab_customer`: the repair income of profit and loss. */
-  money: record({ income: money, parts: hidden, lab_customer: hidden, profit: hidden, lab_stock: hidden, lab_waiting: hidden, avg_bill: money }),
+  money: record({
+    income: money,
+    parts: hidden,
+    lab_customer: hidden,
+    profit: hidden,
+    lab_stock: hidden,
+    lab_waiting: hidden,
+    avg_bill: money,
+  }),
   series: z.array(record({ bucket: date, came: count, given: count })),
   granularity: Granularity,
   labs: z.array(
@@ -26,9 +43,25 @@ export const AuditRepairs = record({
     }),
   ),
   late_at_lab: z.array(
-    record({ id: z.string(), job_id: z.string(), device_desc: z.string(), lab_name: z.string(), job_no: z.string(), expected_back: date.nullable(), days: count }),
+    record({
+      id: z.string(),
+      job_id: z.string(),
+      device_desc: z.string(),
+      lab_name: z.string(),
+      job_no: z.string(),
+      expected_back: date.nullable(),
+      days: count,
+    }),
   ),
-  late_jobs: z.array(record({ id: z.string(), device_desc: z.string(), customer: z.string().nullable(), no: z.string(), days_late: count })),
+  late_jobs: z.array(
+    record({
+      id: z.string(),
+      device_desc: z.string(),
+      customer: z.string().nullable(),
+      no: z.string(),
+      days_late: count,
+    }),
+  ),
   faults: z.array(record({ code: z.string(), en: z.string(), ur: z.string(), count })),
 })
 export type AuditRepairs = z.output<typeof AuditRepairs>

@@ -7,6 +7,11 @@ import { auditAgeing } from './audit/stock/ageing.ts'
 import { auditIdChecks } from './audit/stock/id-checks.ts'
 import { auditInventory } from './audit/stock/inventory.ts'
 import { auditUdhaar } from './audit/udhaar/udhaar.ts'
+import { auditFinance } from './audit/finance/routes.ts'
+import { auditOverview } from './audit/overview.ts'
+import { auditRepairs } from './audit/repairs.ts'
+import { auditReport } from './audit/report.ts'
+import { auditTrade } from './audit/trade/trade.ts'
 import { barcodes } from './barcodes.ts'
 import { bookBalances } from './books/balances.ts'
 import { generalLedger } from './books/general-ledger.ts'
@@ -68,6 +73,9 @@ export const reportRoutes = [
   auditProducts,
   auditBills,
   invoices,
+  auditFinance,
+  auditRepairs,
+  auditTrade,
   auditOverview,
   auditReport,
   dayReport,

@@ -18,22 +18,25 @@ interface Props {
   /** A help term. */
   help?: string
   figure: string
+  /** The same of the period before. */
+  before?: string
   /** A sum of the lines above it. */
   strong?: boolean
   muted?: boolean
 }
 
 /** A line of a statement, in a `CardList`. */
-export const FigureRow = ({ label, help, figure, strong = false, muted = false }: Props) => (
+export const FigureRow = ({ label, help, figure, before, strong = false, muted = false }: Props) => (
   <div className={`flex min-h-12 items-center gap-1 px-4 py-2 ${strong ? 'bg-ground' : ''}`}>
     <Text text={label} bold={strong} tone={muted ? 'muted' : 'ink'} className="min-w-0 break-words" />
     {help && <HelpButton term={help} size="sm" />}
-    <span className="ms-auto shrink-0 ps-3">
+    <span className="ms-auto flex shrink-0 flex-col items-end ps-3">
       <span
         className={`number ${strong ? 'text-lg font-extrabold' : 'font-semibold'} ${muted ? 'text-muted' : ''}`}
       >
         {figure}
       </span>
+      {before && <span className="number text-xs text-muted">({before})</span>}
     </span>
   </div>
 )

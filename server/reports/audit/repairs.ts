@@ -28,9 +28,8 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
       where shop_id = ${shop} and ${within(period, 'closed_on')} and status = 'delivered'
     ) job group by bucket`)
   // A job's costs count when it is closed, as in the books. Those of the shop's own phones are in their cost instead.
-  const closed = await tx.one<Record<'not_fixed' | 'bills', number> & Record<'income' | 'parts' | 'labs', Paisa>>(sql`
+  const closed = await tx.one<{ not_fixed: number } & Record<'income' | 'parts' | 'labs', Paisa>>(sql`
     select count(*) filter (where status = 'returned_unrepaired') as not_fixed,
-      count(party_id) filter (where status = 'delivered') as bills,
       coalesce(sum(total_paisa) filter (where party_id is not null and status = 'delivered'), 0)::bigint as income,
       coalesce(sum(parts_cost_paisa) filter (where party_id is not null), 0)::bigint as parts,
       coalesce(sum(${labCharges}) filter (where party_id is not null), 0)::bigint as labs
@@ -62,11 +61,12 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
     select code, count(*) as count from repair_job, unnest(fault_codes) code where ${takenIn}
     group by code order by count desc, code limit 10`)
   const labs = await listLabs(tx, asker, period)
+  const given = sumOf(series, (row) => row.given)
   return {
     counts: {
       ...now,
       came: sumOf(series, (row) => row.came),
-      given: sumOf(series, (row) => row.given),
+      given,
       not_fixed: closed.not_fixed,
       late_now: late_jobs.length,
       late_at_lab: late_at_lab.length,
@@ -78,14 +78,22 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
       profit: toRupees((await readProfit(tx, shop, period)).repair_income_paisa),
       lab_stock,
       lab_waiting,
-      avg_bill: closed.bills && toRupees(Math.round(closed.income / closed.bills)),
+      avg_bill: given && toRupees(Math.round(closed.income / given)),
     },
     series: fillBuckets(period, series, { came: 0, given: 0 }),
     granularity: granularityOf(period),
     labs: labs
       .filter(({ sent }) => sent > 0)
       .map(({ party_id, name, sent, fixed, not_fixed, avg_days, at_lab, fix_rate, cost = null }) => ({
-        party_id, name, sent, fixed, not_fixed, avg_days, at_lab, fix_rate, cost,
+        party_id,
+        name,
+        sent,
+        fixed,
+        not_fixed,
+        avg_days,
+        at_lab,
+        fix_rate,
+        cost,
       })),
     late_at_lab,
     late_jobs,
@@ -159,7 +167,10 @@ export const repairsSection: AuditSection = async (tx, asker, period, { most }) 
     faults.length > 0 &&
       table(
         faults,
-        [column('text', 'Problem', 'خرابی', ({ en, ur }) => ({ en, ur })), column('count', 'Jobs', 'کام', (row) => row.count)],
+        [
+          column('text', 'Problem', 'خرابی', ({ en, ur }) => ({ en, ur })),
+          column('count', 'Jobs', 'کام', (row) => row.count),
+        ],
         { title: { en: 'Most common problems', ur: 'سب سے عام خرابیاں' } },
       ),
   ])

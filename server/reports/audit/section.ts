@@ -1,9 +1,11 @@
+import type { Day } from '../../../contract/days.ts'
 import { type Rupees, toPaisa } from '../../../contract/money.ts'
+import type { AuditQuery, Granularity } from '../../../contract/reports/periods.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { type Column, column, figure, type Section } from '../../core/documents/content.ts'
 import type { Paper, Secrecy, Words } from '../../core/documents/paper.ts'
 import type { Asker } from '../../core/http/requests.ts'
-import type { AuditPeriod } from '../figures/periods.ts'
+import { type AuditPeriod, readAuditPeriod } from '../figures/periods.ts'
 
 /**
  * A section of the audit on paper. It is written from the answer that its screen reads, so both hold the same figures.
@@ -39,3 +41,26 @@ export const rupeeColumn = <Row>(
   cell: (row: Row) => Amount,
   more?: Secrecy & { total?: 'sum' },
 ): Column<Row> => column('money', en, ur, (row: Row) => paisaOf(cell(row)), more)
+
+export const summed = { total: 'sum' } as const
+
+export const walkIn: Words = { en: 'Walk-in customer', ur: 'عام گاہک' }
+
+/** The first column of a series. */
+export const bucketColumn = (granularity: Granularity): Column<{ bucket: Day }> =>
+  granularity === 'month'
+    ? column('code', 'Month', 'مہینہ', (row) => row.bucket.slice(0, 7))
+    : granularity === 'week'
+      ? column('day', 'Week from', 'ہفتے کا آغاز', (row) => row.bucket)
+      : column('day', 'Date', 'تاریخ', (row) => row.bucket)
+
+/** The screens take a section's notes in English only. */
+export const inEnglish = (notes: Words[]) => notes.map(({ en }) => en)
+
+/** The rule of a route, from what reads a section's answer for a period. */
+export const forAuditPeriod =
+  <Query extends object, Answer>(
+    read: (tx: Transaction, asker: Asker, period: AuditPeriod, query: Query) => Promise<Answer>,
+  ) =>
+  async (tx: Transaction, asker: Asker, query: AuditQuery & Query) =>
+    read(tx, asker, await readAuditPeriod(tx, asker, query), query)

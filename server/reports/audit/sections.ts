@@ -5,10 +5,27 @@ import { productsSection } from './products/paper.ts'
 import type { AuditSection } from './section.ts'
 import { ageingSection, inventorySection, verificationSection } from './stock/paper.ts'
 import { udhaarSection } from './udhaar/paper.ts'
+import { cashSection } from './finance/cash.ts'
+import { expensesSection } from './finance/expenses.ts'
+import { pnlSection } from './finance/pnl.ts'
+import { taxSection } from './finance/tax.ts'
+import { repairsSection } from './repairs.ts'
+import { checksSection, insightsSection, summarySection } from './summary.ts'
+import { purchasesSection, salesSection } from './trade/paper.ts'
 
 /** What writes each section of the audit's report. */
 export const auditSections: Partial<Record<AuditSectionName, AuditSection>> = {
   // Money and trade.
+  summary: summarySection,
+  insights: insightsSection,
+  sales: salesSection,
+  purchases: purchasesSection,
+  pnl: pnlSection,
+  cash: cashSection,
+  expenses: expensesSection,
+  tax: taxSection,
+  repairs: repairsSection,
+  checks: checksSection,
   // People and goods.
   customers: customersSection,
   suppliers: suppliersSection,

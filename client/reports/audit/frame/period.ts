@@ -56,9 +56,9 @@ export function useAuditDaysQuery() {
 }
 
 /** The way from a figure to the list behind it, on the same days: `withDays('/expenses')`. */
-export function useWithAuditDays() {
+export function useWithAuditDays(answered?: { date_from: Day; date_to: Day }) {
   const { period } = useAuditPeriodState()
-  const { data } = useAuditDaysQuery()
+  const { data = answered } = useAuditDaysQuery()
   const days = period.preset === 'custom' ? period : data && { from: data.date_from, to: data.date_to }
   return (path: string) =>
     days

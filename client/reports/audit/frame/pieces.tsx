@@ -82,8 +82,15 @@ export function AuditHero({ value, tone = 'sell', children, testid, ...head }: F
   )
 }
 
+interface TileProps extends FigureProps {
+  /** What is counted, after the figure. */
+  unit?: string | undefined
+  /** The figure's colour. */
+  valueClass?: string
+}
+
 /** A smaller figure with its icon, for a grid of `Figures`. */
-export function AuditFigureTile({ value, tone = 'plain', icon, children, testid, ...head }: FigureProps) {
+export function AuditFigureTile({ value, unit, valueClass = '', tone = 'plain', icon, children, testid, ...head }: TileProps) {
   const { cls } = useUiLanguage()
   return (
     <div
@@ -104,7 +111,7 @@ export function AuditFigureTile({ value, tone = 'plain', icon, children, testid,
           )
         }
       />
-      <Shrinking value={value} className="text-2xl" />
+      <Shrinking value={value} unit={unit} className={`text-2xl ${valueClass}`} />
       {children && <div className={`text-muted ${cls('sm')}`}>{children}</div>}
     </div>
   )
@@ -139,11 +146,12 @@ function FigureHead({ label, help, icon, to, right, size, tone }: HeadProps) {
 }
 
 /** Crores find room on a narrow phone. */
-const Shrinking = ({ value, className }: { value: string; className: string }) => (
+const Shrinking = ({ value, unit, className }: Pick<TileProps, 'value' | 'unit'> & { className: string }) => (
   <div className={`@container font-extrabold ${className}`}>
     <span className="number whitespace-nowrap" style={{ fontSize: `min(1em, ${160 / value.length}cqw)` }}>
       {value}
     </span>
+    {unit && <span className="text-base font-semibold"> {unit}</span>}
   </div>
 )
 

@@ -1,9 +1,9 @@
 import { sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditExpenses } from '../../../../contract/reports/audit-finance.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
-import type { Asker } from '../../../core/http/requests.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { bothNames } from '../../../core/documents/paper.ts'
+import type { Asker } from '../../../core/http/requests.ts'
 import { deletedExpense } from '../../books/accounts.ts'
 import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf, within } from '../../figures/periods.ts'
@@ -11,7 +11,7 @@ import { type AuditSection, inEnglish, rupeeColumn, rupeeFigure, summed } from '
 
 const howToRead = [
   {
-    en: "What the owner took out is listed, but is no expense and no part of the total.",
+    en: 'What the owner took out is listed, but is no expense and no part of the total.',
     ur: 'مالک کی نکالی ہوئی رقم فہرست میں ہے، مگر خرچہ نہیں اور کل میں شامل نہیں۔',
   },
   {
@@ -21,7 +21,11 @@ const howToRead = [
 ]
 
 /** The amounts are those of profit and loss; who spent them, and from where, only the entries know. */
-export async function readAuditExpenses(tx: Transaction, { shop }: Asker, period: AuditPeriod): Promise<AuditExpenses> {
+export async function readAuditExpenses(
+  tx: Transaction,
+  { shop }: Asker,
+  period: AuditPeriod,
+): Promise<AuditExpenses> {
   const now = await readProfit(tx, shop, period)
   const before = await readProfit(tx, shop, period.previous)
   const series = await listProfits(tx, shop, period)
@@ -36,10 +40,17 @@ export async function readAuditExpenses(tx: Transaction, { shop }: Asker, period
     previous_total: toRupees(before.total_expenses_paisa),
     count: sumOf(categories, ({ key, count }) => (key === 'owner_drawing' ? 0 : count)),
     owner_drawing: toRupees(now.owner_drawing_paisa),
-    series: series.map(({ bucket, total_expenses_paisa }) => ({ bucket, amount: toRupees(total_expenses_paisa) })),
+    series: series.map(({ bucket, total_expenses_paisa }) => ({
+      bucket,
+      amount: toRupees(total_expenses_paisa),
+    })),
     granularity: granularityOf(period),
     by_category: amountsOf(now).map(({ key, amount }) => ({
-      ...(categories.find((category) => category.key === key) ?? { key, ...deletedExpense(key).named!, count: 0 }),
+      ...(categories.find((category) => category.key === key) ?? {
+        key,
+        ...deletedExpense(key).named!,
+        count: 0,
+      }),
       amount,
     })),
     previous_by_category: amountsOf(before),
@@ -74,7 +85,11 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
       rupeeFigure('Expenses', 'خرچے', spent.total, { strong: true }),
       rupeeFigure('Period before', 'پچھلا عرصہ', spent.previous_total),
       figure('count', 'Entries', 'اندراج', spent.count),
-      rupeeFigure('Owner took out (not an expense)', 'مالک نے نکالے (خرچہ نہیں)', spent.owner_drawing || null),
+      rupeeFigure(
+        'Owner took out (not an expense)',
+        'مالک نے نکالے (خرچہ نہیں)',
+        spent.owner_drawing || null,
+      ),
     ]),
     table(
       spent.by_category.filter(({ key }) => key !== 'owner_drawing'),

@@ -10,7 +10,11 @@ import { listTitle, rupeeColumn, summed } from '../section.ts'
 type Remittance = AuditInternational['rows'][number]
 
 /** Money from and to abroad, newest first. What a sale brought above its bill is one remittance with that sale. */
-export async function readAuditInternational(tx: Transaction, asker: Asker, period: Period): Promise<AuditInternational> {
+export async function readAuditInternational(
+  tx: Transaction,
+  asker: Asker,
+  period: Period,
+): Promise<AuditInternational> {
   const { shop } = asker
   const rows = await listLong<Remittance>(
     tx,
@@ -43,7 +47,8 @@ export async function readAuditInternational(tx: Transaction, asker: Asker, peri
     rows,
     by_currency: [...new Set(rows.map(({ currency }) => currency))].sort().map((currency) => {
       const own = rows.filter((row) => row.currency === currency)
-      const sum = (amountOf: (row: Remittance) => number) => toRupees(sumOf(own, (row) => toPaisa(amountOf(row))))
+      const sum = (amountOf: (row: Remittance) => number) =>
+        toRupees(sumOf(own, (row) => toPaisa(amountOf(row))))
       return {
         currency,
         foreign_amount: sum((row) => signOf(row) * row.foreign_amount),
@@ -55,7 +60,9 @@ export async function readAuditInternational(tx: Transaction, asker: Asker, peri
     }),
     notes: [
       'The service fee is only noted: the khata and the account took the full rupee amount.',
-      ...(rows.some((row) => row.direction === 'out') ? ['Money sent abroad is taken off the sum of its currency.'] : []),
+      ...(rows.some((row) => row.direction === 'out')
+        ? ['Money sent abroad is taken off the sum of its currency.']
+        : []),
     ],
   }
 }
@@ -72,7 +79,12 @@ export async function internationalTable(tx: Transaction, asker: Asker, period: 
         column('day', 'Date', 'تاریخ', (row) => row.date),
         column('code', 'No.', 'نمبر', (row) => row.document_no),
         column('text', 'Person', 'نام', (row) => row.party_name ?? row.sender_name),
-        column('code', 'Sent', 'بھیجی گئی رقم', (row) => `${row.currency} ${row.foreign_amount} @ ${row.rate}`),
+        column(
+          'code',
+          'Sent',
+          'بھیجی گئی رقم',
+          (row) => `${row.currency} ${row.foreign_amount} @ ${row.rate}`,
+        ),
         rupeeColumn('Amount', 'رقم', (row) => signOf(row) * row.pkr_amount, summed),
         rupeeColumn('Service fee', 'سروس فیس', (row) => row.fee, summed),
       ],

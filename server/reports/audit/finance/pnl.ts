@@ -13,7 +13,10 @@ const howToRead = [
     en: 'A return counts on the day it came back. Deleted bills are left out.',
     ur: 'واپسی اسی دن شمار ہوتی ہے جس دن مال واپس آیا۔ ڈیلیٹ شدہ بل شامل نہیں۔',
   },
-  { en: 'Tax is collected for the government and is no part of sales.', ur: 'ٹیکس حکومت کے لیے لیا جاتا ہے اور فروخت میں شامل نہیں۔' },
+  {
+    en: 'Tax is collected for the government and is no part of sales.',
+    ur: 'ٹیکس حکومت کے لیے لیا جاتا ہے اور فروخت میں شامل نہیں۔',
+  },
 ]
 
 export async function readAuditPnl(tx: Transaction, { shop }: Asker, period: AuditPeriod): Promise<AuditPnl> {

@@ -6,7 +6,15 @@ import type { Asker } from '../../../core/http/requests.ts'
 import { liveBills, sumBills } from '../../figures/by-bill.ts'
 import { readProfit } from '../../figures/by-book.ts'
 import type { Period } from '../../figures/periods.ts'
-import { type AuditSection, inEnglish, listTitle, rupeeColumn, rupeeFigure, summed, walkIn } from '../section.ts'
+import {
+  type AuditSection,
+  inEnglish,
+  listTitle,
+  rupeeColumn,
+  rupeeFigure,
+  summed,
+  walkIn,
+} from '../section.ts'
 
 const howToRead = [
   {

@@ -1,11 +1,25 @@
 import type { Day } from '../../../../contract/days.ts'
 import { toPaisa, toRupees } from '../../../../contract/money.ts'
 import { AuditPayStatus, type TradeFilters } from '../../../../contract/reports/audit-trade.ts'
-import { joinSql, listLong, rawSql, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
+import {
+  joinSql,
+  listLong,
+  rawSql,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../../../core/database/database.ts'
 import { partyMatches } from '../../../parties/parties.ts'
 import { duePaisa, isKept, withDebt } from '../../../trade/bill-sql.ts'
 import { lineProfitPaisa, liveBills, onCreditPaisa, payStatus } from '../../figures/by-bill.ts'
-import { type AuditPeriod, bucketOf, changePct, listBuckets, type Period, within } from '../../figures/periods.ts'
+import {
+  type AuditPeriod,
+  bucketOf,
+  changePct,
+  listBuckets,
+  type Period,
+  within,
+} from '../../figures/periods.ts'
 
 /* The period's sale or purchase bills, summed every way that the audit shows them. In rupees. */
 
@@ -43,10 +57,17 @@ const own = {
   },
 }
 
-export async function sumTrade(tx: Transaction, kind: Bill, shop: string, period: AuditPeriod, filters: TradeFilters) {
+export async function sumTrade(
+  tx: Transaction,
+  kind: Bill,
+  shop: string,
+  period: AuditPeriod,
+  filters: TradeFilters,
+) {
   const groups = await listGroups(tx, kind, shop, period, filters)
   const by = (part: string) => groups.filter((group) => group.part === part)
-  const sumsOf = (part: string, key: string | null) => groups.find((one) => one.part === part && one.key === key) ?? nothing
+  const sumsOf = (part: string, key: string | null) =>
+    groups.find((one) => one.part === part && one.key === key) ?? nothing
   const all = sumsOf('all', null)
   const before = await tx.one<{ amount: number }>(sql`
     select rupees(coalesce(sum(total_paisa), 0)) as amount
@@ -72,7 +93,13 @@ export async function sumTrade(tx: Transaction, kind: Bill, shop: string, period
 }
 
 /** Biggest first within each `part`. */
-function listGroups(tx: Transaction, kind: Bill, shop: string, period: Period, { status, user_id, q }: TradeFilters) {
+function listGroups(
+  tx: Transaction,
+  kind: Bill,
+  shop: string,
+  period: Period,
+  { status, user_id, q }: TradeFilters,
+) {
   const bill = rawSql(kind)
   const billId = rawSql(`${kind}_id`)
   const hasStatus = status ? sql`status = ${status}` : sql`true`
@@ -88,8 +115,18 @@ function listGroups(tx: Transaction, kind: Bill, shop: string, period: Period, {
     sum('all', sql`null`, sql`null`, sql`bill where ${both} having count(*) > 0`),
     sum('status', sql`status`, sql`null`, sql`bill where ${isOfUser} group by status`),
     sum('bucket', sql`bucket`, sql`null`, sql`bill where ${both} group by bucket`),
-    sum('user', sql`user_id`, sql`(select name from app_user where id = user_id)`, sql`bill where ${hasStatus} group by user_id`),
-    sum('party', sql`party_id`, sql`(select name from party where shop_id = ${shop} and id = party_id)`, sql`bill where ${both} group by party_id`),
+    sum(
+      'user',
+      sql`user_id`,
+      sql`(select name from app_user where id = user_id)`,
+      sql`bill where ${hasStatus} group by user_id`,
+    ),
+    sum(
+      'party',
+      sql`party_id`,
+      sql`(select name from party where shop_id = ${shop} and id = party_id)`,
+      sql`bill where ${both} group by party_id`,
+    ),
   ]
   return listLong<BillGroup & { part: string }>(
     tx,
@@ -126,7 +163,13 @@ export interface TradeBill {
 }
 
 /** As many as a person would scroll through: the others are found by narrowing. */
-export const listNewestBills = (tx: Transaction, kind: Bill, shop: string, period: Period, filters: TradeFilters) => {
+export const listNewestBills = (
+  tx: Transaction,
+  kind: Bill,
+  shop: string,
+  period: Period,
+  filters: TradeFilters,
+) => {
   const bill = rawSql(kind)
   return listLong<TradeBill>(
     tx,

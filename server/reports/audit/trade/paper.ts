@@ -6,7 +6,12 @@ import { type AuditSection, listTitle, rupeeColumn, rupeeFigure, summed, walkIn 
 import { readAuditPurchases, readAuditSales } from './trade.ts'
 
 export const salesSection: AuditSection = async (tx, asker, period, { most }) => {
-  const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditSales(tx, asker, period, {})
+  const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditSales(
+    tx,
+    asker,
+    period,
+    {},
+  )
   const billed = rupeeColumn('Billed', 'بل کی رقم', (row: { billed: number }) => row.billed, summed)
   const due = rupeeColumn('Due', 'باقی', (row: { due: number }) => row.due, summed)
   return section({ en: 'Sales', ur: 'فروخت' }, [
@@ -36,12 +41,23 @@ export const salesSection: AuditSection = async (tx, asker, period, { most }) =>
       ],
       { title: byEmployee },
     ),
-    table(by_party.slice(0, most), [column('text', 'Customer', 'گاہک', (row) => row.name ?? walkIn), bills, billed, due], {
-      title: listTitle('By customer', 'گاہک کے حساب سے', most, by_party.length),
-    }),
+    table(
+      by_party.slice(0, most),
+      [column('text', 'Customer', 'گاہک', (row) => row.name ?? walkIn), bills, billed, due],
+      {
+        title: listTitle('By customer', 'گاہک کے حساب سے', most, by_party.length),
+      },
+    ),
     table(
       rows.slice(0, most),
-      [...dayAndNumber, column('text', 'Customer', 'گاہک', (row) => row.party_name ?? walkIn), employee, status, billed, due],
+      [
+        ...dayAndNumber,
+        column('text', 'Customer', 'گاہک', (row) => row.party_name ?? walkIn),
+        employee,
+        status,
+        billed,
+        due,
+      ],
       { title: listTitle('Latest bills', 'تازہ بل', most, rows_total) },
     ),
   ])
@@ -49,7 +65,12 @@ export const salesSection: AuditSection = async (tx, asker, period, { most }) =>
 
 export const purchasesSection: AuditSection = async (tx, asker, period, { most }) => {
   if (!mayManage(asker)) return false
-  const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditPurchases(tx, asker, period, {})
+  const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditPurchases(
+    tx,
+    asker,
+    period,
+    {},
+  )
   const total = rupeeColumn('Bought', 'خرید', (row: { total: number }) => row.total, summed)
   const owed = rupeeColumn('Still owed', 'ابھی دینے ہیں', (row: { owed: number }) => row.owed, summed)
   const phones = column('count', 'Phones', 'موبائل', (row: { phones: number }) => row.phones, summed)
@@ -65,9 +86,13 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { most }
       rupeeFigure('Returned to suppliers', 'سپلائر کو واپسی', totals.returns_amount),
     ]),
     statusTable(by_status),
-    table(by_party.slice(0, most), [column('text', 'Supplier', 'سپلائر', (row) => row.name), bills, phones, total, owed], {
-      title: listTitle('By supplier', 'سپلائر کے حساب سے', most, by_party.length),
-    }),
+    table(
+      by_party.slice(0, most),
+      [column('text', 'Supplier', 'سپلائر', (row) => row.name), bills, phones, total, owed],
+      {
+        title: listTitle('By supplier', 'سپلائر کے حساب سے', most, by_party.length),
+      },
+    ),
     table(by_user, [employee, bills, phones, total], { title: byEmployee }),
     table(
       rows.slice(0, most),

@@ -11,7 +11,12 @@ export const auditTrade = subject((on) => {
   on.get('/shop-audit/purchases', { who: ownerOrManager }, forAuditPeriod(readAuditPurchases))
 })
 
-export async function readAuditSales(tx: Transaction, { shop }: Asker, period: AuditPeriod, filters: TradeFilters): Promise<AuditSales> {
+export async function readAuditSales(
+  tx: Transaction,
+  { shop }: Asker,
+  period: AuditPeriod,
+  filters: TradeFilters,
+): Promise<AuditSales> {
   const { all, paid, by_status, series, users, parties } = await sumTrade(tx, 'sale', shop, period, filters)
   const rows = await listNewestBills(tx, 'sale', shop, period, filters)
   return {
@@ -31,16 +36,40 @@ export async function readAuditSales(tx: Transaction, { shop }: Asker, period: A
     series: series.map(({ bucket, amount, on_credit }) => ({ bucket, billed: amount, on_credit })),
     granularity: granularityOf(period),
     by_user: users.map(({ key, name, bills, discount, on_credit, returns, profit, amount }) => ({
-      user_id: key, user_name: name, bills, discount, on_credit, returns, profit, billed: amount,
+      user_id: key,
+      user_name: name,
+      bills,
+      discount,
+      on_credit,
+      returns,
+      profit,
+      billed: amount,
     })),
-    by_party: parties.map(({ key, name, bills, due, amount }) => ({ party_id: key, name, bills, due, billed: amount })),
+    by_party: parties.map(({ key, name, bills, due, amount }) => ({
+      party_id: key,
+      name,
+      bills,
+      due,
+      billed: amount,
+    })),
     rows_total: all.bills,
     rows: rows.map(({ amount, supplier_invoice_no: _, ...bill }) => ({ ...bill, billed: amount })),
   }
 }
 
-export async function readAuditPurchases(tx: Transaction, { shop }: Asker, period: AuditPeriod, filters: TradeFilters): Promise<AuditPurchases> {
-  const { all, paid, by_status, series, users, parties } = await sumTrade(tx, 'purchase', shop, period, filters)
+export async function readAuditPurchases(
+  tx: Transaction,
+  { shop }: Asker,
+  period: AuditPeriod,
+  filters: TradeFilters,
+): Promise<AuditPurchases> {
+  const { all, paid, by_status, series, users, parties } = await sumTrade(
+    tx,
+    'purchase',
+    shop,
+    period,
+    filters,
+  )
   const rows = await listNewestBills(tx, 'purchase', shop, period, filters)
   return {
     totals: {
@@ -55,8 +84,21 @@ export async function readAuditPurchases(tx: Transaction, { shop }: Asker, perio
     by_status,
     series: series.map(({ bucket, amount, phones }) => ({ bucket, total: amount, phones })),
     granularity: granularityOf(period),
-    by_party: parties.map(({ key, name, bills, phones, due, amount }) => ({ party_id: key, name, bills, phones, owed: due, total: amount })),
-    by_user: users.map(({ key, name, bills, phones, amount }) => ({ user_id: key, user_name: name, bills, phones, total: amount })),
+    by_party: parties.map(({ key, name, bills, phones, due, amount }) => ({
+      party_id: key,
+      name,
+      bills,
+      phones,
+      owed: due,
+      total: amount,
+    })),
+    by_user: users.map(({ key, name, bills, phones, amount }) => ({
+      user_id: key,
+      user_name: name,
+      bills,
+      phones,
+      total: amount,
+    })),
     rows_total: all.bills,
     rows: rows.map(({ amount, due, ...bill }) => ({ ...bill, owed: due, total: amount })),
   }

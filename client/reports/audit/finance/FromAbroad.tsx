@@ -1,0 +1,66 @@
+import { Globe } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { AuditInternational } from '../../../../contract/reports/audit-finance.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import { Facts, ListRow, Section, VirtualRows } from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditLine, AuditNotes, Named, Num, whole, wholeMoney } from '../frame/index.ts'
+
+export function FromAbroad({ abroad: { rows, by_currency, notes } }: { abroad: AuditInternational }) {
+  const { pick } = useUiLanguage()
+  return (
+    <Section title="audit.fin.international" help="audit.finance.international" right={<Globe size={18} className="text-muted" />}>
+      <AuditLine>
+        <Facts>
+          {by_currency.map(({ currency, foreign_amount, pkr_amount, fees, net, count }) => (
+            <span key={currency} dir="ltr">
+              {currency} {whole(foreign_amount)} → {wholeMoney(pkr_amount)}
+              {fees !== 0 && (
+                <>
+                  {' − '}
+                  <bdi>{pick('paym.fee')}</bdi> {whole(fees)} = {whole(net)}
+                </>
+              )}{' '}
+              ({count})
+            </span>
+          ))}
+        </Facts>
+      </AuditLine>
+      <VirtualRows rows={rows} keyOf={(row) => row.document_id}>
+        {(row) => <RemittanceRow row={row} />}
+      </VirtualRows>
+      <AuditNotes notes={notes} />
+    </Section>
+  )
+}
+
+function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const isIn = row.direction === 'in'
+  return (
+    <ListRow
+      whole
+      title={
+        <Facts>
+          {row.party_name ?? row.sender_name ?? '—'}
+          <Num className="font-normal text-muted">{row.document_no}</Num>
+        </Facts>
+      }
+      sub={
+        <Facts>
+          <Num>{formatDate(row.date)}</Num>
+          {row.currency && <Num>{`${row.currency} ${whole(row.foreign_amount)} @ ${row.rate}`}</Num>}
+          {row.service}
+          {row.country}
+          {row.party_name && row.sender_name}
+          {row.reference}
+          {row.fee !== null && <Named k="paym.fee" v={`${whole(row.fee)} → ${whole(row.net)}`} />}
+          {pick(`paym.st.${row.status}`)}
+        </Facts>
+      }
+      right={<Num className={`font-bold ${isIn ? 'text-emerald-deep' : 'text-payable'}`}>{`${isIn ? '+' : '−'} ${wholeMoney(row.pkr_amount)}`}</Num>}
+      onClick={() => navigate(row.document_type === 'payment' ? '/payments' : `/${row.document_type}s/${row.document_id}`)}
+    />
+  )
+}

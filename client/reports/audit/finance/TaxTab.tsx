@@ -1,0 +1,52 @@
+import { Coins, Landmark, Percent, Receipt } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import { Facts, Figures, ListRow, LoadState, Section, VirtualRows } from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditFigureTile, AuditNotes, Named, Num, useAuditPeriodState, whole } from '../frame/index.ts'
+
+export function TaxTab() {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const { query } = useAuditPeriodState()
+  const { data: tax, error, refetch } = useShopQuery(['audit-tax', query], `/api/v1/shop-audit/tax?${query}`)
+  if (!tax) return <LoadState error={error} retry={refetch} />
+  return (
+    <>
+      <Figures>
+        <AuditFigureTile label="audit.fin.taxedBills" help="audit.finance.taxedBills" tone="sell" icon={<Receipt />} value={`${tax.taxed_invoices} / ${tax.invoices}`} />
+        <AuditFigureTile label="audit.fin.taxable" help="audit.finance.taxable" tone="sell" icon={<Coins />} value={whole(tax.taxable_sales)} />
+        <AuditFigureTile label="counter.taxCollected" help="audit.finance.taxOnBills" tone="gold" icon={<Percent />} value={whole(tax.tax_on_invoices)} />
+        <AuditFigureTile label="audit.fin.taxNet" help="audit.finance.taxNet" tone="dark" icon={<Landmark />} value={whole(tax.tax_net_of_returns)} />
+      </Figures>
+      <Section title="audit.fin.taxedBills" help="audit.finance.taxRows">
+        <VirtualRows rows={tax.rows} empty="audit.fin.noTax" keyOf={(bill) => bill.invoice_id}>
+          {(bill) => (
+            <ListRow
+              whole
+              title={
+                <Facts>
+                  {bill.party_name ?? pick('audit.fin.walkIn')}
+                  <Num className="font-normal text-muted">{bill.no}</Num>
+                </Facts>
+              }
+              sub={
+                <Facts>
+                  <Num>{formatDate(bill.date)}</Num>
+                  <span dir="ltr">
+                    <Num>{`${whole(bill.taxable)} @ ${Number(bill.tax_rate)}%`}</Num> {pick(bill.tax_inclusive ? 'audit.fin.inclusive' : 'audit.fin.exclusive')}
+                  </span>
+                  {bill.returned_total !== 0 && <Named k="counter.salesReturns" v={bill.returned_total} />}
+                </Facts>
+              }
+              right={<Num className="font-bold">{bill.tax_amount}</Num>}
+              onClick={() => navigate(`/sales/${bill.invoice_id}`)}
+            />
+          )}
+        </VirtualRows>
+      </Section>
+      <AuditNotes notes={tax.notes} />
+    </>
+  )
+}

@@ -1,0 +1,60 @@
+import { Card, HelpButton, ShareBar } from '../../../foundation/kit/index.ts'
+import { keyOf, type TextValue, translator } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { Num } from '../frame/index.ts'
+
+/** Why money came or went: `sales_now`, or `reversal_of_sales_now` for its undoing. */
+type CashReason = string
+
+const undoing = 'reversal_of_'
+
+export const reasonLabel = (reason: CashReason, pick: (text: TextValue) => string): string =>
+  reason.startsWith(undoing)
+    ? `${pick('audit.reason.reversal')}: ${reasonLabel(reason.slice(undoing.length), pick)}`
+    : pick(keyOf('audit.reason.', reason))
+
+function helpOf(reason: CashReason) {
+  const own = reason.startsWith(undoing) ? 'reversal' : reason
+  const isKnown = translator.lookup(`audit.reason.${own}`) !== `audit.reason.${own}`
+  return isKnown && `audit.finance.reason.${own}`
+}
+
+interface Props {
+  title: TextValue
+  help: string
+  /** Reasons that are not in it come last. */
+  order: CashReason[]
+  amounts: Record<CashReason, number>
+  total: number
+  tone: 'ok' | 'payable'
+}
+
+/** One side of the money, by reason. */
+export function AuditReasonList({ title, help, order, amounts, total, tone }: Props) {
+  const { pick, cls } = useUiLanguage()
+  const reasons = [...new Set([...order, ...Object.keys(amounts)])].filter((reason) => amounts[reason])
+  return (
+    <Card title={title} help={help} right={<Num className={`text-xl font-extrabold ${tone === 'ok' ? 'text-emerald-deep' : 'text-payable'}`}>{total}</Num>}>
+      {reasons.length === 0 && <p className="text-muted">—</p>}
+      {reasons.length > 0 && (
+        <ul className="space-y-2">
+          {reasons.map((reason) => {
+            const term = helpOf(reason)
+            return (
+              <li key={reason}>
+                <div className={`flex min-h-8 items-center gap-1 ${cls('sm')}`}>
+                  {reasonLabel(reason, pick)}
+                  {term && <HelpButton term={term} size="sm" />}
+                  <span className="ms-auto">
+                    <Num className="text-sm font-bold">{amounts[reason]}</Num>
+                  </span>
+                </div>
+                <ShareBar tone={tone} share={total && Math.round((amounts[reason]! / total) * 100) / 100} />
+              </li>
+            )
+          })}
+        </ul>
+      )}
+    </Card>
+  )
+}

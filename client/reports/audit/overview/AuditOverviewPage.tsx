@@ -1,0 +1,194 @@
+import { ArrowDownLeft, ArrowUpRight, Check, FileText, PackagePlus, ShieldAlert, ShieldCheck, Wallet, X } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import type { AuditOverview } from '../../../../contract/reports/audit-overview.ts'
+import type { BooksChecks } from '../../../../contract/reports/checks.ts'
+import { DonutChart } from '../../../foundation/charts/index.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { ExportButtons } from '../../../foundation/documents/index.ts'
+import { Card, Column, Columns, Facts, Figures, LoadState, Section } from '../../../foundation/kit/index.ts'
+import { keyOf } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditFigureTile, AuditHero, AuditLayout, AuditLine, AuditPanel, Change, Counted, Named, Num, SectionDownload, useAuditPeriodState, useWithAuditDays, whole, wholeMoney } from '../frame/index.ts'
+import { Attention } from './Attention.tsx'
+import { Balances } from './Balances.tsx'
+
+type AuditReconcile = BooksChecks
+
+/** The whole shop on one page: what the period brought, how it stood before and after, and whether the books agree. */
+export function AuditOverviewPage() {
+  const { query } = useAuditPeriodState()
+  const { data: audit, error, refetch } = useShopQuery(['audit-overview', query], `/api/v1/shop-audit/overview?${query}`)
+  const { data: reconcile } = useShopQuery(['audit-reconcile', query], `/api/v1/shop-audit/reconcile?${query}`)
+  return (
+    <AuditLayout right={<SectionDownload sections={['summary', 'insights']} name="overview" />}>
+      <Card
+        testid="audit-full-report"
+        title="audit.fullReport"
+        help="audit.fullReport"
+        hint="audit.fullReportHint"
+        icon={<FileText size={22} />}
+        right={
+          <div className="*:max-sm:flex-col">
+            <ExportButtons path={`/api/v1/shop-audit/report?${query}&mode=detail`} name="shop-audit-report" formats={['pdf', 'xlsx']} />
+          </div>
+        }
+      />
+      {audit ? (
+        <>
+          <Headlines audit={audit} />
+          <Attention audit={audit} />
+          <InPeriod audit={audit} />
+          <Balances audit={audit} />
+          <Columns>
+            <MoneyByKind amounts={audit.money.by_kind} />
+            {reconcile && <Checks {...reconcile} />}
+          </Columns>
+          <Coverage firstDay={audit.coverage.first_day} />
+        </>
+      ) : (
+        <LoadState error={error} retry={refetch} />
+      )}
+    </AuditLayout>
+  )
+}
+
+function Headlines({ audit: { period, sales, profit, previous } }: { audit: AuditOverview }) {
+  const mayManage = useIsOwnerOrManager()
+  const withDays = useWithAuditDays(period)
+  return (
+    <div className="grid auto-cols-fr gap-2.5 wide:grid-flow-col">
+      <AuditHero
+        testid="audit-sales"
+        label="audit.netSales"
+        help="audit.overview.netSales"
+        to={withDays('/invoices?kind=sale')}
+        right={<Change now={sales.net_sales} before={previous.net_sales} />}
+        value={wholeMoney(sales.net_sales)}
+      >
+        <Facts>
+          <Counted v={sales.invoices} k="audit.bills" />
+          <Counted v={sales.phones_sold} k="audit.phones" />
+          {sales.discounts !== 0 && <Named k="counter.discounts" v={sales.discounts} />}
+          {sales.sales_returns !== 0 && <Named k="counter.salesReturns" v={sales.sales_returns} />}
+        </Facts>
+      </AuditHero>
+      {mayManage && profit && (
+        <AuditHero
+          testid="audit-profit"
+          tone={profit.net_profit < 0 ? 'expense' : 'dark'}
+          label={profit.net_profit < 0 ? 'counter.netLoss' : 'counter.netProfit'}
+          help="audit.overview.realProfit"
+          to={withDays('/reports?tab=profit')}
+          right={<Change now={profit.net_profit} before={previous.net_profit} />}
+          value={wholeMoney(profit.net_profit)}
+        >
+          <Facts>
+            <Named k="counter.grossProfit" v={profit.gross_profit} />
+            <Named k="counter.cogs" v={profit.cogs} />
+            <Named k="audit.expenses" v={profit.operating_expenses} />
+          </Facts>
+        </AuditHero>
+      )}
+    </div>
+  )
+}
+
+/** A figure of the period, which opens the list behind it. */
+const AuditTile = ({ amount, ...tile }: Omit<ComponentProps<typeof AuditFigureTile>, 'value'> & { amount: number; to: string }) => (
+  <AuditFigureTile {...tile} value={whole(amount)} />
+)
+
+function InPeriod({ audit: { period, purchases, expenses, money, previous } }: { audit: AuditOverview }) {
+  const { pick } = useUiLanguage()
+  const withDays = useWithAuditDays(period)
+  const before = (amount: number) => (
+    <>
+      {pick('audit.vsPrevious')}: <Num>{amount}</Num>
+    </>
+  )
+  return (
+    <Section title="audit.inPeriod" help="audit.overview.inPeriod">
+      <Figures>
+        <AuditTile label="audit.purchases" help="audit.overview.purchases" tone="buy" icon={<PackagePlus />} amount={purchases.purchases_net} to={withDays('/invoices?kind=purchase')}>
+          <Facts>
+            <Counted v={purchases.purchases} k="audit.bills" />
+            <Counted v={purchases.phones_bought} k="audit.phones" />
+          </Facts>
+        </AuditTile>
+        <AuditTile label="audit.expenses" help="audit.overview.expenses" tone="expense" icon={<Wallet />} amount={expenses.total} to={withDays('/expenses')}>
+          {previous.total_expenses ? <Change now={expenses.total} before={previous.total_expenses} /> : before(0)}
+        </AuditTile>
+        <AuditTile label="audit.moneyIn" help="audit.overview.moneyIn" tone="ok" icon={<ArrowDownLeft />} amount={money.inflows} to="/more/cash">
+          {before(previous.inflows)}
+        </AuditTile>
+        <AuditTile label="audit.moneyOut" help="audit.overview.moneyOut" tone="payable" icon={<ArrowUpRight />} amount={money.outflows} to="/more/cash">
+          {before(previous.outflows)}
+        </AuditTile>
+      </Figures>
+      {money.transfers !== 0 && (
+        <AuditLine help="audit.overview.transfers">
+          <Named k="audit.transfersNote" v={wholeMoney(money.transfers)} />
+        </AuditLine>
+      )}
+    </Section>
+  )
+}
+
+function MoneyByKind({ amounts }: { amounts: AuditOverview['money']['by_kind'] }) {
+  const { pick } = useUiLanguage()
+  const slices = Object.entries(amounts).map(([key, amount]) => ({ key, label: pick(keyOf('pay.', key)), value: Math.max(amount, 0) }))
+  if (!slices.some(({ value }) => value > 0)) return null
+  return (
+    <Section title="audit.chart.moneyByKind" help="audit.overview.moneyByKind">
+      <AuditPanel>
+        <DonutChart data={slices} empty="audit.noData" testid="audit-money-by-kind" />
+      </AuditPanel>
+    </Section>
+  )
+}
+
+function Checks({ ok, checks }: AuditReconcile) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <Column>
+      <Card
+        testid="audit-checks"
+        title={ok ? 'audit.checksOk' : 'audit.checksFail'}
+        help="audit.overview.checks"
+        tone={ok ? 'ok' : 'payable'}
+        icon={ok ? <ShieldCheck size={22} /> : <ShieldAlert size={22} />}
+      >
+        <ul className={`space-y-1.5 ${cls('sm')}`}>
+          {checks.map(({ key, ok, name, diff }) => (
+            <li key={key} className={`flex items-center gap-2 ${ok ? 'text-muted' : 'font-semibold text-payable'}`}>
+              {ok ? <Check size={16} className="shrink-0" /> : <X size={16} className="shrink-0" />}
+              <span>
+                <Facts>
+                  {pick(`audit.check.${key}`)}
+                  {name}
+                </Facts>
+                {!ok && diff !== undefined && (
+                  <>
+                    {' '}
+                    <Num>{`(${diff})`}</Num>
+                  </>
+                )}
+              </span>
+            </li>
+          ))}
+        </ul>
+      </Card>
+    </Column>
+  )
+}
+
+function Coverage({ firstDay }: { firstDay: string | null }) {
+  const { pick } = useUiLanguage()
+  return (
+    <div>
+      <AuditLine>{firstDay ? <Named k="audit.coverage" v={firstDay} /> : pick('audit.noRecords')}</AuditLine>
+      <AuditLine help="audit.overview.limitations">{pick('audit.limitations')}</AuditLine>
+    </div>
+  )
+}

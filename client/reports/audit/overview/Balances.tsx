@@ -1,0 +1,78 @@
+import { HandCoins, Landmark, Send, Smartphone } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import type { AuditOverview } from '../../../../contract/reports/audit-overview.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { Badge, Facts, Section } from '../../../foundation/kit/index.ts'
+import { nameOf, type TextValue } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditFigureTile, Counted, Named, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
+
+/** Money, stock and khatas at the start and the end of the period, or on the chosen day. */
+export function Balances({ audit: { money, stock, debt } }: { audit: AuditOverview }) {
+  const mayManage = useIsOwnerOrManager()
+  const { asOf } = useAuditPeriodState().period
+  const day = asOf ? 'as_of' : 'closing'
+  const { opening, closing, as_of, current } = stock
+  return (
+    <Section title={asOf ? 'audit.balancesAsOf' : 'audit.balances'} help="audit.overview.balances">
+      <div className="grid grid-cols-1 gap-2.5 wide:grid-cols-2">
+        <AuditBalanceCard label="audit.cashBank" help="audit.overview.cashBank" tone="sell" icon={<Landmark />} to="/more/cash" balances={money}>
+          {money.accounts.map((account) => (
+            <Named key={account.cash_account_id} k={nameOf(account)} v={account[day]} />
+          ))}
+        </AuditBalanceCard>
+        <AuditBalanceCard
+          label="audit.stock"
+          help="audit.overview.stock"
+          tone="stock"
+          icon={<Smartphone />}
+          to="/stock/summary"
+          unit="audit.phones"
+          balances={{ opening: opening.count, closing: closing.count, as_of: as_of.count, current: current.count }}
+        >
+          {mayManage && current.cost_value != null && <Named k="audit.atCost" v={stock[day].cost_value} />}
+          <Named k="audit.atAsking" v={stock[day].asking_value} />
+        </AuditBalanceCard>
+        <AuditBalanceCard label="audit.receivable" help="audit.overview.receivable" tone="receivable" icon={<HandCoins />} to="/khata?f=get" balances={debt.receivable}>
+          <Named k="audit.receivedInPeriod" v={debt.received_in_period} />
+          <Counted v={debt.receivable.parties} k="audit.people" />
+        </AuditBalanceCard>
+        <AuditBalanceCard label="audit.payable" help="audit.overview.payable" tone="payable" icon={<Send />} to="/khata?f=give" balances={debt.payable}>
+          <Named k="audit.paidInPeriod" v={debt.paid_in_period} />
+          <Counted v={debt.payable.parties} k="audit.people" />
+        </AuditBalanceCard>
+      </div>
+    </Section>
+  )
+}
+
+interface Props extends Omit<ComponentProps<typeof AuditFigureTile>, 'value'> {
+  balances: Record<'opening' | 'closing' | 'as_of' | 'current', number>
+  /** What is counted, where it is no money. */
+  unit?: TextValue
+}
+
+function AuditBalanceCard({ balances, unit, children, ...tile }: Props) {
+  const { pick } = useUiLanguage()
+  const { asOf } = useAuditPeriodState().period
+  const main = asOf ? balances.as_of : balances.closing
+  return (
+    <AuditFigureTile
+      {...tile}
+      value={unit ? whole(main) : wholeMoney(main)}
+      unit={unit && pick(unit)}
+      right={<Badge text={asOf ? 'audit.asOf' : 'audit.closing'} />}
+    >
+      <p>
+        <Facts>
+          <Named k="audit.opening" v={balances.opening} />
+          {asOf && <Named k="audit.closing" v={balances.closing} />}
+          <Named k="audit.now" v={balances.current} />
+        </Facts>
+      </p>
+      <p className="mt-1.5 border-t border-line pt-1.5">
+        <Facts>{children}</Facts>
+      </p>
+    </AuditFigureTile>
+  )
+}

@@ -1,0 +1,186 @@
+import { Clock, FlaskConical } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { AuditRepairs } from '../../../../contract/reports/audit-repairs.ts'
+import { BarChart } from '../../../foundation/charts/index.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
+import { CardList, Column, Columns, EmptyNote, Facts, Figure, Figures, ListRow, LoadState, Section, tints } from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditHero, AuditLayout, AuditPanel, bucketLabel, Counted, Named, Num, SectionDownload, signed, useAuditPeriodState, wholeMoney } from '../frame/index.ts'
+
+/** The repair desk: what it did in the period, and what is open or late now. */
+export function AuditRepairsPage() {
+  const { query } = useAuditPeriodState()
+  const { data: repairs, error, refetch } = useShopQuery(['audit-repairs', query], `/api/v1/shop-audit/repairs?${query}`)
+  return (
+    <AuditLayout right={<SectionDownload sections={['repairs']} name="repairs" />}>
+      {repairs ? (
+        <>
+          <Sums {...repairs} />
+          <Details {...repairs} />
+        </>
+      ) : (
+        <LoadState error={error} retry={refetch} />
+      )}
+    </AuditLayout>
+  )
+}
+
+// Each field with the name of its text and help note.
+const countTiles = [
+  ['came', 'came'],
+  ['given', 'given'],
+  ['not_fixed', 'notFixed'],
+  ['open_now', 'openNow'],
+  ['ready_now', 'readyNow'],
+  ['late_now', 'lateNow'],
+  ['at_lab_now', 'atLabNow'],
+  ['late_at_lab', 'lateAtLab'],
+] as const
+const moneyTiles = [
+  ['income', 'income'],
+  ['parts', 'parts'],
+  ['lab_customer', 'labCustomer'],
+  ['profit', 'profit'],
+  ['lab_stock', 'labStock'],
+  ['lab_waiting', 'labWaiting'],
+  ['avg_bill', 'avgBill'],
+] as const
+
+const Sums = ({ counts, money }: AuditRepairs) => (
+  <>
+    <AuditHero tone="repair" label="audit.repairs.income" help="audit.repairs.income" value={wholeMoney(money.income)}>
+      <Counted v={counts.given} k="audit.repairs.given" />
+    </AuditHero>
+    <Figures>
+      {countTiles.map(([field, name]) => (
+        <Figure key={field} label={`audit.repairs.${name}`} help={`audit.repairs.${name}`} value={String(counts[field])} {...(field.startsWith('late') && counts[field] > 0 && { tone: 'payable' })} />
+      ))}
+    </Figures>
+    {money.profit !== null && (
+      <Figures columns={3}>
+        {moneyTiles.map(([field, name]) => (
+          <Figure
+            key={field}
+            label={`audit.repairs.${name}`}
+            help={`audit.repairs.${name}`}
+            value={field === 'profit' ? signed(money.profit) : formatWhole(money[field])}
+            {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
+          />
+        ))}
+      </Figures>
+    )}
+  </>
+)
+
+function Details(repairs: AuditRepairs) {
+  const { pick } = useUiLanguage()
+  const { series, granularity, labs, late_at_lab, late_jobs, faults } = repairs
+  return (
+    <Columns>
+      <Column>
+        <Section title="audit.repairs.series" help="audit.repairs.series">
+          <AuditPanel>
+            <BarChart empty="audit.noData" data={series.map(({ bucket, came, given }) => ({ key: bucket, label: bucketLabel(bucket, granularity), value: came, hint: `${pick('audit.repairs.given')} ${given}` }))} />
+          </AuditPanel>
+        </Section>
+        <Section title="rlab.labs" help="audit.repairs.labs">
+          {labs.length ? <Labs labs={labs} /> : <EmptyNote text="audit.noData" />}
+        </Section>
+      </Column>
+      <Column>
+        {late_at_lab.length + late_jobs.length > 0 && <Late {...repairs} />}
+        {faults.length > 0 && (
+          <Section title="audit.repairs.faults" help="audit.repairs.faults">
+            <AuditPanel>
+              <BarChart empty="audit.noData" data={faults.map(({ code, en, ur, count }) => ({ key: code, label: pick({ en, ur }), value: count }))} />
+            </AuditPanel>
+          </Section>
+        )}
+      </Column>
+    </Columns>
+  )
+}
+
+function Labs({ labs }: Pick<AuditRepairs, 'labs'>) {
+  const navigate = useNavigate()
+  return (
+    <CardList>
+      {labs.map((lab) => (
+        <ListRow
+          key={lab.party_id}
+          whole
+          icon={<FlaskConical size={20} />}
+          iconTone={tints.repair}
+          title={lab.name}
+          sub={
+            <Facts>
+              <Named k="rlab.sent" v={lab.sent} />
+              <Named k="rlab.o.fixed" v={lab.fixed} />
+              <Named k="rlab.o.not_fixed" v={lab.not_fixed} />
+              {lab.avg_days !== null && <Named k="rlab.avgDays" v={String(lab.avg_days)} />}
+              {lab.at_lab > 0 && <Named k="rlab.atLabShort" v={lab.at_lab} />}
+            </Facts>
+          }
+          right={
+            <span className="flex flex-col items-end">
+              <Num className="font-bold">{lab.fix_rate === null ? '—' : `${lab.fix_rate}%`}</Num>
+              <Num className="text-xs text-muted">{lab.cost}</Num>
+            </span>
+          }
+          onClick={() => navigate(`/repairs/labs/${lab.party_id}`)}
+        />
+      ))}
+    </CardList>
+  )
+}
+
+function Late({ late_at_lab, late_jobs }: AuditRepairs) {
+  const { pick, cls } = useUiLanguage()
+  const navigate = useNavigate()
+  const lateRow = (job: string, days: number) => ({
+    whole: true,
+    iconTone: tints.payable,
+    right: (
+      <span className={`font-bold text-payable ${cls('sm')}`}>
+        <Counted v={days} k="audit.days" />
+      </span>
+    ),
+    onClick: () => navigate(`/repairs/${job}`),
+  })
+  return (
+    <Section title="audit.repairs.needsLook" help="audit.repairs.needsLook">
+      <CardList>
+        {late_at_lab.map((trip) => (
+          <ListRow
+            key={trip.id}
+            {...lateRow(trip.job_id, trip.days)}
+            icon={<FlaskConical size={20} />}
+            title={trip.device_desc}
+            sub={
+              <Facts>
+                {`${pick('rlab.atLabShort')}: ${trip.lab_name}`}
+                <Num>{trip.job_no}</Num>
+                {trip.expected_back && <Named k="rlab.expected" v={formatDate(trip.expected_back)} />}
+              </Facts>
+            }
+          />
+        ))}
+        {late_jobs.map((job) => (
+          <ListRow
+            key={job.id}
+            {...lateRow(job.id, job.days_late)}
+            icon={<Clock size={20} />}
+            title={job.device_desc}
+            sub={
+              <Facts>
+                {job.customer ?? '—'}
+                <Num>{job.no}</Num>
+              </Facts>
+            }
+          />
+        ))}
+      </CardList>
+    </Section>
+  )
+}

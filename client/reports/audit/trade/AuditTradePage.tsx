@@ -1,0 +1,27 @@
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { HelpButton, SegmentedChoice } from '../../../foundation/kit/index.ts'
+import { AuditLayout, SectionDownload, useAuditChoice } from '../frame/index.ts'
+import { PurchasesView } from './PurchasesView.tsx'
+import { SalesView } from './SalesView.tsx'
+
+const tabs = ['sales', 'purchases'] as const
+
+/** Every sale or purchase bill of the period. Purchases are for the owner and managers. */
+export function AuditTradePage() {
+  const mayManage = useIsOwnerOrManager()
+  const [asked, setTab] = useAuditChoice('tab', tabs)
+  const tab = mayManage ? asked : 'sales'
+  return (
+    <AuditLayout right={<SectionDownload sections={[tab]} name={tab === 'sales' ? 'sales-report' : 'purchase-report'} />}>
+      {mayManage && (
+        <div className="flex items-center gap-1">
+          <div className="min-w-0 flex-1">
+            <SegmentedChoice options={tabs.map((value) => ({ value, text: `audit.trade.${value}` as const }))} value={tab} onChange={setTab} />
+          </div>
+          <HelpButton term={`audit.trade.tab.${tab}`} size="sm" />
+        </div>
+      )}
+      {tab === 'sales' ? <SalesView /> : <PurchasesView />}
+    </AuditLayout>
+  )
+}

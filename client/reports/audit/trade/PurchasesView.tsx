@@ -1,0 +1,125 @@
+import { Banknote, Send } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import type { AuditPurchases } from '../../../../contract/reports/audit-trade.ts'
+import { BarChart } from '../../../foundation/charts/index.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import { Column, Columns, Facts, Figures, ListRow, LoadState } from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditFigureTile, AuditHero, AuditLine, AuditPanel, bucketLabel, Change, Counted, Named, Num, useAuditPeriodState, useWithAuditDays, wholeMoney } from '../frame/index.ts'
+import { SearchAndUsers, StatusCards, StatusLabel, useTradeFilters } from './filters.tsx'
+import { TradeList } from './TradeList.tsx'
+
+export function PurchasesView() {
+  const { pick } = useUiLanguage()
+  const { query } = useAuditPeriodState()
+  const { part } = useTradeFilters()
+  const { data: bought, error, refetch } = useShopQuery(['audit-purchases', query, part], `/api/v1/shop-audit/purchases?${query}${part}`, { search: true })
+  if (!bought) return <LoadState error={error} retry={refetch} />
+  return (
+    <>
+      <Totals totals={bought.totals} />
+      <StatusCards rows={bought.by_status.filter(({ status }) => status !== 'returned')} />
+      <AuditPanel help="audit.trade.purchaseSeries">
+        <BarChart
+          testid="trade-series"
+          tone="var(--payable)"
+          empty="audit.noData"
+          data={bought.series.map(({ bucket, total, phones }) => ({ key: bucket, label: bucketLabel(bucket, bought.granularity), value: total, hint: `${phones} ${pick('audit.phones')}` }))}
+        />
+      </AuditPanel>
+      <SearchAndUsers placeholder="audit.trade.searchPurchases" users={bought.by_user} />
+      <Lists bought={bought} />
+    </>
+  )
+}
+
+function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
+  return (
+    <div className="space-y-2">
+      <Columns>
+        <AuditHero testid="trade-hero" tone="buy" label="audit.trade.bought" help="audit.trade.bought" right={<Change pct={totals.change_pct} />} value={wholeMoney(totals.total)}>
+          <BillsAndPhones {...totals} more={totals.items !== 0 && <Counted v={totals.items} k="audit.trade.items" />} />
+        </AuditHero>
+        <div data-testid="trade-counter">
+          <Figures columns={2}>
+            <AuditFigureTile label="audit.trade.paidNow" help="audit.trade.paidNow" tone="buy" icon={<Banknote />} value={wholeMoney(totals.at_counter)}>
+              <Counted v={totals.cash_bills} k="audit.bills" />
+            </AuditFigureTile>
+            <AuditFigureTile label="audit.trade.onCredit" help="audit.trade.purchaseCredit" tone="payable" icon={<Send />} to="/khata?f=give" valueClass="text-payable" value={wholeMoney(totals.on_credit)}>
+              <Facts>
+                <Counted v={totals.credit_bills} k="audit.bills" />
+                <Named k="audit.trade.owed" v={totals.owed} />
+              </Facts>
+            </AuditFigureTile>
+          </Figures>
+        </div>
+      </Columns>
+      {totals.returns > 0 && (
+        <AuditLine help="audit.trade.returnedToSupplier">
+          <Named k="audit.trade.returnedToSupplier" v={`${totals.returns} · ${wholeMoney(totals.returns_amount)}`} />
+        </AuditLine>
+      )}
+    </div>
+  )
+}
+
+const BillsAndPhones = ({ bills, phones, more }: { bills: number; phones: number; more?: ReactNode }) => (
+  <Facts>
+    <Counted v={bills} k="audit.bills" />
+    <Counted v={phones} k="audit.phones" />
+    {more}
+  </Facts>
+)
+
+const stillOwed = (owed: number) => owed !== 0 && <Named k="audit.trade.owed" v={owed} />
+
+function Lists({ bought }: { bought: AuditPurchases }) {
+  const navigate = useNavigate()
+  const withDays = useWithAuditDays()
+  return (
+    <Columns>
+      <Column>
+        <TradeList name="bySupplier" testid="trade-by-party" rows={bought.by_party}>
+          {(row) => (
+            <ListRow
+              whole
+              title={row.name ?? '—'}
+              sub={<BillsAndPhones {...row} more={stillOwed(row.owed)} />}
+              right={<Num className="font-bold">{wholeMoney(row.total)}</Num>}
+              onClick={() => navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=purchase'))}
+            />
+          )}
+        </TradeList>
+        <TradeList name="byUser" testid="trade-by-user" rows={bought.by_user}>
+          {(row) => <ListRow title={row.user_name ?? '—'} sub={<BillsAndPhones {...row} />} right={<Num className="font-bold">{wholeMoney(row.total)}</Num>} />}
+        </TradeList>
+      </Column>
+      <TradeList name="bills" testid="trade-rows" rows={bought.rows} total={bought.rows_total}>
+        {(bill) => (
+          <ListRow
+            whole
+            title={
+              <Facts>
+                <Num>{bill.no}</Num>
+                {bill.party_name ?? '—'}
+              </Facts>
+            }
+            sub={
+              <Facts>
+                <Num>{formatDate(bill.date)}</Num>
+                {bill.supplier_invoice_no}
+                {bill.user_name}
+                <StatusLabel status={bill.pay_status} />
+                {stillOwed(bill.owed)}
+              </Facts>
+            }
+            right={<Num className="font-bold">{bill.total}</Num>}
+            onClick={() => navigate(`/purchases/${bill.id}`)}
+          />
+        )}
+      </TradeList>
+    </Columns>
+  )
+}

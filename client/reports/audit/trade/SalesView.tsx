@@ -1,0 +1,145 @@
+import { Banknote, HandCoins } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { AuditSales } from '../../../../contract/reports/audit-trade.ts'
+import { BarChart } from '../../../foundation/charts/index.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import { Column, Columns, Facts, Figures, ListRow, LoadState } from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditFigureTile, AuditHero, AuditLine, AuditPanel, bucketLabel, Change, Counted, Named, Num, useAuditPeriodState, useWithAuditDays, whole, wholeMoney } from '../frame/index.ts'
+import { SearchAndUsers, StatusCards, StatusLabel, useTradeFilters } from './filters.tsx'
+import { TradeList } from './TradeList.tsx'
+
+export function SalesView() {
+  const { pick } = useUiLanguage()
+  const { query } = useAuditPeriodState()
+  const { part } = useTradeFilters()
+  // The last answer stands in while a filter changes: the search field stays under the fingers.
+  const { data: sales, error, refetch } = useShopQuery(['audit-sales', query, part], `/api/v1/shop-audit/sales?${query}${part}`, { search: true })
+  if (!sales) return <LoadState error={error} retry={refetch} />
+  return (
+    <>
+      <Totals totals={sales.totals} />
+      <StatusCards rows={sales.by_status} />
+      <AuditPanel help="audit.trade.salesSeries">
+        <BarChart
+          testid="trade-series"
+          empty="audit.noData"
+          data={sales.series.map(({ bucket, billed, on_credit }) => ({ key: bucket, label: bucketLabel(bucket, sales.granularity), value: billed, hint: `${pick('audit.trade.onCredit')} ${whole(on_credit)}` }))}
+        />
+      </AuditPanel>
+      <SearchAndUsers placeholder="audit.trade.searchSales" users={sales.by_user} />
+      <Lists sales={sales} />
+    </>
+  )
+}
+
+function Totals({ totals }: Pick<AuditSales, 'totals'>) {
+  const mayManage = useIsOwnerOrManager()
+  const margin = totals.margin_pct === null ? '' : ` (${totals.margin_pct}%)`
+  return (
+    <div className="space-y-2">
+      <Columns>
+        <AuditHero testid="trade-hero" label="audit.trade.billed" help="audit.trade.billed" right={<Change pct={totals.change_pct} />} value={wholeMoney(totals.billed)}>
+          <Facts>
+            <Counted v={totals.bills} k="audit.bills" />
+            <Counted v={totals.units} k="audit.trade.units" />
+            {mayManage && totals.profit !== null && <Named k="counter.grossProfit" v={`${whole(totals.profit)}${margin}`} />}
+          </Facts>
+        </AuditHero>
+        <div data-testid="trade-counter">
+          <Figures columns={2}>
+            <AuditFigureTile label="audit.trade.atCounter" help="audit.trade.atCounter" tone="ok" icon={<Banknote />} value={wholeMoney(totals.at_counter)}>
+              <Counted v={totals.cash_bills} k="audit.bills" />
+            </AuditFigureTile>
+            <AuditFigureTile label="audit.trade.onCredit" help="audit.trade.onCredit" tone="receivable" icon={<HandCoins />} valueClass="text-receivable" value={wholeMoney(totals.on_credit)}>
+              <Facts>
+                <Counted v={totals.credit_bills} k="audit.bills" />
+                <Named k="audit.doc.due" v={totals.due} />
+              </Facts>
+            </AuditFigureTile>
+          </Figures>
+        </div>
+      </Columns>
+      <div className="flex flex-wrap gap-x-4">
+        <AuditLine help="audit.trade.discounts"><Named k="counter.discounts" v={totals.discount} /></AuditLine>
+        <AuditLine help="common.tax"><Named k="audit.trade.tax" v={totals.tax} /></AuditLine>
+        <AuditLine help="audit.trade.returned"><Named k="counter.salesReturns" v={totals.returned} /></AuditLine>
+        <AuditLine help="audit.trade.avgBill"><Named k="audit.trade.avgBill" v={totals.avg_bill} /></AuditLine>
+      </div>
+    </div>
+  )
+}
+
+function Lists({ sales }: { sales: AuditSales }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const withDays = useWithAuditDays()
+  const mayManage = useIsOwnerOrManager()
+  const { user, set } = useTradeFilters()
+  return (
+    <Columns>
+      <Column>
+        <TradeList name="byUser" testid="trade-by-user" rows={sales.by_user}>
+          {(row) => (
+            <ListRow
+              whole
+              title={row.user_name ?? '—'}
+              sub={
+                <Facts>
+                  <Counted v={row.bills} k="audit.bills" />
+                  <Named k="counter.discounts" v={row.discount} />
+                  {row.on_credit !== 0 && <Named k="audit.trade.onCredit" v={row.on_credit} />}
+                  {row.returns > 0 && <Counted v={row.returns} k="audit.trade.returns" />}
+                  {mayManage && row.profit !== null && <Named k="counter.grossProfit" v={row.profit} />}
+                </Facts>
+              }
+              right={<Num className="font-bold">{wholeMoney(row.billed)}</Num>}
+              pressed={row.user_id === user}
+              onClick={() => set({ user: row.user_id === user ? null : row.user_id })}
+            />
+          )}
+        </TradeList>
+        <TradeList name="byCustomer" testid="trade-by-party" rows={sales.by_party}>
+          {(row) => (
+            <ListRow
+              title={row.name ?? pick('audit.trade.walkIn')}
+              sub={
+                <Facts>
+                  <Counted v={row.bills} k="audit.bills" />
+                  {row.due !== 0 && <Named k="audit.doc.due" v={row.due} />}
+                </Facts>
+              }
+              right={<Num className="font-bold">{wholeMoney(row.billed)}</Num>}
+              onClick={() => navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=sale'))}
+            />
+          )}
+        </TradeList>
+      </Column>
+      <TradeList name="bills" testid="trade-rows" rows={sales.rows} total={sales.rows_total}>
+        {(bill) => (
+          <ListRow
+            whole
+            title={
+              <Facts>
+                <Num>{bill.no}</Num>
+                {bill.party_name ?? pick('audit.trade.walkIn')}
+              </Facts>
+            }
+            sub={
+              <Facts>
+                <Num>{formatDate(bill.date)}</Num>
+                {bill.user_name}
+                <StatusLabel status={bill.pay_status} />
+                {bill.due !== 0 && <Named k="audit.doc.due" v={bill.due} />}
+              </Facts>
+            }
+            right={<Num className="font-bold">{bill.billed}</Num>}
+            onClick={() => navigate(`/sales/${bill.id}`)}
+          />
+        )}
+      </TradeList>
+    </Columns>
+  )
+}

@@ -1,0 +1,31 @@
+import { type ReactNode, useState } from 'react'
+import { Button, Section, VirtualRows } from '../../../foundation/kit/index.ts'
+import { Num, whole } from '../frame/index.ts'
+
+interface Props<Row> {
+  name: 'byUser' | 'byCustomer' | 'bySupplier' | 'bills'
+  rows: Row[]
+  /** How many there are, where the rows are only the newest. */
+  total?: number
+  testid: string
+  children: (row: Row) => ReactNode
+}
+
+const atFirst = 10
+
+/** Hundreds of customers would stand between a thumb and the bills below them: the biggest come first, the rest on request. */
+export function TradeList<Row>({ name, rows, total, testid, children }: Props<Row>) {
+  const [isWhole, setWhole] = useState(total !== undefined)
+  return (
+    <Section title={`audit.trade.${name}`} help={`audit.trade.${name}`} right={total !== undefined && <Num className="text-sm text-muted">{`(${whole(total)})`}</Num>}>
+      <div data-testid={testid} className="space-y-2">
+        <VirtualRows rows={isWhole ? rows : rows.slice(0, atFirst)} empty="audit.noData" keyOf={(_, index) => index}>
+          {children}
+        </VirtualRows>
+        {!isWhole && rows.length > atFirst && (
+          <Button type="button" variant="secondary" size="sm" text={{ en: `Show all ${rows.length}`, roman: `Sab ${rows.length} dikhayein`, ur: `سب ${rows.length} دکھائیں` }} onClick={() => setWhole(true)} />
+        )}
+      </div>
+    </Section>
+  )
+}

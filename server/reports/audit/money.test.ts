@@ -1,0 +1,273 @@
+import { expect, test } from 'vitest'
+import { sumOf } from '../../../contract/money.ts'
+import type {
+  AuditCash,
+  AuditExpenses,
+  AuditInternational,
+  AuditPnl,
+} from '../../../contract/reports/audit-finance.ts'
+import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
+import type { AuditSales } from '../../../contract/reports/audit-trade.ts'
+import { addParty, enterPhone, saved, sell, unitAt } from '../../testing/goods.ts'
+import { startShop, type TestUser } from '../../testing/shop.ts'
+import { days, goTo, startWorkedExample } from '../../testing/worked-example.ts'
+
+const [first, second, third, fourth] = days
+const on = (from: string, to = from) => `date_from=${from}&date_to=${to}`
+const read = <Answer>(user: TestUser, section: string, query = on(first, fourth)) =>
+  saved<Answer>(user.get(`/shop-audit/${section}?${query}`))
+const print = async (user: TestUser, sections: string) =>
+  String(
+    (await user.get(`/shop-audit/report?${on(first, third)}&sections=${sections}&mode=detail&format=csv`))
+      .body,
+  )
+const sections = 'summary,insights,sales,purchases,pnl,cash,expenses,tax,repairs,checks'
+
+async function threeDays() {
+  const example = await startWorkedExample()
+  await example.secondDay()
+  await example.thirdDay()
+  return example
+}
+
+test('profit, expenses and tax are those of the worked example, also after a bill is deleted', async () => {
+  const { owner, fourthDay } = await threeDays()
+  expect(await read(owner, 'pnl', on(third))).toMatchObject({
+    current: {
+      net_sales: -48_000,
+      cogs: -40_000,
+      repair_income: 1_150,
+      other_income: 2_000,
+      net_profit: -5_000,
+    },
+    previous: { gross_sales: 145_100, discounts: 1_000, operating_expenses: 10_000, net_profit: 13_650 },
+  })
+  const spent = await read<AuditExpenses>(owner, 'expenses')
+  expect(spent).toMatchObject({
+    total: 10_650,
+    count: 1,
+    owner_drawing: 5_000,
+    by_user: [{ amount: 15_000, count: 2 }],
+  })
+  expect(spent.series.map(({ amount }) => amount)).toEqual([500, 10_000, 150, 0])
+  expect(spent.by_category.map(({ key, count, amount }) => [key, count, amount])).toEqual([
+    ['rent', 1, 10_000],
+    ['owner_drawing', 1, 5_000],
+    ['purchases', 0, 500],
+    ['stock_loss', 0, 150],
+  ])
+  expect(await read(owner, 'tax')).toMatchObject({
+    ...{ invoices: 3, taxed_invoices: 1, taxable_sales: 36_500, tax_on_invoices: 90, tax_net_of_returns: 90 },
+    rows: [{ party_name: null, tax_rate: 18, tax_inclusive: false, tax_amount: 90 }],
+  })
+
+  await fourthDay()
+  const { current, series } = await read<AuditPnl>(owner, 'pnl')
+  expect([current.net_profit, ...series.map((row) => row.net_profit)]).toEqual([-850, -500, 4_650, -5_000, 0])
+})
+
+test('start + in − out = end, for each account and for all', async () => {
+  const { owner, fourthDay } = await threeDays()
+  await fourthDay()
+  for (const [period, figures] of [
+    [on(first), [0, 100_000, 51_500, 48_500]],
+    [on(second), [48_500, 158_590, 63_500, 143_590]],
+    [on(third), [143_590, 2_200, 36_100, 109_690]],
+    [on(fourth), [109_690, 0, 59_000, 50_690]],
+  ] as const) {
+    const cash = await read<AuditCash>(owner, 'cash', period)
+    expect([cash.opening, cash.in_total, cash.out_total, cash.closing]).toEqual(figures)
+    expect([cash.in, cash.out].map((side) => sumOf(Object.values(side), Number))).toEqual(figures.slice(1, 3))
+    for (const one of cash.accounts) expect(one.opening + one.cash_in - one.cash_out).toBe(one.closing)
+    expect(
+      [cash.accounts, cash.by_kind].map((rows) => sumOf<{ closing: number }>(rows, (row) => row.closing)),
+    ).toEqual([figures[3], figures[3]])
+  }
+  const cash = await read<AuditCash>(owner, 'cash', `${on(second)}&as_of=${third}`)
+  expect(cash).toMatchObject({ as_of: 109_690, current: 50_690 })
+  expect(cash.by_kind).toContainEqual({ kind: 'bank', in: 0, out: 20_500, closing: 4_500 })
+  expect(cash.payments_by_method).toEqual([
+    { method: 'cash', in: 8_000, out: 3_000, count: 2 },
+    { method: 'online', in: 0, out: 20_500, count: 1 },
+  ])
+})
+
+test('the bills add up whichever way they are listed, and a filter leaves its own choices standing', async () => {
+  const { owner, fourthDay } = await threeDays()
+  const sales = await read<AuditSales>(owner, 'sales')
+  expect(sales.totals).toMatchObject({
+    ...{
+      billed: 144_190,
+      bills: 3,
+      units: 6,
+      at_counter: 125_590,
+      cash_bills: 2,
+      on_credit: 18_600,
+      credit_bills: 1,
+    },
+    ...{
+      due: 0,
+      discount: 1_000,
+      tax: 90,
+      returned: 48_000,
+      profit: 15_650,
+      margin_pct: 11,
+      change_pct: null,
+    },
+  })
+  for (const rows of [sales.series, sales.by_user, sales.by_party, sales.rows])
+    expect(sumOf<{ billed: number }>(rows, (row) => row.billed)).toBe(144_190)
+  expect(sales.by_user).toMatchObject([{ returns: 1 }])
+
+  for (const [filter, bills, byStatus, byUser] of [
+    ['q=sana', 1, 1, 1],
+    [`q=${sales.rows[0]?.no.toLowerCase()}`, 1, 1, 1],
+    ['status=unpaid', 0, 3, 0],
+    [`user_id=${crypto.randomUUID()}`, 0, 0, 3],
+  ] as const) {
+    const found = await read<AuditSales>(owner, 'sales', `${on(second)}&${filter}`)
+    expect(
+      [
+        found.rows_total,
+        found.rows.length,
+        sumOf(found.by_status, (row) => row.count),
+        sumOf(found.by_user, (row) => row.bills),
+      ],
+      filter,
+    ).toEqual([bills, bills, byStatus, byUser])
+  }
+  expect(await read(owner, 'purchases')).toMatchObject({
+    totals: {
+      total: 92_000,
+      bills: 2,
+      phones: 2,
+      items: 11,
+      at_counter: 51_500,
+      on_credit: 40_500,
+      owed: 20_000,
+    },
+    by_party: [{ name: 'Hamza', owed: 20_000 }],
+    rows: [{ pay_status: 'paid' }, { pay_status: 'partial' }],
+  })
+  await fourthDay()
+  expect(await read(owner, 'sales', on(third))).toMatchObject({ totals: { billed: 0, change_pct: -100 } })
+  expect(await read(owner, 'sales')).toMatchObject({ totals: { billed: 85_190, units: 5, discount: 0 } })
+})
+
+test('repair profit is income less parts and labs, and what is late is listed', async () => {
+  const { owner, people } = await threeDays()
+  const before = await read<AuditRepairs>(owner, 'repairs')
+  expect(before.money).toMatchObject({
+    income: 1_900,
+    parts: 150,
+    lab_customer: 600,
+    profit: 1_150,
+    avg_bill: 1_900,
+  })
+
+  const make = (path: string, body: object) => saved<{ id: string }>(owner.post(path, body))
+  const job = await make('/repairs', {
+    party_id: people.ali.id,
+    device_desc: 'Vivo',
+    fault_codes: ['screen', 'mic'],
+    promised_at: third,
+  })
+  const send = () =>
+    make(`/repairs/${job.id}/lab`, { lab_party_id: before.labs[0]?.party_id, expected_back: third })
+  await make(`/repairs/${job.id}/lab/${(await send()).id}/back`, { outcome: 'not_fixed', final_cost: 300 })
+  await send()
+  await goTo(fourth)
+  expect(await read(owner, 'repairs')).toMatchObject({
+    counts: { came: 2, given: 1, open_now: 1, ready_now: 0, late_now: 1, at_lab_now: 1, late_at_lab: 1 },
+    money: { lab_customer: 600, lab_waiting: 300, profit: 1_150 },
+    labs: [{ sent: 3, fixed: 1, not_fixed: 1, at_lab: 1, fix_rate: 50, cost: 900 }],
+    late_at_lab: [{ job_id: job.id, days: 1 }],
+    late_jobs: [{ customer: 'Ali', days_late: 1 }],
+    faults: [
+      { code: 'screen', count: 2 },
+      { code: 'mic', count: 1 },
+    ],
+  })
+})
+
+test('money from abroad counts once, also where part of it became an advance', async () => {
+  const { owner } = await startShop()
+  const party_id = (await addParty(owner)).id
+  const payment = {
+    method: 'remittance',
+    currency: 'AED',
+    country: 'UAE',
+    rate: 75,
+    sender_name: 'Umar',
+  } as const
+  await sell(owner, {
+    party_id,
+    devices: [unitAt(await enterPhone(owner), 45_000)],
+    payment: { ...payment, foreign_amount: 700, fee: 500 },
+  })
+  await saved(
+    owner.post('/payments', {
+      party_id,
+      direction: 'in',
+      amount: 7_500,
+      payment: { ...payment, foreign_amount: 100 },
+    }),
+  )
+  const { rows, by_currency } = await read<AuditInternational>(owner, 'international', 'preset=today')
+  expect(rows.map((row) => [row.document_type, row.pkr_amount, row.fee, row.net])).toEqual([
+    ['payment', 7_500, null, 7_500],
+    ['sale', 52_500, 500, 52_000],
+  ])
+  expect(by_currency).toEqual([
+    { currency: 'AED', foreign_amount: 800, pkr_amount: 60_000, fees: 500, net: 59_500, count: 2 },
+  ])
+})
+
+test('the paper holds the figures of the screens; a salesman gets no cost or profit on either', async () => {
+  const { shop, owner } = await threeDays()
+  const salesman = await shop.hire('salesman')
+  const [whole, his] = [await print(owner, sections), await print(salesman, sections)]
+  for (const open of ['96100', '144190', '109690', '10650', '36500', '1900'])
+    for (const paper of [whole, his]) expect(paper).toContain(open)
+  for (const secret of ['8150', '8,150', '80450', '15650', '1150', 'Hamza']) {
+    expect(whole).toContain(secret)
+    expect(his).not.toContain(secret)
+  }
+
+  const hidden = { cogs: null, gross_profit: null, net_profit: null, owner_drawing: null }
+  expect(await read(salesman, 'pnl', on(second))).toMatchObject({
+    current: { net_sales: 144_100, ...hidden },
+    previous: hidden,
+    series: [{ net_profit: null }],
+  })
+  expect(await read(salesman, 'sales')).toMatchObject({
+    totals: { profit: null, margin_pct: null },
+    by_user: [{ profit: null }],
+  })
+  expect(await read(salesman, 'repairs')).toMatchObject({
+    money: { income: 1_900, parts: null, lab_customer: null, profit: null },
+    labs: [{ cost: null }],
+  })
+  for (const path of ['purchases', 'report?sections=purchases'])
+    expect((await salesman.get(`/shop-audit/${path}`)).status).toBe(403)
+})
+
+test('an empty shop has zeros, and what makes no sense is refused', async () => {
+  const { owner } = await startShop()
+  for (const [section, answer] of Object.entries({
+    pnl: { current: { net_profit: 0 }, series: [{ net_sales: 0 }] },
+    cash: { opening: 0, closing: 0, in: {} },
+    international: { rows: [], by_currency: [] },
+    expenses: { total: 0, by_category: [] },
+    tax: { invoices: 0, rows: [] },
+    sales: { totals: { avg_bill: 0, margin_pct: null }, by_user: [] },
+    purchases: { totals: { total: 0 }, rows: [] },
+    repairs: { money: { avg_bill: 0 }, labs: [] },
+  })) {
+    expect(await read(owner, section, 'preset=all_time')).toMatchObject(answer)
+    expect((await owner.get(`/shop-audit/${section}?${on(second, first)}`)).status).toBe(422)
+  }
+  for (const form of ['format=pdf&lang=ur', 'format=xlsx'])
+    expect((await owner.get(`/shop-audit/report?sections=${sections}&${form}`)).status).toBe(200)
+  expect((await owner.get('/shop-audit/report?sections=nothing')).status).toBe(422)
+})

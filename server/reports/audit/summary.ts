@@ -1,0 +1,196 @@
+import { type Rupees, toPaisa } from '../../../contract/money.ts'
+import type { AuditOverview } from '../../../contract/reports/audit-overview.ts'
+import type { BooksCheck } from '../../../contract/reports/checks.ts'
+import { column, figure, figures, notes, section, table } from '../../core/documents/content.ts'
+import { bothNames, type Paper, type Words } from '../../core/documents/paper.ts'
+import { checkTheBooks } from '../figures/checks.ts'
+import { type BalanceDay, changePct } from '../figures/periods.ts'
+import { readAuditOverview } from './overview.ts'
+import { type AuditSection, rupeeColumn, rupeeFigure, summed } from './section.ts'
+
+/* The audit's first page on paper: its figures, what they say in words, and the checks of the books. */
+
+export const summarySection: AuditSection = async (tx, asker, period, { paper }) => {
+  const { sales, profit, purchases, expenses, money, stock, debt } = await readAuditOverview(
+    tx,
+    asker,
+    period,
+  )
+  const balance = (en: string, ur: string, on: (day: BalanceDay) => Rupees | undefined) => ({
+    name: { en, ur },
+    on,
+  })
+  const hasAsOf = period.as_of !== period.date_to
+  return section({ en: 'Executive summary', ur: 'خلاصہ' }, [
+    figures([
+      rupeeFigure('Net sales', 'خالص فروخت', sales.net_sales, { strong: true }),
+      rupeeFigure('Real profit (after expenses)', 'اصل منافع (خرچوں کے بعد)', profit?.net_profit, {
+        strong: true,
+        secret: true,
+      }),
+      rupeeFigure('Profit on sales', 'فروخت پر منافع', profit?.gross_profit, { secret: true }),
+      rupeeFigure('Expenses', 'خرچے', expenses.total),
+      figure('count', 'Bills', 'بل', sales.invoices),
+      figure('count', 'Phones sold', 'بکے موبائل', sales.phones_sold),
+      rupeeFigure('Stock bought', 'خریدا گیا سٹاک', purchases.purchases_net),
+      figure('count', 'Phones bought', 'خریدے موبائل', purchases.phones_bought),
+      rupeeFigure('Money in', 'رقم آئی', money.inflows),
+      rupeeFigure('Money out', 'رقم گئی', money.outflows),
+      rupeeFigure('Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', money.transfers || null),
+      figure('count', 'Phones in stock at the end', 'آخر میں سٹاک کے موبائل', stock.closing.count),
+    ]),
+    table(
+      [
+        balance('Cash & bank', 'نقد اور بینک', (day) => money[day]),
+        ...(paper.showsSecrets
+          ? [balance('Phones in stock, at cost', 'سٹاک کے موبائل، لاگت پر', (day) => stock[day].cost_value)]
+          : []),
+        balance(
+          'Phones in stock, at asking',
+          'سٹاک کے موبائل، مانگی قیمت پر',
+          (day) => stock[day].asking_value,
+        ),
+        balance('People owe us', 'لوگوں پر باقی', (day) => debt.receivable[day]),
+        balance('We owe people', 'ہم نے دینے ہیں', (day) => debt.payable[day]),
+      ],
+      [
+        column('text', 'Balance', 'بیلنس', (row) => row.name),
+        rupeeColumn('Start', 'شروع', (row) => row.on('opening')),
+        rupeeColumn('End', 'آخر', (row) => row.on('closing')),
+        hasAsOf && rupeeColumn('On the chosen day', 'چنے ہوئے دن', (row) => row.on('as_of')),
+        rupeeColumn('Now', 'ابھی', (row) => row.on('current')),
+      ],
+      { title: { en: 'Balances', ur: 'بیلنس' } },
+    ),
+    table(
+      money.accounts,
+      [
+        column('text', 'Account', 'اکاؤنٹ', (row) => bothNames(row.name, row.name_ur)),
+        rupeeColumn('End', 'آخر', (row) => row.closing, summed),
+        hasAsOf && rupeeColumn('On the chosen day', 'چنے ہوئے دن', (row) => row.as_of, summed),
+      ],
+      { title: { en: 'Where the money is', ur: 'رقم کہاں ہے' } },
+    ),
+  ])
+}
+
+const markWords = {
+  good: { en: 'Good', ur: 'اچھا' },
+  watch: { en: 'Watch', ur: 'توجہ دیں' },
+  info: { en: 'Info', ur: 'اطلاع' },
+}
+type Insight = Words & { mark: keyof typeof markWords }
+
+export const insightsSection: AuditSection = async (tx, asker, period, { paper }) =>
+  section({ en: 'Insights', ur: 'اہم باتیں' }, [
+    table(listInsights(await readAuditOverview(tx, asker, period), paper), [
+      column('text', 'Mark', 'نشان', ({ mark }) => markWords[mark]),
+      column('text', 'What the figures say', 'اعداد کیا کہتے ہیں', ({ en, ur }) => ({ en, ur })),
+    ]),
+  ])
+
+function listInsights(
+  { sales, profit, previous, expenses, money, debt, attention }: AuditOverview,
+  paper: Paper,
+) {
+  const all: Insight[] = []
+  const say = (mark: Insight['mark'], en: string, ur: string) => all.push({ mark, en, ur })
+  const rs = (amount: Rupees) => paper.money(Math.abs(toPaisa(amount)))
+  /** A change against the period before, where there is one. */
+  const compare = (en: string, ur: string, now: Rupees, before: Rupees, goodWay: 1 | -1) => {
+    const pct = changePct(now, before)
+    if (!pct) return
+    const [way, wayUr] = pct > 0 ? ['above', 'اضافہ ہوا'] : ['below', 'کمی ہوئی']
+    say(
+      pct * goodWay > 0 ? 'good' : 'watch',
+      `${en} are ${Math.abs(pct)}% ${way} the period before.`,
+      `${ur} میں پچھلے عرصے سے ${Math.abs(pct)} فیصد ${wayUr}۔`,
+    )
+  }
+
+  if (!sales.invoices) say('info', 'Nothing was sold in this period.', 'اس عرصے میں کچھ نہیں بکا۔')
+  compare('Net sales', 'خالص فروخت', sales.net_sales, previous.net_sales, 1)
+  const net = paper.showsSecrets ? (profit?.net_profit ?? 0) : 0
+  if (net > 0)
+    say(
+      'good',
+      `After all expenses the shop earned ${rs(net)}.`,
+      `تمام خرچوں کے بعد ${rs(net)} کا منافع ہوا۔`,
+    )
+  if (net < 0)
+    say('watch', `After all expenses the shop lost ${rs(net)}.`, `تمام خرچوں کے بعد ${rs(net)} کا نقصان ہوا۔`)
+  compare('Expenses', 'خرچوں', expenses.total, previous.total_expenses, -1)
+  if (sales.sales_returns > 0)
+    say(
+      'info',
+      `Customers returned goods for ${rs(sales.sales_returns)}.`,
+      `گاہکوں نے ${rs(sales.sales_returns)} کا مال واپس کیا۔`,
+    )
+
+  const cash = money.closing - money.opening
+  if (cash > 0)
+    say('good', `Cash and bank grew by ${rs(cash)}.`, `نقد اور بینک میں ${rs(cash)} کا اضافہ ہوا۔`)
+  if (cash < 0) say('info', `Cash and bank fell by ${rs(cash)}.`, `نقد اور بینک میں ${rs(cash)} کی کمی ہوئی۔`)
+  const owed = debt.receivable.closing - debt.receivable.opening
+  if (owed > 0)
+    say('watch', `People owe ${rs(owed)} more than at the start.`, `لوگوں پر باقی رقم ${rs(owed)} بڑھ گئی۔`)
+  if (owed < 0)
+    say('good', `People owe ${rs(owed)} less than at the start.`, `لوگوں پر باقی رقم ${rs(owed)} کم ہو گئی۔`)
+
+  const lateInstallments = rs(attention.installments_late_amount)
+  const now: [count: number | undefined, en: string, ur: string][] = [
+    [
+      attention.verification_flagged,
+      'Phones in stock flagged by their ID check',
+      'سٹاک کے موبائل جن کی شناختی جانچ مشکوک ہے',
+    ],
+    [
+      attention.verification_pending,
+      'Phones in stock whose ID check is pending',
+      'سٹاک کے موبائل جن کی شناختی جانچ باقی ہے',
+    ],
+    [attention.alerts.dead_stock, 'Phones that count as dead stock', 'بہت عرصے سے نہ بکنے والے موبائل'],
+    [
+      attention.installments_overdue,
+      `Installment plans that are late (${lateInstallments})`,
+      `دیر والے قسط پلان (${lateInstallments})`,
+    ],
+    [
+      attention.lending_late,
+      `People late with len-den (${rs(attention.lending_late_amount)})`,
+      `لین دین میں دیر کرنے والے لوگ (${rs(attention.lending_late_amount)})`,
+    ],
+  ]
+  for (const [count, en, ur] of now) if (count) say('watch', `${en}: ${count}.`, `${ur}: ${count}۔`)
+  return all
+}
+
+const checkWords: Record<BooksCheck['key'], Words> = {
+  cash: { en: 'Cash: start + in − out = end', ur: 'نقد: شروع + آیا − گیا = آخر' },
+  groups_balanced: { en: 'Every entry balances', ur: 'ہر اندراج برابر' },
+  party_balances: { en: 'Khata = ledger', ur: 'کھاتہ = لیجر' },
+  stock_units: { en: 'Stock: start + in − out = end', ur: 'سٹاک: شروع + آیا − گیا = آخر' },
+  allocations: { en: 'Payments ≤ bills', ur: 'ادائیگیاں ≤ بل' },
+  account_kinds: { en: 'Account types known', ur: 'اکاؤنٹ کی اقسام معلوم' },
+}
+
+export const checksSection: AuditSection = async (tx, asker, period) => {
+  const { ok, checks } = await checkTheBooks(tx, asker.shop, period)
+  return section({ en: 'Reconciliation checks', ur: 'کھاتوں کی جانچ' }, [
+    table(checks, [
+      column('text', 'Check', 'جانچ', (check) => checkWords[check.key]),
+      column('text', 'Result', 'نتیجہ', (check) =>
+        check.ok ? { en: 'Passed', ur: 'درست' } : { en: 'Failed', ur: 'غلط' },
+      ),
+      column('count', 'Recorded', 'درج شدہ', (check) => check.left, { secret: true }),
+      column('count', 'Worked out', 'حساب سے', (check) => check.right, { secret: true }),
+      !ok && column('count', 'Difference', 'فرق', (check) => check.diff),
+      !ok && column('text', 'Where', 'کہاں', (check) => check.name),
+    ]),
+    notes([
+      ok
+        ? { en: 'The books check out.', ur: 'کھاتے درست ہیں۔' }
+        : { en: 'A check failed: tell support.', ur: 'ایک جانچ ناکام ہوئی: سپورٹ کو بتائیں۔' },
+    ]),
+  ])
+}
