@@ -1,5 +1,8 @@
 import { Plus, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
+import { useSearchParams } from 'react-router'
+import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
+import { rangeQuery } from '../../foundation/periods.tsx'
 import type { DayClose, DayClosePreview, Expense } from '../../../contract/expenses.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -13,6 +16,7 @@ import {
   Facts,
   Figure,
   Figures,
+  FilterChip,
   HelpButton,
   ListRow,
   MoneyAmount,
@@ -130,11 +134,18 @@ interface ExpenseActions {
 }
 
 function ExpenseList(actions: ExpenseActions) {
-  const expenses = useLongList(['expenses'], '/api/v1/expenses')
+  const [, setAddress] = useSearchParams()
+  const period = useAskedPeriod()
+  const expenses = useLongList(period ? ['expenses', period] : ['expenses'], `/api/v1/expenses${period ? (`?${rangeQuery(period)}` as const) : ''}`)
   return (
+    <>
+    {period && (
+      <FilterChip text={{ en: `${formatDate(period.from)} – ${formatDate(period.to)}` }} onRemove={() => setAddress({}, { replace: true })} />
+    )}
     <VirtualRows {...expenses} empty="expense.none" keyOf={({ id }) => id}>
       {(expense) => <ExpenseRow expense={expense} {...actions} />}
     </VirtualRows>
+</>
   )
 }
 

@@ -1,6 +1,7 @@
 import { ClipboardCheck, LayoutGrid } from 'lucide-react'
 import { type ComponentType, useState } from 'react'
 import { Link, useNavigate } from 'react-router'
+import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { CardList, HelpButton, ListRow, PageHeader, Tabs, Text } from '../../foundation/kit/index.ts'
@@ -41,13 +42,14 @@ const tabs: Tab[] = [
   { value: 'books', text: 'books.tab', Body: BooksView },
 ]
 
-/** Seven reports behind one choice. The address only says which comes `first`. */
+/** Seven reports behind one choice. The address only says which comes `first`, and on which days. */
 export function ReportTabs({ first }: { first: string }) {
   const { pick, cls } = useUiLanguage()
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
   const [chosen, setChosen] = useState(first)
-  const [range, setRange] = useState(() => rangeOfPreset(mayManage ? 'month' : 'today'))
+  const asked = useAskedPeriod()
+  const [range, setRange] = useState(() => asked ?? rangeOfPreset(mayManage ? 'month' : 'today'))
   const offered = tabs.filter((tab) => mayManage || tab.forStaff)
   const { value, Body, download, isDated } = offered.find((tab) => tab.value === chosen) ?? offered[0]!
   return (

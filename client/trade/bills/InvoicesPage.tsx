@@ -1,6 +1,7 @@
 import { type LucideIcon, PackagePlus, ShoppingCart, Undo2, Wrench } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
+import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import type { InvoiceRow } from '../../../contract/reports/invoices.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
@@ -58,10 +59,7 @@ export function InvoicesPage() {
   const { pick, cls } = useUiLanguage()
   const seesPurchases = useIsOwnerOrManager()
   const [asked] = useSearchParams()
-  const [period, setPeriod] = useState(() => {
-    const [from, to] = [asked.get('from'), asked.get('to')]
-    return from && to ? { from, to } : rangeOfPreset('month')
-  })
+  const [period, setPeriod] = useState(useAskedPeriod() ?? rangeOfPreset('month'))
   const [kind, setKind] = useState(kinds.find((one) => one === asked.get('kind')) ?? '')
   const [state, setState] = useState('')
   const [search, setSearch] = useState('')

@@ -56,6 +56,9 @@ test('profit, expenses and tax are those of the worked example, also after a bil
     ['purchases', 0, 500],
     ['stock_loss', 0, 150],
   ])
+  // The list that the figure opens.
+  for (const [day, entries] of [[first, 0], [second, 2]] as const)
+    expect(await saved(owner.get(`/expenses?${on(day)}`))).toHaveLength(entries)
   expect(await read(owner, 'tax')).toMatchObject({
     ...{ invoices: 3, taxed_invoices: 1, taxable_sales: 36_500, tax_on_invoices: 90, tax_net_of_returns: 90 },
     rows: [{ party_name: null, tax_rate: 18, tax_inclusive: false, tax_amount: 90 }],

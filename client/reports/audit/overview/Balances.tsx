@@ -46,7 +46,7 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
   )
 }
 
-interface Props extends Omit<ComponentProps<typeof AuditFigureTile>, 'value'> {
+interface Props extends Omit<ComponentProps<typeof AuditFigureTile>, 'value' | 'unit'> {
   balances: Record<'opening' | 'closing' | 'as_of' | 'current', number>
   /** What is counted, where it is no money. */
   unit?: TextValue

@@ -1,0 +1,123 @@
+import { screen } from '@testing-library/react'
+import type { ReactNode } from 'react'
+import { expect, test } from 'vitest'
+import { AuditCash, AuditPnl } from '../../../contract/reports/audit-finance.ts'
+import { AuditOverview } from '../../../contract/reports/audit-overview.ts'
+import { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
+import { localDate } from '../../foundation/format/index.ts'
+import { aRecord } from '../../testing/blank.ts'
+import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { refusal, serve } from '../../testing/server.ts'
+import { AuditFinancePage } from './finance/AuditFinancePage.tsx'
+import { AuditLayout, useAuditPeriodState } from './frame/index.ts'
+import { AuditOverviewPage } from './overview/AuditOverviewPage.tsx'
+import { AuditRepairsPage } from './repairs/AuditRepairsPage.tsx'
+import { AuditTradePage } from './trade/AuditTradePage.tsx'
+
+const open = (page: ReactNode, role: Parameters<typeof openScreen>[1], address: string) =>
+  openScreen(<>{page}<Address /></>, role, address)
+const shown = () => document.body.textContent
+const linkOf = (text: string) => screen.getAllByText(text)[0]?.closest('a')?.getAttribute('href')
+const Query = () => <AuditLayout>[{useAuditPeriodState().query}]</AuditLayout>
+const today = localDate()
+
+test.each([
+  ['', 'preset=this_month'],
+  ['?preset=soon', 'preset=this_month'],
+  ['?from=2024-05-01', `preset=custom&date_from=2024-05-01&date_to=${today}`],
+  ['?preset=custom', `preset=custom&date_from=${today.slice(0, 8)}01&date_to=${today}`],
+  ['?preset=last_week&from=2024-05-01&to=2024-05-09&as_of=2024-05-03', 'preset=last_week&as_of=2024-05-03'],
+])('the address "%s" asks for %s', async (search, query) => {
+  serve({})
+  await open(<Query />, 'owner', `/audit${search}`)
+  expect(shown()).toContain(`[${query}]`)
+})
+
+test("another period drops the dates, and keeps the section's own choices from tab to tab", async () => {
+  serve({})
+  await open(<Query />, 'manager', '/audit/finance?tab=cash&from=2024-05-01&to=2024-05-09&as_of=2024-05-03')
+  expect(screen.queryByText('Security')).toBeNull()
+  await tap(screen.getByText('Last month'))
+  expect(linkOf('Stock')).toBe('/audit/stock?tab=cash&as_of=2024-05-03&preset=last_month')
+  await tap(screen.getByText(/^As of/))
+  expect(linkOf('Stock')).toBe('/audit/stock?tab=cash&preset=last_month')
+})
+
+test('a download that fails says why', async () => {
+  serve({ 'GET /shop-audit/report': () => refusal(403, 'forbidden') })
+  await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
+  await tap(screen.getByTitle('Excel'))
+  await screen.findByTestId('load-error')
+})
+
+test.each(['owner', 'salesman'] as const)('the overview of the %s links its figures to their days', async (role) => {
+  const blank = aRecord(AuditOverview, {})
+  const period = { date_from: '2024-05-01', date_to: '2024-05-31' }
+  serve({
+    'GET /shop-audit/period': { ...period, days: 31, as_of: period.date_to },
+    'GET /shop-audit/overview': {
+      ...blank,
+      period,
+      sales: { ...blank.sales, net_sales: 1_500 },
+      previous: { ...blank.previous, net_sales: 1_000 },
+      profit: { net_profit: -20_000, gross_profit: 0, cogs: 0, operating_expenses: 0 },
+    },
+  })
+  await open(<AuditOverviewPage />, role, '/audit?preset=last_month')
+  expect(screen.getByTestId('audit-sales').textContent).toContain('+50%')
+  expect(['Net sales', 'Expenses'].map((name) => screen.getAllByText(name).map((one) => one.closest('a')?.getAttribute('href')).find(Boolean))).toEqual([
+    '/invoices?kind=sale&from=2024-05-01&to=2024-05-31',
+    '/expenses?from=2024-05-01&to=2024-05-31',
+  ])
+  expect(/Loss.*-20,000/.test(shown())).toBe(role === 'owner')
+  expect(screen.queryByTestId('audit-attention')).toBeNull()
+})
+
+test.each([
+  ['manager', ['− 0(3,000)', 'Repair & other income', '− 700(0)'], []],
+  ['salesman', ['− 0(3,000)', 'Tax collected'], ['Real profit', 'Buying price', 'Repair & other income']],
+] as const)('the statement of a %s', async (role, there, missing) => {
+  const blank = aRecord(AuditPnl, {})
+  const requests = serve({
+    'GET /shop-audit/pnl': { ...blank, current: { ...blank.current, repair_income: -700 }, previous: { ...blank.previous, discounts: 3_000, other_income: 0 } },
+  })
+  await open(<AuditFinancePage />, role, '/audit/finance?tab=ageing')
+  for (const text of there) expect(shown()).toContain(text)
+  for (const text of missing) expect(shown()).not.toContain(text)
+  expect(JSON.stringify(requests)).not.toMatch(/audit\/(cash|expenses|tax)/)
+})
+
+test("money's reasons stand in the server's order, without those of nothing", async () => {
+  serve({
+    'GET /shop-audit/cash': aRecord(AuditCash, {
+      in_keys: ['sales_now', 'repairs'],
+      in: { reversal_of_expenses: 500, repairs: 0, sales_now: 1_500 },
+      in_total: 2_000,
+    }),
+  })
+  await open(<AuditFinancePage />, 'owner', '/audit/finance?tab=cash')
+  const reasons = [...document.querySelectorAll('section li')].map((row) => row.textContent?.replace('?', ''))
+  expect(reasons).toEqual(['Sales paid at the counter1,500', 'Reversal: Expenses500'])
+})
+
+test('filters of the bills travel together, and a salesman never asks for purchases', async () => {
+  const user = crypto.randomUUID()
+  const requests = serve({})
+  await open(<AuditTradePage />, 'salesman', `/audit/sales?tab=purchases&status=paid&user=${user}`)
+  type(screen.getByPlaceholderText('Bill number or customer'), 'A & B')
+  await tap(screen.getByText('All'))
+  const asked = JSON.stringify(requests)
+  expect(asked).toContain(`status=paid&user_id=${user}&q=A%20%26%20B`)
+  expect(asked).toContain('status=paid&q=A%20%26%20B')
+  expect(asked).not.toContain('audit/purchases')
+})
+
+test.each([
+  [-4_000, true],
+  [null, false],
+])('a repair profit of %s', async (profit, isShown) => {
+  const blank = aRecord(AuditRepairs, {})
+  serve({ 'GET /shop-audit/repairs': { ...blank, money: { ...blank.money, profit } } })
+  await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
+  expect([shown().includes('− 4,000'), shown().includes('Parts cost')]).toEqual([isShown, isShown])
+})
