@@ -19,6 +19,8 @@ import { auditOverviewApi } from './reports/audit-overview.ts'
 import { auditPeopleApi } from './reports/audit-people.ts'
 import { auditFinanceApi } from './reports/audit-finance.ts'
 import { auditRepairsApi } from './reports/audit-repairs.ts'
+import { auditLendingApi } from './reports/audit-lending.ts'
+import { auditStaffApi } from './reports/audit-staff.ts'
 import { auditReportApi } from './reports/audit-report.ts'
 import { auditTradeApi } from './reports/audit-trade.ts'
 import { barcodesApi } from './reports/barcodes.ts'
@@ -123,6 +125,8 @@ export const api = {
   ...auditTradeApi,
   ...auditOverviewApi,
   ...auditReportApi,
+  ...auditStaffApi,
+  ...auditLendingApi,
   ...attendanceApi,
   ...securityApi,
   ...assistantApi,

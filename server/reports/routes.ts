@@ -10,6 +10,9 @@ import { auditUdhaar } from './audit/udhaar/udhaar.ts'
 import { auditFinance } from './audit/finance/routes.ts'
 import { auditRepairs } from './audit/repairs.ts'
 import { auditTrade } from './audit/trade/trade.ts'
+import { auditLending } from './audit/lending/lending.ts'
+import { auditSecurity } from './audit/staff/security.ts'
+import { auditStaff } from './audit/staff/staff.ts'
 import { barcodes } from './barcodes.ts'
 import { bookBalances } from './books/balances.ts'
 import { generalLedger } from './books/general-ledger.ts'
@@ -76,6 +79,9 @@ export const reportRoutes = [
   auditTrade,
   auditOverview,
   auditReport,
+  auditStaff,
+  auditSecurity,
+  auditLending,
   dayReport,
   staffActivity,
   priceHint,

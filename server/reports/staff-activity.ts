@@ -1,4 +1,3 @@
-import { addDays, startOfDay } from '../../contract/days.ts'
 import type {
   ActivityEntry,
   ShopActivityEntry,
@@ -9,7 +8,7 @@ import { type Asker, owner, type RequestTo, subject } from '../core/http/request
 import { nextRows } from '../core/long-lists.ts'
 import { staffOf } from '../users/staff.ts'
 import { keptPaisa, liveBills } from './figures/by-bill.ts'
-import { type Period, readPeriod, within } from './figures/periods.ts'
+import { happenedIn, type Period, readPeriod, within } from './figures/periods.ts'
 
 /** Who did what: each user's figures, and the log behind them. */
 export const staffActivity = subject((on) => {
@@ -77,5 +76,4 @@ export const listLatestActivity = (tx: Transaction, shop: string, most: number) 
     from activity join app_user on app_user.id = user_id
     where shop_id = ${shop} order by activity.at desc limit ${most}`)
 
-const arrivedIn = ({ date_from, date_to }: Period) =>
-  sql`activity.at >= ${startOfDay(date_from)} and activity.at < ${startOfDay(addDays(date_to, 1))}`
+const arrivedIn = (period: Period) => happenedIn(period, 'activity.at')

@@ -15,6 +15,8 @@ interface Choice<Value> {
   icon?: ReactNode
   /** How many there are of it. */
   count?: number
+  /** A help term, for a "?" behind this one pill. */
+  help?: string | undefined
   disabled?: boolean
   testid?: string
 }
@@ -85,7 +87,7 @@ const pill = 'choice inline-flex min-h-11 items-center gap-1.5 rounded-full px-3
 
 function Chips<Value extends Plain>({ options, value, onChange }: Props<Value>) {
   const { ur, pick, cls } = useUiLanguage()
-  return options.map((option) => (
+  const chip = (option: Choice<Value>) => (
     <button
       key={String(option.value)}
       type="button"
@@ -105,7 +107,17 @@ function Chips<Value extends Plain>({ options, value, onChange }: Props<Value>) 
         </>
       )}
     </button>
-  ))
+  )
+  return options.map((option) =>
+    option.help ? (
+      <span key={String(option.value)} className="inline-flex items-center">
+        {chip(option)}
+        <HelpMark help={option.help} />
+      </span>
+    ) : (
+      chip(option)
+    ),
+  )
 }
 
 /** A filter that is on. A tap takes it off. */

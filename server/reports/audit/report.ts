@@ -1,33 +1,93 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { AuditSectionName } from '../../../contract/reports/audit-report.ts'
-import type { Transaction } from '../../core/database/database.ts'
-import { keepShown, type Section } from '../../core/documents/content.ts'
-import { takePaper } from '../../core/documents/paper.ts'
+import type { Database } from '../../core/database/database.ts'
+import { keepShown, notes, type Section, section } from '../../core/documents/content.ts'
+import { dayText } from '../../core/documents/format.ts'
+import { type Paper, takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { readAuditPeriod } from '../figures/periods.ts'
+import { type AuditPeriod, findFirstDay, readAuditPeriod } from '../figures/periods.ts'
 import { auditSections } from './sections.ts'
 
 export const auditReport = subject((on) => {
-  on.get('/shop-audit/report', { who: shopStaff }, exportAudit)
+  on.get('/shop-audit/report', { who: shopStaff, ownTransactions: true }, exportAudit)
 })
 
 const mostRows = { summary: 10, detail: 100 }
 
-/** One document of the asked sections, without those that are not for this reader. */
-async function exportAudit(tx: Transaction, asker: Asker, query: RequestTo<'GET /shop-audit/report'>) {
-  const period = await readAuditPeriod(tx, asker, query)
-  const paper = await takePaper(tx, asker, query)
+/**
+ * One document of the asked sections, without those that are not for this reader. Each is read in a transaction of its
+ * own: the embedded database has only one, and the tills must not wait for a whole year's report.
+ */
+async function exportAudit(database: Database, asker: Asker, query: RequestTo<'GET /shop-audit/report'>) {
+  const { period, paper, firstDay } = await database.snapshot(async (tx) => ({
+    period: await readAuditPeriod(tx, asker, query),
+    paper: await takePaper(tx, asker, query),
+    firstDay: await findFirstDay(tx, asker.shop),
+  }))
+  const most = mostRows[query.mode]
   const written: Section[] = []
   for (const name of new Set(query.sections ?? AuditSectionName.options)) {
-    const one = await auditSections[name]?.(tx, asker, period, { paper, most: mostRows[query.mode] })
-    if (one) written.push(one)
+    // That database works inside this process: without a pause, a sale that has arrived is not even read.
+    await pause(2)
+    const one = await database.snapshot(async (tx) => auditSections[name]?.(tx, asker, period, { paper, most }))
+    if (one) written.push(...keepShown(paper, [one]))
   }
-  if (!keepShown(paper, written).length) throw new Refusal('forbidden')
+  if (!written.length) throw new Refusal('forbidden')
+
+  const { date_from, date_to } = period
   return exportReport(paper, {
-    file: `shop-audit-${query.sections?.length === 1 ? query.sections[0] : 'report'}`,
+    file: `shop-audit-${query.sections?.length === 1 ? `${query.sections[0]}-` : ''}${date_from}-to-${date_to}`,
     title: { en: 'Shop audit', ur: 'دکان کا آڈٹ' },
-    period: { date_from: period.date_from, date_to: period.date_to },
-    content: written,
+    period: { date_from, date_to },
+    about: [headLine(paper, period)],
+    content: [...written, section({ en: 'About this report', ur: 'اس رپورٹ کے بارے میں' }, basis(most, firstDay))],
   })
 }
+
+const headLine = ({ settings: { currency } }: Paper, { as_of }: AuditPeriod): Words => ({
+  en: `Balances as on ${dayText(as_of)} · Amounts in ${currency.symbol}`,
+  ur: `بیلنس ${dayText(as_of)} تک · رقمیں ${currency.symbol} میں`,
+})
+
+/** What an accountant must know before he leans on it. */
+const basis = (most: number, firstDay: string | null) => [
+  notes(
+    [
+      firstDay
+        ? { en: `The shop's records begin on ${dayText(firstDay)}.`, ur: `دکان کا ریکارڈ ${dayText(firstDay)} سے شروع ہوتا ہے۔` }
+        : { en: 'Nothing has been entered in this shop yet.', ur: 'اس دکان میں ابھی کچھ درج نہیں ہوا۔' },
+      {
+        en: 'Sales, purchases and staff count bills as they were written, tax included. The books (net sales and what follows from them) leave tax out, and count a return on the day it came back.',
+        ur: 'فروخت، خریداری اور عملے میں بل ویسے گنے گئے ہیں جیسے بنے تھے، ٹیکس سمیت۔ حساب (خالص فروخت اور اس سے آگے) میں ٹیکس شامل نہیں، اور واپسی اسی دن گنی گئی ہے جس دن مال واپس آیا۔',
+      },
+      {
+        en: 'A deleted bill is left out of sales and purchases. The money that it gave back moves on the day it was deleted.',
+        ur: 'ڈیلیٹ ہوا بل فروخت اور خریداری میں شامل نہیں۔ اس کی رقم اسی دن واپس گنی گئی ہے جس دن وہ ڈیلیٹ ہوا۔',
+      },
+      {
+        en: `A list shows at most ${most} rows, and its title says when there are more. The total under it is that of the rows shown.`,
+        ur: `ہر فہرست میں زیادہ سے زیادہ ${most} سطریں ہیں؛ اور بھی ہوں تو عنوان میں لکھا ہے۔ نیچے کا کل انہی سطروں کا ہے۔`,
+      },
+    ],
+    { title: { en: 'How it is counted', ur: 'حساب کیسے لگایا گیا' } },
+  ),
+  notes(
+    [
+      {
+        en: 'Furniture, fittings and their wear; rent, wages and bills that are due but not yet paid; income tax.',
+        ur: 'فرنیچر، فٹنگ اور ان کی گھسائی؛ کرایہ، تنخواہیں اور بل جو واجب ہیں مگر ابھی دیے نہیں گئے؛ انکم ٹیکس۔',
+      },
+      {
+        en: 'Fees on money from abroad, and the difference found when the drawer is counted: both are noted, neither is booked.',
+        ur: 'باہر سے آئی رقم کی فیس، اور گلہ گننے پر نکلا فرق: دونوں لکھے جاتے ہیں، حساب میں نہیں ڈالے جاتے۔',
+      },
+      {
+        en: 'Entries that still wait on a phone without internet, and the records of other branches.',
+        ur: 'وہ اندراج جو انٹرنیٹ کے بغیر ابھی کسی فون میں رکے ہیں، اور دوسری برانچوں کا ریکارڈ۔',
+      },
+    ],
+    { title: { en: 'What is not recorded', ur: 'جو اس میں درج نہیں' } },
+  ),
+]

@@ -12,6 +12,8 @@ import { taxSection } from './finance/tax.ts'
 import { repairsSection } from './repairs.ts'
 import { checksSection, insightsSection, summarySection } from './summary.ts'
 import { purchasesSection, salesSection } from './trade/paper.ts'
+import { lendingSection } from './lending/paper.ts'
+import { securitySection, staffSection } from './staff/paper.ts'
 
 /** What writes each section of the audit's report. */
 export const auditSections: Partial<Record<AuditSectionName, AuditSection>> = {
@@ -36,4 +38,7 @@ export const auditSections: Partial<Record<AuditSectionName, AuditSection>> = {
   products: productsSection,
   invoices: invoicesSection,
   // Bills and staff.
+  lending: lendingSection,
+  staff: staffSection,
+  security: securitySection,
 }

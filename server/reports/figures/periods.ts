@@ -1,4 +1,4 @@
-import { addDays, type Day } from '../../../contract/days.ts'
+import { addDays, type Day, startOfDay } from '../../../contract/days.ts'
 import { changePct } from '../../../contract/reports/change.ts'
 import type { AuditQuery, Granularity } from '../../../contract/reports/periods.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
@@ -16,6 +16,12 @@ export const lastDays = (days: number, day: Day): Period => ({
 })
 /** An opening balance is the one at the end of this day. */
 export const dayBefore = (period: Period) => addDays(period.date_from, -1)
+
+export const startOfNextDay = (day: Day) => startOfDay(addDays(day, 1))
+
+/** `within` for a column that holds a moment. */
+export const happenedIn = ({ date_from, date_to }: Period, column: string) =>
+  sql`${rawSql(column)} >= ${startOfDay(date_from)} and ${rawSql(column)} < ${startOfNextDay(date_to)}`
 
 /** The day of a balance: never after today. */
 export const readAsOf = ({ day: today }: Pick<Asker, 'day'>, asked: Day = today) =>

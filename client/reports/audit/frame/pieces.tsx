@@ -203,3 +203,19 @@ export function AuditNotes({ notes }: { notes: string[] }) {
     </ul>
   )
 }
+
+/** Under a list that the server has cut. */
+export function NewestOnly({ shown, all }: { shown: number; all: number }) {
+  const { pick } = useUiLanguage()
+  if (shown >= all) return null
+  const [some, of] = [whole(shown), whole(all)]
+  return (
+    <AuditLine>
+      {pick({
+        en: `The newest ${some} of ${of}. Choose a shorter period to see the others.`,
+        roman: `${of} mein se taza ${some}. Baqi dekhne ke liye chhota arsa chunein.`,
+        ur: `${of} میں سے تازہ ${some}۔ باقی دیکھنے کے لیے چھوٹا عرصہ چنیں۔`,
+      })}
+    </AuditLine>
+  )
+}

@@ -1,0 +1,132 @@
+import { FileSpreadsheet, FileText, Printer } from 'lucide-react'
+import { useState } from 'react'
+import type { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
+import { useSession } from '../../../foundation/connection/session.ts'
+import { ExportButtons } from '../../../foundation/documents/index.ts'
+import {
+  Button,
+  Card,
+  CardList,
+  ChoiceChips,
+  Column,
+  Columns,
+  LinkButton,
+  ListRow,
+  LoadState,
+  Section,
+  SegmentedChoice,
+  toggled,
+  WithHelp,
+} from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditLayout, AuditLine, useAuditDaysQuery, useAuditPeriodState, useAuditReport } from '../frame/index.ts'
+import { exportsFor, sectionsFor } from './offered.ts'
+
+/** Documents for the accountant: the whole audit in one, and each report by itself. */
+export const AuditReportCenterPage = () => (
+  <AuditLayout>
+    <Columns>
+      <Column>
+        <FullReport />
+      </Column>
+      <Column>
+        <IndividualReports />
+      </Column>
+    </Columns>
+  </AuditLayout>
+)
+
+const useRole = () => useSession((session) => session.me?.user.role)
+
+function FullReport() {
+  const { pick } = useUiLanguage()
+  const offered = sectionsFor(useRole())
+  const [chosen, choose] = useState<AuditSectionName[]>(offered)
+  const [mode, setMode] = useState<'summary' | 'detail'>('summary')
+  const { start, busy, failed } = useAuditReport(chosen, mode, 'shop-audit')
+  const hasAll = offered.every((name) => chosen.includes(name))
+  return (
+    <Card testid="full-report" icon={<FileText />} title="audit.rep.full" help="audit.reports.full">
+      <AuditLine>{pick('audit.rep.fullHint')}</AuditLine>
+      <ChoiceChips
+        options={offered.map((name) => ({
+          value: name,
+          text: `audit.rep.s.${name}` as const,
+          help: `audit.reports.s.${name}`,
+        }))}
+        value={chosen}
+        onChange={(name) => choose(toggled(chosen, name))}
+      >
+        <LinkButton
+          text={hasAll ? 'audit.rep.onlySummary' : 'common.all'}
+          onClick={() => choose(hasAll ? ['summary'] : offered)}
+        />
+      </ChoiceChips>
+      <WithHelp help="audit.reports.mode">
+        <SegmentedChoice
+          options={[
+            { value: 'summary', text: 'audit.rep.modeSummary' },
+            { value: 'detail', text: 'audit.rep.modeDetail' },
+          ]}
+          value={mode}
+          onChange={setMode}
+        />
+      </WithHelp>
+      <div className="grid grid-cols-2 gap-2.5">
+        <Button
+          type="button"
+          size="md"
+          text="audit.rep.pdf"
+          icon={<Printer size={20} />}
+          disabled={!chosen.length}
+          loading={busy === 'pdf'}
+          onClick={() => start('pdf')}
+        />
+        <Button
+          type="button"
+          size="md"
+          variant="secondary"
+          text="audit.rep.xlsx"
+          icon={<FileSpreadsheet size={20} />}
+          disabled={!chosen.length}
+          loading={busy === 'xlsx'}
+          onClick={() => start('xlsx')}
+        />
+      </div>
+      {failed && chosen.length > 0 && <LoadState error={failed.error} retry={() => start(failed.format)} />}
+      <AuditLine>{pick('audit.rep.footer')}</AuditLine>
+    </Card>
+  )
+}
+
+function IndividualReports() {
+  const { pick } = useUiLanguage()
+  const offered = exportsFor(useRole())
+  const { period } = useAuditPeriodState()
+  const { data } = useAuditDaysQuery()
+  const days = data ?? (period.preset === 'custom' ? { date_from: period.from, date_to: period.to } : undefined)
+  const query = days ? (`?date_from=${days.date_from}&date_to=${days.date_to}` as const) : ''
+  if (!offered.length) return null
+  return (
+    <Section title="audit.rep.individual" help="audit.reports.individual">
+      <AuditLine>{pick('audit.rep.individualHint')}</AuditLine>
+      <div data-testid="individual-reports">
+        <CardList>
+          {offered.map(({ key, path, name, followsPeriod }) => (
+            <ListRow
+              key={key}
+              whole
+              title={pick(`audit.rep.i.${key}`)}
+              sub={followsPeriod && pick('audit.rep.forPeriod')}
+              actions={
+                <span className="pe-2">
+                  <ExportButtons compact path={`${path}${followsPeriod ? query : ''}`} name={name} />
+                </span>
+              }
+            />
+          ))}
+        </CardList>
+      </div>
+    </Section>
+  )
+}

@@ -1,0 +1,122 @@
+import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
+import { BarChart } from '../../../foundation/charts/index.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import {
+  Column,
+  Columns,
+  Facts,
+  Figures,
+  KeyValueRow,
+  LoadState,
+  Section,
+} from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import {
+  AuditFigureTile,
+  AuditHero,
+  AuditLayout,
+  AuditLine,
+  AuditPanel,
+  bucketLabel,
+  Counted,
+  Named,
+  Num,
+  SectionDownload,
+  useAuditPeriodState,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
+import { DueList, EntryList, PeopleList } from './LendingLists.tsx'
+
+/** Money given to people, or taken from them, without a bill. */
+export function AuditLendingPage() {
+  const { query } = useAuditPeriodState()
+  const { data, error, refetch } = useShopQuery(['audit-lending', query], `/api/v1/shop-audit/lending?${query}`)
+  return (
+    <AuditLayout right={<SectionDownload sections={['lending']} name="len-den" />}>
+      {data ? <Lending {...data} /> : <LoadState error={error} retry={refetch} />}
+    </AuditLayout>
+  )
+}
+
+const sides = [
+  { key: 'owed_to_shop', label: 'audit.lend.owedToShop', help: 'audit.lending.owedToShop', tone: 'receivable' },
+  { key: 'shop_owes', label: 'audit.lend.shopOwes', help: 'audit.lending.shopOwes', tone: 'payable' },
+] as const
+
+function Lending(lending: AuditLending) {
+  const { pick } = useUiLanguage()
+  const { totals, series, granularity, by_method } = lending
+  const open = lending.as_of ?? lending
+  return (
+    <>
+      <AuditLine help="audit.lending.what">{pick('audit.lend.hint')}</AuditLine>
+      <div className="grid grid-cols-1 gap-2.5 min-[22rem]:grid-cols-2">
+        {sides.map(({ key, ...side }) => (
+          <AuditHero key={key} testid={`lend-${key}`} value={wholeMoney(open[key].amount)} {...side}>
+            <Counted k="audit.people" v={open[key].people} />
+          </AuditHero>
+        ))}
+      </div>
+      <Totals {...totals} />
+      <Columns>
+        <Column>
+          <Section title="audit.lend.series" help="audit.lending.series">
+            <AuditPanel>
+              <BarChart
+                testid="lend-series"
+                empty="audit.noData"
+                data={series.map(({ bucket, lent, borrowed }) => ({
+                  key: bucket,
+                  label: bucketLabel(bucket, granularity),
+                  value: lent + borrowed,
+                  hint: `${pick('lending.lent')} ${whole(lent)} · ${pick('lending.borrowed')} ${whole(borrowed)}`,
+                }))}
+              />
+            </AuditPanel>
+          </Section>
+          {by_method.length > 0 && (
+            <Section title="audit.lend.byMethod" help="audit.lending.byMethod">
+              <AuditPanel>
+                {by_method.map(({ method, lent, borrowed }) => (
+                  <KeyValueRow
+                    key={method}
+                    k={`pay.${method}`}
+                    v={
+                      <Facts>
+                        <Named k="lending.lent" v={lent} />
+                        <Named k="lending.borrowed" v={borrowed} />
+                      </Facts>
+                    }
+                  />
+                ))}
+              </AuditPanel>
+            </Section>
+          )}
+          <DueList {...lending} />
+        </Column>
+        <Column>
+          <PeopleList {...lending} />
+          <EntryList {...lending} />
+        </Column>
+      </Columns>
+    </>
+  )
+}
+
+const Totals = (totals: AuditLending['totals']) => (
+  <div data-testid="lend-totals">
+    <Figures>
+      {(['lent', 'borrowed'] as const).map((way) => (
+        <AuditFigureTile key={way} label={`audit.lend.${way}`} help={`audit.lending.${way}`} value={whole(totals[way])}>
+          <Facts>
+            <Num>{totals[`${way}_count`]}</Num>
+            <Named k="audit.lend.prev" v={totals[`previous_${way}`]} />
+          </Facts>
+        </AuditFigureTile>
+      ))}
+      <AuditFigureTile label="audit.lend.adjusted" help="audit.lending.adjusted" value={whole(totals.adjusted_on_bills)} />
+      <AuditFigureTile label="audit.lend.voided" help="audit.lending.voided" value={String(totals.voided)} />
+    </Figures>
+  </div>
+)

@@ -1,0 +1,119 @@
+import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import { Badge, Facts, ListRow, Section, Text, VirtualRows } from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { AuditLine, Named, NewestOnly, Num, whole } from '../frame/index.ts'
+
+const dueTones = { late: 'bad', today: 'warn', soon: 'warn', later: 'muted' } as const
+
+const sides = {
+  they_owe: { text: 'lending.theyOwe', colour: 'text-receivable' },
+  we_owe: { text: 'lending.weOwe', colour: 'text-payable' },
+  clear: { text: 'lending.clear', colour: 'text-muted' },
+} as const
+
+export function DueList({ due }: AuditLending) {
+  const { pick, fill } = useUiLanguage()
+  if (!due.length) return null
+  return (
+    <Section title="audit.lend.due" help="audit.lending.due">
+      <AuditLine>{pick('audit.lend.dueHint')}</AuditLine>
+      <PartyRows testid="lend-due" rows={due}>
+        {({ name, status, side, due_date, days_late, amount }) => ({
+          title: (
+            <>
+              <Badge text={`audit.lend.st.${status}`} tone={dueTones[status]} /> <bdi>{name || '—'}</bdi>
+            </>
+          ),
+          sub: (
+            <Facts>
+              {pick(sides[side].text)}
+              <Num>{formatDate(due_date)}</Num>
+              {days_late > 0 && pick(fill('lending.lateBy', { n: days_late }))}
+            </Facts>
+          ),
+          right: <Num className={`font-bold ${sides[side].colour}`}>{amount}</Num>,
+        })}
+      </PartyRows>
+    </Section>
+  )
+}
+
+export const PeopleList = ({ people }: AuditLending) => (
+  <Section title="audit.lend.people" help="audit.lending.people">
+    <PartyRows testid="lend-people" rows={people}>
+      {({ name, lent, borrowed, khata, last_date, open }) => {
+        const side = sides[open > 0 ? 'they_owe' : open < 0 ? 'we_owe' : 'clear']
+        return {
+          title: <bdi>{name || '—'}</bdi>,
+          sub: (
+            <Facts>
+              <Named k="lending.lent" v={lent} />
+              <Named k="lending.borrowed" v={borrowed} />
+              <Named k="audit.lend.khata" v={khata} />
+              {last_date && <Num>{formatDate(last_date)}</Num>}
+            </Facts>
+          ),
+          right: (
+            <span className={`flex max-w-28 flex-col items-end ${side.colour}`}>
+              <Num className="font-bold">{Math.abs(open)}</Num>
+              <Text text={side.text} size="sm" tone="inherit" align="end" />
+            </span>
+          ),
+        }
+      }}
+    </PartyRows>
+  </Section>
+)
+
+export function EntryList({ entries, totals }: AuditLending) {
+  const { pick } = useUiLanguage()
+  return (
+    <Section title="audit.lend.entries" help="audit.lending.entries">
+      <PartyRows testid="lend-entries" rows={entries}>
+        {({ party_name, direction, no, date, by, notes, amount }) => ({
+          title: (
+            <Facts>
+              {party_name || '—'}
+              {pick(direction === 'out' ? 'lending.lent' : 'lending.borrowed')}
+            </Facts>
+          ),
+          sub: (
+            <Facts>
+              <Num>{no}</Num>
+              <Num>{formatDate(date)}</Num>
+              {by}
+              {notes}
+            </Facts>
+          ),
+          right: (
+            <Num className={`font-bold ${direction === 'out' ? 'text-payable' : 'text-emerald-deep'}`}>
+              {`${direction === 'out' ? '-' : '+'}${whole(amount)}`}
+            </Num>
+          ),
+        })}
+      </PartyRows>
+      <NewestOnly shown={entries.length} all={totals.lent_count + totals.borrowed_count} />
+    </Section>
+  )
+}
+
+interface PartyRowsProps<Row> {
+  rows: Row[]
+  testid: string
+  children: (row: Row) => Record<'title' | 'sub' | 'right', ReactNode>
+}
+
+/** Rows that each open their person. */
+function PartyRows<Row extends { party_id: string }>({ rows, testid, children }: PartyRowsProps<Row>) {
+  const navigate = useNavigate()
+  return (
+    <div data-testid={testid}>
+      <VirtualRows rows={rows} keyOf={(_, index) => index} empty="audit.noData">
+        {(row) => <ListRow whole {...children(row)} onClick={() => navigate(`/parties/${row.party_id}`)} />}
+      </VirtualRows>
+    </div>
+  )
+}

@@ -1,0 +1,165 @@
+import { Lock, UsersRound } from 'lucide-react'
+import { useNavigate } from 'react-router'
+import type { AuditSecurity, SecurityEvent } from '../../../../contract/reports/audit-staff.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useSession } from '../../../foundation/connection/session.ts'
+import { formatDateTime } from '../../../foundation/format/index.ts'
+import {
+  Badge,
+  Card,
+  ChoiceChips,
+  EmptyNote,
+  Facts,
+  ListRow,
+  LoadState,
+  VirtualRows,
+} from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { activityLabel } from '../../../settings/staff/activityLabel.ts'
+import {
+  AuditLayout,
+  AuditLine,
+  NewestOnly,
+  Num,
+  useAuditAddress,
+  useAuditPeriodState,
+  whole,
+} from '../frame/index.ts'
+import { FlagPill, KindCounts } from './Flags.tsx'
+import { securityKindLabel, securityKinds } from './securityKinds.ts'
+
+/** Every record of the period that bent a price or a rule. */
+export function AuditSecurityPage() {
+  const isOwner = useSession((session) => session.me?.user.role === 'owner')
+  return (
+    <AuditLayout>{isOwner ? <Security /> : <EmptyNote icon={<Lock />} text="audit.sec.ownerOnly" />}</AuditLayout>
+  )
+}
+
+function Security() {
+  const { pick } = useUiLanguage()
+  const { query } = useAuditPeriodState()
+  const [address, write] = useAuditAddress()
+  const kind = address.get('kind') || null
+  const { data, error, refetch } = useShopQuery(
+    ['audit-security', query, kind],
+    `/api/v1/shop-audit/security?${query}${kind ? `&kind=${encodeURIComponent(kind)}` : ''}`,
+  )
+  const hint = <AuditLine help="audit.security">{pick('audit.sec.hint')}</AuditLine>
+  if (!data)
+    return (
+      <>
+        {hint}
+        <LoadState error={error} retry={refetch} />
+      </>
+    )
+
+  const counts: Partial<Record<string, number>> = data.counts
+  return (
+    <>
+      {hint}
+      <div data-testid="sec-kinds">
+        <ChoiceChips<string>
+          options={[
+            { value: '', text: 'common.all', count: data.total, help: 'audit.security.kinds' },
+            ...data.kinds
+              .filter((one) => counts[one])
+              .map((one) => ({
+                value: one,
+                text: securityKindLabel(one),
+                count: counts[one]!,
+                help: securityKinds[one]?.help,
+              })),
+          ]}
+          value={kind ?? ''}
+          onChange={(tapped) => write({ kind: tapped === kind ? null : tapped })}
+        />
+      </div>
+      <ByEmployee {...data} />
+      <div data-testid="sec-rows">
+        <VirtualRows rows={data.rows} keyOf={(_, index) => index} empty="audit.sec.none">
+          {(row) => <EventRow row={row} />}
+        </VirtualRows>
+      </div>
+      <NewestOnly shown={data.rows.length} all={kind ? (counts[kind] ?? 0) : data.total} />
+      <AuditLine>{pick('audit.sec.notes')}</AuditLine>
+    </>
+  )
+}
+
+function ByEmployee({ by_user, flag_at }: AuditSecurity) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <Card testid="sec-users" icon={<UsersRound />} title="audit.sec.byUser" help="audit.security.byUser">
+      <div className="divide-y divide-line border-b border-line">
+        {by_user.map(({ user_id, user_name, flags, kinds }) => (
+          <div key={user_id} className="flex flex-wrap items-center gap-x-3 gap-y-1 py-2.5 first:pt-0">
+            <bdi className="font-bold">{user_name}</bdi>
+            {flags.length > 0 && (
+              <FlagPill
+                text={`${pick('audit.sec.flagged')}: ${flags.map((kind) => pick(securityKindLabel(kind))).join(', ')}`}
+              />
+            )}
+            <span className={`w-full text-muted wide:ms-auto wide:w-auto ${cls('sm')}`}>
+              <KindCounts flags={flags} kinds={kinds} />
+            </span>
+          </div>
+        ))}
+        {!by_user.length && <div className="pb-2.5 text-muted">—</div>}
+      </div>
+      <AuditLine help="audit.security.flagged">
+        {pick('audit.sec.flagHint')}{' '}
+        <Facts>
+          {Object.entries(flag_at).map(([kind, limit]) => (
+            <span key={kind}>
+              {pick(securityKindLabel(kind))} ≥ <Num>{limit}</Num>
+            </span>
+          ))}
+        </Facts>
+      </AuditLine>
+    </Card>
+  )
+}
+
+const screens: Partial<Record<string, (id: string) => string>> = {
+  device: (id) => `/stock/${id}`,
+  invoice: (id) => `/sales/${id}`,
+  purchase: (id) => `/purchases/${id}`,
+  party: (id) => `/parties/${id}`,
+  payment: () => '/payments',
+  expense: () => '/expenses',
+}
+
+function EventRow({ row }: { row: SecurityEvent }) {
+  const { pick } = useUiLanguage()
+  const navigate = useNavigate()
+  const { kind, label, ref, before, after, amount, link, logged } = row
+  const screen = link && screens[link.type]?.(link.id)
+  return (
+    <ListRow
+      whole
+      {...(screen && { onClick: () => navigate(screen) })}
+      title={
+        <>
+          <Badge text={securityKindLabel(kind)} tone={securityKinds[kind]?.tone ?? 'muted'} />{' '}
+          <Facts>
+            {kind === 'security' && logged && pick(activityLabel('a', logged.action))}
+            {kind !== 'pin_wrong' && logged && pick(activityLabel('e', logged.entity))}
+            {label}
+            {ref && ref !== label && <Num className="font-normal whitespace-nowrap text-muted">{ref}</Num>}
+          </Facts>
+        </>
+      }
+      sub={
+        <Facts>
+          {row.user_name ?? '—'}
+          <Num>{formatDateTime(row.at)}</Num>
+          {(before ?? after) !== null && <Num>{`${whole(before)} → ${whole(after)}`}</Num>}
+          {row.reason}
+          {row.approved_by && `${pick('unit.approved')}: ${row.approved_by}`}
+        </Facts>
+      }
+      right={amount !== null && <Num className={`font-bold ${amount < 0 ? 'text-payable' : ''}`}>{amount}</Num>}
+    />
+  )
+}

@@ -1,0 +1,162 @@
+import { UserRound } from 'lucide-react'
+import { Link, useLocation } from 'react-router'
+import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
+import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { EmptyNote, Facts, HelpButton, LoadState, tints } from '../../../foundation/kit/index.ts'
+import type { TextValue } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import {
+  AuditHero,
+  AuditLayout,
+  AuditLine,
+  Counted,
+  Named,
+  Num,
+  SectionDownload,
+  useAuditPeriodState,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
+import { FlagPill, KindCounts } from './Flags.tsx'
+import { securityKindLabel } from './securityKinds.ts'
+
+/** One card a person: what he sold, bought, received and spent. */
+export function AuditStaffPage() {
+  const { query } = useAuditPeriodState()
+  const { data, error, refetch } = useShopQuery(['audit-staff', query], `/api/v1/shop-audit/staff?${query}`)
+  return (
+    <AuditLayout right={<SectionDownload sections={['staff']} name="staff-report" />}>
+      {data ? <Team {...data} /> : <LoadState error={error} retry={refetch} />}
+    </AuditLayout>
+  )
+}
+
+function Team({ totals, security_shown, rows }: AuditStaff) {
+  const { pick } = useUiLanguage()
+  return (
+    <>
+      <AuditHero
+        testid="staff-total"
+        tone="dark"
+        label="audit.staff.title"
+        help="audit.staff.total"
+        value={wholeMoney(totals.sales_billed)}
+      >
+        <Facts>
+          <Counted k="audit.people" v={totals.people} />
+          <Named k="counter.discounts" v={totals.discount} />
+        </Facts>
+      </AuditHero>
+      <AuditLine help="audit.staff">{pick(security_shown ? 'audit.staff.hintOwner' : 'audit.staff.hint')}</AuditLine>
+      <div data-testid="staff-rows" className="grid grid-cols-1 gap-3 wide:grid-cols-2">
+        {rows.map((row) => (
+          <PersonCard key={row.user_id} row={row} forOwner={security_shown} />
+        ))}
+      </div>
+      {!rows.length && <EmptyNote text="audit.noData" />}
+    </>
+  )
+}
+
+function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }) {
+  const { pick, cls } = useUiLanguage()
+  const { search } = useLocation()
+  const { user_name, purchases, payments, expenses, security } = row
+  return (
+    <section className="card flex min-w-0 flex-col gap-2 p-4">
+      <div className="flex flex-wrap items-center gap-2">
+        <span className={`grid size-10 place-items-center rounded-control ${tints.ok}`}>
+          <UserRound size={20} />
+        </span>
+        <h2 className="me-auto text-lg font-bold">
+          <bdi>{user_name || '—'}</bdi>
+        </h2>
+        {security && security.flags.length > 0 && (
+          <span className="flex items-center">
+            <FlagPill
+              testid="staff-flag"
+              text={security.flags.map((kind) => pick(securityKindLabel(kind))).join(' · ')}
+            />
+            <HelpButton term="audit.staff.flag" size="sm" />
+          </span>
+        )}
+      </div>
+      <SalesBox {...row} />
+      <div className="flex flex-wrap gap-x-3 empty:hidden">
+        {purchases && (
+          <AuditLine help="audit.staff.purchases">
+            <Facts>
+              <Named k="audit.trade.purchases" v={purchases.bills} />
+              <Num>{purchases.total}</Num>
+            </Facts>
+          </AuditLine>
+        )}
+        {payments && (
+          <AuditLine help="audit.staff.payments">
+            {pick('audit.staff.payments')} <Num>{payments.in_count}</Num> / <Num>{payments.out_count}</Num>
+          </AuditLine>
+        )}
+        {expenses && (
+          <AuditLine help="audit.staff.expenses">
+            <Facts>
+              <Named k="audit.expenses" v={expenses.count} />
+              <Num>{expenses.amount}</Num>
+            </Facts>
+          </AuditLine>
+        )}
+      </div>
+      {security && (
+        <div className="border-t border-line pt-1">
+          <AuditLine testid="staff-security" help="audit.staff.security">
+            <Link to={`/audit/security${search}`} className="block py-2 hover:underline">
+              <KindCounts {...security} />
+            </Link>
+          </AuditLine>
+        </div>
+      )}
+      {/* The log is the owner's alone. */}
+      {forOwner && (
+        <Link
+          to="/more/staff?tab=activity"
+          className={`mt-auto self-start py-2 font-semibold text-emerald-deep underline underline-offset-4 ${cls('sm')}`}
+        >
+          {pick('audit.staff.log')}
+        </Link>
+      )}
+    </section>
+  )
+}
+
+function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
+  const { pick, cls } = useUiLanguage()
+  const bills = new URLSearchParams(useLocation().search)
+  if (!sales) return null
+  bills.set('user', user_id ?? '')
+  const shown = (label: TextValue, help: string, value: string) => (
+    <div className="min-w-0">
+      <div className={`flex items-center text-muted ${cls('sm')}`}>
+        {pick(label)}
+        <span className="relative z-2 flex">
+          <HelpButton term={help} size="sm" />
+        </span>
+      </div>
+      <Num className="font-bold">{value}</Num>
+    </div>
+  )
+  return (
+    <div className="relative grid grid-cols-3 items-end gap-x-2 gap-y-2 rounded-control bg-ground p-3 hover:shade">
+      {/* It lies over the box, not round it: a "?" may not stand inside a link. */}
+      <Link
+        to={`/audit/sales?${bills}`}
+        aria-label={`${pick('audit.staff.sold')}: ${user_name}`}
+        className="absolute inset-0 z-1 rounded-control"
+      />
+      {shown('audit.staff.sold', 'audit.staff.sold', wholeMoney(sales.billed))}
+      {shown('audit.bills', 'audit.staff.bills', String(sales.bills))}
+      {shown('counter.discounts', 'audit.staff.discount', whole(sales.discount))}
+      {sales.profit !== null && shown('counter.grossProfit', 'audit.staff.profit', whole(sales.profit))}
+      {shown('audit.trade.onCredit', 'audit.staff.onCredit', whole(sales.on_credit))}
+      {shown('audit.trade.returns', 'audit.staff.returns', String(sales.returns))}
+    </div>
+  )
+}

@@ -1,0 +1,31 @@
+import { TriangleAlert } from 'lucide-react'
+import type { SecurityCounts } from '../../../../contract/reports/audit-staff.ts'
+import { Facts, tints } from '../../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { Named } from '../frame/index.ts'
+import { securityKindLabel } from './securityKinds.ts'
+
+/** The kinds in which a person has reached the limit. They may be many, so it takes the lines it needs. */
+export function FlagPill({ text, testid }: { text: string; testid?: string }) {
+  const { ur, cls } = useUiLanguage()
+  return (
+    <span
+      data-testid={testid}
+      className={`inline-flex min-w-0 items-center gap-1.5 rounded-xl px-2.5 py-0.5 font-bold ${tints.payable} ${ur ? cls('sm') : 'text-xs'}`}
+    >
+      <TriangleAlert size={14} className="shrink-0" />
+      {text}
+    </span>
+  )
+}
+
+/** "Discount 6 · Voided 1", the flagged ones in red. */
+export const KindCounts = ({ flags, kinds }: SecurityCounts) => (
+  <Facts>
+    {Object.entries(kinds).map(([kind, count]) => (
+      <span key={kind} className={flags.some((flag) => flag === kind) ? 'font-semibold text-payable' : ''}>
+        <Named k={securityKindLabel(kind)} v={count} />
+      </span>
+    ))}
+  </Facts>
+)

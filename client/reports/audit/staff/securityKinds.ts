@@ -1,0 +1,22 @@
+import type { SecurityKind } from '../../../../contract/reports/audit-staff.ts'
+import type { BadgeTone } from '../../../foundation/kit/index.ts'
+import { keyOf } from '../../../foundation/text/translator.ts'
+
+/** A kind that only a newer server knows is neutral, and has no help. */
+export const securityKinds: Partial<Record<string, { help: string; tone: BadgeTone }>> = {
+  asking_changed: { help: 'audit.security.k.askingChanged', tone: 'warn' },
+  below_asking: { help: 'audit.security.k.belowAsking', tone: 'bad' },
+  below_cost: { help: 'audit.security.k.belowCost', tone: 'bad' },
+  discount: { help: 'audit.security.k.discount', tone: 'warn' },
+  void: { help: 'audit.security.k.void', tone: 'bad' },
+  reversal: { help: 'audit.security.k.reversal', tone: 'bad' },
+  stock_adjust: { help: 'audit.security.k.stockAdjust', tone: 'muted' },
+  opening_balance: { help: 'audit.security.k.openingBalance', tone: 'muted' },
+  bypass: { help: 'audit.security.k.bypass', tone: 'bad' },
+  pin_wrong: { help: 'audit.security.k.pinWrong', tone: 'bad' },
+  delete: { help: 'audit.security.k.delete', tone: 'muted' },
+  security: { help: 'audit.security.k.admin', tone: 'ink' },
+  transfer: { help: 'audit.security.k.transfer', tone: 'muted' },
+} satisfies Record<SecurityKind, unknown>
+
+export const securityKindLabel = (kind: string) => keyOf('audit.sec.k.', kind)

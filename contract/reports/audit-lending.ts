@@ -1,0 +1,73 @@
+import { z } from 'zod'
+import { CashAccountKind } from '../accounts.ts'
+import { date, money, record } from '../answers.ts'
+import { Direction } from '../payments.ts'
+import { AuditQuery, Granularity } from './periods.ts'
+
+const count = z.number()
+const givenAndTaken = { lent: money, borrowed: money }
+const openSide = record({ amount: money, people: count })
+
+const OpenLending = record({ owed_to_shop: openSide, shop_owes: openSide })
+export type OpenLending = z.output<typeof OpenLending>
+
+/** Money given and taken without a bill. What is open, and its return dates, stand as they are now. */
+export const AuditLending = OpenLending.extend({
+  /** Only when a day was asked. */
+  as_of: OpenLending.optional(),
+  totals: record({
+    ...givenAndTaken,
+    lent_count: count,
+    previous_lent: money,
+    borrowed_count: count,
+    previous_borrowed: money,
+    /** Of all time. */
+    adjusted_on_bills: money,
+    voided: count,
+  }),
+  series: z.array(record({ bucket: date, ...givenAndTaken })),
+  granularity: Granularity,
+  by_method: z.array(record({ method: CashAccountKind, ...givenAndTaken })),
+  /** The longest overdue first. */
+  due: z.array(
+    record({
+      party_id: z.string(),
+      name: z.string(),
+      status: z.enum(['late', 'today', 'soon', 'later']),
+      side: z.enum(['we_owe', 'they_owe']),
+      due_date: date,
+      days_late: count,
+      amount: money,
+    }),
+  ),
+  /** Who has len-den open, or had any in the period. `open` above 0: he owes the shop. */
+  people: z.array(
+    record({
+      party_id: z.string(),
+      name: z.string(),
+      ...givenAndTaken,
+      khata: money,
+      last_date: date.nullable(),
+      open: money,
+    }),
+  ),
+  /** The period's newest. */
+  entries: z.array(
+    record({
+      id: z.string(),
+      party_id: z.string(),
+      party_name: z.string(),
+      direction: Direction,
+      no: z.string(),
+      date,
+      by: z.string().nullable(),
+      notes: z.string().nullable(),
+      amount: money,
+    }),
+  ),
+})
+export type AuditLending = z.output<typeof AuditLending>
+
+export const auditLendingApi = {
+  'GET /shop-audit/lending': { query: AuditQuery, answer: AuditLending },
+} as const

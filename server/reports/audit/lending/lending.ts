@@ -1,0 +1,82 @@
+import type { Day } from '../../../../contract/days.ts'
+import { toPaisa } from '../../../../contract/money.ts'
+import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
+import { type Sql, sql, type Transaction } from '../../../core/database/database.ts'
+import { type Asker, shopStaff, subject } from '../../../core/http/requests.ts'
+import {
+  type AuditPeriod,
+  bucketOf,
+  fillBuckets,
+  granularityOf,
+  type Period,
+  readAuditPeriod,
+  within,
+} from '../../figures/periods.ts'
+import { bothSides, openPaisa, sumOpenLendingOn, wasEdited } from './open.ts'
+
+export const auditLending = subject((on) => {
+  on.get('/shop-audit/lending', { who: shopStaff }, async (tx, asker, query) => {
+    const period = await readAuditPeriod(tx, asker, query)
+    return {
+      ...(await readAuditLending(tx, asker, period)),
+      ...(query.as_of && { as_of: await sumOpenLendingOn(tx, asker.shop, period.as_of) }),
+    }
+  })
+})
+
+type RowOf<List extends keyof AuditLending> = AuditLending[List] extends (infer Row)[] ? Row : never
+
+/** Money given and taken without a bill. Deleted entries count nowhere but in `voided`. */
+export async function readAuditLending(
+  tx: Transaction,
+  { shop, day: today }: Asker,
+  period: AuditPeriod,
+  mostEntries = 500,
+): Promise<AuditLending> {
+  const lending = sql`payment.shop_id = ${shop} and is_lending`
+  const live = sql`${lending} and voided_at is null`
+  const inPeriod = sql`${live} and ${within(period)}`
+  const name = sql`(select name from party where shop_id = ${shop} and id = party_id)`
+  const givenAndTaken = sql`${moved('out', period)} as lent, ${moved('in', period)} as borrowed`
+
+  const people = await tx.list<RowOf<'people'>>(sql`
+    select party_id, ${name} as name, ${givenAndTaken}, max(day) as last_date, rupees(${openPaisa}) as open,
+      (select rupees(balance_paisa) from party where shop_id = ${shop} and id = party_id) as khata
+    from payment where ${live} group by party_id having ${openPaisa} <> 0 or bool_or(${within(period)})
+    order by abs(${openPaisa}) desc, last_date desc, name, party_id`)
+  const series = await tx.list<RowOf<'series'>>(
+    sql`select ${bucketOf(period)} as bucket, ${givenAndTaken} from payment where ${inPeriod} group by 1`,
+  )
+  return {
+    ...bothSides(people.map(({ open }) => toPaisa(open))),
+    totals: await tx.one<AuditLending['totals']>(sql`
+      select ${givenAndTaken}, ${moved('out', period.previous)} as previous_lent, ${moved('in', period.previous)} as previous_borrowed,
+        count(*) filter (where direction = 'out' and ${within(period)}) as lent_count,
+        count(*) filter (where direction = 'in' and ${within(period)}) as borrowed_count,
+        rupees(coalesce(sum(allocated_paisa), 0)) as adjusted_on_bills,
+        (select count(*) from payment where ${lending} and ${within(period)} and voided_at is not null and not ${wasEdited}) as voided
+      from payment where ${live}`),
+    series: fillBuckets(period, series, { lent: 0, borrowed: 0 }),
+    granularity: granularityOf(period),
+    by_method: await tx.list<RowOf<'by_method'>>(sql`
+      select (select kind from cash_account where shop_id = ${shop} and id = cash_account_id) as method, ${givenAndTaken}
+      from payment where ${inPeriod} group by 1 order by sum(amount_paisa) desc, 1`),
+    due: await tx.list<RowOf<'due'>>(sql`
+      select party_id, ${name} as name, ${dueStatus(today)} as status, case direction when 'in' then 'we_owe' else 'they_owe' end as side,
+        due_date, greatest(${today}::date - due_date, 0) as days_late, rupees(open_paisa) as amount
+      from payment where shop_id = ${shop} and open_paisa > 0 and due_date is not null order by due_date, open_paisa desc, no`),
+    people,
+    entries: await tx.list<RowOf<'entries'>>(sql`
+      select id, party_id, ${name} as party_name, direction, no, day as date, (select name from app_user where id = user_id) as by,
+        notes, rupees(amount_paisa) as amount
+      from payment where ${inPeriod} order by day desc, at desc, no desc limit ${mostEntries}`),
+  }
+}
+
+const moved = (direction: 'in' | 'out', period: Period): Sql =>
+  sql`rupees(coalesce(sum(amount_paisa) filter (where direction = ${direction} and ${within(period)}), 0))`
+
+const dueStatus = (today: Day) => sql`case
+  when due_date < ${today} then 'late' when due_date = ${today} then 'today'
+  when due_date <= ${today}::date + 3 then 'soon' else 'later'
+end`

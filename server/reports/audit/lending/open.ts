@@ -1,0 +1,64 @@
+import type { Day } from '../../../../contract/days.ts'
+import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
+import type { OpenLending } from '../../../../contract/reports/audit-lending.ts'
+import { sql, type Transaction } from '../../../core/database/database.ts'
+import { followFreeMoney, type Open } from '../../../money/free-money.ts'
+import { readFreeMoney } from '../../../money/recount.ts'
+import { startOfNextDay } from '../../figures/periods.ts'
+
+/** Over rows of `payment`: above 0 the party owes the shop. */
+export const openPaisa = sql`sum(case direction when 'out' then open_paisa else -open_paisa end)::bigint`
+
+/**
+ * The len-den that was open at the end of a day. Only today's is stored: of everybody whose khata has moved since, the free
+ * money is followed once more, and only up to that day.
+ */
+export async function sumOpenLendingOn(tx: Transaction, shop: string, day: Day): Promise<OpenLending> {
+  const upToThen = sql`payment.shop_id = ${shop} and is_lending and payment.day <= ${day}`
+  // What stood then and is gone now: entries that were deleted later, and parts that went against later bills.
+  const gone = await tx.list<Open & { party_id: string; when: string }>(sql`
+    select id || ' then' as id, party_id, 'loan' as kind, direction, paisa, day || ' ' || moment(at) as when from (
+      select *, amount_paisa as paisa from payment
+      where ${upToThen} and voided_at >= ${startOfNextDay(day)} and not ${wasEdited}
+      union all
+      select *, (
+        select sum(allocation.amount_paisa) from allocation join debt using (shop_id, document_id)
+        where shop_id = ${shop} and payment_id = payment.id and debt.day > ${day}
+      )::bigint from payment where ${upToThen} and allocated_paisa > 0
+    ) entry where paisa > 0`)
+  const people = await tx.list<{ party_id: string; paisa: Paisa; has_moved: boolean }>(sql`
+    select party_id, ${openPaisa} as paisa, exists (
+      select from journal_line line where line.shop_id = ${shop} and line.party_id = payment.party_id and line.day > ${day}
+    ) as has_moved
+    from payment where ${upToThen} group by party_id`)
+
+  const open: Paisa[] = []
+  for (const { party_id, paisa, has_moved } of people) {
+    if (!has_moved) {
+      open.push(paisa)
+      continue
+    }
+    const { items } = await readFreeMoney(tx, shop, party_id)
+    const then = [...items, ...gone.filter((entry) => entry.party_id === party_id)]
+      .filter(({ when }) => when.slice(0, 10) <= day)
+      .sort((a, b) => Number(a.when > b.when) - Number(a.when < b.when))
+    const { loans } = followFreeMoney(then)
+    open.push(sumOf(then, ({ id, direction }) => (loans.get(id) ?? 0) * (direction === 'out' ? 1 : -1)))
+  }
+  return bothSides(open)
+}
+
+/** Of a deleted row of `payment`: a corrected entry took its place, so it was not cancelled. */
+export const wasEdited = sql`exists (
+  select from journal_entry undoing
+  where undoing.shop_id = payment.shop_id and undoing.document_id = payment.id and undoing.cause = 'correction'
+)`
+
+/** Each person's open len-den, added up by who owes. */
+export function bothSides(open: Paisa[]): OpenLending {
+  const side = (sign: 1 | -1) => {
+    const his = open.filter((paisa) => Math.sign(paisa) === sign)
+    return { amount: toRupees(sumOf(his, Math.abs)), people: his.length }
+  }
+  return { owed_to_shop: side(1), shop_owes: side(-1) }
+}

@@ -1,0 +1,85 @@
+import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
+import { accountKindWords } from '../../../books/cash-accounts.ts'
+import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
+import { dayText } from '../../../core/documents/format.ts'
+import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { readAuditLending } from './lending.ts'
+import { sumOpenLendingOn } from './open.ts'
+
+type Row<List extends 'by_method' | 'due' | 'people' | 'entries'> = AuditLending[List][number]
+
+const sum = { total: 'sum' } as const
+const givenAndTaken = [
+  rupeeColumn('Given', 'دے دیے', (row: { lent: number }) => row.lent, sum),
+  rupeeColumn('Taken', 'لے لیے', (row: { borrowed: number }) => row.borrowed, sum),
+]
+const person = column('text', 'Name', 'نام', (row: { name: string }) => row.name)
+
+export const lendingSection: AuditSection = async (tx, asker, period, { most }) => {
+  const { totals, by_method, due, people, entries, ...now } = await readAuditLending(tx, asker, period, most)
+  const then = period.as_of < asker.day && (await sumOpenLendingOn(tx, asker.shop, period.as_of))
+  const day = dayText(period.as_of)
+  const entered = totals.lent_count + totals.borrowed_count
+  return section({ en: 'Len-den', ur: 'لین دین' }, [
+    figures([
+      rupeeFigure('People owe us now', 'اب لینے ہیں', now.owed_to_shop.amount, { strong: true }),
+      rupeeFigure('We owe people now', 'اب دینے ہیں', now.shop_owes.amount, { strong: true }),
+      then && rupeeFigure(`People owed us on ${day}`, `${day} کو لینے تھے`, then.owed_to_shop.amount),
+      then && rupeeFigure(`We owed people on ${day}`, `${day} کو دینے تھے`, then.shop_owes.amount),
+      rupeeFigure('Given in the period', 'اس عرصے میں دیے', totals.lent),
+      rupeeFigure('Taken in the period', 'اس عرصے میں لیے', totals.borrowed),
+      rupeeFigure('Adjusted against bills, all time', 'اب تک بلوں میں ایڈجسٹ', totals.adjusted_on_bills),
+      figure('count', 'Cancelled entries', 'منسوخ اندراج', totals.voided),
+    ]),
+    by_method.length > 0 &&
+      table(
+        by_method,
+        [column('text', 'Way', 'طریقہ', (row: Row<'by_method'>) => accountKindWords[row.method]), ...givenAndTaken],
+        { title: { en: 'How it moved', ur: 'رقم کیسے آئی گئی' } },
+      ),
+    due.length > 0 &&
+      table(
+        due.slice(0, most),
+        [
+          person,
+          column('day', 'Return date', 'واپسی کی تاریخ', (row: Row<'due'>) => row.due_date),
+          column('count', 'Days late', 'دن کی دیر', (row: Row<'due'>) => row.days_late || null),
+          rupeeColumn('To get', 'لینے ہیں', (row: Row<'due'>) => (row.side === 'they_owe' ? row.amount : null), sum),
+          rupeeColumn('To give', 'دینے ہیں', (row: Row<'due'>) => (row.side === 'we_owe' ? row.amount : null), sum),
+        ],
+        { title: listTitle('Return dates', 'واپسی کی تاریخیں', most, due.length) },
+      ),
+    people.length > 0 &&
+      table(
+        people.slice(0, most),
+        [
+          person,
+          ...givenAndTaken,
+          rupeeColumn('To get', 'لینے ہیں', (row: Row<'people'>) => (row.open > 0 ? row.open : null), sum),
+          rupeeColumn('To give', 'دینے ہیں', (row: Row<'people'>) => (row.open < 0 ? -row.open : null), sum),
+          rupeeColumn('Whole khata', 'پورا کھاتہ', (row: Row<'people'>) => row.khata),
+        ],
+        { title: listTitle('Len-den by person', 'ہر شخص کا لین دین', most, people.length) },
+      ),
+    entries.length > 0 &&
+      table(
+        entries,
+        [
+          column('day', 'Date', 'تاریخ', (row: Row<'entries'>) => row.date),
+          column('code', 'No.', 'نمبر', (row: Row<'entries'>) => row.no),
+          column('text', 'Name', 'نام', (row: Row<'entries'>) => row.party_name),
+          column('text', 'Note', 'نوٹ', (row: Row<'entries'>) => row.notes),
+          column('text', 'Entered by', 'درج کیا', (row: Row<'entries'>) => row.by),
+          rupeeColumn('Given', 'دے دیے', (row: Row<'entries'>) => (row.direction === 'out' ? row.amount : null), sum),
+          rupeeColumn('Taken', 'لے لیے', (row: Row<'entries'>) => (row.direction === 'in' ? row.amount : null), sum),
+        ],
+        { title: listTitle('Entries', 'اندراج', most, entered) },
+      ),
+    notes([
+      {
+        en: 'Len-den is money given or taken without a bill. It is a part of the udhaar, not extra to it.',
+        ur: 'لین دین بل کے بغیر دی یا لی گئی رقم ہے۔ یہ ادھار ہی کا حصہ ہے، اس سے الگ نہیں۔',
+      },
+    ]),
+  ])
+}

@@ -1,0 +1,143 @@
+import type {
+  AuditSecurity,
+  AuditStaffRow,
+  SecurityCounts,
+  SecurityEvent,
+  SecurityKind,
+} from '../../../../contract/reports/audit-staff.ts'
+import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
+import { numberText } from '../../../core/documents/format.ts'
+import type { Paper, Words } from '../../../core/documents/paper.ts'
+import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { readSecurity } from './security.ts'
+import { readAuditStaff } from './staff.ts'
+
+const sum = { total: 'sum' } as const
+const employee = column('text', 'Employee', 'ملازم', (row: { user_name: string }) => row.user_name)
+
+export const staffSection: AuditSection = async (tx, asker, period, { paper }) => {
+  const { totals, rows } = await readAuditStaff(tx, asker, period)
+  const flagged = rows.filter((row) => row.security?.flags.length)
+  type Row = AuditStaffRow
+  return section({ en: 'Employee activity', ur: 'عملے کا کام' }, [
+    figures([
+      rupeeFigure('Sales by the team', 'ٹیم کی سیل', totals.sales_billed, { strong: true }),
+      rupeeFigure('Discounts given', 'دی گئی رعایت', totals.discount),
+      figure('count', 'People', 'افراد', totals.people),
+    ]),
+    table(
+      rows.filter((row) => row.sales),
+      [
+        employee,
+        column('count', 'Bills', 'بل', (row: Row) => row.sales?.bills, sum),
+        rupeeColumn('Sold', 'سیل', (row: Row) => row.sales?.billed, sum),
+        rupeeColumn('Discounts', 'رعایت', (row: Row) => row.sales?.discount, sum),
+        rupeeColumn('On credit', 'ادھار', (row: Row) => row.sales?.on_credit, sum),
+        rupeeColumn('Profit', 'منافع', (row: Row) => row.sales?.profit, { ...sum, secret: true }),
+        column('count', 'Returns', 'واپسیاں', (row: Row) => row.sales?.returns, sum),
+      ],
+      { title: { en: 'What each person sold', ur: 'کس نے کتنا بیچا' } },
+    ),
+    table(
+      rows.filter((row) => row.purchases || row.payments || row.expenses),
+      [
+        employee,
+        column('count', 'Purchases', 'خریداریاں', (row: Row) => row.purchases?.bills, { ...sum, secret: true }),
+        rupeeColumn('Bought', 'خریدا', (row: Row) => row.purchases?.total, { ...sum, secret: true }),
+        column('count', 'Payments in', 'وصولیاں', (row: Row) => row.payments?.in_count, sum),
+        column('count', 'Payments out', 'ادائیگیاں', (row: Row) => row.payments?.out_count, sum),
+        column('count', 'Expenses', 'خرچے', (row: Row) => row.expenses?.count, sum),
+        rupeeColumn('Spent', 'خرچ کیا', (row: Row) => row.expenses?.amount, sum),
+      ],
+      { title: { en: 'What else each person entered', ur: 'کس نے اور کیا درج کیا' } },
+    ),
+    notes(
+      flagged.map((row) => `${row.user_name}: ${countsText(paper, row.security!, row.security!.flags)}`),
+      { title: { en: 'Flagged', ur: 'نشان زد' } },
+    ),
+  ])
+}
+
+export const securitySection: AuditSection = async (tx, asker, period, { paper, most }) => {
+  if (asker.user.role !== 'owner') return false
+  const { total, kinds, counts, by_user, flag_at, rows } = await readSecurity(tx, asker.shop, period, { most })
+  type Person = AuditSecurity['by_user'][number]
+  return section({ en: 'Security & fraud', ur: 'سیکیورٹی اور فراڈ' }, [
+    table(
+      kinds.filter((kind) => counts[kind]),
+      [
+        column('text', 'Kind', 'قسم', (kind: SecurityKind) => kindWords[kind]),
+        column('count', 'Records', 'ریکارڈ', (kind: SecurityKind) => counts[kind], sum),
+        column('count', 'A person is flagged at', 'فی فرد نشان کی حد', (kind: SecurityKind) => flag_at[kind]),
+      ],
+      { title: { en: 'By kind', ur: 'قسم کے حساب سے' } },
+    ),
+    total > 0 &&
+      table(
+        by_user,
+        [
+          employee,
+          column('text', 'Records', 'ریکارڈ', (person: Person) => countsText(paper, person, kinds)),
+          column('text', 'Flagged', 'نشان زد', (person: Person) => countsText(paper, person, person.flags)),
+        ],
+        { title: { en: 'By employee', ur: 'ملازم کے حساب سے' } },
+      ),
+    total > 0 &&
+      table(
+        rows,
+        [
+          column('moment', 'When', 'کب', (row: SecurityEvent) => row.at),
+          column('text', 'Kind', 'قسم', (row: SecurityEvent) => kindWords[row.kind]),
+          column('text', 'Who', 'کس نے', (row: SecurityEvent) => row.user_name),
+          column('text', 'What', 'کیا', (row: SecurityEvent) => describe(paper, row)),
+          rupeeColumn('Amount', 'رقم', (row: SecurityEvent) => row.amount),
+        ],
+        { title: listTitle('Newest records', 'تازہ ریکارڈ', most, total) },
+      ),
+  ])
+}
+
+const countsText = (paper: Paper, { kinds }: SecurityCounts, told: SecurityKind[]) =>
+  told.flatMap((kind) => (kinds[kind] ? `${paper.say(kindWords[kind])} ${kinds[kind]}` : [])).join(' · ')
+
+function describe({ say }: Paper, row: SecurityEvent) {
+  const [before, after] = [row.before, row.after].map((value) => (value === null ? '—' : numberText(value)))
+  const deed = row.logged && (deedWords[row.logged.action] ?? deedWords[`${row.logged.action} ${row.logged.entity}`])
+  return [
+    deed && say(deed),
+    row.label,
+    row.ref !== row.label && row.ref,
+    (row.before ?? row.after) !== null && say({ en: `${before} → ${after}`, ur: `\u200f${before} سے ${after}` }),
+    row.reason,
+    row.approved_by && say({ en: `approved by ${row.approved_by}`, ur: `منظوری: ${row.approved_by}` }),
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+const kindWords: Record<SecurityKind, Words> = {
+  asking_changed: { en: 'Asking changed', ur: 'مانگی قیمت بدلی' },
+  below_asking: { en: 'Sold under asking', ur: 'مانگی قیمت سے کم پر بکا' },
+  below_cost: { en: 'Sold under cost', ur: 'لاگت سے کم پر بکا' },
+  discount: { en: 'Discount', ur: 'رعایت' },
+  void: { en: 'Voided', ur: 'منسوخ' },
+  reversal: { en: 'Reversed', ur: 'ریورس' },
+  stock_adjust: { en: 'Stock adjusted', ur: 'سٹاک درست کیا' },
+  opening_balance: { en: 'Opening balance', ur: 'ابتدائی بیلنس' },
+  bypass: { en: 'ID check skipped', ur: 'شناخت چیک چھوڑا' },
+  pin_wrong: { en: 'Wrong PIN', ur: 'غلط پن' },
+  delete: { en: 'Deleted', ur: 'ڈیلیٹ' },
+  security: { en: 'Admin action', ur: 'ایڈمن کا کام' },
+  transfer: { en: 'Money moved', ur: 'رقم ٹرانسفر' },
+}
+
+/** "Admin action" alone would not say which. */
+const deedWords: Record<string, Words> = {
+  new_password: { en: 'New password', ur: 'نیا پاس ورڈ' },
+  provider_password: { en: 'Password set by the provider', ur: 'کمپنی نے پاس ورڈ لگایا' },
+  provider_pin: { en: 'PIN set by the provider', ur: 'کمپنی نے پن لگایا' },
+  provider_visit: { en: 'The provider opened the shop', ur: 'کمپنی نے دکان کھولی' },
+  'create shop': { en: 'New shop or branch', ur: 'نئی دکان یا برانچ' },
+  'delete shop': { en: 'Shop deleted', ur: 'دکان ڈیلیٹ ہوئی' },
+  'restore shop': { en: 'Shop restored', ur: 'دکان بحال ہوئی' },
+}

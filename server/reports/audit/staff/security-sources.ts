@@ -1,0 +1,215 @@
+import type { SecurityKind } from '../../../../contract/reports/audit-staff.ts'
+import { isByHand } from '../../../accessories/adjustments.ts'
+import { joinSql, rawSql, type Sql, sql } from '../../../core/database/database.ts'
+import { unitLabel } from '../../../stock/unit-sql.ts'
+import { lineProfitPaisa } from '../../figures/by-bill.ts'
+import { happenedIn, type Period, within } from '../../figures/periods.ts'
+
+/*
+ * Where the security list finds its records. Nothing is written for it: it reads what bills, units, the ledger and the
+ * activity log keep anyway. A deletion or correction counts when it was done, however old its record is.
+ */
+
+/** For each kind a query of `user_id`, `at` and the other fields of `columns`. */
+export function securitySources(shop: string, period: Period): Record<SecurityKind, Sql> {
+  const ofUnit = (id: string) => ({
+    label: sql`(select ${unitLabel} from device where shop_id = ${shop} and id = ${rawSql(id)})`,
+    ref: sql`(select imei1 from device where shop_id = ${shop} and id = ${rawSql(id)})`,
+    link: link('device', id),
+  })
+  const partyName = (id: string) => sql`(select name from party where shop_id = ${shop} and id = ${rawSql(id)})`
+
+  const soldLines = (fields: Fields, where: Sql) => sql`
+    select ${columns({
+      label: 'line.label',
+      ref: 'sale.no',
+      approved_by: '(select name from app_user where id = sale.approved_by)',
+      link: link('invoice', 'line.sale_id'),
+      ...fields,
+    })}
+    from sale_line line
+    cross join lateral (select user_id, at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0) sale
+    where line.shop_id = ${shop} and ${within(period, 'line.day')} and not is_void and ${where}`
+
+  const voided = (table: string, type: string, paisa: string) => sql`
+    select ${columns({
+      user_id: 'voided_by',
+      at: 'voided_at',
+      label: sql`coalesce(${partyName('paper.party_id')}, no)`,
+      ref: 'no',
+      reason: 'void_reason',
+      amount_paisa: `-${paisa}`,
+      link: link(type, 'id'),
+    })}
+    from ${rawSql(table)} paper where shop_id = ${shop} and ${happenedIn(period, 'voided_at')}`
+
+  const ofEntry = (what: string, where = 'true') => sql`(
+    select ${rawSql(what)} from journal_line line
+    where line.shop_id = entry.shop_id and line.entry_id = entry.id and ${rawSql(where)}
+  )`
+  // Who is debited comes last: money goes from the first to the second.
+  const accountsOfEntry = ofEntry(
+    `string_agg((select name from cash_account where shop_id = line.shop_id and id = cash_account_id), ' → ' order by debit_paisa)`,
+  )
+
+  const logged = (where: string) => sql`
+    select ${columns({
+      label: `coalesce(ref, '')`,
+      logged: `json_build_object('action', action, 'entity', entity)`,
+    })}
+    from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and (${rawSql(where)})`
+
+  return {
+    asking_changed: sql`
+      select ${columns({
+        ...ofUnit('event.device_id'),
+        before: `data ->> 'from'`,
+        after: `data ->> 'to'`,
+        reason: `data ->> 'reason'`,
+        approved_by: `data ->> 'approved_by'`,
+        amount_paisa: `((data ->> 'to')::numeric - (data ->> 'from')::numeric) * 100`,
+      })}
+      from device_event event where shop_id = ${shop} and ${within(period)} and type = 'price_changed' and not reversed`,
+
+    below_asking: soldLines(
+      {
+        before: 'rupees(asking_paisa)',
+        after: 'rupees(unit_price_paisa)',
+        amount_paisa: '(unit_price_paisa - asking_paisa) * qty',
+      },
+      sql`unit_price_paisa < asking_paisa`,
+    ),
+
+    below_cost: soldLines(
+      {
+        before: 'rupees(cost_paisa)',
+        after: 'rupees(net_total_paisa - tax_paisa)',
+        amount_paisa: lineProfitPaisa,
+      },
+      sql`${lineProfitPaisa} < 0`,
+    ),
+
+    discount: sql`
+      select ${columns({
+        label: sql`coalesce(${partyName('sale.party_id')}, no)`,
+        ref: 'no',
+        before: 'rupees(subtotal_paisa)',
+        after: 'rupees(subtotal_paisa - discount_paisa)',
+        approved_by: '(select name from app_user where id = sale.approved_by)',
+        amount_paisa: '-discount_paisa',
+        link: link('invoice', 'id'),
+      })}
+      from sale where shop_id = ${shop} and ${within(period)} and discount_paisa > 0`,
+
+    void: sql`
+      ${voided('sale', 'invoice', 'total_paisa')}
+      union all ${voided('purchase', 'purchase', 'total_paisa')}
+      union all ${voided('payment', 'payment', 'amount_paisa')}`,
+
+    // Undoing a repair reverses its advance, its parts and its labs at once: one deed, one row.
+    reversal: sql`
+      select ${columns({
+        at: 'written_at',
+        label: sql`coalesce(${partyName('entry.party_id')}, memo, document_no, ${accountsOfEntry}, (
+          select ${unitLabel} from device where shop_id = ${shop} and id = ${ofEntry('min(device_id::text)::uuid')}
+        ), '')`,
+        ref: 'document_no',
+        reason: 'reason',
+        amount_paisa: 'paisa',
+        link: `case when type = 'expense' then ${link('expense', 'document_id')}
+          when party_id is not null then ${link('party', 'party_id')} end`,
+      })}
+      from (
+        select distinct on (document_id, written_at) *,
+          sum(${ofEntry('sum(debit_paisa)')}) over (partition by document_id, written_at) as paisa
+        from journal_entry entry
+        where shop_id = ${shop} and ${happenedIn(period, 'written_at')} and reverses_id is not null
+          and type not in ('invoice_void', 'purchase_void', 'payment', 'lending')
+        order by document_id, written_at, id
+      ) entry`,
+
+    stock_adjust: sql`
+      select ${columns({
+        label: sql`(select concat_ws(' ', name, variant) from item where shop_id = ${shop} and id = item_id)`,
+        ref: sql`(select sku from item where shop_id = ${shop} and id = item_id)`,
+        before: 'qty_after - qty_delta',
+        after: 'qty_after',
+        reason: 'note',
+        amount_paisa: 'value_paisa',
+      })}
+      from item_movement movement where shop_id = ${shop} and ${within(period)} and ${isByHand}
+      union all
+      select ${columns({
+        ...ofUnit('event.device_id'),
+        before: '1',
+        after: '0',
+        reason: `data ->> 'note'`,
+        amount_paisa: '-amount_paisa',
+      })}
+      from device_event event
+      where shop_id = ${shop} and ${within(period)} and from_status <> to_status and type = 'used_for_parts'`,
+
+    opening_balance: sql`
+      select ${columns({
+        at: 'written_at',
+        label: sql`coalesce(${partyName('entry.party_id')}, ${accountsOfEntry}, '')`,
+        ref: 'document_no',
+        reason: 'memo',
+        amount_paisa: ofEntry('sum(debit_paisa - credit_paisa)', `account in ('people', 'cash')`),
+        link: `case when party_id is not null then ${link('party', 'party_id')} end`,
+      })}
+      from journal_entry entry
+      where shop_id = ${shop} and type = 'opening_balance' and ${happenedIn(period, 'written_at')} and reverses_id is null`,
+
+    bypass: sql`
+      select ${columns({ ...ofUnit('skip.device_id'), reason: 'reason' })}
+      from id_check_skip skip where shop_id = ${shop} and ${within(period)}`,
+
+    pin_wrong: logged(`action = 'pin_wrong'`),
+
+    // A cart that was put aside is no record, and cancelled old stock is among the reversals.
+    delete: logged(`action = 'delete' and entity not in ('held_sale', 'device', 'shop')`),
+
+    security: logged(`action in ('new_password', 'provider_password', 'provider_pin', 'provider_visit')
+      or (entity = 'shop' and action in ('create', 'delete', 'restore'))`),
+
+    transfer: sql`
+      select ${columns({
+        label: accountsOfEntry,
+        ref: 'document_no',
+        reason: 'memo',
+        amount_paisa: ofEntry('sum(debit_paisa)'),
+      })}
+      from journal_entry entry where shop_id = ${shop} and type = 'transfer' and ${within(period)} and reverses_id is null`,
+  }
+}
+
+const fieldTypes = {
+  user_id: 'uuid',
+  at: 'timestamptz',
+  label: 'text',
+  ref: 'text',
+  before: 'float8',
+  after: 'float8',
+  reason: 'text',
+  approved_by: 'text',
+  amount_paisa: 'bigint',
+  link: 'json',
+  logged: 'json',
+}
+
+/** SQL for each field. A text here is SQL written in this file, never a value. */
+type Fields = Partial<Record<keyof typeof fieldTypes, Sql | string>>
+
+/** The same columns for every source. Who and when are the table's own unless named; all else is empty. */
+function columns(given: Fields): Sql {
+  const fields: Fields = { user_id: 'user_id', at: 'at', ...given }
+  return joinSql(
+    Object.entries(fieldTypes).map(([name, type]) => {
+      const field = fields[name as keyof Fields] ?? 'null'
+      return sql`(${typeof field === 'string' ? rawSql(field) : field})::${rawSql(type)} as ${rawSql(name)}`
+    }),
+  )
+}
+
+const link = (type: string, id: string) => `json_build_object('type', '${type}', 'id', ${id})`

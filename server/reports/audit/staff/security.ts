@@ -1,0 +1,79 @@
+import { sumOf } from '../../../../contract/money.ts'
+import { type AuditSecurity, type SecurityEvent, SecurityKind } from '../../../../contract/reports/audit-staff.ts'
+import { joinSql, sql, type Transaction } from '../../../core/database/database.ts'
+import { owner, subject } from '../../../core/http/requests.ts'
+import { readShopSettings } from '../../../core/shop-settings.ts'
+import { type Period, readAuditPeriod } from '../../figures/periods.ts'
+import { securitySources } from './security-sources.ts'
+
+/** Every record that bent a price or a rule, and who has more of them than he should. */
+export const auditSecurity = subject((on) => {
+  on.get('/shop-audit/security', { who: owner }, async (tx, asker, { kind, ...query }) =>
+    readSecurity(tx, asker.shop, await readAuditPeriod(tx, asker, query), { kind }),
+  )
+})
+
+const kinds = SecurityKind.options
+
+export async function readSecurity(
+  tx: Transaction,
+  shop: string,
+  period: Period,
+  { kind, most = 500 }: { kind?: SecurityKind | undefined; most?: number },
+): Promise<AuditSecurity> {
+  const counted = await countSecurity(tx, shop, period)
+  const listed = kinds.filter((one) => counted.counts[one] && (!kind || one === kind))
+  if (!listed.length) return { ...counted, rows: [] }
+
+  const sources = securitySources(shop, period)
+  const newest = listed.map(
+    (one) => sql`(select ${one}::text as kind, * from (${sources[one]}) source order by at desc limit ${most})`,
+  )
+  const rows = await tx.list<SecurityEvent>(sql`
+    select kind, label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at, before, after,
+      reason, approved_by, rupees(amount_paisa) as amount, link, logged
+    from (${joinSql(newest, ' union all ')}) event order by event.at desc, kind, ref, label limit ${most}`)
+  return { ...counted, rows }
+}
+
+/** The counts alone: those who are flagged first, then those with the most. */
+export async function countSecurity(
+  tx: Transaction,
+  shop: string,
+  period: Period,
+): Promise<Omit<AuditSecurity, 'rows'>> {
+  const { audit_prefs } = await readShopSettings(tx, shop)
+  const flag_at: AuditSecurity['flag_at'] = {
+    asking_changed: 5,
+    below_asking: 3,
+    below_cost: 2,
+    discount: 5,
+    void: 3,
+    bypass: audit_prefs.bypass_min,
+    pin_wrong: 3,
+  }
+  const sources = securitySources(shop, period)
+  const perUser = kinds.map(
+    (kind) => sql`select ${kind}::text as kind, user_id, count(*) from (${sources[kind]}) source group by user_id`,
+  )
+  const found = await tx.list<{ kind: SecurityKind; user_id: string; user_name: string; count: number }>(sql`
+    select kind, user_id, name as user_name, count
+    from (${joinSql(perUser, ' union all ')}) counted join app_user on app_user.id = user_id order by name, user_id`)
+
+  const total = (rows: typeof found) => sumOf(rows, (row) => row.count)
+  const byKind = (rows: typeof found): AuditSecurity['counts'] =>
+    Object.fromEntries(
+      kinds.map((kind) => [kind, total(rows.filter((row) => row.kind === kind))]).filter(([, count]) => count),
+    )
+  const by_user = [...new Set(found.map((row) => row.user_id))]
+    .map((user) => found.filter((row) => row.user_id === user))
+    .sort((a, b) => total(b) - total(a))
+    .map((rows) => {
+      const { user_id, user_name } = rows[0]!
+      const his = byKind(rows)
+      const flags = kinds.filter((kind) => (his[kind] ?? -1) >= (flag_at[kind] ?? Number.POSITIVE_INFINITY))
+      return { user_id, user_name, flags, kinds: his }
+    })
+    .sort((a, b) => Math.sign(b.flags.length) - Math.sign(a.flags.length))
+  return { total: total(found), kinds, counts: byKind(found), by_user, flag_at }
+}

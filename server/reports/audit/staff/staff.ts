@@ -1,0 +1,71 @@
+import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
+import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
+import { type Sql, sql, type Transaction } from '../../../core/database/database.ts'
+import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
+import { lineProfitPaisa, liveBills, onCreditPaisa } from '../../figures/by-bill.ts'
+import { type Period, readAuditPeriod, within } from '../../figures/periods.ts'
+import { countSecurity } from './security.ts'
+
+export const auditStaff = subject((on) => {
+  on.get('/shop-audit/staff', { who: shopStaff }, async (tx, asker, query) =>
+    readAuditStaff(tx, asker, await readAuditPeriod(tx, asker, query)),
+  )
+})
+
+/** Everybody who entered something in the period, the best seller first. Bills count as they were written. */
+export async function readAuditStaff(tx: Transaction, asker: Asker, period: Period): Promise<AuditStaff> {
+  const { shop } = asker
+  const live = sql`shop_id = ${shop} and ${within(period)} and voided_at is null`
+  const byUser = async <Part extends keyof AuditStaffRow>(query: Sql) => {
+    const rows = await tx.list<{ user_id: string }>(query)
+    return new Map(rows.map(({ user_id, ...part }) => [user_id, part as NonNullable<AuditStaffRow[Part]>]))
+  }
+
+  // Few bills have a return, so only those are taken apart for the profit of what was kept.
+  const sales = await byUser<'sales'>(sql`
+    select user_id, rupees(coalesce(billed, 0)) as billed, coalesce(bills, 0) as bills, rupees(coalesce(discount, 0)) as discount,
+      rupees(coalesce(profit, 0)) as profit, rupees(coalesce(on_credit, 0)) as on_credit, coalesce(returns, 0) as returns
+    from (
+      select user_id, count(*) as bills, sum(total_paisa) as billed, sum(discount_paisa) as discount,
+        sum(${onCreditPaisa.sale}) as on_credit,
+        sum(case when returned_paisa = 0 and not is_returned then total_paisa - tax_paisa - cost_paisa else (
+          select sum(${lineProfitPaisa}) from sale_line line
+          where line.shop_id = sale.shop_id and line.sale_id = sale.id and line.return_id is null
+        ) end) as profit
+      from sale where ${liveBills('sale', shop, period)} group by user_id
+    ) sold
+    full join (select user_id, count(*) as returns from bill_return where ${live} and kind = 'sale' group by user_id) taken_back
+      using (user_id)`)
+  const purchases = await byUser<'purchases'>(sql`
+    select user_id, count(*) as bills, rupees(sum(total_paisa)) as total from purchase where ${live} group by user_id`)
+  const payments = await byUser<'payments'>(sql`
+    select user_id, count(*) filter (where direction = 'in') as in_count, count(*) filter (where direction = 'out') as out_count
+    from payment where ${live} group by user_id`)
+  const expenses = await byUser<'expenses'>(sql`
+    select user_id, count(*) as count, rupees(sum(amount_paisa)) as amount from expense where ${live} group by user_id`)
+
+  const isOwner = asker.user.role === 'owner'
+  const watched = isOwner ? (await countSecurity(tx, shop, period)).by_user : []
+  const security = new Map(watched.map(({ user_id, flags, kinds }) => [user_id, { flags, kinds }]))
+
+  // Who has only bought would be an empty card to those who see no purchases.
+  const parts = Object.entries({ sales, ...(mayManage(asker) && { purchases }), payments, expenses, security })
+  const people = await tx.list<AuditStaffRow>(sql`
+    select id as user_id, name as user_name from app_user
+    where id = any(${parts.flatMap(([, part]) => [...part.keys()])}::uuid[]) order by name, id`)
+  const rows = people
+    .map(
+      (person): AuditStaffRow => ({
+        ...person,
+        ...Object.fromEntries(parts.map(([name, part]) => [name, part.get(person.user_id)])),
+      }),
+    )
+    .sort((a, b) => (b.sales?.billed ?? 0) - (a.sales?.billed ?? 0))
+  const total = (figure: 'billed' | 'discount') =>
+    toRupees(sumOf(rows, (row) => toPaisa(row.sales?.[figure] ?? 0)))
+  return {
+    totals: { sales_billed: total('billed'), people: rows.length, discount: total('discount') },
+    security_shown: isOwner,
+    rows,
+  }
+}
