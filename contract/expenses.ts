@@ -2,7 +2,16 @@ import { z } from 'zod'
 import { date, file, money, record } from './answers.ts'
 import { DeleteCheck, VoidRequest } from './corrections.ts'
 import { PeriodExportQuery } from './documents.ts'
-import { day, dayNotAfterToday, id, LongListQuery, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
+import {
+  day,
+  dayNotAfterToday,
+  id,
+  LongListQuery,
+  optionalText,
+  rupees,
+  rupeesAboveZero,
+  text,
+} from './fields.ts'
 
 export const ExpenseCategory = record({
   id: z.string(),
@@ -81,7 +90,10 @@ export const DayClose = DayClosePreview.omit({ closed: true }).extend({
 export type DayClose = z.output<typeof DayClose>
 
 export const expensesApi = {
-  'GET /expenses': { query: LongListQuery.extend({ date_from: day.optional(), date_to: day.optional() }), answer: z.array(Expense) },
+  'GET /expenses': {
+    query: LongListQuery.extend({ date_from: day.optional(), date_to: day.optional() }),
+    answer: z.array(Expense),
+  },
   'POST /expenses': { body: ExpenseRequest, answer: Expense },
   'PUT /expenses/:id': { body: ExpenseCorrection, answer: Expense },
   'POST /expenses/:id/void': { body: VoidRequest },

@@ -19,8 +19,14 @@ import { readCategory } from './expense-categories.ts'
 
 /** Money spent that is no stock. What the owner takes for himself stands here too, but lowers no profit. */
 export const expenses = subject((on) => {
-  on.get('/expenses', { who: shopStaff }, async (tx, asker, { before, date_from = '-infinity', date_to = 'infinity' }) =>
-    selectExpenses(tx, sql`day between ${date_from} and ${date_to} and ${await nextRows(tx, asker.shop, 'expense', before)}`),
+  on.get(
+    '/expenses',
+    { who: shopStaff },
+    async (tx, asker, { before, date_from = '-infinity', date_to = 'infinity' }) =>
+      selectExpenses(
+        tx,
+        sql`day between ${date_from} and ${date_to} and ${await nextRows(tx, asker.shop, 'expense', before)}`,
+      ),
   )
   on.post('/expenses', { who: shopStaff, once: true, late: true }, addExpense)
   on.put('/expenses/:id', { who: ownerOrManager, once: true }, correctExpense)

@@ -1,9 +1,8 @@
 import { Plus, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
 import { useSearchParams } from 'react-router'
-import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
-import { rangeQuery } from '../../foundation/periods.tsx'
 import type { DayClose, DayClosePreview, Expense } from '../../../contract/expenses.ts'
+import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
@@ -23,6 +22,7 @@ import {
   PageHeader,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { rangeQuery } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { DayClosed, DayCloseSheet } from './DayCloseSheet.tsx'
@@ -136,16 +136,22 @@ interface ExpenseActions {
 function ExpenseList(actions: ExpenseActions) {
   const [, setAddress] = useSearchParams()
   const period = useAskedPeriod()
-  const expenses = useLongList(period ? ['expenses', period] : ['expenses'], `/api/v1/expenses${period ? (`?${rangeQuery(period)}` as const) : ''}`)
+  const expenses = useLongList(
+    period ? ['expenses', period] : ['expenses'],
+    `/api/v1/expenses${period ? (`?${rangeQuery(period)}` as const) : ''}`,
+  )
   return (
     <>
-    {period && (
-      <FilterChip text={{ en: `${formatDate(period.from)} – ${formatDate(period.to)}` }} onRemove={() => setAddress({}, { replace: true })} />
-    )}
-    <VirtualRows {...expenses} empty="expense.none" keyOf={({ id }) => id}>
-      {(expense) => <ExpenseRow expense={expense} {...actions} />}
-    </VirtualRows>
-</>
+      {period && (
+        <FilterChip
+          text={{ en: `${formatDate(period.from)} – ${formatDate(period.to)}` }}
+          onRemove={() => setAddress({}, { replace: true })}
+        />
+      )}
+      <VirtualRows {...expenses} empty="expense.none" keyOf={({ id }) => id}>
+        {(expense) => <ExpenseRow expense={expense} {...actions} />}
+      </VirtualRows>
+    </>
   )
 }
 

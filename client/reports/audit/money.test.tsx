@@ -15,7 +15,14 @@ import { AuditRepairsPage } from './repairs/AuditRepairsPage.tsx'
 import { AuditTradePage } from './trade/AuditTradePage.tsx'
 
 const open = (page: ReactNode, role: Parameters<typeof openScreen>[1], address: string) =>
-  openScreen(<>{page}<Address /></>, role, address)
+  openScreen(
+    <>
+      {page}
+      <Address />
+    </>,
+    role,
+    address,
+  )
 const shown = () => document.body.textContent
 const linkOf = (text: string) => screen.getAllByText(text)[0]?.closest('a')?.getAttribute('href')
 const Query = () => <AuditLayout>[{useAuditPeriodState().query}]</AuditLayout>
@@ -50,28 +57,38 @@ test('a download that fails says why', async () => {
   await screen.findByTestId('load-error')
 })
 
-test.each(['owner', 'salesman'] as const)('the overview of the %s links its figures to their days', async (role) => {
-  const blank = aRecord(AuditOverview, {})
-  const period = { date_from: '2024-05-01', date_to: '2024-05-31' }
-  serve({
-    'GET /shop-audit/period': { ...period, days: 31, as_of: period.date_to },
-    'GET /shop-audit/overview': {
-      ...blank,
-      period,
-      sales: { ...blank.sales, net_sales: 1_500 },
-      previous: { ...blank.previous, net_sales: 1_000 },
-      profit: { net_profit: -20_000, gross_profit: 0, cogs: 0, operating_expenses: 0 },
-    },
-  })
-  await open(<AuditOverviewPage />, role, '/audit?preset=last_month')
-  expect(screen.getByTestId('audit-sales').textContent).toContain('+50%')
-  expect(['Net sales', 'Expenses'].map((name) => screen.getAllByText(name).map((one) => one.closest('a')?.getAttribute('href')).find(Boolean))).toEqual([
-    '/invoices?kind=sale&from=2024-05-01&to=2024-05-31',
-    '/expenses?from=2024-05-01&to=2024-05-31',
-  ])
-  expect(/Loss.*-20,000/.test(shown())).toBe(role === 'owner')
-  expect(screen.queryByTestId('audit-attention')).toBeNull()
-})
+test.each(['owner', 'salesman'] as const)(
+  'the overview of the %s links its figures to their days',
+  async (role) => {
+    const blank = aRecord(AuditOverview, {})
+    const period = { date_from: '2024-05-01', date_to: '2024-05-31' }
+    serve({
+      'GET /shop-audit/period': { ...period, days: 31, as_of: period.date_to },
+      'GET /shop-audit/overview': {
+        ...blank,
+        period,
+        sales: { ...blank.sales, net_sales: 1_500 },
+        previous: { ...blank.previous, net_sales: 1_000 },
+        profit: { net_profit: -20_000, gross_profit: 0, cogs: 0, operating_expenses: 0 },
+      },
+    })
+    await open(<AuditOverviewPage />, role, '/audit?preset=last_month')
+    expect(screen.getByTestId('audit-sales').textContent).toContain('+50%')
+    expect(
+      ['Net sales', 'Expenses'].map((name) =>
+        screen
+          .getAllByText(name)
+          .map((one) => one.closest('a')?.getAttribute('href'))
+          .find(Boolean),
+      ),
+    ).toEqual([
+      '/invoices?kind=sale&from=2024-05-01&to=2024-05-31',
+      '/expenses?from=2024-05-01&to=2024-05-31',
+    ])
+    expect(/Loss.*-20,000/.test(shown())).toBe(role === 'owner')
+    expect(screen.queryByTestId('audit-attention')).toBeNull()
+  },
+)
 
 test.each([
   ['manager', ['− 0(3,000)', 'Repair & other income', '− 700(0)'], []],
@@ -79,7 +96,11 @@ test.each([
 ] as const)('the statement of a %s', async (role, there, missing) => {
   const blank = aRecord(AuditPnl, {})
   const requests = serve({
-    'GET /shop-audit/pnl': { ...blank, current: { ...blank.current, repair_income: -700 }, previous: { ...blank.previous, discounts: 3_000, other_income: 0 } },
+    'GET /shop-audit/pnl': {
+      ...blank,
+      current: { ...blank.current, repair_income: -700 },
+      previous: { ...blank.previous, discounts: 3_000, other_income: 0 },
+    },
   })
   await open(<AuditFinancePage />, role, '/audit/finance?tab=ageing')
   for (const text of there) expect(shown()).toContain(text)

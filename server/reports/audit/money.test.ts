@@ -57,7 +57,10 @@ test('profit, expenses and tax are those of the worked example, also after a bil
     ['stock_loss', 0, 150],
   ])
   // The list that the figure opens.
-  for (const [day, entries] of [[first, 0], [second, 2]] as const)
+  for (const [day, entries] of [
+    [first, 0],
+    [second, 2],
+  ] as const)
     expect(await saved(owner.get(`/expenses?${on(day)}`))).toHaveLength(entries)
   expect(await read(owner, 'tax')).toMatchObject({
     ...{ invoices: 3, taxed_invoices: 1, taxable_sales: 36_500, tax_on_invoices: 90, tax_net_of_returns: 90 },

@@ -31,7 +31,9 @@ async function exportAudit(database: Database, asker: Asker, query: RequestTo<'G
   for (const name of new Set(query.sections ?? AuditSectionName.options)) {
     // That database works inside this process: without a pause, a sale that has arrived is not even read.
     await pause(2)
-    const one = await database.snapshot(async (tx) => auditSections[name]?.(tx, asker, period, { paper, most }))
+    const one = await database.snapshot(async (tx) =>
+      auditSections[name]?.(tx, asker, period, { paper, most }),
+    )
     if (one) written.push(...keepShown(paper, [one]))
   }
   if (!written.length) throw new Refusal('forbidden')
@@ -42,7 +44,10 @@ async function exportAudit(database: Database, asker: Asker, query: RequestTo<'G
     title: { en: 'Shop audit', ur: 'دکان کا آڈٹ' },
     period: { date_from, date_to },
     about: [headLine(paper, period)],
-    content: [...written, section({ en: 'About this report', ur: 'اس رپورٹ کے بارے میں' }, basis(most, firstDay))],
+    content: [
+      ...written,
+      section({ en: 'About this report', ur: 'اس رپورٹ کے بارے میں' }, basis(most, firstDay)),
+    ],
   })
 }
 
@@ -56,7 +61,10 @@ const basis = (most: number, firstDay: string | null) => [
   notes(
     [
       firstDay
-        ? { en: `The shop's records begin on ${dayText(firstDay)}.`, ur: `دکان کا ریکارڈ ${dayText(firstDay)} سے شروع ہوتا ہے۔` }
+        ? {
+            en: `The shop's records begin on ${dayText(firstDay)}.`,
+            ur: `دکان کا ریکارڈ ${dayText(firstDay)} سے شروع ہوتا ہے۔`,
+          }
         : { en: 'Nothing has been entered in this shop yet.', ur: 'اس دکان میں ابھی کچھ درج نہیں ہوا۔' },
       {
         en: 'Sales, purchases and staff count bills as they were written, tax included. The books (net sales and what follows from them) leave tax out, and count a return on the day it came back.',

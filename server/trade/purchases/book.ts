@@ -62,7 +62,7 @@ export async function bookPurchase(
   }))
 
   const claimed = request.purchased_at ? new Date(request.purchased_at) : (options.replaces?.at ?? asker.at)
-  const at = claimed < asker.at ? claimed : asker.at
+  const at = new Date(Math.min(claimed.getTime(), asker.at.getTime()))
   const day = shopDay(at)
   const id = randomUUID()
   const document = { type: 'purchase', id, no: options.no ?? (await nextPurchaseNumber(tx, shop)) } as const

@@ -19,7 +19,13 @@ import {
   WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditLayout, AuditLine, useAuditDaysQuery, useAuditPeriodState, useAuditReport } from '../frame/index.ts'
+import {
+  AuditLayout,
+  AuditLine,
+  useAuditDaysQuery,
+  useAuditPeriodState,
+  useAuditReport,
+} from '../frame/index.ts'
 import { exportsFor, sectionsFor } from './offered.ts'
 
 /** Documents for the accountant: the whole audit in one, and each report by itself. */
@@ -104,7 +110,8 @@ function IndividualReports() {
   const offered = exportsFor(useRole())
   const { period } = useAuditPeriodState()
   const { data } = useAuditDaysQuery()
-  const days = data ?? (period.preset === 'custom' ? { date_from: period.from, date_to: period.to } : undefined)
+  const days =
+    data ?? (period.preset === 'custom' ? { date_from: period.from, date_to: period.to } : undefined)
   const query = days ? (`?date_from=${days.date_from}&date_to=${days.date_to}` as const) : ''
   if (!offered.length) return null
   return (

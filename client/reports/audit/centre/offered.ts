@@ -10,7 +10,8 @@ export const auditReportSections: AuditSectionName[] = [
 ]
 
 export function sectionsFor(role: Role | undefined): AuditSectionName[] {
-  const withheld = role === 'owner' ? [] : role === 'manager' ? ['security'] : ['security', 'purchases', 'suppliers']
+  const withheld =
+    role === 'owner' ? [] : role === 'manager' ? ['security'] : ['security', 'purchases', 'suppliers']
   return auditReportSections.filter((name) => !withheld.includes(name))
 }
 

@@ -16,7 +16,11 @@ export function AuditFinancePage() {
     <AuditLayout right={<SectionDownload sections={[tab]} name={`finance-${tab}`} />}>
       <div className="flex items-center gap-1">
         <div className="min-w-0 flex-1">
-          <SegmentedChoice options={tabs.map((value) => ({ value, text: `audit.fin.${value}` as const }))} value={tab} onChange={setTab} />
+          <SegmentedChoice
+            options={tabs.map((value) => ({ value, text: `audit.fin.${value}` as const }))}
+            value={tab}
+            onChange={setTab}
+          />
         </div>
         <HelpButton term={`audit.finance.tab.${tab}`} size="sm" />
       </div>

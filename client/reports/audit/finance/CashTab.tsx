@@ -3,32 +3,95 @@ import { Link, useNavigate } from 'react-router'
 import type { AuditCash } from '../../../../contract/reports/audit-finance.ts'
 import { DonutChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { Badge, Card, CardList, Columns, Facts, Figures, LoadState, Section, Text, tints } from '../../../foundation/kit/index.ts'
+import {
+  Badge,
+  Card,
+  CardList,
+  Columns,
+  Facts,
+  Figures,
+  LoadState,
+  Section,
+  Text,
+  tints,
+} from '../../../foundation/kit/index.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditFigureTile, AuditLine, AuditNotes, minus, Named, Num, plus, useAuditPeriodState, whole } from '../frame/index.ts'
+import {
+  AuditFigureTile,
+  AuditLine,
+  AuditNotes,
+  minus,
+  Named,
+  Num,
+  plus,
+  useAuditPeriodState,
+  whole,
+} from '../frame/index.ts'
 import { FromAbroad } from './FromAbroad.tsx'
 import { AuditReasonList, reasonLabel } from './reasons.tsx'
 
 /** Follows the money through the period: for all accounts together, for each, and by channel. */
 export function CashTab() {
   const { period, query } = useAuditPeriodState()
-  const { data: cash, error, refetch } = useShopQuery(['audit-cash', query], `/api/v1/shop-audit/cash?${query}`)
+  const {
+    data: cash,
+    error,
+    refetch,
+  } = useShopQuery(['audit-cash', query], `/api/v1/shop-audit/cash?${query}`)
   const { data: abroad } = useShopQuery(['audit-intl', query], `/api/v1/shop-audit/international?${query}`)
   if (!cash) return <LoadState error={error} retry={refetch} />
   return (
     <>
       <Figures>
-        <AuditFigureTile label="audit.opening" help="audit.finance.cashOpening" tone="sell" icon={<Flag />} value={whole(cash.opening)} />
-        <AuditFigureTile label="audit.moneyIn" help="audit.finance.cashIn" tone="ok" icon={<ArrowDownLeft />} value={whole(cash.in_total)} />
-        <AuditFigureTile label="audit.moneyOut" help="audit.finance.cashOut" tone="payable" icon={<ArrowUpRight />} value={whole(cash.out_total)} />
-        <AuditFigureTile label={period.asOf ? 'audit.asOf' : 'audit.closing'} help="audit.finance.cashClosing" tone="dark" icon={<Landmark />} value={whole(period.asOf ? cash.as_of : cash.closing)}>
+        <AuditFigureTile
+          label="audit.opening"
+          help="audit.finance.cashOpening"
+          tone="sell"
+          icon={<Flag />}
+          value={whole(cash.opening)}
+        />
+        <AuditFigureTile
+          label="audit.moneyIn"
+          help="audit.finance.cashIn"
+          tone="ok"
+          icon={<ArrowDownLeft />}
+          value={whole(cash.in_total)}
+        />
+        <AuditFigureTile
+          label="audit.moneyOut"
+          help="audit.finance.cashOut"
+          tone="payable"
+          icon={<ArrowUpRight />}
+          value={whole(cash.out_total)}
+        />
+        <AuditFigureTile
+          label={period.asOf ? 'audit.asOf' : 'audit.closing'}
+          help="audit.finance.cashClosing"
+          tone="dark"
+          icon={<Landmark />}
+          value={whole(period.asOf ? cash.as_of : cash.closing)}
+        >
           <Named k="audit.now" v={cash.current} />
         </AuditFigureTile>
       </Figures>
       <Columns>
-        <AuditReasonList title="audit.fin.cameIn" help="audit.finance.cameIn" order={cash.in_keys} amounts={cash.in} total={cash.in_total} tone="ok" />
-        <AuditReasonList title="audit.fin.wentOut" help="audit.finance.wentOut" order={cash.out_keys} amounts={cash.out} total={cash.out_total} tone="payable" />
+        <AuditReasonList
+          title="audit.fin.cameIn"
+          help="audit.finance.cameIn"
+          order={cash.in_keys}
+          amounts={cash.in}
+          total={cash.in_total}
+          tone="ok"
+        />
+        <AuditReasonList
+          title="audit.fin.wentOut"
+          help="audit.finance.wentOut"
+          order={cash.out_keys}
+          amounts={cash.out}
+          total={cash.out_total}
+          tone="payable"
+        />
       </Columns>
       <Section title="audit.fin.perAccount" help="audit.finance.perAccount">
         <Columns>
@@ -50,7 +113,10 @@ function AccountCard({ account }: { account: AuditCash['accounts'][number] }) {
     Object.entries(account[side])
       .filter(([, amount]) => amount !== 0)
       .map(([reason, amount]) => (
-        <span key={`${side} ${reason}`} className={`rounded-control px-2 py-0.5 ${tints[side === 'in' ? 'ok' : 'payable']}`}>
+        <span
+          key={`${side} ${reason}`}
+          className={`rounded-control px-2 py-0.5 ${tints[side === 'in' ? 'ok' : 'payable']}`}
+        >
           {reasonLabel(reason, pick)} <Num className="font-bold">{amount}</Num>
         </span>
       )),
@@ -73,7 +139,10 @@ function AccountCard({ account }: { account: AuditCash['accounts'][number] }) {
       </span>
       {(account.transfers_in !== 0 || account.transfers_out !== 0) && (
         <span className="block text-muted">
-          <Named k="audit.fin.ofWhichTransfers" v={`+${whole(account.transfers_in)} / −${whole(account.transfers_out)}`} />
+          <Named
+            k="audit.fin.ofWhichTransfers"
+            v={`+${whole(account.transfers_in)} / −${whole(account.transfers_out)}`}
+          />
         </span>
       )}
       {chips.length > 0 && <span className="flex flex-wrap gap-1">{chips}</span>}
@@ -88,14 +157,23 @@ function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }
     <Section title="audit.fin.channels" help="audit.finance.channels">
       <Columns>
         <Card title="audit.chart.channelsIn" help="audit.finance.channelsIn">
-          <DonutChart empty="audit.noData" data={by_kind.map((row) => ({ key: row.kind, label: pick(`pay.${row.kind}`), value: row.in }))} onTap={() => navigate('/more/cash')} />
+          <DonutChart
+            empty="audit.noData"
+            data={by_kind.map((row) => ({ key: row.kind, label: pick(`pay.${row.kind}`), value: row.in }))}
+            onTap={() => navigate('/more/cash')}
+          />
         </Card>
         <CardList>
           {by_kind.map((row) => (
-            <div key={row.kind} className="flex min-h-12 flex-wrap items-center justify-between gap-x-3 px-4 py-2">
+            <div
+              key={row.kind}
+              className="flex min-h-12 flex-wrap items-center justify-between gap-x-3 px-4 py-2"
+            >
               <Text text={`pay.${row.kind}`} bold />
               <span dir="ltr" className={cls('sm')}>
-                <Num className="text-emerald-deep">{plus(row.in)}</Num> · <Num className="text-payable">{minus(row.out)}</Num> · <Num className="font-bold">{`= ${whole(row.closing)}`}</Num>
+                <Num className="text-emerald-deep">{plus(row.in)}</Num> ·{' '}
+                <Num className="text-payable">{minus(row.out)}</Num> ·{' '}
+                <Num className="font-bold">{`= ${whole(row.closing)}`}</Num>
               </span>
             </div>
           ))}
@@ -105,7 +183,11 @@ function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }
                 {pick('audit.fin.paymentsByMethod')}:{' '}
                 <Facts>
                   {payments_by_method.map((row) => (
-                    <Named key={row.method} k={`pay.${row.method}`} v={`+${whole(row.in)} / −${whole(row.out)} (${row.count})`} />
+                    <Named
+                      key={row.method}
+                      k={`pay.${row.method}`}
+                      v={`+${whole(row.in)} / −${whole(row.out)} (${row.count})`}
+                    />
                   ))}
                 </Facts>
               </AuditLine>

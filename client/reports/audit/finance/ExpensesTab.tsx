@@ -3,22 +3,57 @@ import type { AuditExpenses } from '../../../../contract/reports/audit-finance.t
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
-import { CardList, Column, Columns, EmptyNote, Facts, ListRow, LoadState, Section, ShareBar, Text } from '../../../foundation/kit/index.ts'
+import {
+  CardList,
+  Column,
+  Columns,
+  EmptyNote,
+  Facts,
+  ListRow,
+  LoadState,
+  Section,
+  ShareBar,
+  Text,
+} from '../../../foundation/kit/index.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditHero, AuditLine, AuditNotes, AuditPanel, bucketLabel, Change, Counted, Named, Num, useAuditPeriodState, useWithAuditDays, whole, wholeMoney } from '../frame/index.ts'
+import {
+  AuditHero,
+  AuditLine,
+  AuditNotes,
+  AuditPanel,
+  bucketLabel,
+  Change,
+  Counted,
+  Named,
+  Num,
+  useAuditPeriodState,
+  useWithAuditDays,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
 
 export function ExpensesTab() {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { query } = useAuditPeriodState()
   const list = useWithAuditDays()('/expenses')
-  const { data: spent, error, refetch } = useShopQuery(['audit-expenses', query], `/api/v1/shop-audit/expenses?${query}`)
+  const {
+    data: spent,
+    error,
+    refetch,
+  } = useShopQuery(['audit-expenses', query], `/api/v1/shop-audit/expenses?${query}`)
   if (!spent) return <LoadState error={error} retry={refetch} />
   return (
     <Columns>
       <Column>
-        <AuditHero tone="expense" label="audit.expenses" help="audit.finance.expTotal" right={<Change now={spent.total} before={spent.previous_total} />} value={wholeMoney(spent.total)}>
+        <AuditHero
+          tone="expense"
+          label="audit.expenses"
+          help="audit.finance.expTotal"
+          right={<Change now={spent.total} before={spent.previous_total} />}
+          value={wholeMoney(spent.total)}
+        >
           <Facts>
             <Counted v={spent.count} k="audit.fin.entries" />
             <Named k="audit.vsPrevious" v={spent.previous_total} />
@@ -29,7 +64,11 @@ export function ExpensesTab() {
           <BarChart
             tone="var(--payable)"
             empty="audit.noData"
-            data={spent.series.map(({ bucket, amount }) => ({ key: bucket, label: bucketLabel(bucket, spent.granularity), value: amount }))}
+            data={spent.series.map(({ bucket, amount }) => ({
+              key: bucket,
+              label: bucketLabel(bucket, spent.granularity),
+              value: amount,
+            }))}
           />
         </AuditPanel>
         <Categories spent={spent} to={list} />
@@ -66,7 +105,9 @@ export function ExpensesTab() {
         {spent.by_user.length > 0 && (
           <AuditLine help="audit.finance.expByWho">
             <Facts>
-              {spent.by_user.map(({ user_name, amount, count }) => `${user_name ?? '—'}: ${whole(amount)} (${count})`)}
+              {spent.by_user.map(
+                ({ user_name, amount, count }) => `${user_name ?? '—'}: ${whole(amount)} (${count})`,
+              )}
               {spent.by_account.map(({ name, kind, amount }) => `${name || kind}: ${whole(amount)}`)}
             </Facts>
           </AuditLine>
@@ -87,7 +128,11 @@ function Categories({ spent, to }: { spent: AuditExpenses; to: string }) {
       {spent.by_category.map((category) => {
         const before = spent.previous_by_category.find(({ key }) => key === category.key)
         return (
-          <Link key={category.key} to={to} className="-mx-2 block space-y-1.5 rounded-control p-2 hover:bg-ground">
+          <Link
+            key={category.key}
+            to={to}
+            className="-mx-2 block space-y-1.5 rounded-control p-2 hover:bg-ground"
+          >
             <span className="flex items-center gap-1.5">
               <Text text={nameOf(category)} bold className="min-w-0 break-words" />
               <Num className="text-sm text-muted">{`(${category.count})`}</Num>
@@ -98,7 +143,8 @@ function Categories({ spent, to }: { spent: AuditExpenses; to: string }) {
             <ShareBar tone="payable" share={all && Math.round((category.amount / all) * 100) / 100} />
             {before && (
               <span className={`block text-muted ${cls('sm')}`}>
-                <Named k="audit.vsPrevious" v={before.amount} /> <Change now={category.amount} before={before.amount} />
+                <Named k="audit.vsPrevious" v={before.amount} />{' '}
+                <Change now={category.amount} before={before.amount} />
               </span>
             )}
           </Link>

@@ -9,7 +9,11 @@ import { AuditLine, AuditNotes, Named, Num, whole, wholeMoney } from '../frame/i
 export function FromAbroad({ abroad: { rows, by_currency, notes } }: { abroad: AuditInternational }) {
   const { pick } = useUiLanguage()
   return (
-    <Section title="audit.fin.international" help="audit.finance.international" right={<Globe size={18} className="text-muted" />}>
+    <Section
+      title="audit.fin.international"
+      help="audit.finance.international"
+      right={<Globe size={18} className="text-muted" />}
+    >
       <AuditLine>
         <Facts>
           {by_currency.map(({ currency, foreign_amount, pkr_amount, fees, net, count }) => (
@@ -59,8 +63,14 @@ function RemittanceRow({ row }: { row: AuditInternational['rows'][number] }) {
           {pick(`paym.st.${row.status}`)}
         </Facts>
       }
-      right={<Num className={`font-bold ${isIn ? 'text-emerald-deep' : 'text-payable'}`}>{`${isIn ? '+' : '−'} ${wholeMoney(row.pkr_amount)}`}</Num>}
-      onClick={() => navigate(row.document_type === 'payment' ? '/payments' : `/${row.document_type}s/${row.document_id}`)}
+      right={
+        <Num
+          className={`font-bold ${isIn ? 'text-emerald-deep' : 'text-payable'}`}
+        >{`${isIn ? '+' : '−'} ${wholeMoney(row.pkr_amount)}`}</Num>
+      }
+      onClick={() =>
+        navigate(row.document_type === 'payment' ? '/payments' : `/${row.document_type}s/${row.document_id}`)
+      }
     />
   )
 }

@@ -6,7 +6,19 @@ import { CardList, Column, Columns, Facts, LoadState, Section } from '../../../f
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import { FigureRow } from '../../books/figures.tsx'
-import { AuditHero, AuditNotes, AuditPanel, bucketLabel, Change, minus, Named, plus, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
+import {
+  AuditHero,
+  AuditNotes,
+  AuditPanel,
+  bucketLabel,
+  Change,
+  minus,
+  Named,
+  plus,
+  useAuditPeriodState,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
 
 /** Profit and loss against the period before. Who may not see profit gets the sales in its place. */
 export function ProfitTab() {
@@ -53,8 +65,16 @@ export function ProfitTab() {
                 empty="audit.noData"
                 labels={series.map(labelOf)}
                 series={[
-                  { label: pick('audit.netSales'), color: 'var(--accent)', values: series.map((row) => row.net_sales) },
-                  { label: pick('counter.netProfit'), color: 'var(--ink)', values: series.map((row) => row.net_profit ?? 0) },
+                  {
+                    label: pick('audit.netSales'),
+                    color: 'var(--accent)',
+                    values: series.map((row) => row.net_sales),
+                  },
+                  {
+                    label: pick('counter.netProfit'),
+                    color: 'var(--ink)',
+                    values: series.map((row) => row.net_profit ?? 0),
+                  },
                 ]}
               />
             </AuditPanel>
@@ -84,25 +104,83 @@ interface Line {
 }
 
 function statementLines({ current, previous }: AuditPnl, mayManage: boolean): Line[] {
-  const inEither = (...fields: (keyof Statement)[]) => fields.some((field) => current[field] || previous[field])
+  const inEither = (...fields: (keyof Statement)[]) =>
+    fields.some((field) => current[field] || previous[field])
   const less = { write: minus, look: 'muted' } as const
   const lines: (Line | false)[] = [
     { label: 'counter.grossSales', help: 'audit.finance.grossSales', of: (it) => it.gross_sales },
-    inEither('discounts') && { label: 'counter.discounts', help: 'audit.finance.discounts', of: (it) => it.discounts, ...less },
-    inEither('sales_returns') && { label: 'counter.salesReturns', help: 'audit.finance.salesReturns', of: (it) => it.sales_returns, ...less },
+    inEither('discounts') && {
+      label: 'counter.discounts',
+      help: 'audit.finance.discounts',
+      of: (it) => it.discounts,
+      ...less,
+    },
+    inEither('sales_returns') && {
+      label: 'counter.salesReturns',
+      help: 'audit.finance.salesReturns',
+      of: (it) => it.sales_returns,
+      ...less,
+    },
     { label: 'counter.netSales', help: 'audit.overview.netSales', of: (it) => it.net_sales, look: 'strong' },
     mayManage && { label: 'counter.cogs', help: 'audit.finance.cogs', of: (it) => it.cogs, ...less },
-    mayManage && { label: 'counter.grossProfit', help: 'audit.finance.grossProfit', of: (it) => it.gross_profit, look: 'strong' },
-    mayManage && { label: 'audit.expenses', help: 'audit.finance.opExpenses', of: (it) => it.operating_expenses, ...less },
-    mayManage && { label: 'counter.operatingProfit', help: 'audit.finance.operatingProfit', of: (it) => it.operating_profit },
-    mayManage && inEither('repair_income', 'other_income') && { label: 'counter.otherIncome', help: 'audit.finance.otherIncome', of: (it) => (it.repair_income ?? 0) + (it.other_income ?? 0), write: plus },
-    mayManage && { label: 'counter.netProfit', help: 'audit.overview.realProfit', of: (it) => it.net_profit, look: 'strong' },
-    { label: 'counter.taxCollected', help: 'audit.finance.taxCollected', of: (it) => it.tax_collected, look: 'muted' },
-    mayManage && Boolean(current.owner_drawing) && { label: 'counter.ownerTook', help: 'audit.finance.ownerTook', of: (it) => it.owner_drawing, look: 'muted' },
+    mayManage && {
+      label: 'counter.grossProfit',
+      help: 'audit.finance.grossProfit',
+      of: (it) => it.gross_profit,
+      look: 'strong',
+    },
+    mayManage && {
+      label: 'audit.expenses',
+      help: 'audit.finance.opExpenses',
+      of: (it) => it.operating_expenses,
+      ...less,
+    },
+    mayManage && {
+      label: 'counter.operatingProfit',
+      help: 'audit.finance.operatingProfit',
+      of: (it) => it.operating_profit,
+    },
+    mayManage &&
+      inEither('repair_income', 'other_income') && {
+        label: 'counter.otherIncome',
+        help: 'audit.finance.otherIncome',
+        of: (it) => (it.repair_income ?? 0) + (it.other_income ?? 0),
+        write: plus,
+      },
+    mayManage && {
+      label: 'counter.netProfit',
+      help: 'audit.overview.realProfit',
+      of: (it) => it.net_profit,
+      look: 'strong',
+    },
+    {
+      label: 'counter.taxCollected',
+      help: 'audit.finance.taxCollected',
+      of: (it) => it.tax_collected,
+      look: 'muted',
+    },
+    mayManage &&
+      Boolean(current.owner_drawing) && {
+        label: 'counter.ownerTook',
+        help: 'audit.finance.ownerTook',
+        of: (it) => it.owner_drawing,
+        look: 'muted',
+      },
   ]
   return lines.filter((line) => line !== false)
 }
 
-const AuditStatementRow = ({ line: { label, help, of, write = whole, look }, current, previous }: { line: Line } & Pick<AuditPnl, 'current' | 'previous'>) => (
-  <FigureRow label={label} help={help} figure={write(of(current))} before={whole(of(previous))} strong={look === 'strong'} muted={look === 'muted'} />
+const AuditStatementRow = ({
+  line: { label, help, of, write = whole, look },
+  current,
+  previous,
+}: { line: Line } & Pick<AuditPnl, 'current' | 'previous'>) => (
+  <FigureRow
+    label={label}
+    help={help}
+    figure={write(of(current))}
+    before={whole(of(previous))}
+    strong={look === 'strong'}
+    muted={look === 'muted'}
+  />
 )

@@ -15,10 +15,34 @@ export function TaxTab() {
   return (
     <>
       <Figures>
-        <AuditFigureTile label="audit.fin.taxedBills" help="audit.finance.taxedBills" tone="sell" icon={<Receipt />} value={`${tax.taxed_invoices} / ${tax.invoices}`} />
-        <AuditFigureTile label="audit.fin.taxable" help="audit.finance.taxable" tone="sell" icon={<Coins />} value={whole(tax.taxable_sales)} />
-        <AuditFigureTile label="counter.taxCollected" help="audit.finance.taxOnBills" tone="gold" icon={<Percent />} value={whole(tax.tax_on_invoices)} />
-        <AuditFigureTile label="audit.fin.taxNet" help="audit.finance.taxNet" tone="dark" icon={<Landmark />} value={whole(tax.tax_net_of_returns)} />
+        <AuditFigureTile
+          label="audit.fin.taxedBills"
+          help="audit.finance.taxedBills"
+          tone="sell"
+          icon={<Receipt />}
+          value={`${tax.taxed_invoices} / ${tax.invoices}`}
+        />
+        <AuditFigureTile
+          label="audit.fin.taxable"
+          help="audit.finance.taxable"
+          tone="sell"
+          icon={<Coins />}
+          value={whole(tax.taxable_sales)}
+        />
+        <AuditFigureTile
+          label="counter.taxCollected"
+          help="audit.finance.taxOnBills"
+          tone="gold"
+          icon={<Percent />}
+          value={whole(tax.tax_on_invoices)}
+        />
+        <AuditFigureTile
+          label="audit.fin.taxNet"
+          help="audit.finance.taxNet"
+          tone="dark"
+          icon={<Landmark />}
+          value={whole(tax.tax_net_of_returns)}
+        />
       </Figures>
       <Section title="audit.fin.taxedBills" help="audit.finance.taxRows">
         <VirtualRows rows={tax.rows} empty="audit.fin.noTax" keyOf={(bill) => bill.invoice_id}>
@@ -35,7 +59,8 @@ export function TaxTab() {
                 <Facts>
                   <Num>{formatDate(bill.date)}</Num>
                   <span dir="ltr">
-                    <Num>{`${whole(bill.taxable)} @ ${Number(bill.tax_rate)}%`}</Num> {pick(bill.tax_inclusive ? 'audit.fin.inclusive' : 'audit.fin.exclusive')}
+                    <Num>{`${whole(bill.taxable)} @ ${Number(bill.tax_rate)}%`}</Num>{' '}
+                    {pick(bill.tax_inclusive ? 'audit.fin.inclusive' : 'audit.fin.exclusive')}
                   </span>
                   {bill.returned_total !== 0 && <Named k="counter.salesReturns" v={bill.returned_total} />}
                 </Facts>

@@ -34,7 +34,15 @@ export function AuditReasonList({ title, help, order, amounts, total, tone }: Pr
   const { pick, cls } = useUiLanguage()
   const reasons = [...new Set([...order, ...Object.keys(amounts)])].filter((reason) => amounts[reason])
   return (
-    <Card title={title} help={help} right={<Num className={`text-xl font-extrabold ${tone === 'ok' ? 'text-emerald-deep' : 'text-payable'}`}>{total}</Num>}>
+    <Card
+      title={title}
+      help={help}
+      right={
+        <Num className={`text-xl font-extrabold ${tone === 'ok' ? 'text-emerald-deep' : 'text-payable'}`}>
+          {total}
+        </Num>
+      }
+    >
       {reasons.length === 0 && <p className="text-muted">—</p>}
       {reasons.length > 0 && (
         <ul className="space-y-2">

@@ -90,7 +90,16 @@ interface TileProps extends FigureProps {
 }
 
 /** A smaller figure with its icon, for a grid of `Figures`. */
-export function AuditFigureTile({ value, unit, valueClass = '', tone = 'plain', icon, children, testid, ...head }: TileProps) {
+export function AuditFigureTile({
+  value,
+  unit,
+  valueClass = '',
+  tone = 'plain',
+  icon,
+  children,
+  testid,
+  ...head
+}: TileProps) {
   const { cls } = useUiLanguage()
   return (
     <div

@@ -31,7 +31,10 @@ import { DueList, EntryList, PeopleList } from './LendingLists.tsx'
 /** Money given to people, or taken from them, without a bill. */
 export function AuditLendingPage() {
   const { query } = useAuditPeriodState()
-  const { data, error, refetch } = useShopQuery(['audit-lending', query], `/api/v1/shop-audit/lending?${query}`)
+  const { data, error, refetch } = useShopQuery(
+    ['audit-lending', query],
+    `/api/v1/shop-audit/lending?${query}`,
+  )
   return (
     <AuditLayout right={<SectionDownload sections={['lending']} name="len-den" />}>
       {data ? <Lending {...data} /> : <LoadState error={error} retry={refetch} />}
@@ -40,7 +43,12 @@ export function AuditLendingPage() {
 }
 
 const sides = [
-  { key: 'owed_to_shop', label: 'audit.lend.owedToShop', help: 'audit.lending.owedToShop', tone: 'receivable' },
+  {
+    key: 'owed_to_shop',
+    label: 'audit.lend.owedToShop',
+    help: 'audit.lending.owedToShop',
+    tone: 'receivable',
+  },
   { key: 'shop_owes', label: 'audit.lend.shopOwes', help: 'audit.lending.shopOwes', tone: 'payable' },
 ] as const
 
@@ -108,14 +116,23 @@ const Totals = (totals: AuditLending['totals']) => (
   <div data-testid="lend-totals">
     <Figures>
       {(['lent', 'borrowed'] as const).map((way) => (
-        <AuditFigureTile key={way} label={`audit.lend.${way}`} help={`audit.lending.${way}`} value={whole(totals[way])}>
+        <AuditFigureTile
+          key={way}
+          label={`audit.lend.${way}`}
+          help={`audit.lending.${way}`}
+          value={whole(totals[way])}
+        >
           <Facts>
             <Num>{totals[`${way}_count`]}</Num>
             <Named k="audit.lend.prev" v={totals[`previous_${way}`]} />
           </Facts>
         </AuditFigureTile>
       ))}
-      <AuditFigureTile label="audit.lend.adjusted" help="audit.lending.adjusted" value={whole(totals.adjusted_on_bills)} />
+      <AuditFigureTile
+        label="audit.lend.adjusted"
+        help="audit.lending.adjusted"
+        value={whole(totals.adjusted_on_bills)}
+      />
       <AuditFigureTile label="audit.lend.voided" help="audit.lending.voided" value={String(totals.voided)} />
     </Figures>
   </div>

@@ -3,6 +3,7 @@ import { useNavigate } from 'react-router'
 import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Badge, Facts, ListRow, Section, Text, VirtualRows } from '../../../foundation/kit/index.ts'
+import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { AuditLine, Named, NewestOnly, Num, whole } from '../frame/index.ts'
 
@@ -15,7 +16,7 @@ const sides = {
 } as const
 
 export function DueList({ due }: AuditLending) {
-  const { pick, fill } = useUiLanguage()
+  const { pick } = useUiLanguage()
   if (!due.length) return null
   return (
     <Section title="audit.lend.due" help="audit.lending.due">

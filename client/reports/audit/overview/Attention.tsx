@@ -7,7 +7,16 @@ import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { Named, Num, oneOf, useWithAuditDays, wholeMoney } from '../frame/index.ts'
 
-const alertKinds = ['dead_stock', 'high_value_slow', 'low_margin', 'missing_cost', 'missing_asking', 'verification_pending', 'verification_flagged', 'repeat_returns'] as const
+const alertKinds = [
+  'dead_stock',
+  'high_value_slow',
+  'low_margin',
+  'missing_cost',
+  'missing_asking',
+  'verification_pending',
+  'verification_flagged',
+  'repeat_returns',
+] as const
 type AuditAlertKind = (typeof alertKinds)[number]
 
 /** What asks for a look now, whatever the period. */
@@ -15,24 +24,58 @@ export function Attention({ audit: { attention: now, period } }: { audit: AuditO
   const lending = useWithAuditDays(period)('/audit/lending')
   const idChecks = now.verification_pending + now.verification_flagged
   const due = [
-    { name: 'lateInstallments', count: now.installments_overdue, amount: now.installments_late_amount, to: '/installments', tone: 'payable' },
-    { name: 'lendingLate', count: now.lending_late, amount: now.lending_late_amount, to: lending, tone: 'payable' },
-    { name: 'lendingWeOwe', count: now.lending_we_owe_due, amount: now.lending_we_owe_amount, to: lending, tone: 'plain' },
+    {
+      name: 'lateInstallments',
+      count: now.installments_overdue,
+      amount: now.installments_late_amount,
+      to: '/installments',
+      tone: 'payable',
+    },
+    {
+      name: 'lendingLate',
+      count: now.lending_late,
+      amount: now.lending_late_amount,
+      to: lending,
+      tone: 'payable',
+    },
+    {
+      name: 'lendingWeOwe',
+      count: now.lending_we_owe_due,
+      amount: now.lending_we_owe_amount,
+      to: lending,
+      tone: 'plain',
+    },
     { name: 'dueToday', count: now.installments_due_today, amount: null, to: '/installments', tone: 'plain' },
   ] as const
   const shown = due.filter(({ count }) => count > 0)
   if (!idChecks && !now.alerts_total && !shown.length) return null
   return (
-    <Card testid="audit-attention" title="audit.att.title" help="audit.overview.attention" tone="receivable" icon={<BellRing size={22} />}>
+    <Card
+      testid="audit-attention"
+      title="audit.att.title"
+      help="audit.overview.attention"
+      tone="receivable"
+      icon={<BellRing size={22} />}
+    >
       <div className="flex flex-wrap gap-1.5">
         {idChecks > 0 && (
-          <Chip to="/audit/stock?tab=verification" help="audit.overview.att.idChecks" tone={now.verification_flagged ? 'payable' : 'plain'}>
+          <Chip
+            to="/audit/stock?tab=verification"
+            help="audit.overview.att.idChecks"
+            tone={now.verification_flagged ? 'payable' : 'plain'}
+          >
             <Named k="audit.att.idChecks" v={idChecks} />
-            {now.verification_flagged > 0 && <Named k="stock.verification.flagged" v={now.verification_flagged} />}
+            {now.verification_flagged > 0 && (
+              <Named k="stock.verification.flagged" v={now.verification_flagged} />
+            )}
           </Chip>
         )}
         {Object.entries(now.alerts).map(([kind, count]) => (
-          <Chip key={kind} to="/audit/stock?tab=ageing" help={oneOf<AuditAlertKind>(alertKinds, kind) && `audit.overview.alert.${kind}`}>
+          <Chip
+            key={kind}
+            to="/audit/stock?tab=ageing"
+            help={oneOf<AuditAlertKind>(alertKinds, kind) && `audit.overview.alert.${kind}`}
+          >
             <Named k={keyOf('audit.alert.', kind)} v={count} />
           </Chip>
         ))}
@@ -57,7 +100,9 @@ interface ChipProps {
 function Chip({ to, help, tone = 'plain', children }: ChipProps) {
   const { cls } = useUiLanguage()
   return (
-    <span className={`inline-flex items-center rounded-control font-semibold hover:shade ${help ? 'pe-1' : 'pe-3'} ${tints[tone]} ${cls('sm')}`}>
+    <span
+      className={`inline-flex items-center rounded-control font-semibold hover:shade ${help ? 'pe-1' : 'pe-3'} ${tints[tone]} ${cls('sm')}`}
+    >
       <Link to={to} className="min-h-11 content-center py-1 ps-3 pe-1">
         <Facts>{children}</Facts>
       </Link>

@@ -1,4 +1,14 @@
-import { ArrowDownLeft, ArrowUpRight, Check, FileText, PackagePlus, ShieldAlert, ShieldCheck, Wallet, X } from 'lucide-react'
+import {
+  ArrowDownLeft,
+  ArrowUpRight,
+  Check,
+  FileText,
+  PackagePlus,
+  ShieldAlert,
+  ShieldCheck,
+  Wallet,
+  X,
+} from 'lucide-react'
 import type { ComponentProps } from 'react'
 import type { AuditOverview } from '../../../../contract/reports/audit-overview.ts'
 import type { BooksChecks } from '../../../../contract/reports/checks.ts'
@@ -9,7 +19,22 @@ import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { Card, Column, Columns, Facts, Figures, LoadState, Section } from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditFigureTile, AuditHero, AuditLayout, AuditLine, AuditPanel, Change, Counted, Named, Num, SectionDownload, useAuditPeriodState, useWithAuditDays, whole, wholeMoney } from '../frame/index.ts'
+import {
+  AuditFigureTile,
+  AuditHero,
+  AuditLayout,
+  AuditLine,
+  AuditPanel,
+  Change,
+  Counted,
+  Named,
+  Num,
+  SectionDownload,
+  useAuditPeriodState,
+  useWithAuditDays,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
 import { Attention } from './Attention.tsx'
 import { Balances } from './Balances.tsx'
 
@@ -18,8 +43,15 @@ type AuditReconcile = BooksChecks
 /** The whole shop on one page: what the period brought, how it stood before and after, and whether the books agree. */
 export function AuditOverviewPage() {
   const { query } = useAuditPeriodState()
-  const { data: audit, error, refetch } = useShopQuery(['audit-overview', query], `/api/v1/shop-audit/overview?${query}`)
-  const { data: reconcile } = useShopQuery(['audit-reconcile', query], `/api/v1/shop-audit/reconcile?${query}`)
+  const {
+    data: audit,
+    error,
+    refetch,
+  } = useShopQuery(['audit-overview', query], `/api/v1/shop-audit/overview?${query}`)
+  const { data: reconcile } = useShopQuery(
+    ['audit-reconcile', query],
+    `/api/v1/shop-audit/reconcile?${query}`,
+  )
   return (
     <AuditLayout right={<SectionDownload sections={['summary', 'insights']} name="overview" />}>
       <Card
@@ -30,7 +62,11 @@ export function AuditOverviewPage() {
         icon={<FileText size={22} />}
         right={
           <div className="*:max-sm:flex-col">
-            <ExportButtons path={`/api/v1/shop-audit/report?${query}&mode=detail`} name="shop-audit-report" formats={['pdf', 'xlsx']} />
+            <ExportButtons
+              path={`/api/v1/shop-audit/report?${query}&mode=detail`}
+              name="shop-audit-report"
+              formats={['pdf', 'xlsx']}
+            />
           </div>
         }
       />
@@ -95,7 +131,10 @@ function Headlines({ audit: { period, sales, profit, previous } }: { audit: Audi
 }
 
 /** A figure of the period, which opens the list behind it. */
-const AuditTile = ({ amount, ...tile }: Omit<ComponentProps<typeof AuditFigureTile>, 'value'> & { amount: number; to: string }) => (
+const AuditTile = ({
+  amount,
+  ...tile
+}: Omit<ComponentProps<typeof AuditFigureTile>, 'value'> & { amount: number; to: string }) => (
   <AuditFigureTile {...tile} value={whole(amount)} />
 )
 
@@ -110,19 +149,51 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
   return (
     <Section title="audit.inPeriod" help="audit.overview.inPeriod">
       <Figures>
-        <AuditTile label="audit.purchases" help="audit.overview.purchases" tone="buy" icon={<PackagePlus />} amount={purchases.purchases_net} to={withDays('/invoices?kind=purchase')}>
+        <AuditTile
+          label="audit.purchases"
+          help="audit.overview.purchases"
+          tone="buy"
+          icon={<PackagePlus />}
+          amount={purchases.purchases_net}
+          to={withDays('/invoices?kind=purchase')}
+        >
           <Facts>
             <Counted v={purchases.purchases} k="audit.bills" />
             <Counted v={purchases.phones_bought} k="audit.phones" />
           </Facts>
         </AuditTile>
-        <AuditTile label="audit.expenses" help="audit.overview.expenses" tone="expense" icon={<Wallet />} amount={expenses.total} to={withDays('/expenses')}>
-          {previous.total_expenses ? <Change now={expenses.total} before={previous.total_expenses} /> : before(0)}
+        <AuditTile
+          label="audit.expenses"
+          help="audit.overview.expenses"
+          tone="expense"
+          icon={<Wallet />}
+          amount={expenses.total}
+          to={withDays('/expenses')}
+        >
+          {previous.total_expenses ? (
+            <Change now={expenses.total} before={previous.total_expenses} />
+          ) : (
+            before(0)
+          )}
         </AuditTile>
-        <AuditTile label="audit.moneyIn" help="audit.overview.moneyIn" tone="ok" icon={<ArrowDownLeft />} amount={money.inflows} to="/more/cash">
+        <AuditTile
+          label="audit.moneyIn"
+          help="audit.overview.moneyIn"
+          tone="ok"
+          icon={<ArrowDownLeft />}
+          amount={money.inflows}
+          to="/more/cash"
+        >
           {before(previous.inflows)}
         </AuditTile>
-        <AuditTile label="audit.moneyOut" help="audit.overview.moneyOut" tone="payable" icon={<ArrowUpRight />} amount={money.outflows} to="/more/cash">
+        <AuditTile
+          label="audit.moneyOut"
+          help="audit.overview.moneyOut"
+          tone="payable"
+          icon={<ArrowUpRight />}
+          amount={money.outflows}
+          to="/more/cash"
+        >
           {before(previous.outflows)}
         </AuditTile>
       </Figures>
@@ -137,7 +208,11 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
 
 function MoneyByKind({ amounts }: { amounts: AuditOverview['money']['by_kind'] }) {
   const { pick } = useUiLanguage()
-  const slices = Object.entries(amounts).map(([key, amount]) => ({ key, label: pick(keyOf('pay.', key)), value: Math.max(amount, 0) }))
+  const slices = Object.entries(amounts).map(([key, amount]) => ({
+    key,
+    label: pick(keyOf('pay.', key)),
+    value: Math.max(amount, 0),
+  }))
   if (!slices.some(({ value }) => value > 0)) return null
   return (
     <Section title="audit.chart.moneyByKind" help="audit.overview.moneyByKind">
@@ -161,7 +236,10 @@ function Checks({ ok, checks }: AuditReconcile) {
       >
         <ul className={`space-y-1.5 ${cls('sm')}`}>
           {checks.map(({ key, ok, name, diff }) => (
-            <li key={key} className={`flex items-center gap-2 ${ok ? 'text-muted' : 'font-semibold text-payable'}`}>
+            <li
+              key={key}
+              className={`flex items-center gap-2 ${ok ? 'text-muted' : 'font-semibold text-payable'}`}
+            >
               {ok ? <Check size={16} className="shrink-0" /> : <X size={16} className="shrink-0" />}
               <span>
                 <Facts>

@@ -16,7 +16,14 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
   return (
     <Section title={asOf ? 'audit.balancesAsOf' : 'audit.balances'} help="audit.overview.balances">
       <div className="grid grid-cols-1 gap-2.5 wide:grid-cols-2">
-        <AuditBalanceCard label="audit.cashBank" help="audit.overview.cashBank" tone="sell" icon={<Landmark />} to="/more/cash" balances={money}>
+        <AuditBalanceCard
+          label="audit.cashBank"
+          help="audit.overview.cashBank"
+          tone="sell"
+          icon={<Landmark />}
+          to="/more/cash"
+          balances={money}
+        >
           {money.accounts.map((account) => (
             <Named key={account.cash_account_id} k={nameOf(account)} v={account[day]} />
           ))}
@@ -28,16 +35,35 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           icon={<Smartphone />}
           to="/stock/summary"
           unit="audit.phones"
-          balances={{ opening: opening.count, closing: closing.count, as_of: as_of.count, current: current.count }}
+          balances={{
+            opening: opening.count,
+            closing: closing.count,
+            as_of: as_of.count,
+            current: current.count,
+          }}
         >
           {mayManage && current.cost_value != null && <Named k="audit.atCost" v={stock[day].cost_value} />}
           <Named k="audit.atAsking" v={stock[day].asking_value} />
         </AuditBalanceCard>
-        <AuditBalanceCard label="audit.receivable" help="audit.overview.receivable" tone="receivable" icon={<HandCoins />} to="/khata?f=get" balances={debt.receivable}>
+        <AuditBalanceCard
+          label="audit.receivable"
+          help="audit.overview.receivable"
+          tone="receivable"
+          icon={<HandCoins />}
+          to="/khata?f=get"
+          balances={debt.receivable}
+        >
           <Named k="audit.receivedInPeriod" v={debt.received_in_period} />
           <Counted v={debt.receivable.parties} k="audit.people" />
         </AuditBalanceCard>
-        <AuditBalanceCard label="audit.payable" help="audit.overview.payable" tone="payable" icon={<Send />} to="/khata?f=give" balances={debt.payable}>
+        <AuditBalanceCard
+          label="audit.payable"
+          help="audit.overview.payable"
+          tone="payable"
+          icon={<Send />}
+          to="/khata?f=give"
+          balances={debt.payable}
+        >
           <Named k="audit.paidInPeriod" v={debt.paid_in_period} />
           <Counted v={debt.payable.parties} k="audit.people" />
         </AuditBalanceCard>

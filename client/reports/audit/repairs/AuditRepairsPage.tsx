@@ -4,14 +4,42 @@ import type { AuditRepairs } from '../../../../contract/reports/audit-repairs.ts
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
-import { CardList, Column, Columns, EmptyNote, Facts, Figure, Figures, ListRow, LoadState, Section, tints } from '../../../foundation/kit/index.ts'
+import {
+  CardList,
+  Column,
+  Columns,
+  EmptyNote,
+  Facts,
+  Figure,
+  Figures,
+  ListRow,
+  LoadState,
+  Section,
+  tints,
+} from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditHero, AuditLayout, AuditPanel, bucketLabel, Counted, Named, Num, SectionDownload, signed, useAuditPeriodState, wholeMoney } from '../frame/index.ts'
+import {
+  AuditHero,
+  AuditLayout,
+  AuditPanel,
+  bucketLabel,
+  Counted,
+  Named,
+  Num,
+  SectionDownload,
+  signed,
+  useAuditPeriodState,
+  wholeMoney,
+} from '../frame/index.ts'
 
 /** The repair desk: what it did in the period, and what is open or late now. */
 export function AuditRepairsPage() {
   const { query } = useAuditPeriodState()
-  const { data: repairs, error, refetch } = useShopQuery(['audit-repairs', query], `/api/v1/shop-audit/repairs?${query}`)
+  const {
+    data: repairs,
+    error,
+    refetch,
+  } = useShopQuery(['audit-repairs', query], `/api/v1/shop-audit/repairs?${query}`)
   return (
     <AuditLayout right={<SectionDownload sections={['repairs']} name="repairs" />}>
       {repairs ? (
@@ -49,12 +77,23 @@ const moneyTiles = [
 
 const Sums = ({ counts, money }: AuditRepairs) => (
   <>
-    <AuditHero tone="repair" label="audit.repairs.income" help="audit.repairs.income" value={wholeMoney(money.income)}>
+    <AuditHero
+      tone="repair"
+      label="audit.repairs.income"
+      help="audit.repairs.income"
+      value={wholeMoney(money.income)}
+    >
       <Counted v={counts.given} k="audit.repairs.given" />
     </AuditHero>
     <Figures>
       {countTiles.map(([field, name]) => (
-        <Figure key={field} label={`audit.repairs.${name}`} help={`audit.repairs.${name}`} value={String(counts[field])} {...(field.startsWith('late') && counts[field] > 0 && { tone: 'payable' })} />
+        <Figure
+          key={field}
+          label={`audit.repairs.${name}`}
+          help={`audit.repairs.${name}`}
+          value={String(counts[field])}
+          {...(field.startsWith('late') && counts[field] > 0 && { tone: 'payable' })}
+        />
       ))}
     </Figures>
     {money.profit !== null && (
@@ -81,7 +120,15 @@ function Details(repairs: AuditRepairs) {
       <Column>
         <Section title="audit.repairs.series" help="audit.repairs.series">
           <AuditPanel>
-            <BarChart empty="audit.noData" data={series.map(({ bucket, came, given }) => ({ key: bucket, label: bucketLabel(bucket, granularity), value: came, hint: `${pick('audit.repairs.given')} ${given}` }))} />
+            <BarChart
+              empty="audit.noData"
+              data={series.map(({ bucket, came, given }) => ({
+                key: bucket,
+                label: bucketLabel(bucket, granularity),
+                value: came,
+                hint: `${pick('audit.repairs.given')} ${given}`,
+              }))}
+            />
           </AuditPanel>
         </Section>
         <Section title="rlab.labs" help="audit.repairs.labs">
@@ -93,7 +140,14 @@ function Details(repairs: AuditRepairs) {
         {faults.length > 0 && (
           <Section title="audit.repairs.faults" help="audit.repairs.faults">
             <AuditPanel>
-              <BarChart empty="audit.noData" data={faults.map(({ code, en, ur, count }) => ({ key: code, label: pick({ en, ur }), value: count }))} />
+              <BarChart
+                empty="audit.noData"
+                data={faults.map(({ code, en, ur, count }) => ({
+                  key: code,
+                  label: pick({ en, ur }),
+                  value: count,
+                }))}
+              />
             </AuditPanel>
           </Section>
         )}

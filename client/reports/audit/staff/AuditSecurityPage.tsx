@@ -32,7 +32,9 @@ import { securityKindLabel, securityKinds } from './securityKinds.ts'
 export function AuditSecurityPage() {
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
   return (
-    <AuditLayout>{isOwner ? <Security /> : <EmptyNote icon={<Lock />} text="audit.sec.ownerOnly" />}</AuditLayout>
+    <AuditLayout>
+      {isOwner ? <Security /> : <EmptyNote icon={<Lock />} text="audit.sec.ownerOnly" />}
+    </AuditLayout>
   )
 }
 
@@ -159,7 +161,9 @@ function EventRow({ row }: { row: SecurityEvent }) {
           {row.approved_by && `${pick('unit.approved')}: ${row.approved_by}`}
         </Facts>
       }
-      right={amount !== null && <Num className={`font-bold ${amount < 0 ? 'text-payable' : ''}`}>{amount}</Num>}
+      right={
+        amount !== null && <Num className={`font-bold ${amount < 0 ? 'text-payable' : ''}`}>{amount}</Num>
+      }
     />
   )
 }

@@ -47,7 +47,9 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
           <Named k="counter.discounts" v={totals.discount} />
         </Facts>
       </AuditHero>
-      <AuditLine help="audit.staff">{pick(security_shown ? 'audit.staff.hintOwner' : 'audit.staff.hint')}</AuditLine>
+      <AuditLine help="audit.staff">
+        {pick(security_shown ? 'audit.staff.hintOwner' : 'audit.staff.hint')}
+      </AuditLine>
       <div data-testid="staff-rows" className="grid grid-cols-1 gap-3 wide:grid-cols-2">
         {rows.map((row) => (
           <PersonCard key={row.user_id} row={row} forOwner={security_shown} />

@@ -2,8 +2,10 @@ import type { SecurityKind } from '../../../../contract/reports/audit-staff.ts'
 import type { BadgeTone } from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 
+type Look = { help: string; tone: BadgeTone }
+
 /** A kind that only a newer server knows is neutral, and has no help. */
-export const securityKinds: Partial<Record<string, { help: string; tone: BadgeTone }>> = {
+export const securityKinds: Partial<Record<string, Look>> = {
   asking_changed: { help: 'audit.security.k.askingChanged', tone: 'warn' },
   below_asking: { help: 'audit.security.k.belowAsking', tone: 'bad' },
   below_cost: { help: 'audit.security.k.belowCost', tone: 'bad' },
@@ -17,6 +19,6 @@ export const securityKinds: Partial<Record<string, { help: string; tone: BadgeTo
   delete: { help: 'audit.security.k.delete', tone: 'muted' },
   security: { help: 'audit.security.k.admin', tone: 'ink' },
   transfer: { help: 'audit.security.k.transfer', tone: 'muted' },
-} satisfies Record<SecurityKind, unknown>
+} satisfies Record<SecurityKind, Look>
 
 export const securityKindLabel = (kind: string) => keyOf('audit.sec.k.', kind)

@@ -12,11 +12,17 @@ export function AuditTradePage() {
   const [asked, setTab] = useAuditChoice('tab', tabs)
   const tab = mayManage ? asked : 'sales'
   return (
-    <AuditLayout right={<SectionDownload sections={[tab]} name={tab === 'sales' ? 'sales-report' : 'purchase-report'} />}>
+    <AuditLayout
+      right={<SectionDownload sections={[tab]} name={tab === 'sales' ? 'sales-report' : 'purchase-report'} />}
+    >
       {mayManage && (
         <div className="flex items-center gap-1">
           <div className="min-w-0 flex-1">
-            <SegmentedChoice options={tabs.map((value) => ({ value, text: `audit.trade.${value}` as const }))} value={tab} onChange={setTab} />
+            <SegmentedChoice
+              options={tabs.map((value) => ({ value, text: `audit.trade.${value}` as const }))}
+              value={tab}
+              onChange={setTab}
+            />
           </div>
           <HelpButton term={`audit.trade.tab.${tab}`} size="sm" />
         </div>

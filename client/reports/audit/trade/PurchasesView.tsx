@@ -7,7 +7,20 @@ import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Column, Columns, Facts, Figures, ListRow, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditFigureTile, AuditHero, AuditLine, AuditPanel, bucketLabel, Change, Counted, Named, Num, useAuditPeriodState, useWithAuditDays, wholeMoney } from '../frame/index.ts'
+import {
+  AuditFigureTile,
+  AuditHero,
+  AuditLine,
+  AuditPanel,
+  bucketLabel,
+  Change,
+  Counted,
+  Named,
+  Num,
+  useAuditPeriodState,
+  useWithAuditDays,
+  wholeMoney,
+} from '../frame/index.ts'
 import { SearchAndUsers, StatusCards, StatusLabel, useTradeFilters } from './filters.tsx'
 import { TradeList } from './TradeList.tsx'
 
@@ -15,7 +28,13 @@ export function PurchasesView() {
   const { pick } = useUiLanguage()
   const { query } = useAuditPeriodState()
   const { part } = useTradeFilters()
-  const { data: bought, error, refetch } = useShopQuery(['audit-purchases', query, part], `/api/v1/shop-audit/purchases?${query}${part}`, { search: true })
+  const {
+    data: bought,
+    error,
+    refetch,
+  } = useShopQuery(['audit-purchases', query, part], `/api/v1/shop-audit/purchases?${query}${part}`, {
+    search: true,
+  })
   if (!bought) return <LoadState error={error} retry={refetch} />
   return (
     <>
@@ -26,7 +45,12 @@ export function PurchasesView() {
           testid="trade-series"
           tone="var(--payable)"
           empty="audit.noData"
-          data={bought.series.map(({ bucket, total, phones }) => ({ key: bucket, label: bucketLabel(bucket, bought.granularity), value: total, hint: `${phones} ${pick('audit.phones')}` }))}
+          data={bought.series.map(({ bucket, total, phones }) => ({
+            key: bucket,
+            label: bucketLabel(bucket, bought.granularity),
+            value: total,
+            hint: `${phones} ${pick('audit.phones')}`,
+          }))}
         />
       </AuditPanel>
       <SearchAndUsers placeholder="audit.trade.searchPurchases" users={bought.by_user} />
@@ -39,15 +63,39 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
   return (
     <div className="space-y-2">
       <Columns>
-        <AuditHero testid="trade-hero" tone="buy" label="audit.trade.bought" help="audit.trade.bought" right={<Change pct={totals.change_pct} />} value={wholeMoney(totals.total)}>
-          <BillsAndPhones {...totals} more={totals.items !== 0 && <Counted v={totals.items} k="audit.trade.items" />} />
+        <AuditHero
+          testid="trade-hero"
+          tone="buy"
+          label="audit.trade.bought"
+          help="audit.trade.bought"
+          right={<Change pct={totals.change_pct} />}
+          value={wholeMoney(totals.total)}
+        >
+          <BillsAndPhones
+            {...totals}
+            more={totals.items !== 0 && <Counted v={totals.items} k="audit.trade.items" />}
+          />
         </AuditHero>
         <div data-testid="trade-counter">
           <Figures columns={2}>
-            <AuditFigureTile label="audit.trade.paidNow" help="audit.trade.paidNow" tone="buy" icon={<Banknote />} value={wholeMoney(totals.at_counter)}>
+            <AuditFigureTile
+              label="audit.trade.paidNow"
+              help="audit.trade.paidNow"
+              tone="buy"
+              icon={<Banknote />}
+              value={wholeMoney(totals.at_counter)}
+            >
               <Counted v={totals.cash_bills} k="audit.bills" />
             </AuditFigureTile>
-            <AuditFigureTile label="audit.trade.onCredit" help="audit.trade.purchaseCredit" tone="payable" icon={<Send />} to="/khata?f=give" valueClass="text-payable" value={wholeMoney(totals.on_credit)}>
+            <AuditFigureTile
+              label="audit.trade.onCredit"
+              help="audit.trade.purchaseCredit"
+              tone="payable"
+              icon={<Send />}
+              to="/khata?f=give"
+              valueClass="text-payable"
+              value={wholeMoney(totals.on_credit)}
+            >
               <Facts>
                 <Counted v={totals.credit_bills} k="audit.bills" />
                 <Named k="audit.trade.owed" v={totals.owed} />
@@ -58,7 +106,10 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
       </Columns>
       {totals.returns > 0 && (
         <AuditLine help="audit.trade.returnedToSupplier">
-          <Named k="audit.trade.returnedToSupplier" v={`${totals.returns} · ${wholeMoney(totals.returns_amount)}`} />
+          <Named
+            k="audit.trade.returnedToSupplier"
+            v={`${totals.returns} · ${wholeMoney(totals.returns_amount)}`}
+          />
         </AuditLine>
       )}
     </div>
@@ -88,12 +139,20 @@ function Lists({ bought }: { bought: AuditPurchases }) {
               title={row.name ?? '—'}
               sub={<BillsAndPhones {...row} more={stillOwed(row.owed)} />}
               right={<Num className="font-bold">{wholeMoney(row.total)}</Num>}
-              onClick={() => navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=purchase'))}
+              onClick={() =>
+                navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=purchase'))
+              }
             />
           )}
         </TradeList>
         <TradeList name="byUser" testid="trade-by-user" rows={bought.by_user}>
-          {(row) => <ListRow title={row.user_name ?? '—'} sub={<BillsAndPhones {...row} />} right={<Num className="font-bold">{wholeMoney(row.total)}</Num>} />}
+          {(row) => (
+            <ListRow
+              title={row.user_name ?? '—'}
+              sub={<BillsAndPhones {...row} />}
+              right={<Num className="font-bold">{wholeMoney(row.total)}</Num>}
+            />
+          )}
         </TradeList>
       </Column>
       <TradeList name="bills" testid="trade-rows" rows={bought.rows} total={bought.rows_total}>

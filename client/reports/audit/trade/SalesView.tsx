@@ -7,7 +7,21 @@ import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Column, Columns, Facts, Figures, ListRow, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { AuditFigureTile, AuditHero, AuditLine, AuditPanel, bucketLabel, Change, Counted, Named, Num, useAuditPeriodState, useWithAuditDays, whole, wholeMoney } from '../frame/index.ts'
+import {
+  AuditFigureTile,
+  AuditHero,
+  AuditLine,
+  AuditPanel,
+  bucketLabel,
+  Change,
+  Counted,
+  Named,
+  Num,
+  useAuditPeriodState,
+  useWithAuditDays,
+  whole,
+  wholeMoney,
+} from '../frame/index.ts'
 import { SearchAndUsers, StatusCards, StatusLabel, useTradeFilters } from './filters.tsx'
 import { TradeList } from './TradeList.tsx'
 
@@ -16,7 +30,11 @@ export function SalesView() {
   const { query } = useAuditPeriodState()
   const { part } = useTradeFilters()
   // The last answer stands in while a filter changes: the search field stays under the fingers.
-  const { data: sales, error, refetch } = useShopQuery(['audit-sales', query, part], `/api/v1/shop-audit/sales?${query}${part}`, { search: true })
+  const {
+    data: sales,
+    error,
+    refetch,
+  } = useShopQuery(['audit-sales', query, part], `/api/v1/shop-audit/sales?${query}${part}`, { search: true })
   if (!sales) return <LoadState error={error} retry={refetch} />
   return (
     <>
@@ -26,7 +44,12 @@ export function SalesView() {
         <BarChart
           testid="trade-series"
           empty="audit.noData"
-          data={sales.series.map(({ bucket, billed, on_credit }) => ({ key: bucket, label: bucketLabel(bucket, sales.granularity), value: billed, hint: `${pick('audit.trade.onCredit')} ${whole(on_credit)}` }))}
+          data={sales.series.map(({ bucket, billed, on_credit }) => ({
+            key: bucket,
+            label: bucketLabel(bucket, sales.granularity),
+            value: billed,
+            hint: `${pick('audit.trade.onCredit')} ${whole(on_credit)}`,
+          }))}
         />
       </AuditPanel>
       <SearchAndUsers placeholder="audit.trade.searchSales" users={sales.by_user} />
@@ -41,19 +64,40 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
   return (
     <div className="space-y-2">
       <Columns>
-        <AuditHero testid="trade-hero" label="audit.trade.billed" help="audit.trade.billed" right={<Change pct={totals.change_pct} />} value={wholeMoney(totals.billed)}>
+        <AuditHero
+          testid="trade-hero"
+          label="audit.trade.billed"
+          help="audit.trade.billed"
+          right={<Change pct={totals.change_pct} />}
+          value={wholeMoney(totals.billed)}
+        >
           <Facts>
             <Counted v={totals.bills} k="audit.bills" />
             <Counted v={totals.units} k="audit.trade.units" />
-            {mayManage && totals.profit !== null && <Named k="counter.grossProfit" v={`${whole(totals.profit)}${margin}`} />}
+            {mayManage && totals.profit !== null && (
+              <Named k="counter.grossProfit" v={`${whole(totals.profit)}${margin}`} />
+            )}
           </Facts>
         </AuditHero>
         <div data-testid="trade-counter">
           <Figures columns={2}>
-            <AuditFigureTile label="audit.trade.atCounter" help="audit.trade.atCounter" tone="ok" icon={<Banknote />} value={wholeMoney(totals.at_counter)}>
+            <AuditFigureTile
+              label="audit.trade.atCounter"
+              help="audit.trade.atCounter"
+              tone="ok"
+              icon={<Banknote />}
+              value={wholeMoney(totals.at_counter)}
+            >
               <Counted v={totals.cash_bills} k="audit.bills" />
             </AuditFigureTile>
-            <AuditFigureTile label="audit.trade.onCredit" help="audit.trade.onCredit" tone="receivable" icon={<HandCoins />} valueClass="text-receivable" value={wholeMoney(totals.on_credit)}>
+            <AuditFigureTile
+              label="audit.trade.onCredit"
+              help="audit.trade.onCredit"
+              tone="receivable"
+              icon={<HandCoins />}
+              valueClass="text-receivable"
+              value={wholeMoney(totals.on_credit)}
+            >
               <Facts>
                 <Counted v={totals.credit_bills} k="audit.bills" />
                 <Named k="audit.doc.due" v={totals.due} />
@@ -63,10 +107,18 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
         </div>
       </Columns>
       <div className="flex flex-wrap gap-x-4">
-        <AuditLine help="audit.trade.discounts"><Named k="counter.discounts" v={totals.discount} /></AuditLine>
-        <AuditLine help="common.tax"><Named k="audit.trade.tax" v={totals.tax} /></AuditLine>
-        <AuditLine help="audit.trade.returned"><Named k="counter.salesReturns" v={totals.returned} /></AuditLine>
-        <AuditLine help="audit.trade.avgBill"><Named k="audit.trade.avgBill" v={totals.avg_bill} /></AuditLine>
+        <AuditLine help="audit.trade.discounts">
+          <Named k="counter.discounts" v={totals.discount} />
+        </AuditLine>
+        <AuditLine help="common.tax">
+          <Named k="audit.trade.tax" v={totals.tax} />
+        </AuditLine>
+        <AuditLine help="audit.trade.returned">
+          <Named k="counter.salesReturns" v={totals.returned} />
+        </AuditLine>
+        <AuditLine help="audit.trade.avgBill">
+          <Named k="audit.trade.avgBill" v={totals.avg_bill} />
+        </AuditLine>
       </div>
     </div>
   )
@@ -112,7 +164,9 @@ function Lists({ sales }: { sales: AuditSales }) {
                 </Facts>
               }
               right={<Num className="font-bold">{wholeMoney(row.billed)}</Num>}
-              onClick={() => navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=sale'))}
+              onClick={() =>
+                navigate(row.party_id ? `/parties/${row.party_id}` : withDays('/invoices?kind=sale'))
+              }
             />
           )}
         </TradeList>

@@ -17,13 +17,31 @@ const atFirst = 10
 export function TradeList<Row>({ name, rows, total, testid, children }: Props<Row>) {
   const [isWhole, setWhole] = useState(total !== undefined)
   return (
-    <Section title={`audit.trade.${name}`} help={`audit.trade.${name}`} right={total !== undefined && <Num className="text-sm text-muted">{`(${whole(total)})`}</Num>}>
+    <Section
+      title={`audit.trade.${name}`}
+      help={`audit.trade.${name}`}
+      right={total !== undefined && <Num className="text-sm text-muted">{`(${whole(total)})`}</Num>}
+    >
       <div data-testid={testid} className="space-y-2">
-        <VirtualRows rows={isWhole ? rows : rows.slice(0, atFirst)} empty="audit.noData" keyOf={(_, index) => index}>
+        <VirtualRows
+          rows={isWhole ? rows : rows.slice(0, atFirst)}
+          empty="audit.noData"
+          keyOf={(_, index) => index}
+        >
           {children}
         </VirtualRows>
         {!isWhole && rows.length > atFirst && (
-          <Button type="button" variant="secondary" size="sm" text={{ en: `Show all ${rows.length}`, roman: `Sab ${rows.length} dikhayein`, ur: `سب ${rows.length} دکھائیں` }} onClick={() => setWhole(true)} />
+          <Button
+            type="button"
+            variant="secondary"
+            size="sm"
+            text={{
+              en: `Show all ${rows.length}`,
+              roman: `Sab ${rows.length} dikhayein`,
+              ur: `سب ${rows.length} دکھائیں`,
+            }}
+            onClick={() => setWhole(true)}
+          />
         )}
       </div>
     </Section>

@@ -25,7 +25,9 @@ export function useTradeFilters() {
 }
 
 export const StatusLabel = ({ status }: { status: AuditPayStatus }) => (
-  <span className={`font-semibold ${looks[status].text}`}>{useUiLanguage().pick(`audit.trade.st.${status}`)}</span>
+  <span className={`font-semibold ${looks[status].text}`}>
+    {useUiLanguage().pick(`audit.trade.st.${status}`)}
+  </span>
 )
 
 export function StatusCards({ rows }: { rows: AuditSales['by_status'] }) {
@@ -78,7 +80,9 @@ export function SearchAndUsers({ placeholder, users }: Props) {
             help="audit.trade.userFilter"
             options={[
               { value: '', text: 'common.all' },
-              ...users.flatMap(({ user_id, user_name }) => (user_id ? { value: user_id, text: { en: user_name ?? '—' } } : [])),
+              ...users.flatMap(({ user_id, user_name }) =>
+                user_id ? { value: user_id, text: { en: user_name ?? '—' } } : [],
+              ),
             ]}
             value={user}
             onChange={(user) => set({ user })}

@@ -1,7 +1,7 @@
 import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
-import { accountKindWords } from '../../../books/cash-accounts.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { dayText } from '../../../core/documents/format.ts'
+import { accountKindWords } from '../finance/words.ts'
 import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
 import { readAuditLending } from './lending.ts'
 import { sumOpenLendingOn } from './open.ts'
@@ -34,7 +34,10 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
     by_method.length > 0 &&
       table(
         by_method,
-        [column('text', 'Way', 'طریقہ', (row: Row<'by_method'>) => accountKindWords[row.method]), ...givenAndTaken],
+        [
+          column('text', 'Way', 'طریقہ', (row: Row<'by_method'>) => accountKindWords[row.method]),
+          ...givenAndTaken,
+        ],
         { title: { en: 'How it moved', ur: 'رقم کیسے آئی گئی' } },
       ),
     due.length > 0 &&
@@ -44,8 +47,18 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
           person,
           column('day', 'Return date', 'واپسی کی تاریخ', (row: Row<'due'>) => row.due_date),
           column('count', 'Days late', 'دن کی دیر', (row: Row<'due'>) => row.days_late || null),
-          rupeeColumn('To get', 'لینے ہیں', (row: Row<'due'>) => (row.side === 'they_owe' ? row.amount : null), sum),
-          rupeeColumn('To give', 'دینے ہیں', (row: Row<'due'>) => (row.side === 'we_owe' ? row.amount : null), sum),
+          rupeeColumn(
+            'To get',
+            'لینے ہیں',
+            (row: Row<'due'>) => (row.side === 'they_owe' ? row.amount : null),
+            sum,
+          ),
+          rupeeColumn(
+            'To give',
+            'دینے ہیں',
+            (row: Row<'due'>) => (row.side === 'we_owe' ? row.amount : null),
+            sum,
+          ),
         ],
         { title: listTitle('Return dates', 'واپسی کی تاریخیں', most, due.length) },
       ),
@@ -70,8 +83,18 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
           column('text', 'Name', 'نام', (row: Row<'entries'>) => row.party_name),
           column('text', 'Note', 'نوٹ', (row: Row<'entries'>) => row.notes),
           column('text', 'Entered by', 'درج کیا', (row: Row<'entries'>) => row.by),
-          rupeeColumn('Given', 'دے دیے', (row: Row<'entries'>) => (row.direction === 'out' ? row.amount : null), sum),
-          rupeeColumn('Taken', 'لے لیے', (row: Row<'entries'>) => (row.direction === 'in' ? row.amount : null), sum),
+          rupeeColumn(
+            'Given',
+            'دے دیے',
+            (row: Row<'entries'>) => (row.direction === 'out' ? row.amount : null),
+            sum,
+          ),
+          rupeeColumn(
+            'Taken',
+            'لے لیے',
+            (row: Row<'entries'>) => (row.direction === 'in' ? row.amount : null),
+            sum,
+          ),
         ],
         { title: listTitle('Entries', 'اندراج', most, entered) },
       ),

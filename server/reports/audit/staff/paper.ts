@@ -42,7 +42,10 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
       rows.filter((row) => row.purchases || row.payments || row.expenses),
       [
         employee,
-        column('count', 'Purchases', 'خریداریاں', (row: Row) => row.purchases?.bills, { ...sum, secret: true }),
+        column('count', 'Purchases', 'خریداریاں', (row: Row) => row.purchases?.bills, {
+          ...sum,
+          secret: true,
+        }),
         rupeeColumn('Bought', 'خریدا', (row: Row) => row.purchases?.total, { ...sum, secret: true }),
         column('count', 'Payments in', 'وصولیاں', (row: Row) => row.payments?.in_count, sum),
         column('count', 'Payments out', 'ادائیگیاں', (row: Row) => row.payments?.out_count, sum),
@@ -60,7 +63,9 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
 
 export const securitySection: AuditSection = async (tx, asker, period, { paper, most }) => {
   if (asker.user.role !== 'owner') return false
-  const { total, kinds, counts, by_user, flag_at, rows } = await readSecurity(tx, asker.shop, period, { most })
+  const { total, kinds, counts, by_user, flag_at, rows } = await readSecurity(tx, asker.shop, period, {
+    most,
+  })
   type Person = AuditSecurity['by_user'][number]
   return section({ en: 'Security & fraud', ur: 'سیکیورٹی اور فراڈ' }, [
     table(
@@ -102,12 +107,14 @@ const countsText = (paper: Paper, { kinds }: SecurityCounts, told: SecurityKind[
 
 function describe({ say }: Paper, row: SecurityEvent) {
   const [before, after] = [row.before, row.after].map((value) => (value === null ? '—' : numberText(value)))
-  const deed = row.logged && (deedWords[row.logged.action] ?? deedWords[`${row.logged.action} ${row.logged.entity}`])
+  const deed =
+    row.logged && (deedWords[row.logged.action] ?? deedWords[`${row.logged.action} ${row.logged.entity}`])
   return [
     deed && say(deed),
     row.label,
     row.ref !== row.label && row.ref,
-    (row.before ?? row.after) !== null && say({ en: `${before} → ${after}`, ur: `\u200f${before} سے ${after}` }),
+    (row.before ?? row.after) !== null &&
+      say({ en: `${before} → ${after}`, ur: `\u200f${before} سے ${after}` }),
     row.reason,
     row.approved_by && say({ en: `approved by ${row.approved_by}`, ur: `منظوری: ${row.approved_by}` }),
   ]

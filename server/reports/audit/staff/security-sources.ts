@@ -17,7 +17,8 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     ref: sql`(select imei1 from device where shop_id = ${shop} and id = ${rawSql(id)})`,
     link: link('device', id),
   })
-  const partyName = (id: string) => sql`(select name from party where shop_id = ${shop} and id = ${rawSql(id)})`
+  const partyName = (id: string) =>
+    sql`(select name from party where shop_id = ${shop} and id = ${rawSql(id)})`
 
   const soldLines = (fields: Fields, where: Sql) => sql`
     select ${columns({

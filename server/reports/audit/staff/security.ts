@@ -1,5 +1,9 @@
 import { sumOf } from '../../../../contract/money.ts'
-import { type AuditSecurity, type SecurityEvent, SecurityKind } from '../../../../contract/reports/audit-staff.ts'
+import {
+  type AuditSecurity,
+  type SecurityEvent,
+  SecurityKind,
+} from '../../../../contract/reports/audit-staff.ts'
 import { joinSql, sql, type Transaction } from '../../../core/database/database.ts'
 import { owner, subject } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
@@ -27,7 +31,8 @@ export async function readSecurity(
 
   const sources = securitySources(shop, period)
   const newest = listed.map(
-    (one) => sql`(select ${one}::text as kind, * from (${sources[one]}) source order by at desc limit ${most})`,
+    (one) =>
+      sql`(select ${one}::text as kind, * from (${sources[one]}) source order by at desc limit ${most})`,
   )
   const rows = await tx.list<SecurityEvent>(sql`
     select kind, label, ref, (select name from app_user where id = user_id) as user_name, moment(at) as at, before, after,
@@ -54,7 +59,8 @@ export async function countSecurity(
   }
   const sources = securitySources(shop, period)
   const perUser = kinds.map(
-    (kind) => sql`select ${kind}::text as kind, user_id, count(*) from (${sources[kind]}) source group by user_id`,
+    (kind) =>
+      sql`select ${kind}::text as kind, user_id, count(*) from (${sources[kind]}) source group by user_id`,
   )
   const found = await tx.list<{ kind: SecurityKind; user_id: string; user_name: string; count: number }>(sql`
     select kind, user_id, name as user_name, count
@@ -63,7 +69,9 @@ export async function countSecurity(
   const total = (rows: typeof found) => sumOf(rows, (row) => row.count)
   const byKind = (rows: typeof found): AuditSecurity['counts'] =>
     Object.fromEntries(
-      kinds.map((kind) => [kind, total(rows.filter((row) => row.kind === kind))]).filter(([, count]) => count),
+      kinds
+        .map((kind) => [kind, total(rows.filter((row) => row.kind === kind))])
+        .filter(([, count]) => count),
     )
   const by_user = [...new Set(found.map((row) => row.user_id))]
     .map((user) => found.filter((row) => row.user_id === user))

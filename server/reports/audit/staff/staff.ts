@@ -49,7 +49,13 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
   const security = new Map(watched.map(({ user_id, flags, kinds }) => [user_id, { flags, kinds }]))
 
   // Who has only bought would be an empty card to those who see no purchases.
-  const parts = Object.entries({ sales, ...(mayManage(asker) && { purchases }), payments, expenses, security })
+  const parts = Object.entries({
+    sales,
+    ...(mayManage(asker) && { purchases }),
+    payments,
+    expenses,
+    security,
+  })
   const people = await tx.list<AuditStaffRow>(sql`
     select id as user_id, name as user_name from app_user
     where id = any(${parts.flatMap(([, part]) => [...part.keys()])}::uuid[]) order by name, id`)
