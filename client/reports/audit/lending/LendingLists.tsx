@@ -32,7 +32,7 @@ export function DueList({ due }: AuditLending) {
             <Facts>
               {pick(sides[side].text)}
               <Num>{formatDate(due_date)}</Num>
-              {days_late > 0 && pick(fill('lending.lateBy', { n: days_late }))}
+              {days_late > 0 && fill(pick('lending.lateBy'), { n: days_late })}
             </Facts>
           ),
           right: <Num className={`font-bold ${sides[side].colour}`}>{amount}</Num>,
