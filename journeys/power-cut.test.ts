@@ -3,8 +3,11 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { Party } from '../contract/parties.ts'
+import type { Device } from '../contract/stock/devices.ts'
+import { luhnValid } from '../contract/stock/values.ts'
+import type { SaleRequest, SaleRow, SavedSale } from '../contract/trade/sales.ts'
 import type { SignInAnswer } from '../contract/users/users.ts'
-import { launch, newFolder, owner, type Server, startServer } from './product.ts'
+import { asOwner, launch, newFolder, owner, type Server, startServer } from './product.ts'
 
 /** A till without its screens: it signs up once, and works on after every restart. */
 async function openTill({ address }: Server) {
@@ -24,6 +27,12 @@ async function openTill({ address }: Server) {
         (answer) => answer.ok,
         () => false,
       ),
+    /** The saved bill, or nothing when no answer came. */
+    async sell({ address }: Server, key: string, sale: SaleRequest) {
+      const answer = await post('sales', sale, { ...headers, 'idempotency-key': key }, address).catch(() => null)
+      expect(answer?.status ?? 200).toBeLessThan(300)
+      return (await answer?.json().catch(() => undefined)) as SavedSale | undefined
+    },
     async list({ address }: Server) {
       const answer = await fetch(`${address}/api/v1/parties`, { headers })
       return ((await answer.json()) as Party[]).map(({ name }) => name)
@@ -46,6 +55,49 @@ test('a power cut in the middle of a hundred writes loses none that was answered
 
   const next = await startServer({ DATA_DIR: server.folder })
   expect(await till.list(next)).toEqual(expect.arrayContaining(saved))
+})
+
+test('a power cut while eight tills sell loses no answered sale, and sending all of them again doubles none', async () => {
+  const server = await startServer()
+  const till = await openTill(server)
+  const ask = await asOwner(server)
+  const [model] = await ask('GET', '/catalogue/models?q=Galaxy A15')
+  const cable = await ask('POST', '/accessories', { name: 'Cable', category: 'cable', price: 300, opening_qty: 200, opening_cost: 150 })
+  const sales: SaleRequest[] = []
+  for (let no = 0; no < 64; no++) {
+    // Nothing but its key keeps a bill without a phone from being saved twice.
+    const phone: Device | undefined = no % 4 ? undefined : await ask('POST', '/devices/opening-stock', {
+      ...{ brand_id: model.brand_id, model_id: model.id, condition: 'box_pack', pta_status: 'pta_approved', cost_price: 40_000 },
+      imei1: [...'0123456789'].map((digit) => `356938030000${10 + no}${digit}`).find(luhnValid),
+    })
+    const devices = phone ? [{ device_id: phone.id, price: 45_000 }] : []
+    const misc = [{ accessory_id: cable.id, description: 'Cable', qty: 1, unit_price: 300 }]
+    sales.push({ devices, misc, paid: phone ? 45_300 : 300 })
+  }
+
+  const answered = new Map<number, string>()
+  let sent = 0
+  const sellOn = async () => {
+    for (let no = sent++; sales[no]; no = sent++) {
+      const bill = await till.sell(server, `sale ${no}`, sales[no]!)
+      if (bill && answered.set(no, bill.no).size === 24) void server.stop('SIGKILL')
+    }
+  }
+  await Promise.all(Array.from({ length: 8 }, sellOn))
+  await server.ended
+  expect(answered.size).toBeLessThan(sales.length)
+
+  const next = await startServer({ DATA_DIR: server.folder })
+  const askNext = await asOwner(next)
+  const listBills = async () => ((await askNext('GET', '/sales?limit=200')) as SaleRow[]).map(({ no }) => no).sort()
+  expect(await listBills()).toEqual(expect.arrayContaining([...answered.values()]))
+
+  const again = await Promise.all(sales.map(async (sale, no) => (await till.sell(next, `sale ${no}`, sale))?.no))
+  for (const [no, first] of answered) expect(again[no]).toBe(first)
+  expect(await listBills()).toEqual([...again].sort())
+  expect((await askNext('GET', `/accessories/${cable.id}`)).qty).toBe(200 - 64)
+  expect((await askNext('GET', '/ledger/accounts'))[0].balance).toBe(16 * 45_000 + 64 * 300)
+  expect((await askNext('GET', '/shop-audit/reconcile?preset=all_time')).ok).toBe(true)
 })
 
 test('a disk that fails ends the server; nothing is answered as saved that is not', async () => {

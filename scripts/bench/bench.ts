@@ -1,0 +1,232 @@
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { cp, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { availableParallelism, loadavg, tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { parseArgs } from 'node:util'
+import { bring, withPostgres } from '../machine.ts'
+import { controlRoomPages, startControlRoom } from './control-room.ts'
+import { measures, standAtCounter } from './counter.ts'
+import { khataMeasures, sitAtDesk } from './khatas.ts'
+import { sheetOfPhones } from './sheet.ts'
+import { throwDice } from '../demo/luck.ts'
+import type { BulkImportResult } from '../../contract/bulk.ts'
+import { periodsOf, reports } from './reports.ts'
+import { runScript, type Shop, startShop } from './shop.ts'
+import { cellsOf, lineOf, type Measure, mostGrowth, percentile, type Row, time, timeOnce } from './timing.ts'
+import { stretchDays } from './trade.ts'
+
+/** `npm run bench`: how fast a shop with five years of trade answers. The page that it writes says how to run a part. */
+
+const { values: options, positionals: wanted } = parseArgs({
+  args: process.argv.slice(3),
+  allowPositionals: true,
+  options: { keep: { type: 'string' }, only: { type: 'string', default: '' }, statements: { type: 'boolean' } },
+})
+const stretches = { large: 130, small: 13 }
+const periods = periodsOf(stretches.large * stretchDays)
+
+const summary: Row[] = []
+const everyReport: Row[] = []
+const khataRows: Row[] = []
+const remarks: string[] = []
+function note(row: Row, rows = summary) {
+  rows.push(row)
+  console.log(lineOf(cellsOf(row)))
+}
+const isWanted = ({ name }: { name: string }) => new RegExp(options.only).test(name)
+
+const running = new Map<string, Shop>()
+const bothShops = whenNeeded(() => openBoth('fill', [stretches.large, stretches.small], standAtCounter))
+const bothDesks = whenNeeded(() => openBoth('fill-khatas', [10_000, 1_000], sitAtDesk))
+
+/** Those that only read come first: they find the shop as it was filled. */
+const parts: Record<string, () => Promise<void>> = {
+  money: () => timeEach(bothShops, measures.money),
+  stock: () => timeEach(bothShops, measures.stock),
+  repairs: () => timeEach(bothShops, measures.repairs),
+  reports: timeReports,
+  writes: () => timeEach(bothShops, measures.writes),
+  tills: timeTills,
+  full: timeFullReport,
+  import: timeImport,
+  khatas: () => timeEach(bothDesks, khataMeasures, khataRows),
+  control: timeControlRoom,
+}
+
+const unknown = wanted.find((name) => !(name in parts))
+if (unknown) {
+  console.error(`There is no part "${unknown}". There are: ${Object.keys(parts).join(', ')}.`)
+  process.exit(1)
+}
+
+const scratch = await mkdtemp(join(tmpdir(), 'veltora-bench-'))
+const loads: number[] = []
+try {
+  // All at once, and before anything is timed.
+  if (!wanted.length) await Promise.all([bothShops(), bothDesks()])
+  for (const [name, run] of Object.entries(parts)) {
+    if (wanted.length && !wanted.includes(name)) continue
+    await run()
+    loads.push(loadavg()[0]!)
+    console.log(`${name}: done after ${process.uptime().toFixed(0)} s, at a load of ${loads.at(-1)?.toFixed(1)}\n`)
+  }
+  const large = running.get(`fill-${stretches.large}`)
+  if (large) note({ name: "the server's memory at its highest, in MB", target: 600, large: { all: (await large.readSpent()).megabytes } })
+  if (!wanted.length && !options.only) await writePage()
+} finally {
+  for (const shop of running.values()) await shop.stop()
+  await rm(scratch, { recursive: true, maxRetries: 5 })
+}
+
+function whenNeeded<Thing>(make: () => Thing): () => Thing {
+  let thing: Thing | undefined
+  return () => (thing ??= make())
+}
+
+/** A large shop and a small one, each filled by the script and then served. */
+function openBoth<Place>(script: string, [large, small]: [number, number], enter: (shop: Shop) => Promise<Place>) {
+  const open = async (size: number) => {
+    const name = `${script}-${size}`
+    const folder = join(scratch, name)
+    const kept = options.keep && resolve(options.keep, name)
+    if (kept && existsSync(kept)) await cp(kept, folder, { recursive: true })
+    else {
+      console.log(`Filling a shop: ${script}.ts ${size}`)
+      const [failed] = await once(runScript(`${script}.ts`, [folder, String(size)]), 'exit')
+      if (failed !== 0) throw new Error(`${script}.ts ${size} failed`)
+      if (kept) await cp(folder, kept, { recursive: true })
+    }
+    const shop = await startShop({ DATA_DIR: folder })
+    running.set(name, shop)
+    return enter(shop)
+  }
+  return Promise.all([open(large), open(small)])
+}
+
+async function timeEach<Place extends Shop>(places: () => Promise<Place[]>, list: Measure<Place>[], rows = summary) {
+  for (const { work, ...measure } of list.filter(isWanted)) {
+    const [large, small] = await time(await places(), work)
+    note({ ...measure, large: large!, small }, rows)
+  }
+}
+
+async function timeReports() {
+  const both = await bothShops()
+  const spans = [
+    { span: 'a month', days: periods.month, target: 150, warm: 6 },
+    { span: 'a month five years ago', days: periods.firstMonth, target: 150, warm: 0 },
+    { span: 'a year', days: periods.year, target: 600, warm: 0 },
+    { span: 'all time', days: periods.allTime, target: 2_000, warm: 0 },
+  ]
+  for (const { span, days, target, warm } of spans) {
+    const isRecent = days === periods.month
+    const rows: Row[] = []
+    for (const { name, takesDays, pathFor } of reports.filter(isWanted)) {
+      if (!takesDays && !isRecent) continue
+      const patience = { warm, most: 9, seconds: isRecent ? 0.6 : 0.2 }
+      const [large, small] = await time(isRecent ? both : [both[0]], ({ ask }) => ask(pathFor(days)), patience)
+      note({ name: `${name}, ${takesDays ? span : 'today'}`, target, isFlat: takesDays, large: large!, small }, rows)
+    }
+    everyReport.push(...rows)
+    const [slowest] = [...rows].sort((a, b) => b.large.all - a.large.all)
+    if (slowest) note({ ...slowest, name: `the slowest of ${rows.length} reports: ${slowest.name}` })
+  }
+}
+
+async function timeTills() {
+  const waits = []
+  for (const { sell } of await bothShops()) {
+    const times: number[] = []
+    const till = async () => {
+      for (let sale = 0; sale < 25; sale++) times.push(await timeOnce(sell))
+    }
+    await Promise.all(Array.from({ length: 8 }, till))
+    waits.push({ all: percentile(times, 0.99) })
+  }
+  note({ name: 'eight tills sell without a pause: 99 of 100 wait at most', target: 300, large: waits[0]!, small: waits[1] })
+}
+
+async function timeFullReport() {
+  const [shop] = await bothShops()
+  const make = () => shop.ask(`/shop-audit/report?mode=detail&${periods.year}`)
+  const [large] = await time([shop], make, { warm: 0, most: 3, seconds: 0 })
+  note({ name: 'the full report of a year', target: 5_000, large: large! })
+
+  let isMade = false
+  const making = make().finally(() => (isMade = true))
+  const waits: number[] = []
+  while (!isMade) {
+    waits.push(await timeOnce(shop.sell))
+    await wait(50)
+  }
+  await making
+  note({ name: `the longest that one of ${waits.length} sales waits meanwhile`, target: 400, large: { all: Math.max(...waits) } })
+}
+
+async function timeImport() {
+  const [shop] = await bothShops()
+  const sheet = await sheetOfPhones(throwDice('sheet'), 2_000)
+  const [large] = await time([shop], ({ ask }) => ask('/bulk/preview/stock', sheet), { warm: 0, most: 3, seconds: 0 })
+  note({ name: 'a workbook of 2,000 phones is checked', target: 10_000, large: large! })
+
+  const all = await timeOnce(async () => {
+    const { created } = await shop.read<BulkImportResult>('/bulk/import/stock', sheet)
+    if (created.devices !== 2_000) throw new Error(`${created.devices} phones were imported`)
+  })
+  note({ name: 'it is imported (once)', target: 10_000, large: { all, database: (await shop.readSpent()).database } })
+}
+
+async function timeControlRoom() {
+  const postgres = bring('postgresql')
+  if ('missing' in postgres) {
+    remarks.push(`The control room was not measured. ${postgres.missing}`)
+    return console.log(remarks.at(-1))
+  }
+  await withPostgres(postgres.path, async (DATABASE_URL) => {
+    const DATA_DIR = join(scratch, 'control')
+    await mkdir(DATA_DIR)
+    const room = await startControlRoom({ DATABASE_URL, DATA_DIR })
+    try {
+      for (const [name, paths] of Object.entries(controlRoomPages)) {
+        const [large] = await time([room], ({ open }) => open(...paths), { warm: 7, most: 15, seconds: 1 })
+        note({ name: `5,000 shops on PostgreSQL: ${name}`, target: 300, large: large! })
+      }
+    } finally {
+      await room.stop()
+    }
+  })
+}
+
+function writePage() {
+  const table = (rows: Row[], large = 'five years', small = 'half a year') =>
+    [
+      lineOf(['in ms', 'target', large, 'of it database', small, 'of it database', 'ratio']),
+      `|---|${'--:|'.repeat(6)}`,
+      ...rows.map((row) => lineOf(cellsOf(row))),
+    ].join('\n')
+  const page = `# How fast a shop answers
+
+Written by \`npm run bench\`, on ${availableParallelism()} cores under a load of ${percentile(loads, 0.5).toFixed(1)}. Medians of the owner's requests through HTTP to a server on the embedded database, whose commits reach the disk.
+
+The shop of five years has 20,000 units, 3,000 items, 40,000 sales, 10,000 people and 10,000 repairs; that of half a year the same trade a month, and the same 500 phones on its shelf. Two weeks are lived through the real routes and repeated by SQL, and the books must then pass their six checks. What does not depend on history may take ${mostGrowth} times as long in the large shop; other ratios stand in brackets.
+
+${[table(summary), ...remarks].join('\n\n')}
+
+## A shop of nothing but khatas
+
+Thirty lines of the ledger for each person, and nearly every khata open. The targets are what these took before the server knew goods and bills.
+
+${table(khataRows, '10,000 people', '1,000 people')}
+
+## One part
+
+\`npm run bench -- stock writes\` measures only those, of ${Object.keys(parts).join(', ')}, and leaves this page alone. \`--only IMEI\` picks rows by their name, \`--statements\` prints the slowest statements above each row, and \`--keep folder\` keeps the filled shops for the next run of the same day.
+
+## Every report
+
+${table([...everyReport].sort((a, b) => a.name.split(',')[0]!.localeCompare(b.name.split(',')[0]!)))}
+`
+  return writeFile(new URL('../../docs/benchmark.md', import.meta.url), page)
+}

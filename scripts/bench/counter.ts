@@ -1,0 +1,113 @@
+import type { CashAccount } from '../../contract/accounts.ts'
+import type { ItemRow } from '../../contract/accessories/items.ts'
+import { shopDay } from '../../contract/days.ts'
+import type { Party } from '../../contract/parties.ts'
+import type { Device } from '../../contract/stock/devices.ts'
+import type { PurchaseRequest } from '../../contract/trade/purchases.ts'
+import type { SaleRequest } from '../../contract/trade/sales.ts'
+import { throwDice } from '../demo/luck.ts'
+import { openParty, savePayment } from './khatas.ts'
+import type { Shop } from './shop.ts'
+import type { Measure } from './timing.ts'
+import { newPhone, onePiece } from './trade.ts'
+
+export type Counter = Awaited<ReturnType<typeof standAtCounter>>
+
+/** Looks around in a filled shop, so that no measured request has to. */
+export async function standAtCounter(shop: Shop) {
+  const luck = throwDice('counter')
+  const units = await shop.read<Device[]>('/devices?limit=1000')
+  const shelf = units.filter(({ status }) => status === 'in_stock')
+  const parties = await shop.read<Party[]>('/parties')
+  const customers = parties.filter(({ kinds }) => kinds.includes('customer'))
+  const dealer = parties.find(({ kinds }) => kinds.includes('supplier'))!
+  const items = (await shop.read<ItemRow[]>('/accessories')).filter(({ qty }) => qty > 1_000)
+  const jobs = await shop.read<{ id: string }[]>('/repairs')
+  const [drawer] = await shop.read<CashAccount[]>('/ledger/accounts')
+  const models = units.map(({ model_id, brand_id }) => ({ id: model_id, brand_id }))
+  return {
+    ...shop,
+    drawer: drawer!.id,
+    dealer: dealer.id,
+    someone: () => luck.pick(customers).id,
+    someUnit: () => luck.pick(units),
+    someJob: () => luck.pick(jobs).id,
+    /** A phone and two items, a part of it on udhaar. */
+    sell() {
+      const unit = shelf.pop()
+      if (!unit) throw new Error('The shelf is empty')
+      return shop.ask('/sales', {
+        party_id: luck.pick(customers).id,
+        devices: [{ device_id: unit.id, price: unit.asking_price!, accessories_given: ['box', 'charger'] }],
+        misc: luck.shuffle(items).slice(0, 2).map(onePiece),
+        paid: unit.asking_price!,
+      } satisfies SaleRequest)
+    },
+    buy: () =>
+      shop.ask('/purchases', {
+        kind: 'supplier',
+        party_id: dealer.id,
+        devices: Array.from({ length: 20 }, () => newPhone(luck, models)),
+        paid: 100_000,
+      } satisfies PurchaseRequest),
+  }
+}
+
+const today = shopDay(new Date())
+
+export const measures = {
+  money: [
+    { name: "a person's page (4 requests)", isFlat: true, work: (shop) => openParty(shop, shop.someone()) },
+    { name: 'the page of a dealer of all those years', work: (shop) => openParty(shop, shop.dealer) },
+    { name: 'the list of payments', isFlat: true, work: ({ ask }) => ask('/payments') },
+    { name: "the drawer's book", isFlat: true, work: ({ ask, drawer }) => ask(`/ledger/accounts/${drawer}/book`) },
+    { name: 'open balances', target: 200, work: ({ ask }) => ask('/balances') },
+    {
+      name: 'the whole home screen (8 requests)',
+      target: 80,
+      work: ({ open }) =>
+        open(
+          '/reports/dashboard',
+          `/reports/day?date_from=${today}&date_to=${today}`,
+          '/shop-audit/overview?preset=today',
+          '/reports/trends?days=7',
+          '/attendance/today',
+          '/security',
+          '/staff-access/stock_tally',
+          '/ai/status',
+        ),
+    },
+  ],
+  stock: [
+    { name: 'a scanned code', target: 5, isFlat: true, work: (shop) => shop.ask(`/barcodes/lookup?code=${shop.someUnit().imei1}`) },
+    { name: 'a search by the last digits of an IMEI', target: 25, work: (shop) => shop.ask(`/devices?q=${shop.someUnit().imei1.slice(-5)}`) },
+    {
+      name: 'the stock page: 500 units and its counts',
+      target: 60,
+      isFlat: true,
+      work: ({ open }) => open('/devices?statuses=in_stock&limit=500', '/devices/stock-status'),
+    },
+    {
+      name: "a unit's page (3 requests)",
+      target: 25,
+      isFlat: true,
+      work(shop) {
+        const unit = `/devices/${shop.someUnit().id}`
+        return shop.open(unit, `${unit}/history`, `${unit}/money`)
+      },
+    },
+  ],
+  repairs: [
+    { name: 'the open repairs', target: 25, isFlat: true, work: ({ ask }) => ask('/repairs?open_only=true') },
+    { name: "a repair's page", target: 15, isFlat: true, work: (shop) => shop.ask(`/repairs/${shop.someJob()}`) },
+  ],
+  writes: [
+    {
+      name: 'a payment is saved',
+      isFlat: true,
+      work: savePayment,
+    },
+    { name: 'a sale of a phone and two items', target: 25, isFlat: true, work: ({ sell }) => sell() },
+    { name: 'a purchase of 20 phones', target: 150, isFlat: true, work: ({ buy }) => buy() },
+  ],
+} satisfies Record<string, Measure<Counter>[]>

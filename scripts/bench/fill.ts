@@ -1,0 +1,49 @@
+import { addDays, shopDay } from '../../contract/days.ts'
+import type { BooksChecks } from '../../contract/reports/checks.ts'
+import { buildApp } from '../../server/app.ts'
+import { openEmbedded } from '../../server/core/database/embedded.ts'
+import { openPool } from '../../server/core/database/database.ts'
+import { migrate } from '../../server/core/database/migrations.ts'
+import { readEnvironment } from '../../server/core/environment.ts'
+import { borrowClock } from '../demo/clock.ts'
+import { momentOf } from '../demo/days.ts'
+import { enter, openShop } from '../demo/staff.ts'
+import { markBeginning, repeatStretch } from './repeat.ts'
+import { password } from './shop.ts'
+import { openTrade, stretchDays } from './trade.ts'
+
+/**
+ * Fills a folder with a shop of so many stretches. A process of its own, because it lives on another day: the first
+ * stretch goes through the real routes, SQL repeats it until yesterday, and today goes through the routes again.
+ */
+const [folder, count] = process.argv.slice(2)
+const stretches = Number(count)
+const now = new Date()
+const first = addDays(shopDay(now), -stretches * stretchDays)
+const clock = borrowClock(momentOf(first, 9))
+
+const environment = readEnvironment({ DATA_DIR: folder })
+const { pool, close } = await openEmbedded(environment.DATA_DIR)
+const database = openPool(pool, console.error)
+await pool.query('set synchronous_commit to off')
+await migrate(database)
+const app = await buildApp(database, environment)
+const staff = await openShop(app, { password, pin: '4719' })
+const trade = await openTrade(staff)
+
+await database.transaction(markBeginning)
+await trade.liveStretch(first, clock.goTo)
+await database.transaction((tx) => repeatStretch(tx, stretchDays, stretches - 1))
+// What the upkeep of a running server would have done by now.
+await pool.query('vacuum analyze')
+
+clock.giveBack()
+for (const colleague of [staff.owner, staff.manager, ...staff.salesmen, staff.technician])
+  Object.assign(colleague, await enter(app, '/auth/login', { phone: colleague.phone, password }))
+await trade.liveToday()
+await pool.query('analyze device, repair_job, installment_plan')
+
+const { ok, checks } = await staff.owner.get<BooksChecks>('/shop-audit/reconcile?preset=all_time')
+if (!ok) throw new Error(`The filled shop's books are wrong: ${JSON.stringify(checks.filter((check) => !check.ok))}`)
+await app.close()
+await close()

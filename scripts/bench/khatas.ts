@@ -1,0 +1,46 @@
+import type { CashAccount } from '../../contract/accounts.ts'
+import type { Party } from '../../contract/parties.ts'
+import { throwDice } from '../demo/luck.ts'
+import type { Shop } from './shop.ts'
+import type { Measure } from './timing.ts'
+
+export type Desk = Awaited<ReturnType<typeof sitAtDesk>>
+
+/** Looks around in a shop of `fill-khatas.ts`. */
+export async function sitAtDesk(shop: Shop) {
+  const luck = throwDice('desk')
+  const parties = await shop.read<Party[]>('/parties')
+  const [drawer] = await shop.read<CashAccount[]>('/ledger/accounts')
+  return {
+    ...shop,
+    drawer: drawer!.id,
+    busiest: parties.find(({ name }) => name === 'Customer 1')!.id,
+    someone: () => luck.pick(parties).id,
+  }
+}
+
+export const openParty = ({ open }: Shop, id: string) =>
+  open(
+    `/parties/${id}`,
+    `/ledger/parties/${id}/statement`,
+    `/payments/lending/${id}`,
+    `/ledger/parties/${id}/opening-balances`,
+  )
+
+export const savePayment = ({ ask, someone }: Pick<Desk, 'ask' | 'someone'>) =>
+  ask('/payments', { party_id: someone(), direction: 'in', amount: 1_250 })
+
+/** The targets are what these took when the server knew nothing but khatas: they must not get slower. */
+// biome-ignore format: a table
+export const khataMeasures: Measure<Desk>[] = [
+  { name: 'a payment is saved', target: 10.5, work: savePayment },
+  { name: "a person's page (4 requests)", target: 10.3, work: (shop) => openParty(shop, shop.someone()) },
+  { name: "the busiest person's page", target: 46.3, work: (shop) => openParty(shop, shop.busiest) },
+  { name: 'the whole list of people', target: 67.1, work: ({ ask }) => ask('/parties') },
+  { name: 'people whose khata is open', target: 73.3, work: ({ ask }) => ask('/parties?with_balance=true') },
+  { name: 'a search by some digits of a phone', target: 14.3, work: ({ ask }) => ask('/parties?q=31279') },
+  { name: "the home screen's figures", target: 8.1, work: ({ ask }) => ask('/reports/dashboard') },
+  { name: 'the list of payments', target: 24.6, work: ({ ask }) => ask('/payments') },
+  { name: "the drawer's book", target: 20.1, work: ({ ask, drawer }) => ask(`/ledger/accounts/${drawer}/book`) },
+  { name: 'who is to be reminded', target: 26.2, work: ({ ask }) => ask('/notifications/reminders?min_days=15') },
+]

@@ -1,0 +1,76 @@
+import { rawSql, sql, type Transaction } from '../../server/core/database/database.ts'
+
+/** The tables into which a stretch of trade writes. */
+const history = `
+  party item own_barcode item_batch item_movement item_price_change device device_event device_accessory id_check_skip
+  purchase purchase_line sale sale_line bill_return bill_return_line installment_plan repair_job repair_part repair_log
+  lab_trip payment debt allocation cover expense day_close journal_entry journal_line ledger_day activity message attendance`
+  .trim()
+  .split(/\s+/)
+
+const lasting = 'business shop app_user cash_account expense_category brand model storage colour party item'.split(' ')
+
+/** Notes what is there before the stretch: its copies deal with the same dealers, staff, accounts and models. */
+export const markBeginning = (tx: Transaction) =>
+  tx.script(`create temp table lasting as ${lasting.map((table) => `select id from ${table}`).join(' union ')}`)
+
+/**
+ * Lets the stretch follow itself so many times, each copy with ids, numbers and IMEIs of its own. The database holds one
+ * shop that trades. Ids within JSON stay those of the original: a copied bill can be read, but not undone.
+ */
+export async function repeatStretch(tx: Transaction, days: number, copies: number) {
+  // No trigger looks at single rows: the daily sums are copied with the lines, and the books are checked afterwards.
+  await tx.script('set local session_replication_role = replica')
+  const numbered = ['purchase', 'sale', 'bill_return', 'repair_job', 'payment', 'expense']
+  const series = await tx.list<{ prefix: string; last: number }>(sql`
+    select left(no, -6) as prefix, max(right(no, 6)::int) as last
+    from (${rawSql(numbered.map((table) => `select no from ${table}`).join(' union '))} union select document_no from journal_entry) given
+    where no is not null group by 1`)
+
+  const copyOf = (table: string, { name, type }: Column) => {
+    const column = `"${name}"`
+    if (type === 'uuid') return `case when "${name} lasts" then ${column} else ${uuidOf(`${column}::text || copy`)} end`
+    if (type === 'date') return `${column} + copy * ${days}`
+    if (type.startsWith('timestamp')) return `${column} + make_interval(hours => copy * ${days * 24})`
+    if (['no', 'document_no', 'ref'].includes(name)) {
+      const renumber = ({ prefix, last }: (typeof series)[number]) =>
+        `when '${prefix}' then '${prefix}' || lpad((right(${column}, 6)::int + copy * ${last})::text, 6, '0')`
+      return `case left(${column}, -6) ${series.map(renumber).join(' ')} else ${column} end`
+    }
+    if (name === 'imei1' || name === 'imei2')
+      return `'35' || lpad((abs(hashtextextended(${column}, copy)) % 10000000000000)::text, 13, '0')`
+    if (name === 'phone') return `'038' || lpad(copy::text, 3, '0') || right(phone, 5)`
+    if (name.endsWith('_token')) return `md5(${column} || copy)`
+    if (['barcode', 'sku', 'code'].includes(name) || (table === 'item' && name === 'name')) return `${column} || '-' || copy`
+    return column
+  }
+
+  for (const table of history) {
+    const all = await tx.list<Column>(sql`
+      select attname as name, atttypid::regtype::text as type, attidentity <> '' as counts from pg_attribute
+      where attrelid = ${table}::regclass and attnum > 0 and not attisdropped and attgenerated = '' order by attnum`)
+    const columns = all.filter(({ counts }) => !counts)
+    const marks = columns.filter(({ type }) => type === 'uuid').map(({ name }) => `"${name}" in (select id from lasting) as "${name} lasts"`)
+    // In the order in which they were written, as they would lie on the disk.
+    await tx.script(`
+      with stretch as materialized (
+        select *, ${marks} from ${table} ${lasting.includes(table) ? 'where id not in (select id from lasting)' : ''}
+        order by ${all.find(({ counts }) => counts)?.name ?? 'ctid'}
+      )
+      insert into ${table} (${columns.map(({ name }) => `"${name}"`)})
+      select copied.* from generate_series(1, ${copies}) copy,
+        lateral (select ${columns.map((column) => copyOf(table, column))} from stretch offset 0) copied`)
+  }
+  await tx.script(`
+    update number_series set last = last * ${copies + 1};
+    update cash_account set balance_paisa = balance_paisa * ${copies + 1}`)
+}
+
+/** With the two marks of a random one, without which a request is refused. */
+const uuidOf = (text: string) => `overlay(overlay(md5(${text}) placing '4' from 13) placing '8' from 17)::uuid`
+
+interface Column {
+  name: string
+  type: string
+  counts: boolean
+}

@@ -1,0 +1,35 @@
+import { z } from 'zod'
+import { file } from '../../contract/answers.ts'
+import { api } from '../../contract/api.ts'
+import { addDays, type Day, shopDay } from '../../contract/days.ts'
+
+const today = shopDay(new Date())
+const daysOf = (date_from: Day, days: number) => `date_from=${date_from}&date_to=${addDays(date_from, days - 1)}`
+
+/** Months are whole ones: 30 days, whatever the date is. */
+export const periodsOf = (age: number) => ({
+  month: daysOf(addDays(today, -29), 30),
+  year: daysOf(addDays(today, -364), 365),
+  allTime: daysOf(addDays(today, -age), age + 1),
+  firstMonth: daysOf(addDays(today, -age), 30),
+})
+
+const isReport = /^GET (\/(reports|shop-audit|accessories\/reports|returns\/report|invoices|staff-activity|attendance\/summary)[^:]*)$/
+
+/** What an address must be told beside its days. */
+const questions: Record<string, string[]> = {
+  '/reports/general-ledger': ['account=sales', 'account=receivable'],
+  '/reports/trends': ['days=30'],
+}
+
+/** Every report that the contract knows, so that a new one is measured without a word here. */
+export const reports = Object.entries(api).flatMap(([address, row]) => {
+  const [, path] = isReport.exec(address) ?? []
+  if (!path || !('answer' in row) || row.answer === file) return []
+  const takesDays = 'query' in row && row.query instanceof z.ZodObject && 'date_from' in row.query.shape
+  return (questions[path] ?? ['']).map((question) => ({
+    name: `\`${path}${question && `?${question}`}\``,
+    takesDays,
+    pathFor: (days: string) => `${path}?${[question, takesDays && days].filter(Boolean).join('&')}`,
+  }))
+})

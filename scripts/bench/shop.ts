@@ -1,0 +1,51 @@
+import { fork } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import type { SignInAnswer } from '../../contract/users/users.ts'
+import type { Spent } from './watched-server.ts'
+
+export const password = 'benchmark'
+export const ownerPhone = '03912345601'
+
+export const runScript = (file: string, given: string[], env: Record<string, string> = {}) =>
+  fork(new URL(file, import.meta.url), given, { execArgv: ['--import', 'tsx'], env })
+
+export type Shop = Awaited<ReturnType<typeof startShop>>
+
+/** Starts a server and signs in. It ends with this process at the latest. */
+export async function startShop(settings: Record<string, string>, phone = ownerPhone) {
+  const server = runScript('watched-server.ts', [], settings)
+  const ended = once(server, 'exit')
+  const [address] = await Promise.race([once(server, 'message'), ended])
+  if (typeof address !== 'string') throw new Error('The server did not start')
+
+  const headers: Record<string, string> = { 'x-device-key': 'counter of the demo shop' }
+  /** With a body a write, which brings its key as the screens' do. */
+  async function ask(path: string, body?: object) {
+    const write = { method: 'POST', headers: { ...headers, 'idempotency-key': randomUUID() } }
+    const sent = body instanceof FormData ? body : new Blob([JSON.stringify(body)], { type: 'application/json' })
+    const answer = await fetch(`${address}/api/v1${path}`, body ? { ...write, body: sent } : { headers })
+    const text = await answer.text()
+    if (!answer.ok) throw new Error(`${path}: ${text}`)
+    return text
+  }
+  const read = async <Answer>(path: string, body?: object): Promise<Answer> => JSON.parse(await ask(path, body))
+
+  const { tokens, me } = await read<SignInAnswer>('/auth/login', { phone, password })
+  headers.authorization = `Bearer ${tokens.access_token}`
+  if (me.active_shop_id) headers['x-shop-id'] = me.active_shop_id
+  return {
+    ask,
+    read,
+    /** At once, as a screen asks for them. */
+    open: (...paths: string[]) => Promise.all(paths.map((path) => ask(path))),
+    async readSpent(): Promise<Spent> {
+      server.send('')
+      return (await once(server, 'message'))[0]
+    },
+    async stop() {
+      server.disconnect()
+      await ended
+    },
+  }
+}

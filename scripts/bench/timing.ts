@@ -1,0 +1,85 @@
+import { sumOf } from '../../contract/money.ts'
+import type { Shop } from './shop.ts'
+
+/** A median, and what the database took of it. */
+export interface Time {
+  all: number
+  database?: number
+}
+
+export interface Row {
+  name: string
+  large: Time
+  small?: Time | undefined
+  /** In the large shop. */
+  target?: number | undefined
+  /** It must not take much longer in a shop with ten times the history. */
+  isFlat?: boolean | undefined
+}
+
+export type Measure<Place> = Omit<Row, 'large' | 'small'> & { work: (shop: Place) => Promise<unknown> }
+
+export const mostGrowth = 1.5
+
+export function percentile(values: number[], share: number) {
+  return [...values].sort((a, b) => a - b)[Math.min(Math.floor(values.length * share), values.length - 1)] ?? 0
+}
+
+export async function timeOnce(work: () => Promise<unknown>) {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+interface Patience {
+  /** Rounds that don't count. The first reads from the disk, and the sixth may get another plan. */
+  warm: number
+  /** After three rounds it goes on to the most only while it has taken less than these seconds. */
+  most: number
+  seconds: number
+}
+
+/** Times the same work in each shop. They take turns, so that whatever else the machine does weighs on all alike. */
+export async function time<Place extends Shop>(
+  shops: Place[],
+  work: (shop: Place) => Promise<unknown>,
+  { warm, most, seconds }: Patience = { warm: 7, most: 41, seconds: 3 },
+): Promise<Time[]> {
+  for (let round = 0; round < warm; round++) for (const shop of shops) await work(shop)
+  const taken = shops.map((shop) => ({ shop, all: [] as number[], database: [] as number[], statements: new Map<string, number>() }))
+  const end = performance.now() + seconds * 1000
+  for (let round = 0; round < 3 || (round < most && performance.now() < end); round++) {
+    for (const { shop, all, database, statements } of taken) {
+      await shop.readSpent()
+      all.push(await timeOnce(() => work(shop)))
+      const spent = await shop.readSpent()
+      database.push(spent.database)
+      for (const [text, took] of spent.statements) statements.set(text, (statements.get(text) ?? 0) + took)
+    }
+  }
+  if (process.argv.includes('--statements')) {
+    for (const [text, took] of [...taken[0]!.statements].sort((a, b) => b[1] - a[1])) {
+      if (took < sumOf(taken[0]!.database, Number) / 50) break
+      const each = taken.map(({ statements, all }) => ((statements.get(text) ?? 0) / all.length).toFixed(1))
+      console.log(`    ${each.join(' / ')}  ${text.replace(/\s+/g, ' ').trim().slice(0, 170)}`)
+    }
+  }
+  return taken.map(({ all, database }) => ({ all: percentile(all, 0.5), database: percentile(database, 0.5) }))
+}
+
+export function cellsOf({ name, large, small, target, isFlat }: Row): string[] {
+  const shown = (figure?: number) => figure?.toFixed(figure < 100 ? 1 : 0) ?? ''
+  const mark = (isMissed: unknown, text: string) => (isMissed ? `**${text} missed**` : text)
+  const growth = small && large.all / small.all
+  return [
+    name,
+    String(target ?? ''),
+    mark(target && large.all > target, shown(large.all)),
+    shown(large.database),
+    shown(small?.all),
+    shown(small?.database),
+    growth ? mark(isFlat && growth > mostGrowth, isFlat ? growth.toFixed(2) : `(${growth.toFixed(1)})`) : '',
+  ]
+}
+
+export const lineOf = (cells: string[]) => `| ${cells.join(' | ')} |`
