@@ -29,7 +29,9 @@ async function openTill({ address }: Server) {
       ),
     /** The saved bill, or nothing when no answer came. */
     async sell({ address }: Server, key: string, sale: SaleRequest) {
-      const answer = await post('sales', sale, { ...headers, 'idempotency-key': key }, address).catch(() => null)
+      const answer = await post('sales', sale, { ...headers, 'idempotency-key': key }, address).catch(
+        () => null,
+      )
       expect(answer?.status ?? 200).toBeLessThan(300)
       return (await answer?.json().catch(() => undefined)) as SavedSale | undefined
     },
@@ -62,14 +64,29 @@ test('a power cut while eight tills sell loses no answered sale, and sending all
   const till = await openTill(server)
   const ask = await asOwner(server)
   const [model] = await ask('GET', '/catalogue/models?q=Galaxy A15')
-  const cable = await ask('POST', '/accessories', { name: 'Cable', category: 'cable', price: 300, opening_qty: 200, opening_cost: 150 })
+  const cable = await ask('POST', '/accessories', {
+    name: 'Cable',
+    category: 'cable',
+    price: 300,
+    opening_qty: 200,
+    opening_cost: 150,
+  })
   const sales: SaleRequest[] = []
   for (let no = 0; no < 64; no++) {
     // Nothing but its key keeps a bill without a phone from being saved twice.
-    const phone: Device | undefined = no % 4 ? undefined : await ask('POST', '/devices/opening-stock', {
-      ...{ brand_id: model.brand_id, model_id: model.id, condition: 'box_pack', pta_status: 'pta_approved', cost_price: 40_000 },
-      imei1: [...'0123456789'].map((digit) => `356938030000${10 + no}${digit}`).find(luhnValid),
-    })
+    const phone: Device | undefined =
+      no % 4
+        ? undefined
+        : await ask('POST', '/devices/opening-stock', {
+            ...{
+              brand_id: model.brand_id,
+              model_id: model.id,
+              condition: 'box_pack',
+              pta_status: 'pta_approved',
+              cost_price: 40_000,
+            },
+            imei1: [...'0123456789'].map((digit) => `356938030000${10 + no}${digit}`).find(luhnValid),
+          })
     const devices = phone ? [{ device_id: phone.id, price: 45_000 }] : []
     const misc = [{ accessory_id: cable.id, description: 'Cable', qty: 1, unit_price: 300 }]
     sales.push({ devices, misc, paid: phone ? 45_300 : 300 })
@@ -89,10 +106,13 @@ test('a power cut while eight tills sell loses no answered sale, and sending all
 
   const next = await startServer({ DATA_DIR: server.folder })
   const askNext = await asOwner(next)
-  const listBills = async () => ((await askNext('GET', '/sales?limit=200')) as SaleRow[]).map(({ no }) => no).sort()
+  const listBills = async () =>
+    ((await askNext('GET', '/sales?limit=200')) as SaleRow[]).map(({ no }) => no).sort()
   expect(await listBills()).toEqual(expect.arrayContaining([...answered.values()]))
 
-  const again = await Promise.all(sales.map(async (sale, no) => (await till.sell(next, `sale ${no}`, sale))?.no))
+  const again = await Promise.all(
+    sales.map(async (sale, no) => (await till.sell(next, `sale ${no}`, sale))?.no),
+  )
   for (const [no, first] of answered) expect(again[no]).toBe(first)
   expect(await listBills()).toEqual([...again].sort())
   expect((await askNext('GET', `/accessories/${cable.id}`)).qty).toBe(200 - 64)

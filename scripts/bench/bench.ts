@@ -5,14 +5,14 @@ import { availableParallelism, loadavg, tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
+import type { BulkImportResult } from '../../contract/bulk.ts'
+import { throwDice } from '../demo/luck.ts'
 import { bring, withPostgres } from '../machine.ts'
 import { controlRoomPages, startControlRoom } from './control-room.ts'
 import { measures, standAtCounter } from './counter.ts'
 import { khataMeasures, sitAtDesk } from './khatas.ts'
-import { sheetOfPhones } from './sheet.ts'
-import { throwDice } from '../demo/luck.ts'
-import type { BulkImportResult } from '../../contract/bulk.ts'
 import { periodsOf, reports } from './reports.ts'
+import { sheetOfPhones } from './sheet.ts'
 import { runScript, type Shop, startShop } from './shop.ts'
 import { cellsOf, lineOf, type Measure, mostGrowth, percentile, type Row, time, timeOnce } from './timing.ts'
 import { stretchDays } from './trade.ts'
@@ -22,7 +22,11 @@ import { stretchDays } from './trade.ts'
 const { values: options, positionals: wanted } = parseArgs({
   args: process.argv.slice(3),
   allowPositionals: true,
-  options: { keep: { type: 'string' }, only: { type: 'string', default: '' }, statements: { type: 'boolean' } },
+  options: {
+    keep: { type: 'string' },
+    only: { type: 'string', default: '' },
+    statements: { type: 'boolean' },
+  },
 })
 const stretches = { large: 130, small: 13 }
 const periods = periodsOf(stretches.large * stretchDays)
@@ -70,10 +74,17 @@ try {
     if (wanted.length && !wanted.includes(name)) continue
     await run()
     loads.push(loadavg()[0]!)
-    console.log(`${name}: done after ${process.uptime().toFixed(0)} s, at a load of ${loads.at(-1)?.toFixed(1)}\n`)
+    console.log(
+      `${name}: done after ${process.uptime().toFixed(0)} s, at a load of ${loads.at(-1)?.toFixed(1)}\n`,
+    )
   }
   const large = running.get(`fill-${stretches.large}`)
-  if (large) note({ name: "the server's memory at its highest, in MB", target: 600, large: { all: (await large.readSpent()).megabytes } })
+  if (large)
+    note({
+      name: "the server's memory at its highest, in MB",
+      target: 600,
+      large: { all: (await large.readSpent()).megabytes },
+    })
   if (!wanted.length && !options.only) await writePage()
 } finally {
   for (const shop of running.values()) await shop.stop()
@@ -86,7 +97,11 @@ function whenNeeded<Thing>(make: () => Thing): () => Thing {
 }
 
 /** A large shop and a small one, each filled by the script and then served. */
-function openBoth<Place>(script: string, [large, small]: [number, number], enter: (shop: Shop) => Promise<Place>) {
+function openBoth<Place>(
+  script: string,
+  [large, small]: [number, number],
+  enter: (shop: Shop) => Promise<Place>,
+) {
   const open = async (size: number) => {
     const name = `${script}-${size}`
     const folder = join(scratch, name)
@@ -105,7 +120,11 @@ function openBoth<Place>(script: string, [large, small]: [number, number], enter
   return Promise.all([open(large), open(small)])
 }
 
-async function timeEach<Place extends Shop>(places: () => Promise<Place[]>, list: Measure<Place>[], rows = summary) {
+async function timeEach<Place extends Shop>(
+  places: () => Promise<Place[]>,
+  list: Measure<Place>[],
+  rows = summary,
+) {
   for (const { work, ...measure } of list.filter(isWanted)) {
     const [large, small] = await time(await places(), work)
     note({ ...measure, large: large!, small }, rows)
@@ -126,8 +145,15 @@ async function timeReports() {
     for (const { name, takesDays, pathFor } of reports.filter(isWanted)) {
       if (!takesDays && !isRecent) continue
       const patience = { warm, most: 9, seconds: isRecent ? 0.6 : 0.2 }
-      const [large, small] = await time(isRecent ? both : [both[0]], ({ ask }) => ask(pathFor(days)), patience)
-      note({ name: `${name}, ${takesDays ? span : 'today'}`, target, isFlat: takesDays, large: large!, small }, rows)
+      const [large, small] = await time(
+        isRecent ? both : [both[0]],
+        ({ ask }) => ask(pathFor(days)),
+        patience,
+      )
+      note(
+        { name: `${name}, ${takesDays ? span : 'today'}`, target, isFlat: takesDays, large: large!, small },
+        rows,
+      )
     }
     everyReport.push(...rows)
     const [slowest] = [...rows].sort((a, b) => b.large.all - a.large.all)
@@ -145,7 +171,12 @@ async function timeTills() {
     await Promise.all(Array.from({ length: 8 }, till))
     waits.push({ all: percentile(times, 0.99) })
   }
-  note({ name: 'eight tills sell without a pause: 99 of 100 wait at most', target: 300, large: waits[0]!, small: waits[1] })
+  note({
+    name: 'eight tills sell without a pause: 99 of 100 wait at most',
+    target: 300,
+    large: waits[0]!,
+    small: waits[1],
+  })
 }
 
 async function timeFullReport() {
@@ -162,20 +193,32 @@ async function timeFullReport() {
     await wait(50)
   }
   await making
-  note({ name: `the longest that one of ${waits.length} sales waits meanwhile`, target: 400, large: { all: Math.max(...waits) } })
+  note({
+    name: `the longest that one of ${waits.length} sales waits meanwhile`,
+    target: 400,
+    large: { all: Math.max(...waits) },
+  })
 }
 
 async function timeImport() {
   const [shop] = await bothShops()
   const sheet = await sheetOfPhones(throwDice('sheet'), 2_000)
-  const [large] = await time([shop], ({ ask }) => ask('/bulk/preview/stock', sheet), { warm: 0, most: 3, seconds: 0 })
+  const [large] = await time([shop], ({ ask }) => ask('/bulk/preview/stock', sheet), {
+    warm: 0,
+    most: 3,
+    seconds: 0,
+  })
   note({ name: 'a workbook of 2,000 phones is checked', target: 10_000, large: large! })
 
   const all = await timeOnce(async () => {
     const { created } = await shop.read<BulkImportResult>('/bulk/import/stock', sheet)
     if (created.devices !== 2_000) throw new Error(`${created.devices} phones were imported`)
   })
-  note({ name: 'it is imported (once)', target: 10_000, large: { all, database: (await shop.readSpent()).database } })
+  note({
+    name: 'it is imported (once)',
+    target: 10_000,
+    large: { all, database: (await shop.readSpent()).database },
+  })
 }
 
 async function timeControlRoom() {

@@ -1,5 +1,5 @@
-import type { CashAccount } from '../../contract/accounts.ts'
 import type { ItemRow } from '../../contract/accessories/items.ts'
+import type { CashAccount } from '../../contract/accounts.ts'
 import { shopDay } from '../../contract/days.ts'
 import type { Party } from '../../contract/parties.ts'
 import type { Device } from '../../contract/stock/devices.ts'
@@ -60,7 +60,11 @@ export const measures = {
     { name: "a person's page (4 requests)", isFlat: true, work: (shop) => openParty(shop, shop.someone()) },
     { name: 'the page of a dealer of all those years', work: (shop) => openParty(shop, shop.dealer) },
     { name: 'the list of payments', isFlat: true, work: ({ ask }) => ask('/payments') },
-    { name: "the drawer's book", isFlat: true, work: ({ ask, drawer }) => ask(`/ledger/accounts/${drawer}/book`) },
+    {
+      name: "the drawer's book",
+      isFlat: true,
+      work: ({ ask, drawer }) => ask(`/ledger/accounts/${drawer}/book`),
+    },
     { name: 'open balances', target: 200, work: ({ ask }) => ask('/balances') },
     {
       name: 'the whole home screen (8 requests)',
@@ -79,8 +83,17 @@ export const measures = {
     },
   ],
   stock: [
-    { name: 'a scanned code', target: 5, isFlat: true, work: (shop) => shop.ask(`/barcodes/lookup?code=${shop.someUnit().imei1}`) },
-    { name: 'a search by the last digits of an IMEI', target: 25, work: (shop) => shop.ask(`/devices?q=${shop.someUnit().imei1.slice(-5)}`) },
+    {
+      name: 'a scanned code',
+      target: 5,
+      isFlat: true,
+      work: (shop) => shop.ask(`/barcodes/lookup?code=${shop.someUnit().imei1}`),
+    },
+    {
+      name: 'a search by the last digits of an IMEI',
+      target: 25,
+      work: (shop) => shop.ask(`/devices?q=${shop.someUnit().imei1.slice(-5)}`),
+    },
     {
       name: 'the stock page: 500 units and its counts',
       target: 60,
@@ -99,7 +112,12 @@ export const measures = {
   ],
   repairs: [
     { name: 'the open repairs', target: 25, isFlat: true, work: ({ ask }) => ask('/repairs?open_only=true') },
-    { name: "a repair's page", target: 15, isFlat: true, work: (shop) => shop.ask(`/repairs/${shop.someJob()}`) },
+    {
+      name: "a repair's page",
+      target: 15,
+      isFlat: true,
+      work: (shop) => shop.ask(`/repairs/${shop.someJob()}`),
+    },
   ],
   writes: [
     {

@@ -1,8 +1,8 @@
 import { addDays, shopDay } from '../../contract/days.ts'
 import type { BooksChecks } from '../../contract/reports/checks.ts'
 import { buildApp } from '../../server/app.ts'
-import { openEmbedded } from '../../server/core/database/embedded.ts'
 import { openPool } from '../../server/core/database/database.ts'
+import { openEmbedded } from '../../server/core/database/embedded.ts'
 import { migrate } from '../../server/core/database/migrations.ts'
 import { readEnvironment } from '../../server/core/environment.ts'
 import { borrowClock } from '../demo/clock.ts'
@@ -44,6 +44,7 @@ await trade.liveToday()
 await pool.query('analyze device, repair_job, installment_plan')
 
 const { ok, checks } = await staff.owner.get<BooksChecks>('/shop-audit/reconcile?preset=all_time')
-if (!ok) throw new Error(`The filled shop's books are wrong: ${JSON.stringify(checks.filter((check) => !check.ok))}`)
+if (!ok)
+  throw new Error(`The filled shop's books are wrong: ${JSON.stringify(checks.filter((check) => !check.ok))}`)
 await app.close()
 await close()

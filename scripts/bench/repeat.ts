@@ -8,11 +8,14 @@ const history = `
   .trim()
   .split(/\s+/)
 
-const lasting = 'business shop app_user cash_account expense_category brand model storage colour party item'.split(' ')
+const lasting =
+  'business shop app_user cash_account expense_category brand model storage colour party item'.split(' ')
 
 /** Notes what is there before the stretch: its copies deal with the same dealers, staff, accounts and models. */
 export const markBeginning = (tx: Transaction) =>
-  tx.script(`create temp table lasting as ${lasting.map((table) => `select id from ${table}`).join(' union ')}`)
+  tx.script(
+    `create temp table lasting as ${lasting.map((table) => `select id from ${table}`).join(' union ')}`,
+  )
 
 /**
  * Lets the stretch follow itself so many times, each copy with ids, numbers and IMEIs of its own. The database holds one
@@ -29,7 +32,8 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
 
   const copyOf = (table: string, { name, type }: Column) => {
     const column = `"${name}"`
-    if (type === 'uuid') return `case when "${name} lasts" then ${column} else ${uuidOf(`${column}::text || copy`)} end`
+    if (type === 'uuid')
+      return `case when "${name} lasts" then ${column} else ${uuidOf(`${column}::text || copy`)} end`
     if (type === 'date') return `${column} + copy * ${days}`
     if (type.startsWith('timestamp')) return `${column} + make_interval(hours => copy * ${days * 24})`
     if (['no', 'document_no', 'ref'].includes(name)) {
@@ -41,7 +45,8 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
       return `'35' || lpad((abs(hashtextextended(${column}, copy)) % 10000000000000)::text, 13, '0')`
     if (name === 'phone') return `'038' || lpad(copy::text, 3, '0') || right(phone, 5)`
     if (name.endsWith('_token')) return `md5(${column} || copy)`
-    if (['barcode', 'sku', 'code'].includes(name) || (table === 'item' && name === 'name')) return `${column} || '-' || copy`
+    if (['barcode', 'sku', 'code'].includes(name) || (table === 'item' && name === 'name'))
+      return `${column} || '-' || copy`
     return column
   }
 
@@ -50,7 +55,9 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
       select attname as name, atttypid::regtype::text as type, attidentity <> '' as counts from pg_attribute
       where attrelid = ${table}::regclass and attnum > 0 and not attisdropped and attgenerated = '' order by attnum`)
     const columns = all.filter(({ counts }) => !counts)
-    const marks = columns.filter(({ type }) => type === 'uuid').map(({ name }) => `"${name}" in (select id from lasting) as "${name} lasts"`)
+    const marks = columns
+      .filter(({ type }) => type === 'uuid')
+      .map(({ name }) => `"${name}" in (select id from lasting) as "${name} lasts"`)
     // In the order in which they were written, as they would lie on the disk.
     await tx.script(`
       with stretch as materialized (
@@ -67,7 +74,8 @@ export async function repeatStretch(tx: Transaction, days: number, copies: numbe
 }
 
 /** With the two marks of a random one, without which a request is refused. */
-const uuidOf = (text: string) => `overlay(overlay(md5(${text}) placing '4' from 13) placing '8' from 17)::uuid`
+const uuidOf = (text: string) =>
+  `overlay(overlay(md5(${text}) placing '4' from 13) placing '8' from 17)::uuid`
 
 interface Column {
   name: string

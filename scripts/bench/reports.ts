@@ -4,7 +4,8 @@ import { api } from '../../contract/api.ts'
 import { addDays, type Day, shopDay } from '../../contract/days.ts'
 
 const today = shopDay(new Date())
-const daysOf = (date_from: Day, days: number) => `date_from=${date_from}&date_to=${addDays(date_from, days - 1)}`
+const daysOf = (date_from: Day, days: number) =>
+  `date_from=${date_from}&date_to=${addDays(date_from, days - 1)}`
 
 /** Months are whole ones: 30 days, whatever the date is. */
 export const periodsOf = (age: number) => ({
@@ -14,7 +15,8 @@ export const periodsOf = (age: number) => ({
   firstMonth: daysOf(addDays(today, -age), 30),
 })
 
-const isReport = /^GET (\/(reports|shop-audit|accessories\/reports|returns\/report|invoices|staff-activity|attendance\/summary)[^:]*)$/
+const isReport =
+  /^GET (\/(reports|shop-audit|accessories\/reports|returns\/report|invoices|staff-activity|attendance\/summary)[^:]*)$/
 
 /** What an address must be told beside its days. */
 const questions: Record<string, string[]> = {

@@ -23,13 +23,15 @@ export async function startShop(settings: Record<string, string>, phone = ownerP
   /** With a body a write, which brings its key as the screens' do. */
   async function ask(path: string, body?: object) {
     const write = { method: 'POST', headers: { ...headers, 'idempotency-key': randomUUID() } }
-    const sent = body instanceof FormData ? body : new Blob([JSON.stringify(body)], { type: 'application/json' })
+    const sent =
+      body instanceof FormData ? body : new Blob([JSON.stringify(body)], { type: 'application/json' })
     const answer = await fetch(`${address}/api/v1${path}`, body ? { ...write, body: sent } : { headers })
     const text = await answer.text()
     if (!answer.ok) throw new Error(`${path}: ${text}`)
     return text
   }
-  const read = async <Answer>(path: string, body?: object): Promise<Answer> => JSON.parse(await ask(path, body))
+  const read = async <Answer>(path: string, body?: object): Promise<Answer> =>
+    JSON.parse(await ask(path, body))
 
   const { tokens, me } = await read<SignInAnswer>('/auth/login', { phone, password })
   headers.authorization = `Bearer ${tokens.access_token}`

@@ -22,7 +22,9 @@ export type Measure<Place> = Omit<Row, 'large' | 'small'> & { work: (shop: Place
 export const mostGrowth = 1.5
 
 export function percentile(values: number[], share: number) {
-  return [...values].sort((a, b) => a - b)[Math.min(Math.floor(values.length * share), values.length - 1)] ?? 0
+  return (
+    [...values].sort((a, b) => a - b)[Math.min(Math.floor(values.length * share), values.length - 1)] ?? 0
+  )
 }
 
 export async function timeOnce(work: () => Promise<unknown>) {
@@ -46,7 +48,12 @@ export async function time<Place extends Shop>(
   { warm, most, seconds }: Patience = { warm: 7, most: 41, seconds: 3 },
 ): Promise<Time[]> {
   for (let round = 0; round < warm; round++) for (const shop of shops) await work(shop)
-  const taken = shops.map((shop) => ({ shop, all: [] as number[], database: [] as number[], statements: new Map<string, number>() }))
+  const taken = shops.map((shop) => ({
+    shop,
+    all: [] as number[],
+    database: [] as number[],
+    statements: new Map<string, number>(),
+  }))
   const end = performance.now() + seconds * 1000
   for (let round = 0; round < 3 || (round < most && performance.now() < end); round++) {
     for (const { shop, all, database, statements } of taken) {
@@ -64,7 +71,10 @@ export async function time<Place extends Shop>(
       console.log(`    ${each.join(' / ')}  ${text.replace(/\s+/g, ' ').trim().slice(0, 170)}`)
     }
   }
-  return taken.map(({ all, database }) => ({ all: percentile(all, 0.5), database: percentile(database, 0.5) }))
+  return taken.map(({ all, database }) => ({
+    all: percentile(all, 0.5),
+    database: percentile(database, 0.5),
+  }))
 }
 
 export function cellsOf({ name, large, small, target, isFlat }: Row): string[] {

@@ -40,7 +40,12 @@ export function newPhone(luck: Luck, models: Model[], isUsed = false): DeviceLin
   }
 }
 
-export const onePiece = ({ id, name }: Item) => ({ accessory_id: id, description: name, qty: 1, unit_price: 500 })
+export const onePiece = ({ id, name }: Item) => ({
+  accessory_id: id,
+  description: name,
+  qty: 1,
+  unit_price: 500,
+})
 
 /** Takes on those who stay for all the years: dealers, shops around, labs, and the items that always sell. */
 export async function openTrade(staff: Staff) {
@@ -51,13 +56,19 @@ export async function openTrade(staff: Staff) {
   let itemsAdded = 0
   const addItem = () => {
     const category = luck.pick(['cover', 'glass', 'cable', 'charger', 'earphones'])
-    return staff.manager.post<Item>('/accessories', { name: `${category} ${++itemsAdded}`, category, price: 500 })
+    return staff.manager.post<Item>('/accessories', {
+      name: `${category} ${++itemsAdded}`,
+      category,
+      price: 500,
+    })
   }
   const dealers = await several(4, () => addParty('supplier'))
   const shops = await several(3, () => addParty('shop'))
   const labs = await several(2, () => addParty('technician'))
   const staples = await several(6, addItem)
-  const models = luck.shuffle(await staff.manager.get<Model[]>('/catalogue/models?category=phone')).slice(0, 60)
+  const models = luck
+    .shuffle(await staff.manager.get<Model[]>('/catalogue/models?category=phone'))
+    .slice(0, 60)
   const categories = await staff.owner.get<ExpenseCategory[]>('/expenses/categories')
   const [drawer, bank] = await staff.owner.get<CashAccount[]>('/ledger/accounts')
   await staff.owner.post('/ledger/accounts', { kind: 'easypaisa', name: 'Easypaisa' })
@@ -107,7 +118,13 @@ export async function openTrade(staff: Staff) {
   }
 
   async function takeIn(from: Party) {
-    const job = { party_id: from.id, device_desc: 'Oppo A57', fault_codes: ['screen'], estimate: 2_500, advance: 500 }
+    const job = {
+      party_id: from.id,
+      device_desc: 'Oppo A57',
+      fault_codes: ['screen'],
+      estimate: 2_500,
+      advance: 500,
+    }
     return `/repairs/${(await counter().post<{ id: string }>('/repairs', job)).id}`
   }
   async function repair(job: string, part: Item | undefined) {
@@ -153,10 +170,22 @@ export async function openTrade(staff: Staff) {
         const to = bill < 2 ? luck.pick(shops) : bill < 9 ? luck.pick(customers) : undefined
         const udhaar = bill < 4 ? 9_000 : 0
         const hasPlan = bill === 3 && day % 4 === 0
-        const sale = await sell(1, bill % 2 ? [novelty()] : [], to, udhaar, hasPlan ? { installments: { months: 3 } } : {})
-        if (to && udhaar && !(bill === 2 && day % 4 === 1)) later(luck.round(1, 6), () => pay(to.id, 'in', udhaar))
+        const sale = await sell(
+          1,
+          bill % 2 ? [novelty()] : [],
+          to,
+          udhaar,
+          hasPlan ? { installments: { months: 3 } } : {},
+        )
+        if (to && udhaar && !(bill === 2 && day % 4 === 1))
+          later(luck.round(1, 6), () => pay(to.id, 'in', udhaar))
         if (bill === 8 && day % 5 === 0) {
-          const back = { invoice_id: sale.id, line_ids: [sale.lines[0]!.id], settlement: 'refund', item_condition: 'ok' }
+          const back = {
+            invoice_id: sale.id,
+            line_ids: [sale.lines[0]!.id],
+            settlement: 'refund',
+            item_condition: 'ok',
+          }
           await staff.manager.post('/returns/sale', { ...back, reason_code: 'changed_mind' })
           shelf.unshift({ device_id: sale.lines[0]!.device_id!, price: sale.lines[0]!.unit_price })
           await sell(1, [])
@@ -178,7 +207,11 @@ export async function openTrade(staff: Staff) {
       for (const keep of promised[day]!) await keep()
       for (const key of ['tea', 'transport', luck.pick(['rent', 'bills', 'salary', 'owner_drawing'])])
         await spend(key, luck.round(300, 9_000, 100))
-      await staff.manager.post('/ledger/transfers', { from_account_id: drawer!.id, to_account_id: bank!.id, amount: 5_000 })
+      await staff.manager.post('/ledger/transfers', {
+        from_account_id: drawer!.id,
+        to_account_id: bank!.id,
+        amount: 5_000,
+      })
       const { expected } = await staff.manager.get<DayClosePreview>('/expenses/day-close/preview')
       await staff.manager.post('/expenses/day-close', { counted: Math.max(0, expected) })
       for (const colleague of staff.salesmen) await colleague.post('/attendance/check-out', {})
@@ -189,7 +222,9 @@ export async function openTrade(staff: Staff) {
   async function liveToday() {
     const today = shopDay(new Date())
     for (let bill = 26; bill > 0; bill--)
-      await buyPhones(20, luck.pick(dealers), { purchased_at: momentOf(addDays(today, -3 * bill), 12).toISOString() })
+      await buyPhones(20, luck.pick(dealers), {
+        purchased_at: momentOf(addDays(today, -3 * bill), 12).toISOString(),
+      })
     await buyItems(staples, 2_000)
     for (const customer of await several(20, () => addParty('customer'))) {
       await sell(1, [luck.pick(staples)], customer, 9_000, { installments: { months: 3 } })

@@ -103,7 +103,12 @@ async function openBranch(app: FastifyInstance, owner: Colleague, password: stri
 // Before the server ends them, by the shop's clock.
 const tokenMinutes = 25
 
-export async function enter(app: FastifyInstance, path: string, body: object, shop?: string): Promise<Colleague> {
+export async function enter(
+  app: FastifyInstance,
+  path: string,
+  body: object,
+  shop?: string,
+): Promise<Colleague> {
   const ask = async (method: 'GET' | 'POST' | 'PUT' | 'PATCH', url: string, sent?: object) => {
     const answer = await app.inject({
       method,
