@@ -70,7 +70,14 @@ export function serve(
 }
 
 /** Where even a new shop has more to say than nothing. */
-const usual: Answers = { 'GET /shops/current': shopSettings() }
+const usual: Answers = {
+  'GET /shops/current': shopSettings(),
+  'GET /security': {
+    rules: { device_approval: false, hours_on: false, hours_from: '09:00', hours_to: '23:00' },
+    devices: [],
+    pending: 0,
+  },
+}
 
 /** Cuts the connection: at one address, or as `otherwise` at all. */
 export const noAnswer = (): never => {

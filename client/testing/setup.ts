@@ -7,6 +7,13 @@ configure({ asyncUtilTimeout: 15_000 })
 // The test's page has no size and nothing to scroll; it only complains.
 window.scrollTo = () => {}
 Element.prototype.scrollIntoView = () => {}
+// Rows without a height would all stand at one place, and a long list could not tell which is the first in sight.
+Object.defineProperty(HTMLElement.prototype, 'offsetHeight', {
+  configurable: true,
+  get(this: HTMLElement) {
+    return this.dataset.index ? 24 : 0
+  },
+})
 
 afterEach(() => {
   cleanup()

@@ -9,7 +9,14 @@ import { NotificationsPage } from './NotificationsPage.tsx'
 
 const link = 'https://wa.me/923001234567?text=x'
 const aMessage = (more: Partial<NotificationMessage>) =>
-  aRecord(NotificationMessage, { channel: 'whatsapp', status: 'queued', link, error: null, ...more })
+  aRecord(NotificationMessage, {
+    id: 'one',
+    channel: 'whatsapp',
+    status: 'queued',
+    link,
+    error: null,
+    ...more,
+  })
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
 const input = (label: string) => screen.getByLabelText<HTMLInputElement>(label, { selector: 'input' })
 const openSettings = () => openScreen(<NotificationsPage />, 'owner', '/?tab=settings')
