@@ -93,7 +93,7 @@ export const goodsRefusals = {
   approval_required: {
     status: 403,
     en: '{{what}}: only the owner or a manager can allow this price.',
-    ur: '{{what}}: اس قیمت کی اجازت صرف مالک یا مینیجر دے سکتا ہے۔',
+    ur: '{{what}}: اس قیمت کی اجازت صرف مالک یا منیجر دے سکتا ہے۔',
   },
   pin_required: {
     status: 403,

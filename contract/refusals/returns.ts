@@ -38,7 +38,7 @@ export const returnRefusals = {
   return_money_needs_manager: {
     status: 403,
     en: 'Somebody else entered this purchase. Only the owner or a manager can take money back or agree a cut on it.',
-    ur: 'یہ خریداری کسی اور نے لکھی تھی۔ اس پر رقم واپس لینا یا کٹوتی طے کرنا صرف مالک یا مینیجر کر سکتا ہے۔',
+    ur: 'یہ خریداری کسی اور نے لکھی تھی۔ اس پر رقم واپس لینا یا کٹوتی طے کرنا صرف مالک یا منیجر کر سکتا ہے۔',
   },
   return_not_undone: {
     status: 409,

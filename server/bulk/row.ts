@@ -137,7 +137,7 @@ export class Row {
     if (!typed) return null
     // Some makers' IMEIs begin with 01, of which a number cell keeps only the 1.
     const imei = /^1\d{13}$/.test(typed) && luhnValid(typed) ? `0${typed}` : typed
-    if (!/^\d{15}$/.test(imei)) return this.fail(key, 'must be 15 digits.', 'پورے 15 ہندسے ہونے چاہئیں۔')
+    if (!/^\d{15}$/.test(imei)) return this.fail(key, 'must be 15 digits.', 'پورے 15 ہندسے ہونے چاہییں۔')
     if (imei !== typed)
       this.note(`The IMEI had lost its first 0: ${imei}.`, `IMEI کا پہلا صفر واپس لگایا گیا: ${imei}`)
     if (!luhnValid(imei))

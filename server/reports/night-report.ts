@@ -101,7 +101,7 @@ async function writeReport(
     ['Banks and wallets', 'بینک اور والٹ', held(false)],
     ['To get', 'لینے ہیں', money(khatas.receivable_paisa)],
     ['To give', 'دینے ہیں', money(khatas.payable_paisa)],
-    ['Phones in stock', 'سٹاک میں فون', `${stock.count} (${money(stock.cost_value_paisa)})`],
+    ['Phones in stock', 'اسٹاک میں فون', `${stock.count} (${money(stock.cost_value_paisa)})`],
   ]
   const isUrdu = language === 'ur'
   // Without the marks around it, a date after Urdu words reads backwards.

@@ -58,7 +58,7 @@ export const LeftToTake = ({ amount }: { amount: number }) => (
 
 export const owedToCustomer = (amount: number) => ({
   en: `The shop owes the customer ${formatMoney(amount)}. It is paid back from the khata.`,
-  roman: `Dukaan ne gahak ko ${formatMoney(amount)} dene hain. Ye khate se wapas honge.`,
+  roman: `Dukaan ne gahak ko ${formatMoney(amount)} dene hain. Yeh khate se wapas honge.`,
   ur: `دکان نے گاہک کو ${formatMoney(amount)} دینے ہیں۔ یہ کھاتے سے واپس ہوں گے۔`,
 })
 const owedByCustomer = (amount: number) => ({

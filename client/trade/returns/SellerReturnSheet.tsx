@@ -166,7 +166,7 @@ const allToKhata = {
   en: 'Its price goes to the seller’s khata. For a cut or money back now, ask the owner or a manager.',
   roman:
     'Is ki qeemat bechne wale ke khate mein jayegi. Katauti ya abhi paise lene ke liye malik ya manager se kahein.',
-  ur: 'اس کی قیمت بیچنے والے کے کھاتے میں جائے گی۔ کٹوتی یا ابھی پیسے لینے کے لیے مالک یا مینیجر سے کہیں۔',
+  ur: 'اس کی قیمت بیچنے والے کے کھاتے میں جائے گی۔ کٹوتی یا ابھی پیسے لینے کے لیے مالک یا منیجر سے کہیں۔',
 }
 
 const muted = (amount: number) => <span className="number text-muted">{formatMoney(amount)}</span>

@@ -8,7 +8,7 @@ export const sentences = {
   onlyToday: [
     'Other days are for the owner and the manager. This is today:',
     'Doosre dinon ka hisaab maalik aur manager ke liye hai. Yeh aaj ka hai:',
-    'دوسرے دنوں کا حساب مالک اور مینیجر کے لیے ہے۔ یہ آج کا ہے:',
+    'دوسرے دنوں کا حساب مالک اور منیجر کے لیے ہے۔ یہ آج کا ہے:',
   ],
 
   hisaabOf: ['Hisaab of {days}', '{days} ka hisaab', '{days} کا حساب'],
@@ -33,7 +33,7 @@ export const sentences = {
   profitHidden: [
     'Only the owner and the manager see the profit.',
     'Munafa sirf maalik aur manager dekh sakte hain.',
-    'منافع صرف مالک اور مینیجر دیکھ سکتے ہیں۔',
+    'منافع صرف مالک اور منیجر دیکھ سکتے ہیں۔',
   ],
   money: [
     'In the drawer: {cash}. In banks and wallets: {bank}',

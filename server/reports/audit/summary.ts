@@ -32,22 +32,22 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
       rupeeFigure('Expenses', 'خرچے', expenses.total),
       figure('count', 'Bills', 'بل', sales.invoices),
       figure('count', 'Phones sold', 'بکے موبائل', sales.phones_sold),
-      rupeeFigure('Stock bought', 'خریدا گیا سٹاک', purchases.purchases_net),
+      rupeeFigure('Stock bought', 'خریدا گیا اسٹاک', purchases.purchases_net),
       figure('count', 'Phones bought', 'خریدے موبائل', purchases.phones_bought),
       rupeeFigure('Money in', 'رقم آئی', money.inflows),
       rupeeFigure('Money out', 'رقم گئی', money.outflows),
       rupeeFigure('Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', money.transfers || null),
-      figure('count', 'Phones in stock at the end', 'آخر میں سٹاک کے موبائل', stock.closing.count),
+      figure('count', 'Phones in stock at the end', 'آخر میں اسٹاک کے موبائل', stock.closing.count),
     ]),
     table(
       [
         balance('Cash & bank', 'نقد اور بینک', (day) => money[day]),
         ...(paper.showsSecrets
-          ? [balance('Phones in stock, at cost', 'سٹاک کے موبائل، لاگت پر', (day) => stock[day].cost_value)]
+          ? [balance('Phones in stock, at cost', 'اسٹاک کے موبائل، لاگت پر', (day) => stock[day].cost_value)]
           : []),
         balance(
           'Phones in stock, at asking',
-          'سٹاک کے موبائل، مانگی قیمت پر',
+          'اسٹاک کے موبائل، مانگی قیمت پر',
           (day) => stock[day].asking_value,
         ),
         balance('People owe us', 'لوگوں پر باقی', (day) => debt.receivable[day]),
@@ -142,12 +142,12 @@ function listInsights(
     [
       attention.verification_flagged,
       'Phones in stock flagged by their ID check',
-      'سٹاک کے موبائل جن کی شناختی جانچ مشکوک ہے',
+      'اسٹاک کے موبائل جن کی شناختی جانچ مشکوک ہے',
     ],
     [
       attention.verification_pending,
       'Phones in stock whose ID check is pending',
-      'سٹاک کے موبائل جن کی شناختی جانچ باقی ہے',
+      'اسٹاک کے موبائل جن کی شناختی جانچ باقی ہے',
     ],
     [attention.alerts.dead_stock, 'Phones that count as dead stock', 'بہت عرصے سے نہ بکنے والے موبائل'],
     [

@@ -31,7 +31,7 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { most
         rupeeColumn('Profit', 'منافع', (row) => row.profit, { total: 'sum', secret: true }),
         column('count', 'Days to sell', 'بکنے کے دن', (row) => row.avg_holding_days),
         column('count', 'Returned', 'واپس', (row) => row.returns, { total: 'sum' }),
-        column('count', 'In stock', 'سٹاک میں', (row) => row.in_stock),
+        column('count', 'In stock', 'اسٹاک میں', (row) => row.in_stock),
       ],
       { title: listTitle(en, ur, most, rows.length) },
     )

@@ -129,7 +129,7 @@ const kindWords: Record<SecurityKind, Words> = {
   discount: { en: 'Discount', ur: 'رعایت' },
   void: { en: 'Voided', ur: 'منسوخ' },
   reversal: { en: 'Reversed', ur: 'ریورس' },
-  stock_adjust: { en: 'Stock adjusted', ur: 'سٹاک درست کیا' },
+  stock_adjust: { en: 'Stock adjusted', ur: 'اسٹاک درست کیا' },
   opening_balance: { en: 'Opening balance', ur: 'ابتدائی بیلنس' },
   bypass: { en: 'ID check skipped', ur: 'شناخت چیک چھوڑا' },
   pin_wrong: { en: 'Wrong PIN', ur: 'غلط پن' },

@@ -26,10 +26,10 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
       [column('text', en, ur, ({ key }) => nameOf(key)), ...worthColumns],
     )
   const { by_brand: brands, by_supplier: suppliers } = stock
-  return section({ en: 'Stock', ur: 'سٹاک' }, [
+  return section({ en: 'Stock', ur: 'اسٹاک' }, [
     figures([
       figure('day', 'On', 'بتاریخ', day),
-      figure('count', 'In stock', 'سٹاک میں', stock.count),
+      figure('count', 'In stock', 'اسٹاک میں', stock.count),
       figure('count', 'Without asking price', 'بغیر قیمت کے', stock.unpriced || null),
       rupeeFigure('At cost', 'لاگت پر', stock.cost_value, { secret }),
       rupeeFigure('At asking', 'مانگی قیمت پر', stock.asking_value),
@@ -65,7 +65,7 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
 
 const noSupplier: Words = {
   en: 'No supplier (trade-in / opening stock)',
-  ur: 'سپلائر نہیں (ایکسچینج / ابتدائی سٹاک)',
+  ur: 'سپلائر نہیں (ایکسچینج / ابتدائی اسٹاک)',
 }
 
 type Amount = number | null
@@ -112,7 +112,7 @@ const bandWords: Record<StockAgeBand, Words> = {
 
 export const alertWords: Record<AuditAlertKind, Words> = {
   verification_flagged: { en: 'ID check flagged', ur: 'شناخت چیک میں شک' },
-  dead_stock: { en: 'Dead stock', ur: 'مردہ سٹاک' },
+  dead_stock: { en: 'Dead stock', ur: 'مردہ اسٹاک' },
   high_value_slow: { en: 'High value, slow', ur: 'مہنگا اور سست' },
   verification_pending: { en: 'ID check pending', ur: 'شناخت چیک باقی' },
   missing_cost: { en: 'No cost', ur: 'لاگت درج نہیں' },
@@ -123,7 +123,7 @@ export const alertWords: Record<AuditAlertKind, Words> = {
 
 export const ageingSection: AuditSection = async (tx, asker, _period, { most }) => {
   const { bands, band_edges, alerts, rows } = await readAgeing(tx, asker)
-  return section({ en: 'Age of stock, today', ur: 'سٹاک کی عمر (آج)' }, [
+  return section({ en: 'Age of stock, today', ur: 'اسٹاک کی عمر (آج)' }, [
     table(
       bands.map((band, index) => ({ ...band, range: bandRange(band_edges, index) })),
       [
@@ -167,7 +167,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
       [...checkStatuses],
       [
         column('text', 'ID check', 'شناخت چیک', (status) => checkWords[status]),
-        column('count', 'In stock now', 'اب سٹاک میں', (status) => checks.in_stock[status], sum),
+        column('count', 'In stock now', 'اب اسٹاک میں', (status) => checks.in_stock[status], sum),
         column('count', 'All time', 'اب تک', (status) => checks.all_devices[status], sum),
         column(
           'count',
