@@ -23,11 +23,11 @@ export const bulkRefusals = {
   bulk_has_errors: {
     status: 422,
     en: 'Some rows have errors, so nothing was imported.',
-    ur: 'کچھ قطاروں میں غلطی ہے، اس لیے کچھ درآمد نہیں ہوا۔',
+    ur: 'کچھ قطاروں میں غلطی ہے، اس لیے کچھ امپورٹ نہیں ہوا۔',
   },
   bulk_empty: {
     status: 422,
     en: 'This sheet has no row to import.',
-    ur: 'اس شیٹ میں درآمد کے لیے کوئی قطار نہیں۔',
+    ur: 'اس شیٹ میں امپورٹ کے لیے کوئی قطار نہیں۔',
   },
 } as const

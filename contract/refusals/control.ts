@@ -3,7 +3,7 @@ export const controlRefusals = {
   provider_only: {
     status: 403,
     en: 'Only for the software provider.',
-    ur: 'صرف سافٹ ویئر فراہم کنندہ کے لیے۔',
+    ur: 'صرف سافٹ ویئر والے کے لیے۔',
   },
   unknown_customer: { status: 404, en: 'This shop was not found.', ur: 'یہ دکان نہیں ملی۔' },
   customer_in_bin: {
@@ -24,6 +24,6 @@ export const controlRefusals = {
   nobody_reads_requests: {
     status: 409,
     en: 'Your request was not sent: this server has no software provider who would read it.',
-    ur: 'آپ کی درخواست نہیں گئی: اس سرور پر اسے پڑھنے والا کوئی سافٹ ویئر فراہم کنندہ نہیں۔',
+    ur: 'آپ کی درخواست نہیں گئی: اس سرور پر اسے پڑھنے والا کوئی سافٹ ویئر والا نہیں۔',
   },
 } as const

@@ -23,7 +23,7 @@ export const userRefusals = {
   business_closed: {
     status: 403,
     en: "This shop's account is closed. Contact the software provider.",
-    ur: 'اس دکان کا اکاؤنٹ بند ہے۔ سافٹ ویئر فراہم کنندہ سے رابطہ کریں۔',
+    ur: 'اس دکان کا اکاؤنٹ بند ہے۔ سافٹ ویئر والے سے رابطہ کریں۔',
   },
   outside_hours: {
     status: 403,
@@ -43,7 +43,7 @@ export const userRefusals = {
   fingerprint_off: {
     status: 403,
     en: 'Fingerprint login is off for you. The shop owner can switch it on in Settings.',
-    ur: 'آپ کے لیے فنگر پرنٹ لاگ اِن بند ہے۔ دکان کا مالک اسے ترتیبات سے چالو کر سکتا ہے۔',
+    ur: 'آپ کے لیے فنگر پرنٹ لاگ اِن بند ہے۔ دکان کا مالک اسے سیٹنگز سے چالو کر سکتا ہے۔',
   },
   fingerprint_unknown: {
     status: 403,
@@ -93,7 +93,7 @@ export const userRefusals = {
   signup_closed: {
     status: 403,
     en: 'New shop accounts are made by the software provider. Contact them.',
-    ur: 'دکان کا نیا اکاؤنٹ سافٹ ویئر فراہم کنندہ بناتا ہے۔ ان سے رابطہ کریں۔',
+    ur: 'دکان کا نیا اکاؤنٹ سافٹ ویئر والا بناتا ہے۔ ان سے رابطہ کریں۔',
   },
   otp_required: {
     status: 403,

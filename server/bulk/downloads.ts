@@ -52,11 +52,11 @@ const howTo = [
   ),
   words(
     'The yellow rows are samples and are never imported. Write under them, or in their place.',
-    'پیلی قطاریں نمونے ہیں اور درآمد نہیں ہوتیں۔ ان کے نیچے یا ان کی جگہ لکھیں۔',
+    'پیلی قطاریں نمونے ہیں اور امپورٹ نہیں ہوتیں۔ ان کے نیچے یا ان کی جگہ لکھیں۔',
   ),
   words(
     'Up to 2,000 rows in one file. You see a check first; nothing is saved until you press Import.',
-    'ایک فائل میں 2,000 قطاروں تک۔ پہلے چیک نظر آتا ہے؛ "درآمد کریں" دبانے تک کچھ محفوظ نہیں ہوتا۔',
+    'ایک فائل میں 2,000 قطاروں تک۔ پہلے چیک نظر آتا ہے؛ "امپورٹ کریں" دبانے تک کچھ محفوظ نہیں ہوتا۔',
   ),
 ]
 

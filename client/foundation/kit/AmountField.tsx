@@ -37,7 +37,7 @@ export function NumberField({
         signed && (
           <IconButton
             icon={<Diff size={20} />}
-            label={{ en: 'Plus or minus', roman: 'Plus ya minus', ur: 'جمع یا منفی' }}
+            label={{ en: 'Plus or minus', roman: 'Plus ya minus', ur: 'پلس یا مائنس' }}
             tone="border border-line text-ink"
             onClick={() => onChange(value.startsWith('-') ? value.slice(1) : `-${value}`)}
           />

@@ -131,7 +131,7 @@ export function BulkPage() {
 const importing = {
   en: 'Importing the rows…',
   roman: 'Rows import ho rahi hain…',
-  ur: 'قطاریں درآمد ہو رہی ہیں…',
+  ur: 'قطاریں امپورٹ ہو رہی ہیں…',
 }
 
 /** Each count above zero, with its name. */

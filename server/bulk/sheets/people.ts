@@ -50,7 +50,7 @@ export const people: Sheet = {
       words('Opening balance', 'شروع کا بیلنس'),
       words(
         'What is open on the paper khata, in rupees, without a minus. No cash moves.',
-        'کاغذی کھاتے میں جو باقی ہے، روپوں میں، بغیر منفی کے۔ نقدی پر اثر نہیں پڑتا۔',
+        'کاغذی کھاتے میں جو باقی ہے، روپوں میں، بغیر مائنس کے۔ نقدی پر اثر نہیں پڑتا۔',
       ),
     ),
     optional(

@@ -112,7 +112,7 @@ const bandWords: Record<StockAgeBand, Words> = {
 
 export const alertWords: Record<AuditAlertKind, Words> = {
   verification_flagged: { en: 'ID check flagged', ur: 'شناخت چیک میں شک' },
-  dead_stock: { en: 'Dead stock', ur: 'مردہ اسٹاک' },
+  dead_stock: { en: 'Dead stock', ur: 'ڈیڈ اسٹاک' },
   high_value_slow: { en: 'High value, slow', ur: 'مہنگا اور سست' },
   verification_pending: { en: 'ID check pending', ur: 'شناخت چیک باقی' },
   missing_cost: { en: 'No cost', ur: 'لاگت درج نہیں' },
