@@ -28,6 +28,8 @@ import { itemKindLabel, useItemKinds } from './record.ts'
 interface Props {
   /** `buy` also finds things in the library, and makes new items. */
   mode: 'buy' | 'sell'
+  /** The shop sells what its count doesn't show yet: a finished item can be picked too. */
+  pastZero?: boolean
   /** Of items made on the spot it is called once for each that was bought, with what was typed. */
   onPick: (item: ItemRow, bought?: { qty: string | undefined; cost: string | undefined }) => void
 }
@@ -35,7 +37,7 @@ interface Props {
 const rowsAtOnce = 40
 
 /** Lets a sale, a purchase or a transfer take an item. It stands in the caller's sheet, and the caller closes that. */
-export function ItemPicker({ mode, onPick }: Props) {
+export function ItemPicker({ mode, pastZero = false, onPick }: Props) {
   const { pick } = useUiLanguage()
   const isBuying = mode === 'buy'
   const [search, setSearch] = useState('')
@@ -128,7 +130,7 @@ export function ItemPicker({ mode, onPick }: Props) {
                   />
                 }
                 right={<MoneyAmount value={item.price} tone={isOut ? 'muted' : 'ink'} />}
-                {...(!isOut && { onClick: () => onPick(item) })}
+                {...((!isOut || pastZero) && { onClick: () => onPick(item) })}
               />
             )
           })}

@@ -42,15 +42,19 @@ test.each<[Partial<ItemValues>, object]>([
 })
 
 test.each([
-  { mode: 'sell', picks: 0 },
-  { mode: 'buy', picks: 1 },
-] as const)('a finished item is picked $picks times to $mode', async ({ mode, picks }) => {
-  serve({ 'GET /accessories': [aRecord(ItemRow, { name: 'Cable', qty: 0 })] })
-  const onPick = vi.fn()
-  await openScreen(<ItemPicker mode={mode} onPick={onPick} />)
-  await tap(screen.getByText('Cable'))
-  expect(onPick).toHaveBeenCalledTimes(picks)
-})
+  { mode: 'sell', pastZero: false, picks: 0 },
+  { mode: 'sell', pastZero: true, picks: 1 },
+  { mode: 'buy', pastZero: false, picks: 1 },
+] as const)(
+  'a finished item is picked $picks times to $mode (past zero: $pastZero)',
+  async ({ picks, ...picker }) => {
+    serve({ 'GET /accessories': [aRecord(ItemRow, { name: 'Cable', qty: 0 })] })
+    const onPick = vi.fn()
+    await openScreen(<ItemPicker {...picker} onPick={onPick} />)
+    await tap(screen.getByText('Cable'))
+    expect(onPick).toHaveBeenCalledTimes(picks)
+  },
+)
 
 test.each([
   {

@@ -79,6 +79,10 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
 
 export const saleTax = (sale: SaleSums, shop?: Partial<TaxSettings>): Rupees => saleTotals(sale, shop).tax
 
+/** False where prices hold tax: listed between subtotal and total, it would not add up. */
+export const isTaxOnTop = ({ subtotal, discount, tax, total }: Omit<SaleTotals, 'lines'>) =>
+  toPaisa(subtotal) - toPaisa(discount) + toPaisa(tax) === toPaisa(total)
+
 function listTaxedLines({ units, misc, tax_rate }: SaleSums, shop: Partial<TaxSettings>): TaxedLine[] {
   const pricesHoldTax = Boolean(shop.tax_enabled && shop.tax_inclusive)
   const taxed = (amount: Rupees, rate: number, inclusive: boolean): TaxedLine =>

@@ -58,16 +58,20 @@ export function BillActions({ editTo, onEdit, label, canDelete, ...bill }: Props
           onClick={() => setDeleting(true)}
         />
       )}
-      {deleting && <DeleteSheet {...bill} onClose={() => setDeleting(false)} />}
+      {deleting && <DeleteBillSheet {...bill} onClose={() => setDeleting(false)} />}
     </div>
   )
 }
 
 export const isPreviewStale = (error: unknown) => error instanceof ApiError && error.code === 'preview_stale'
 
-type SheetProps = Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'previewUrl'> & { onClose: () => void }
+interface SheetProps extends Pick<Props, 'kind' | 'id' | 'no' | 'onDone' | 'previewUrl'> {
+  /** Opened from the bill's own page, where nobody wonders which bill is meant. */
+  onItsPage?: boolean
+  onClose: () => void
+}
 
-function DeleteSheet({ kind, id, no, onDone, previewUrl, onClose }: SheetProps) {
+export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, onClose }: SheetProps) {
   const { pick } = useUiLanguage()
   const [typed, setTyped] = useState('')
   const [changed, setChanged] = useState(false)
@@ -90,7 +94,11 @@ function DeleteSheet({ kind, id, no, onDone, previewUrl, onClose }: SheetProps) 
     }
   }
   return (
-    <BottomSheet open onClose={onClose} title={{ en: `${pick('bill.delete')} · ${no}` }}>
+    <BottomSheet
+      open
+      onClose={onClose}
+      title={onItsPage ? 'common.void' : { en: `${pick('bill.delete')} · ${no}` }}
+    >
       <Form onSubmit={confirm}>
         <DeleteBlockers kind={kind} id={id} open onGo={onClose} />
         {previewUrl && (
@@ -116,7 +124,7 @@ function DeleteSheet({ kind, id, no, onDone, previewUrl, onClose }: SheetProps) 
         <SaveButton
           write={{ isPending: remove.isPending, error: isPreviewStale(remove.error) ? null : remove.error }}
           variant="danger"
-          text="bill.deleteConfirm"
+          text={onItsPage ? 'common.confirm' : 'bill.deleteConfirm'}
           data-testid="bill-delete-confirm"
           disabled={reason.length < 3}
         />

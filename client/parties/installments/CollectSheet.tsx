@@ -2,7 +2,8 @@ import { useState } from 'react'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { formatDate } from '../../foundation/format/index.ts'
+import { formatDate, formatNumber } from '../../foundation/format/index.ts'
+import { atMost } from '../../foundation/kit/fieldMessages.ts'
 import { AmountField, BottomSheet, Form, KeyValueRow, SaveButton } from '../../foundation/kit/index.ts'
 import { PaymentMethodPicker } from '../payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft, paymentDetailsOf, paymentDraftComplete } from '../payments/paymentDraft.ts'
@@ -41,7 +42,13 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
           help="inst.nextDue"
           v={<span className="number">{plan.next_due ? formatDate(plan.next_due) : '—'}</span>}
         />
-        <AmountField label="inst.amount" help="inst.amount" value={typed} onChange={setTyped} />
+        <AmountField
+          label="inst.amount"
+          help="inst.amount"
+          error={amount > plan.remaining ? atMost(formatNumber(plan.remaining)) : undefined}
+          value={typed}
+          onChange={setTyped}
+        />
         <PaymentMethodPicker udhaar={false} value={draft} onChange={setDraft} />
         <SaveButton write={collect} text="inst.collectNow" disabled={!fits || !paymentDraftComplete(draft)} />
       </Form>

@@ -1,6 +1,7 @@
 import { BadgeCheck, Phone } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
+import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate, formatWhole, withCurrency } from '../../foundation/format/index.ts'
 import { CardList, Facts, KeyValueRow, ListRow, Text, type Tone, tints } from '../../foundation/kit/index.ts'
@@ -35,6 +36,7 @@ const Written = ({ children, large = false }: { children: ReactNode; large?: boo
 function CheckedBill({ bill }: { bill: PublicBill }) {
   const { pick, cls } = useUiLanguage()
   const { shop, state, discount, tax, returned, due } = bill
+  const isOnTop = isTaxOnTop(bill)
   return (
     <>
       <div className={`flex flex-col items-center gap-1.5 rounded-card p-5 ${tints[stateTones[state]]}`}>
@@ -65,8 +67,9 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
       <div data-testid="bill-sums" className="card px-4 py-2">
         <KeyValueRow k="billcheck.subtotal" v={<Written>{rupees(bill.subtotal)}</Written>} />
         {discount > 0 && <KeyValueRow k="billcheck.discount" v={<Written>−{rupees(discount)}</Written>} />}
-        {tax > 0 && <KeyValueRow k="billcheck.tax" v={<Written>{rupees(tax)}</Written>} />}
+        {tax > 0 && isOnTop && <KeyValueRow k="billcheck.tax" v={<Written>{rupees(tax)}</Written>} />}
         <KeyValueRow k="billcheck.total" v={<Written large>{rupees(bill.total)}</Written>} />
+        {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" v={<Written>{rupees(tax)}</Written>} />}
         {returned > 0 && <KeyValueRow k="billcheck.returned" v={<Written>−{rupees(returned)}</Written>} />}
         <KeyValueRow k="billcheck.paid" v={<Written>{rupees(bill.paid)}</Written>} />
         {due > 0 && <KeyValueRow k="billcheck.due" v={<Written large>{rupees(due)}</Written>} />}

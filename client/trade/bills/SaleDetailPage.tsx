@@ -4,7 +4,7 @@ import { Link, useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Sale } from '../../../contract/trade/sales.ts'
 import { useSaleQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { BillActions } from '../../foundation/corrections/index.ts'
+import { BillActions, DeleteBillSheet } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
 import {
   Button,
@@ -21,7 +21,7 @@ import { paymentSummary } from '../../parties/payments/paymentSummary.ts'
 import { FbrBillStrip } from './FbrBillStrip.tsx'
 import { PrintBill } from './PrintBill.tsx'
 import { SaleLines, SaleSums } from './SaleLines.tsx'
-import { ChangeCustomerSheet, DeleteSaleSheet, QuickReturnSheet } from './SaleSheets.tsx'
+import { ChangeCustomerSheet, QuickReturnSheet } from './SaleSheets.tsx'
 import { SaleStatusBadge } from './SaleStatusBadge.tsx'
 
 type Sheet = 'customer' | 'return' | 'delete'
@@ -108,7 +108,7 @@ function SaleBill({ sale }: { sale: Sale }) {
       </Columns>
       {sheet === 'customer' && <ChangeCustomerSheet sale={sale} onClose={close} />}
       {sheet === 'return' && <QuickReturnSheet sale={sale} onClose={close} />}
-      {sheet === 'delete' && <DeleteSaleSheet sale={sale} onClose={close} />}
+      {sheet === 'delete' && <DeleteBillSheet onItsPage kind="sale" id={id} no={no} onClose={close} />}
     </div>
   )
 }

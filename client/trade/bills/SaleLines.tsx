@@ -1,4 +1,5 @@
 import { useNavigate } from 'react-router'
+import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import type { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, MoneyAmount } from '../../foundation/kit/index.ts'
@@ -61,17 +62,19 @@ export function SaleLines({ lines }: { lines: SaleLine[] }) {
 
 export function SaleSums({ sale }: { sale: Sale }) {
   const { discount, tax_amount: tax, returned_total: returned, profit } = sale
+  const isOnTop = isTaxOnTop({ ...sale, tax })
   const amount = (value: number) => <MoneyAmount value={value} tone="ink" size="sm" />
   return (
     <div data-testid="sale-sums" className="card px-4 py-2">
       <KeyValueRow k="common.total" help="sale.subtotal" v={amount(sale.subtotal)} />
       {discount > 0 && <KeyValueRow k="common.discount" help="common.discount" v={amount(-discount)} />}
-      {tax > 0 && <KeyValueRow k="settings.tax" help="common.tax" v={amount(tax)} />}
+      {tax > 0 && isOnTop && <KeyValueRow k="settings.tax" help="common.tax" v={amount(tax)} />}
       <KeyValueRow
         k="common.total"
         help="sale.total"
         v={<MoneyAmount value={sale.total} tone="ink" size="lg" />}
       />
+      {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" help="common.tax" v={amount(tax)} />}
       <KeyValueRow k="common.paid" help="sale.paidSoFar" v={amount(sale.paid)} />
       {returned > 0 && <KeyValueRow k="sale.return" help="sale.returnedTotal" v={amount(-returned)} />}
       <div className="mt-1 border-t border-line pt-1">

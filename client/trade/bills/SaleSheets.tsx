@@ -6,7 +6,7 @@ import type { Sale } from '../../../contract/trade/sales.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
-import { blockerText, DeleteBlockers, DeleteWarning } from '../../foundation/corrections/index.ts'
+import { blockerText } from '../../foundation/corrections/index.ts'
 import {
   BottomSheet,
   Checkbox,
@@ -112,33 +112,6 @@ export function QuickReturnSheet({ sale, onClose }: Props) {
           onChange={setReason}
         />
         <SaveButton write={takeBack} text="common.confirm" disabled={!ticked.length} />
-      </Form>
-    </BottomSheet>
-  )
-}
-
-export function DeleteSaleSheet({ sale: { id }, onClose }: Props) {
-  const [reason, setReason] = useState('')
-  const remove = useShopMutation('POST', () => `/api/v1/sales/${id}/void`)
-  return (
-    <BottomSheet open onClose={onClose} title="common.void">
-      <Form onSubmit={() => remove.mutate({ reason }, { onSuccess: onClose })}>
-        <DeleteBlockers kind="sale" id={id} open onGo={onClose} />
-        <DeleteWarning kind="sale" />
-        <TextField
-          label="common.reason"
-          help="void"
-          autoFocus
-          maxLength={300}
-          value={reason}
-          onChange={setReason}
-        />
-        <SaveButton
-          write={remove}
-          variant="danger"
-          text="common.confirm"
-          disabled={reason.trim().length < 3}
-        />
       </Form>
     </BottomSheet>
   )

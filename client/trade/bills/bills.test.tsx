@@ -64,6 +64,15 @@ test.each([
   expect(screen.queryAllByRole('dialog')).toHaveLength(sheets)
 })
 
+test.each([
+  ['on top of its prices', 10_000, 'TotalRs. 10,000Sales taxRs. 1,800TotalRs. 11,800Paid'],
+  ['inside its prices', 11_800, 'TotalRs. 11,800TotalRs. 11,800includes taxRs. 1,800Paid'],
+])('a bill with tax %s adds up', async (_, subtotal, sums) => {
+  serve({ 'GET /sales/:id': aBill({ subtotal, tax_amount: 1_800, total: 11_800 }) })
+  await open('/sales/1')
+  expect(screen.getByTestId('sale-sums').textContent).toContain(sums)
+})
+
 test('a quick return takes the lines still out, under one key however it is tried again', async () => {
   const requests = serve({ 'GET /sales/:id': aBill(), 'POST /returns/sale': noAnswer })
   await open('/sales/1')

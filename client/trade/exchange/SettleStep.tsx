@@ -4,6 +4,7 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney, toNumber } from '../../foundation/format/index.ts'
+import { atMost } from '../../foundation/kit/fieldMessages.ts'
 import {
   AmountField,
   CardList,
@@ -120,11 +121,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
               label="common.paid"
               help="common.paid"
               hint="exchange.paidHint"
-              error={
-                isTooMuch
-                  ? { en: `At most ${size}`, roman: `Zyada se zyada ${size}`, ur: `زیادہ سے زیادہ ${size}` }
-                  : undefined
-              }
+              error={isTooMuch ? atMost(size) : undefined}
               value={money.paid}
               onChange={(typed) => onMoney({ ...money, paid: typed })}
             />

@@ -91,6 +91,26 @@ test.each([
   screen.getByText(address)
 })
 
+test('a bill is not completed while the item that was just scanned is still on its way', async () => {
+  let arrive = () => {}
+  const requests = serve({
+    'GET /barcodes/lookup': found({ item: cable, sellable: true }),
+    'GET /accessories/:id/price': () =>
+      new Promise((resolve) => {
+        arrive = () => resolve(aRecord(ItemSalePrice, { qty: 2, price: 300 }))
+      }),
+  })
+  await openWith({ misc: [{ key: 'k', description: 'Glass', qty: '1', unit_price: '200' }], walkIn: true })
+  await scan('CABLE-01')
+  await waitFor(() => expect(sent(requests, 'GET /accessories/:id/price')).toHaveLength(1))
+  await act(async () => fireEvent.keyDown(screen.getByLabelText('Unit price'), { key: 'Enter' }))
+  expect(sent(requests, 'POST /sales')).toEqual([])
+  arrive()
+  await waitFor(() => expect(total()).toBe('Rs. 500'))
+  await tap(button('Complete sale'))
+  expect(sent(requests, 'POST /sales')).toMatchObject([{ body: { paid: 500 } }])
+})
+
 test('several phones are picked at once, and those of one model get one price', async () => {
   const shelf = [
     aUnit(),

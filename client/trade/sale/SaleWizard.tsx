@@ -1,9 +1,9 @@
 import { Pencil } from 'lucide-react'
-import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
-import { useLocation, useNavigationType } from 'react-router'
+import { useLayoutEffect, useState } from 'react'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { DeleteBlockers } from '../../foundation/corrections/index.ts'
 import { clearDrafts, useDraftState } from '../../foundation/drafts.ts'
 import {
   Alert,
@@ -19,7 +19,7 @@ import {
 import { useIsWideScreen } from '../../foundation/look/wideScreen.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { useWizardStep } from '../../foundation/wizardStep.ts'
+import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { BillForm } from './BillForm.tsx'
 import { hasLines, newBill, useBill } from './bill.ts'
 import { CartLines } from './cart/CartLines.tsx'
@@ -74,19 +74,21 @@ export function SaleWizard() {
     sellsPastZero,
   })
 
+  const isBusy = sending.isPending || cart.isWaiting
   const figures = billFigures(bill, shop)
   const unfinished =
     findUnfinished(bill, figures, { role, sellsPastZero }) ??
     (edit && reason.trim().length < 3 ? 'edit' : undefined)
 
   function complete() {
+    if (cart.isWaiting) return
     sending.forgetError()
     if (bill.lines.length) setSheet('confirm')
     else send()
   }
 
   function send(pin?: string) {
-    if (sending.isPending) return
+    if (isBusy) return
     sending.submitSale(saleRequestOf(bill, figures, pin)).then(
       (sale) => {
         clearDrafts('sale.')
@@ -130,7 +132,7 @@ export function SaleWizard() {
   useLayoutEffect(() => void window.scrollTo(0, 0), [page])
 
   // F2 or the menu, on the receipts of the last sale, mean the next one.
-  useOpenedAgain(() => saved && startAnew())
+  useNextOnNewVisit(Boolean(saved), () => startAnew())
 
   const firstStep = (
     <div className="flex min-w-0 flex-col gap-3 wide:sticky wide:top-24 wide:max-h-[calc(100dvh-11rem)]">
@@ -147,18 +149,13 @@ export function SaleWizard() {
       figures={figures}
       change={change}
       unfinished={unfinished}
-      isBusy={sending.isPending && sheet !== 'confirm'}
+      isBusy={isBusy && sheet !== 'confirm'}
       error={sending.error}
       onComplete={complete}
       otherWay={
         hasLines(bill) ? (
           !edit && (
-            <Button
-              {...sideButton}
-              text="hold.button"
-              disabled={sending.isPending}
-              onClick={() => setSheet('hold')}
-            />
+            <Button {...sideButton} text="hold.button" disabled={isBusy} onClick={() => setSheet('hold')} />
           )
         ) : (
           <Button {...sideButton} text="counter.whichPhone" onClick={() => wizard.go(whichPhone)} />
@@ -209,6 +206,8 @@ export function SaleWizard() {
           </Notice>
         </div>
       )}
+      {/* What keeps a bill from being deleted keeps it from being edited: said before the work, not after it. */}
+      {edit && <DeleteBlockers open kind="sale" id={edit.id} />}
       {notice === 'held' && <Alert kind="success" text="hold.done" />}
       {scans.missed && <ScanNote missed={scans.missed} />}
       {typeof notice === 'object' && (
@@ -240,6 +239,7 @@ export function SaleWizard() {
       <BottomSheet open={sheet === 'item'} onClose={closeSheet} title="items.sellTitle">
         <ItemPicker
           mode="sell"
+          pastZero={sellsPastZero}
           onPick={(item) => {
             // At once: on a slow line a second tap would add a second piece.
             closeSheet()
@@ -254,19 +254,11 @@ export function SaleWizard() {
           bill={bill}
           figures={figures}
           error={sending.error}
-          isBusy={sending.isPending}
+          isBusy={isBusy}
           onConfirm={send}
           onClose={closeSheet}
         />
       )}
     </div>
   )
-}
-
-/** Calls `then` when the user goes to this screen while he is on it. */
-function useOpenedAgain(then: () => void) {
-  const { key } = useLocation()
-  const isNewVisit = useNavigationType() === 'PUSH'
-  const heed = useEffectEvent((_visit: string) => isNewVisit && then())
-  useEffect(() => void heed(key), [key])
 }

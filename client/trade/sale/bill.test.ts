@@ -30,7 +30,12 @@ const plan = (form: Partial<Bill['inst']> = {}) => ({ ...newBill().inst, on: tru
 const party = aParty({ balance: 500 })
 
 test.each<[string, Partial<Bill>, object, object?]>([
-  ['takes 18 where the shop has no rate', { taxOn: true }, { rate: 18, total: 53_100 }, { tax_rate: 0 }],
+  [
+    'takes 18 where the shop has no rate',
+    { taxOn: true },
+    { rate: 18, total: 53_100, isTaxOnTop: true },
+    { tax_rate: 0 },
+  ],
   ['takes the shop’s rate while none is typed', { taxOn: true }, { tax: 4_500 }, { tax_rate: 10 }],
   [
     'has no tax at a typed 0',
@@ -46,7 +51,7 @@ test.each<[string, Partial<Bill>, object, object?]>([
   [
     'adds nothing to a price that holds its tax',
     { taxOn: true, lines: [], misc: [cable({ unit_price: '11800', tax_rate: 18, tax_inclusive: true })] },
-    { tax: 1_800, total: 11_800 },
+    { tax: 1_800, total: 11_800, isTaxOnTop: false },
   ],
   ['is paid no more than its total', { payment: udhaar, paidNow: '50000' }, { paid: 45_000, rest: 0 }],
   [
@@ -86,6 +91,7 @@ test.each<[string, Partial<Bill>, string | undefined, Role?]>([
   ['on udhaar to a customer', { payment: udhaar, party }, undefined],
   ['with money from abroad left over and no khata for it', { payment: abroad('460') }, 'customer'],
   ['with a negative amount paid', { payment: udhaar, party, paidNow: '-5' }, 'payment'],
+  ['on udhaar with more paid than its total', { payment: udhaar, party, paidNow: '200000' }, 'payment'],
   ['by transfer without its bank', { payment: newPaymentDraft('online') }, 'payment'],
   ['with a negative discount', { discount: '-5' }, 'discount'],
   ['that the discount eats up', { discount: '45000' }, 'discount'],

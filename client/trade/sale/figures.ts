@@ -1,6 +1,6 @@
 import { type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import { saleTotals } from '../../../contract/trade/sale-totals.ts'
+import { isTaxOnTop, saleTotals } from '../../../contract/trade/sale-totals.ts'
 import { evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
 import { toNumber } from '../../foundation/format/index.ts'
 import { remittanceRupees } from '../../parties/payments/paymentDraft.ts'
@@ -11,6 +11,7 @@ export interface BillFigures {
   /** The bill's tax rate, also while tax is off. */
   rate: number
   tax: Rupees
+  isTaxOnTop: boolean
   total: Rupees
   /** Now, with this bill. */
   paid: Rupees
@@ -33,7 +34,7 @@ const usualRate = 18
 export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillFigures {
   const { payment, inst, party } = bill
   const rate = bill.taxRate === '' ? toNumber(shop.tax_rate) || usualRate : toNumber(bill.taxRate)
-  const { tax, total } = saleTotals(
+  const totals = saleTotals(
     {
       units: bill.lines.map(({ price, device }) => ({ price: toNumber(price), category: device.category })),
       misc: bill.misc.map((line) => ({
@@ -46,6 +47,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     },
     shop,
   )
+  const { tax, total } = totals
 
   const isOnCredit = inst.on || payment.method === 'udhaar'
   const isFromAbroad = !isOnCredit && payment.method === 'remittance'
@@ -65,6 +67,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
   return {
     rate,
     tax,
+    isTaxOnTop: isTaxOnTop(totals),
     total,
     paid,
     rest,

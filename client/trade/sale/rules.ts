@@ -19,6 +19,8 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
   const { lines, misc, party, inst } = bill
   const { total, paid, rest, advance } = figures
   const isPriced = (price: string) => Number(price) > 0
+  // A zero too many would book the whole udhaar as paid.
+  const isOverpaid = bill.payment.method === 'udhaar' && Number(bill.paidNow) > total
   const holds: Record<BillPart, boolean> = {
     lines:
       lines.length + misc.length > 0 &&
@@ -33,7 +35,7 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
     loss: !lines.some(isBelowCost) || (bill.lossOk && (role === 'owner' || role === 'manager')),
     discount: Number(bill.discount) >= 0 && total > 0,
     tax: !bill.taxOn || (figures.rate >= 0 && figures.rate <= highestRate),
-    payment: paid >= 0 && billPaymentComplete(bill.payment, bill.partPay, paid),
+    payment: paid >= 0 && !isOverpaid && billPaymentComplete(bill.payment, bill.partPay, paid),
     // What is left either way needs a khata to stand on.
     customer: party !== null || (bill.walkIn && !inst.on && rest === 0 && advance === 0),
     plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= lastDueDay),

@@ -73,6 +73,9 @@ dl > div { break-inside: avoid }
 .strong dt { color: inherit }
 .goods { margin: 14px 0 0 }
 .goods td small { display: block; font-size: 0.9em; color: var(--quiet) }
+/* Side by side where there is room, or two phones push the signatures on to a second sheet. */
+.a4 .goods td small { display: inline-block; margin-inline-end: 1.2em }
+.a4 .goods td.long > b { display: block }
 .a4 .goods td { padding-block: 0.6em }
 .a4 .goods .end { width: 15% }
 [lang=ur] .goods .above td { line-height: 1.9 }
@@ -82,7 +85,8 @@ dl > div { break-inside: avoid }
 .sums .totals { flex: none }
 .sums .strong:first-child { border-top: 0 }
 .plan { break-inside: avoid }
-.a4 .plan table { width: 50% }
+.a4 .dues { display: flex; gap: 40px; align-items: flex-start }
+.a4 .dues table { flex: 0 1 50% }
 .seal { text-align: center; margin-top: 12px; break-inside: avoid }
 .seal svg { margin-top: 10px }
 .signatures { display: flex; gap: 24px; align-items: flex-end; margin-top: 20px; text-align: center; break-inside: avoid }

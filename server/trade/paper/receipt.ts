@@ -153,17 +153,23 @@ function sayState(paper: Paper, { status, due_paisa, plan_id }: IssuedBill) {
 
 function writePlan(paper: Paper, plan: StandingPlan) {
   const hasPaid = plan.dues.some((due) => due.paid_paisa)
-  return html`<div class="plan">${[
-    heading(paper, { en: 'Installment plan', ur: 'قسطوں کی تفصیل' }),
+  const { dues } = plan
+  // Two halves side by side keep a year's plan on the sheet that is signed.
+  const half = Math.ceil(dues.length / 2)
+  const parts = paper.format === 'a4' && half > 2 ? [dues.slice(0, half), dues.slice(half)] : [dues]
+  const writeDues = (part: typeof dues) =>
     lineTable(
       paper,
-      table(plan.dues, [
+      table(part, [
         column('code', 'No.', 'قسط', (due) => String(due.seq)),
         column('day', 'Due on', 'تاریخ', (due) => due.due_date),
         column('money', 'Amount', 'رقم', (due) => due.amount_paisa),
         hasPaid && column('money', 'Paid', 'ادا', (due) => due.paid_paisa || null),
       ]),
-    ),
+    )
+  return html`<div class="plan">${[
+    heading(paper, { en: 'Installment plan', ur: 'قسطوں کی تفصیل' }),
+    html`<div class="dues">${parts.map(writeDues)}</div>`,
     facts(paper, [
       figure('text', 'Guarantor', 'ضامن', plan.guarantor_name),
       figure('code', 'Guarantor’s phone', 'ضامن کا فون', plan.guarantor_phone),

@@ -2,40 +2,12 @@ import { useState } from 'react'
 import type { Party } from '../../../../contract/parties.ts'
 import type { Purchase } from '../../../../contract/trade/purchases.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
-import { DeleteBlockers, DeleteWarning } from '../../../foundation/corrections/index.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../../foundation/kit/index.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
 
 export interface SheetProps {
   purchase: Purchase
   onClose: () => void
-}
-
-export function DeleteSheet({ purchase: { id }, onClose }: SheetProps) {
-  const [reason, setReason] = useState('')
-  const remove = useShopMutation('POST', () => `/api/v1/purchases/${id}/void`)
-  return (
-    <BottomSheet open onClose={onClose} title="common.void">
-      <Form onSubmit={() => remove.mutate({ reason }, { onSuccess: onClose })}>
-        <DeleteBlockers kind="purchase" id={id} open onGo={onClose} />
-        <DeleteWarning kind="purchase" />
-        <TextField
-          label="common.reason"
-          help="void"
-          minLength={3}
-          maxLength={300}
-          value={reason}
-          onChange={setReason}
-        />
-        <SaveButton
-          write={remove}
-          variant="danger"
-          text="common.confirm"
-          disabled={reason.trim().length < 3}
-        />
-      </Form>
-    </BottomSheet>
-  )
 }
 
 /** The bill was entered under the wrong name. */

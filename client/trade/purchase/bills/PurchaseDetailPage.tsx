@@ -3,7 +3,7 @@ import { Link, useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Purchase, PurchaseLine } from '../../../../contract/trade/purchases.ts'
 import { usePurchaseQuery } from '../../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { BillActions } from '../../../foundation/corrections/index.ts'
+import { BillActions, DeleteBillSheet } from '../../../foundation/corrections/index.ts'
 import { formatDate, formatDateTime } from '../../../foundation/format/index.ts'
 import {
   Badge,
@@ -20,7 +20,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { SellerReturnSheet } from '../../returns/SellerReturnSheet.tsx'
-import { ChangeSellerSheet, DeleteSheet } from './BillSheets.tsx'
+import { ChangeSellerSheet } from './BillSheets.tsx'
 import { PaidFixSheet } from './PaidFixSheet.tsx'
 
 /** One purchase bill, and all that can still be done to it. */
@@ -183,7 +183,15 @@ function Corrections({ purchase }: Props) {
       <WithHelp help="purchase.fixParty">
         <Button {...button} text="purchase.fix.partyButton" onClick={() => setSheet('change')} />
       </WithHelp>
-      {sheet === 'delete' && <DeleteSheet {...opened} />}
+      {sheet === 'delete' && (
+        <DeleteBillSheet
+          onItsPage
+          kind="purchase"
+          id={purchase.id}
+          no={purchase.no}
+          onClose={opened.onClose}
+        />
+      )}
       {sheet === 'change' && <ChangeSellerSheet {...opened} />}
       {sheet === 'paid' && <PaidFixSheet {...opened} />}
     </div>

@@ -205,7 +205,7 @@ function Lines({ set, back: { sale, lines, isOpen } }: DraftProps & { back: Work
             sub={
               <Facts>
                 <span className="number">{line.imei1 ?? `× ${line.qty}`}</span>
-                <span className="number">{sale.no}</span>
+                <span className="number whitespace-nowrap">{sale.no}</span>
               </Facts>
             }
             right={

@@ -58,7 +58,7 @@ const LinkTo = ({ to, children }: { to: string; children: ReactNode }) => (
   </Link>
 )
 
-const day = (date: string) => <span className="number">{formatDate(date)}</span>
+const day = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
 
 function About({ record }: Pick<Props, 'record'>) {
   const { pick } = useUiLanguage()
@@ -78,7 +78,7 @@ function About({ record }: Pick<Props, 'record'>) {
         k="ret.d.bill"
         v={
           <LinkTo to={`${wordsOf[kind].bills}/${record.bill_id}`}>
-            <span className="number">{record.bill_no}</span>
+            <span className="number whitespace-nowrap">{record.bill_no}</span>
             {day(record.bill_date)}
           </LinkTo>
         }

@@ -1,16 +1,12 @@
 import { useState } from 'react'
-import { useSearchParams } from 'react-router'
+import { useAskedPeriod } from '../../../foundation/askedPeriod.ts'
 import { queryString } from '../../../foundation/connection/queries.ts'
 import { PageHeader } from '../../../foundation/kit/index.ts'
 import { PeriodPicker, rangeOfPreset } from '../../../foundation/periods.tsx'
 import { ReturnsReportView } from './ReturnsReportView.tsx'
 
 export function ReturnsPage() {
-  const [params] = useSearchParams()
-  const [period, setPeriod] = useState(() => {
-    const [from, to] = [params.get('from'), params.get('to')]
-    return from && to ? { from, to } : rangeOfPreset('month')
-  })
+  const [period, setPeriod] = useState(useAskedPeriod() ?? rangeOfPreset('month'))
   return (
     <div className="mx-auto w-full max-w-5xl space-y-4">
       <PageHeader title="more.returns" help="ret.page" />

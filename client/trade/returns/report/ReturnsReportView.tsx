@@ -175,8 +175,8 @@ function Row({ row, onOpen, onUndone }: { row: ReturnRecord; onOpen: () => void;
           <span>
             <Facts>
               {row.party_name}
-              <span className="number">{row.no}</span>
-              <span className="number">{formatDate(row.date)}</span>
+              <span className="number whitespace-nowrap">{row.no}</span>
+              <span className="number whitespace-nowrap">{formatDate(row.date)}</span>
             </Facts>
           </span>
           <Badge text={reasonText(row.reason_code)} tone={row.reason_code === 'fault' ? 'gold' : 'muted'} />

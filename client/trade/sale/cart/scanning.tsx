@@ -37,7 +37,9 @@ export function useCartScans(cart: Cart, { listens, isLocked, sellsPastZero }: O
     if (isLocked) return beep('error')
     const fromDevice = () => lookUpOnDevice(code, sellsPastZero)
     const scanned = useOutbox.getState().online
-      ? await lookUp(code).catch(() => (useOutbox.getState().online ? { missed: { code } } : fromDevice()))
+      ? await cart
+          .waitFor(lookUp(code))
+          .catch(() => (useOutbox.getState().online ? { missed: { code } } : fromDevice()))
       : fromDevice()
     beep('missed' in scanned ? 'error' : 'ok')
     setMissed('missed' in scanned ? scanned.missed : undefined)

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { ItemRow, ItemSalePrice } from '../../../../contract/accessories/items.ts'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { newUuid } from '../../../foundation/connection/keys.ts'
@@ -18,6 +18,9 @@ export interface Cart {
   addUnits: (units: Device[], isFresh?: boolean) => void
   addItemLine: (item: PickedItem) => Promise<void>
   addTypedLine: () => void
+  /** An answer is on its way that will change the bill. Completed now, the goods would leave without being on it. */
+  isWaiting: boolean
+  waitFor: <Answer>(answer: Promise<Answer>) => Promise<Answer>
 }
 
 /** A customer is waiting: after this the counter goes on with what the device knows. */
@@ -27,7 +30,12 @@ export const atTheCounter = { patience: 8_000 }
 export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, onAdded: () => void): Cart {
   const { pick } = useUiLanguage()
   const partyId = bill.party?.id
-  usePricesOfCustomer(bill, change)
+  const [awaited, setAwaited] = useState(0)
+  const waitFor: Cart['waitFor'] = (answer) => {
+    setAwaited((count) => count + 1)
+    return answer.finally(() => setAwaited((count) => count - 1))
+  }
+  usePricesOfCustomer(bill, change, waitFor)
 
   async function refreshUnit({ id }: Device) {
     const device = await apiGet(`/api/v1/devices/${id}`).catch(() => undefined)
@@ -42,6 +50,9 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
   }
 
   return {
+    isWaiting: awaited > 0,
+    waitFor,
+
     addUnits(units, isFresh = false) {
       change(({ lines }) => ({
         lines: [
@@ -54,7 +65,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
     },
 
     async addItemLine(item) {
-      const { price, qty: stock, ...terms } = (await findPrice(item.id, partyId)) ?? ownPriceOf(item)
+      const { price, qty: stock, ...terms } = (await waitFor(findPrice(item.id, partyId))) ?? ownPriceOf(item)
       const added = {
         ...terms,
         key: newUuid(),
@@ -85,7 +96,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
 }
 
 /** Prices that nobody typed follow the customer: a dealer gets his own. */
-function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
+function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill, waitFor: Cart['waitFor']) {
   const reprice = useEffectEvent(async (partyId: string | undefined, signal: AbortSignal) => {
     const items = misc.flatMap(({ auto, accessory_id }) => (auto && accessory_id) || [])
     if (!items.length) return
@@ -93,7 +104,7 @@ function usePricesOfCustomer({ misc, party }: Bill, change: ChangeBill) {
       const known = findKnownItem((item) => item.id === id)
       return [id, (await findPrice(id, partyId)) ?? (known && ownPriceOf(known))] as const
     }
-    const prices = new Map(await Promise.all(items.map(priceOf)))
+    const prices = new Map(await waitFor(Promise.all(items.map(priceOf))))
     if (signal.aborted) return
     change((bill) => ({
       misc: bill.misc.map((line) => {

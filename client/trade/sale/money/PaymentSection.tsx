@@ -74,6 +74,7 @@ export function PaymentSection(props: MoneyProps) {
 }
 
 function Tax({ bill, figures, change }: MoneyProps) {
+  const { pick } = useUiLanguage()
   return (
     <div data-part="tax" className="space-y-2">
       <div className="flex items-center justify-between gap-3">
@@ -83,7 +84,15 @@ function Tax({ bill, figures, change }: MoneyProps) {
           value={bill.taxOn}
           onChange={(taxOn) => change({ taxOn })}
         />
-        {bill.taxOn && <span className="number font-semibold text-ink">+ {formatMoney(figures.tax)}</span>}
+        {bill.taxOn && (
+          <span className="text-end text-sm text-muted">
+            {!figures.isTaxOnTop && `${pick('saleTax.incl')} `}
+            <span className="number text-base font-semibold whitespace-nowrap text-ink">
+              {figures.isTaxOnTop && '+ '}
+              {formatMoney(figures.tax)}
+            </span>
+          </span>
+        )}
       </div>
       {bill.taxOn && (
         <NumberField
@@ -171,18 +180,20 @@ function UdhaarPanel({ bill, figures, change }: MoneyProps) {
         onChange={(dueDate) => change({ dueDate })}
       />
       <CustomerPicker bill={bill} change={change} />
-      <AmountField
-        label="counter.paidNowOpt"
-        help="common.paid"
-        error={upTo(Number(bill.paidNow), figures.total)}
-        value={bill.paidNow}
-        onChange={(paidNow) => change({ paidNow })}
-      />
-      <PartPaymentPicker
-        value={bill.partPay}
-        amount={figures.paid}
-        onChange={(partPay) => change({ partPay })}
-      />
+      <div data-part="payment" className="space-y-4">
+        <AmountField
+          label="counter.paidNowOpt"
+          help="common.paid"
+          error={upTo(Number(bill.paidNow), figures.total)}
+          value={bill.paidNow}
+          onChange={(paidNow) => change({ paidNow })}
+        />
+        <PartPaymentPicker
+          value={bill.partPay}
+          amount={figures.paid}
+          onChange={(partPay) => change({ partPay })}
+        />
+      </div>
     </KhataPanel>
   )
 }
