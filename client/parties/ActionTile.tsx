@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../help/terms.ts'
 import { ArrowLeft, ArrowRight } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { HelpButton, Text } from '../foundation/kit/index.ts'
@@ -27,7 +28,7 @@ interface Props {
   title: TextKey
   say: ComponentProps<typeof SayLine>['k']
   /** A help term. */
-  help?: string
+  help?: HelpTerm
   onClick: () => void
   testid?: string
 }

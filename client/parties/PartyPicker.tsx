@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../help/terms.ts'
 import { UserPlus } from 'lucide-react'
 import { useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
@@ -27,7 +28,7 @@ interface Props {
   kind?: PartyKind
   label: TextValue
   /** A help term, where the screen has more to say than how to search. */
-  help?: string
+  help?: HelpTerm
   /** Offers a customer without a khata. */
   allowNone?: boolean
 }

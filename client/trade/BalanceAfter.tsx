@@ -1,10 +1,11 @@
+import type { HelpTerm } from '../help/terms.ts'
 import { Notice, Text } from '../foundation/kit/index.ts'
 
 interface Props {
   /** Above 0 the customer owes the shop. */
   balance: number
   format: (size: number) => string
-  help?: string
+  help?: HelpTerm
 }
 
 /** Who owes whom once a return or an exchange is done, in words. */

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { ChoiceChips, TextField } from '../../foundation/kit/index.ts'
@@ -9,7 +10,7 @@ interface Props {
   value: string
   onChange: (kind: string) => void
   label?: TextValue
-  help?: string
+  help?: HelpTerm
   /** Offers "All" as well, which is the empty kind. */
   withAll?: boolean
 }

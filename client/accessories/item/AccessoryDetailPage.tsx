@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { ArrowLeftRight, Barcode, Pencil, SlidersHorizontal, Trash2, Watch } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
@@ -143,7 +144,7 @@ const Action = ({
 }: {
   icon: ReactNode
   text: TextValue
-  help: string
+  help: HelpTerm
   onClick: () => void
 }) => (
   <WithHelp help={help}>

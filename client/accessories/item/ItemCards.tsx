@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import type { ReactNode } from 'react'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
@@ -64,7 +65,7 @@ export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCost
       </Facts>
     </span>
   ))
-  const rows: [label: TextValue, help: string, value: ReactNode][] = [
+  const rows: [label: TextValue, help: HelpTerm, value: ReactNode][] = [
     ['acc.compatible', 'items.compatible', item.compatible],
     ['acc.size', 'items.size', build && <bdi dir="ltr">{build}</bdi>],
     ['acc.warranty', 'warranty', item.warranty_days > 0 && `${item.warranty_days} · ${giver}`],

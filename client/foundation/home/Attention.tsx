@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import {
   CalendarClock,
   CalendarX,
@@ -58,7 +59,7 @@ interface RowProps {
   icon: LucideIcon
   n: number
   text: TextKey
-  help: string
+  help: HelpTerm
 }
 
 export function AttentionRow({ to, icon: Icon, n, text, help }: RowProps) {

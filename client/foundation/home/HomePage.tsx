@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import {
   ChartColumn,
   ClipboardCheck,
@@ -205,7 +206,7 @@ interface DoorProps {
   icon: LucideIcon
   title: TextValue
   hint: TextValue
-  help?: string
+  help?: HelpTerm
   tone?: Tone
   /** One of two side by side: on a phone its icon stands above its words. */
   half?: boolean

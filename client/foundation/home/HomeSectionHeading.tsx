@@ -1,9 +1,10 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { Link } from 'react-router'
 import { DirChevron, HelpButton, Text } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
-export function HomeSectionHeading({ text, help, to }: { text: TextValue; help: string; to?: string }) {
+export function HomeSectionHeading({ text, help, to }: { text: TextValue; help: HelpTerm; to?: string }) {
   const { pick, cls } = useUiLanguage()
   return (
     <div className="flex items-center gap-0.5">

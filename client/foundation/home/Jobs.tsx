@@ -20,7 +20,7 @@ export function MainJobs({ jobs, layout }: { jobs: ShopJob[]; layout: Look['dash
         >
           <span className="flex items-center gap-1">
             <Icon size={30} className="me-auto" />
-            <HelpButton term={`counter.job.${id}`} size="sm" />
+            {(id === 'sell' || id === 'addStock') && <HelpButton term={`counter.job.${id}`} size="sm" />}
             <DirChevron className="opacity-60" />
           </span>
           <Link to={to} className={covering}>

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import {
   ArrowDownLeft,
   ArrowUpRight,
@@ -25,7 +26,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 export interface GlanceItem {
   id: string
   to: string
-  help: string
+  help: HelpTerm
   icon: LucideIcon
   tone: Tone
   label: TextKey

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { Check } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { TextValue } from '../text/translator.ts'
@@ -11,7 +12,7 @@ interface Props {
   icon?: ReactNode
   tone?: Tone
   /** A help term. */
-  help?: string
+  help?: HelpTerm
   children?: ReactNode
   testid?: string
 }

@@ -1,3 +1,4 @@
+import type { Help, HelpTerm } from '../../help/terms.ts'
 import { Check, X } from 'lucide-react'
 import { type PropsWithChildren, type ReactNode, useEffect, useId, useRef } from 'react'
 import { formatNumber } from '../format/numbers.ts'
@@ -16,7 +17,7 @@ interface Choice<Value> {
   /** How many there are of it. */
   count?: number
   /** A help term, for a "?" behind this one pill. */
-  help?: string | undefined
+  help?: HelpTerm | undefined
   disabled?: boolean
   testid?: string
 }
@@ -24,7 +25,7 @@ interface Choice<Value> {
 interface Props<Value, Option = Choice<Value>> {
   label?: TextValue
   /** A help term, for the "?" after the label or, without one, after the last choice. */
-  help?: ReactNode
+  help?: Help
   options: readonly Option[]
   /** A list, where several may be chosen: see `toggled`. */
   value: Value | readonly Value[] | undefined
@@ -143,7 +144,7 @@ interface CardChoice<Value> extends Omit<Choice<Value>, 'count'> {
   /** Stands under the hint. */
   more?: ReactNode
   /** A help term. */
-  help?: string
+  help?: HelpTerm
 }
 
 const grids = {

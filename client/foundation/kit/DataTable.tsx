@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { ArrowDown, ArrowUp } from 'lucide-react'
 import { memo, type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
@@ -18,7 +19,7 @@ export interface TableColumn<Row> {
   /** A tap on its head asks `onSort`. */
   sortable?: boolean
   /** A help term. */
-  help?: string
+  help?: HelpTerm
 }
 
 interface Props<Row> {

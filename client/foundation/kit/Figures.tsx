@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import type { ReactNode } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -12,7 +13,7 @@ interface Props {
   /** A small line under it. */
   note?: ReactNode
   /** A help term. */
-  help?: string
+  help?: HelpTerm
   tone?: Tone
   /** The figure that people came for: larger, and across the whole grid. */
   main?: boolean

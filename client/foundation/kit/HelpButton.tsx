@@ -1,3 +1,4 @@
+import type { Help, HelpTerm } from '../../help/terms.ts'
 import { CircleQuestionMark } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import { type Language, translator, useLanguage } from '../text/translator.ts'
@@ -13,7 +14,7 @@ import {
 import { LoadState } from './LoadState.tsx'
 
 /** The "?" beside a field or title. It is quiet, and the same everywhere: `size` is only the room that it takes. */
-export function HelpButton({ term, size = 'md' }: { term: string; size?: 'md' | 'sm' }) {
+export function HelpButton({ term, size = 'md' }: { term: HelpTerm; size?: 'md' | 'sm' }) {
   const { pick } = useUiLanguage()
   const screenLanguage = useLanguage()
   const [open, setOpen] = useState(false)
@@ -49,11 +50,11 @@ export function HelpButton({ term, size = 'md' }: { term: string; size?: 'md' | 
 }
 
 /** What a field or page is given as `help`: of a term its "?", else an element that stands in its place. */
-export const HelpMark = ({ help }: { help: ReactNode }) =>
+export const HelpMark = ({ help }: { help: Help }) =>
   typeof help === 'string' ? <HelpButton term={help} /> : help
 
 /** A button or a choice with a "?" at its end. */
-export const WithHelp = ({ help, children }: { help: string; children: ReactNode }) => (
+export const WithHelp = ({ help, children }: { help: HelpTerm; children: ReactNode }) => (
   <div className="flex items-center gap-1">
     <div className="min-w-0 flex-1">{children}</div>
     <HelpButton term={help} />
@@ -61,7 +62,7 @@ export const WithHelp = ({ help, children }: { help: string; children: ReactNode
 )
 
 interface NoteProps {
-  term: string
+  term: HelpTerm
   language: Language
   onChoose: (language: Language) => void
 }

@@ -1,3 +1,4 @@
+import type { Help } from '../../help/terms.ts'
 import { type ComponentPropsWithRef, type ReactNode, useId } from 'react'
 import { resolveText, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -15,7 +16,7 @@ export interface LabelledInputProps extends ComponentPropsWithRef<'input'> {
   /** Stands beside the field. */
   right?: ReactNode
   /** A help term, for the "?" after the label. */
-  help?: ReactNode
+  help?: Help
 }
 
 /** What all fields take that are made of it. They give their value, not the browser's event. */
@@ -96,7 +97,7 @@ interface LabelProps {
   /** None: the label names a group of buttons. */
   htmlFor?: string
   label: TextValue
-  help?: ReactNode
+  help?: Help
 }
 
 export function FieldLabel({ id, htmlFor, label, help }: LabelProps) {

@@ -1,5 +1,6 @@
+import type { Help } from '../../help/terms.ts'
 import { ChevronDown } from 'lucide-react'
-import { type ReactNode, useId } from 'react'
+import { useId } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { FieldLabel, FieldNote, fieldBox, fieldText } from './LabelledInput.tsx'
@@ -7,7 +8,7 @@ import { FieldLabel, FieldNote, fieldBox, fieldText } from './LabelledInput.tsx'
 interface Props<Value> {
   label: TextValue
   /** A help term, for the "?" after the label. */
-  help?: ReactNode
+  help?: Help
   options: readonly { value: Value; text: TextValue }[]
   value: Value | ''
   /** An empty text: nothing is chosen any more. */

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { useId } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -8,7 +9,7 @@ interface Props {
   text: TextValue
   hint?: TextValue
   /** A help term. */
-  help?: string
+  help?: HelpTerm
   value: boolean
   onChange: (on: boolean) => void
   /** A box to tick instead of a switch: for what only opens more of a form. */

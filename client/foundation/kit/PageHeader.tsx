@@ -1,3 +1,4 @@
+import type { Help } from '../../help/terms.ts'
 import { ArrowLeft, ArrowRight } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { TextValue } from '../text/translator.ts'
@@ -12,7 +13,7 @@ interface Props {
   /** In place of one step back in the browsing history. */
   onBack?: () => void
   /** A help term, for the "?" after the title. */
-  help?: ReactNode
+  help?: Help
   /** At the other end of the bar. */
   right?: ReactNode
 }

@@ -1,5 +1,6 @@
+import type { Help } from '../../help/terms.ts'
 import { ChevronDown } from 'lucide-react'
-import { type ReactNode, useId, useState } from 'react'
+import { useId, useState } from 'react'
 import { type Country, countries, countryByIso, countryName, pakistan } from '../format/countries.ts'
 import { foldDigits } from '../format/numbers.ts'
 import {
@@ -19,7 +20,7 @@ interface Props extends Omit<LabelledInputProps, 'value' | 'onChange' | 'hint' |
   value: string
   onChange: (phone: string) => void
   /** `null` shows no "?". */
-  help?: ReactNode
+  help?: Help
 }
 
 /** A mobile number with its country. Understands what is pasted, and says what is wrong only after the field was left. */

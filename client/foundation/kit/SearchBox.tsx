@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { Search, X } from 'lucide-react'
 import { ScanButton } from '../scan/index.ts'
 import type { TextValue } from '../text/translator.ts'
@@ -12,7 +13,7 @@ interface Props {
   /** Offers the camera beside the field. */
   scan?: boolean
   /** A help term. */
-  help?: string
+  help?: HelpTerm
   /** Enter takes what was found. */
   onTake?: () => void
 }

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import type { ReactNode } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -7,7 +8,7 @@ import { Text } from './Text.tsx'
 interface SectionProps {
   title: TextValue
   /** A help term. */
-  help?: string
+  help?: HelpTerm
   right?: ReactNode
   children?: ReactNode
 }
@@ -28,7 +29,7 @@ export function Section({ title, help, right, children }: SectionProps) {
 }
 
 /** A label and its value on one line. */
-export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?: string }) {
+export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?: HelpTerm }) {
   const { pick, cls, dir } = useUiLanguage()
   return (
     <div dir={dir} className={`flex items-center justify-between min-h-9 gap-3 py-1 ${cls('sm')}`}>

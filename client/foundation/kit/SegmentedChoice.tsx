@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { useId } from 'react'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -6,7 +7,7 @@ import { FieldLabel } from './LabelledInput.tsx'
 interface Props<Value> {
   label?: TextValue
   /** A help term, for the "?" after the label. */
-  help?: string
+  help?: HelpTerm
   /** `spoken`: its name in full, where many rows have the same choices. */
   options: readonly { value: Value; text: TextValue; spoken?: string }[]
   value: Value | undefined

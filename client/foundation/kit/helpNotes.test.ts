@@ -28,6 +28,7 @@ test('every note has a title, a body and an example in all three languages', () 
   expect(wrong).toEqual([])
 })
 
+// Terms that are composed or come from a table are held to the notes by their type, `HelpTerm`.
 test('no "?" on a screen opens a note that nobody wrote', () => {
   const screens = import.meta.glob<string>(['../../**/*.tsx', '!../../**/*.test.tsx'], {
     query: '?raw',
@@ -37,10 +38,18 @@ test('no "?" on a screen opens a note that nobody wrote', () => {
   const missing = Object.entries(screens).flatMap(([file, code]) =>
     [...code.matchAll(/\b(?:term|help) ?= ?["']([\w.]+)["']/g)]
       .map(([, term]) => term!)
-      // A topic is written as a whole.
-      .filter((term) => `./en/${term.split('.')[0]}.json` in english && !texts.has(`${term}.body`))
+      .filter((term) => !texts.has(`${term}.body`))
       .map((term) => `${file}: ${term}`),
   )
   expect(Object.keys(screens).length).toBeGreaterThan(20)
   expect(missing).toEqual([])
+})
+
+test('amounts of a lakh and more are grouped in lakhs', () => {
+  const inThousands = [english, roman, urdu]
+    .flatMap((notes) => [...flatten(notes)])
+    // The price code is explained as its preview writes it.
+    .filter(([path]) => !/^settings\.priceCode(Style)?\./.test(path))
+    .filter(([, text]) => /\d{3},\d{3}/.test(text))
+  expect(inThousands).toEqual([])
 })

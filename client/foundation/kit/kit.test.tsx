@@ -161,6 +161,7 @@ describe('a help note', () => {
       <div onClick={rowTapped}>
         <HelpButton term="common.amount" />
         <HelpButton term="common.phone" />
+        {/* @ts-expect-error: the type check refuses a term without a note. */}
         <HelpButton term="nobody.wrote.this" />
       </div>,
     )

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { Plus, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
 import { useSearchParams } from 'react-router'
@@ -204,7 +205,7 @@ interface BigButtonProps {
   text: TextKey
   icon: ReactNode
   tone: string
-  help?: string
+  help?: HelpTerm
   onClick: () => void
 }
 

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { useMutation } from '@tanstack/react-query'
 import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
 import { useState } from 'react'
@@ -189,7 +190,7 @@ function DueLine({ due: { status, due_date, days_late, side, reminded_at } }: { 
 
 function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrowed' | 'bills'>) {
   const { pick, cls } = useUiLanguage()
-  const figures: [TextKey, number, string][] = [
+  const figures: [TextKey & HelpTerm, number, string][] = [
     ['lending.lent', lent, 'text-ink'],
     ['lending.borrowed', borrowed, 'text-ink'],
     ['lending.fromBills', bills, balanceTone(bills)],

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { Banknote, BookUser, Globe, type LucideIcon, ScrollText, Smartphone } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { currencySymbol } from '../../foundation/format/index.ts'
@@ -58,7 +59,7 @@ interface Method {
   method: PaymentDraft['method']
   icon: LucideIcon
   text: TextKey
-  help: string
+  help: HelpTerm
 }
 const methods: Method[] = [
   { method: 'cash', icon: Banknote, text: 'counter.cash', help: 'pay.cash' },
@@ -124,7 +125,7 @@ const ChequeDetails = ({ draft, set }: DetailsProps) => (
 
 interface BankProps {
   label: TextKey
-  help?: string
+  help?: HelpTerm
   bank: string
   onChoose: (bank: string) => void
 }

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { Check, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { Link } from 'react-router'
@@ -82,7 +83,7 @@ interface SideProps {
   title: 'books.has' | 'books.owes' | 'books.owner'
   lines: BookLine[]
   total: number
-  totalHelp?: string
+  totalHelp?: HelpTerm
 }
 
 function Side({ title, lines, total, totalHelp }: SideProps) {

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import type { ReactNode } from 'react'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { keyOf, nameOf, type TextValue } from '../../foundation/text/translator.ts'
@@ -16,7 +17,7 @@ export const accountLabel = ({
 interface Props {
   label: TextValue
   /** A help term. */
-  help?: string
+  help?: HelpTerm
   figure: string
   /** The same of the period before. */
   before?: string

@@ -1,3 +1,4 @@
+import type { HelpTerm, HelpUnder } from '../../help/terms.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { keyOf, type TextValue } from '../../foundation/text/translator.ts'
@@ -7,7 +8,7 @@ export const heroTone = 'bg-night text-white [--in:#bbf7d0] [--out:#fecaca] **:d
 
 export const minus = (amount: number) => (amount < 0 ? '− ' : '')
 
-export const Heading = ({ text, help }: { text: TextValue; help: string }) => (
+export const Heading = ({ text, help }: { text: TextValue; help: HelpTerm }) => (
   <div className="flex items-center">
     <Text text={text} tone="inherit" bold />
     <HelpButton term={help} size="sm" />
@@ -16,7 +17,7 @@ export const Heading = ({ text, help }: { text: TextValue; help: string }) => (
 
 interface TileProps {
   label: TextValue
-  help?: string
+  help?: HelpTerm
   figure: string
   /** The class of the figure's colour. */
   tone?: string
@@ -48,12 +49,10 @@ export const DayTile = ({ label, help, figure, tone = '', fill }: TileProps) => 
 
 const sides = {
   in: {
-    ...({
       label: 'counter.cameIn',
       help: 'counter.day.cameIn',
       prefix: 'counter.inWhy.',
       tone: 'text-(--in)',
-    } as const),
     terms: {
       sales: 'sales',
       udhaar_back: 'udhaarBack',
@@ -64,12 +63,10 @@ const sides = {
     },
   },
   out: {
-    ...({
       label: 'counter.wentOut',
       help: 'counter.day.wentOut',
       prefix: 'counter.outWhy.',
       tone: 'text-(--out)',
-    } as const),
     terms: {
       stock: 'stock',
       returns: 'returns',
@@ -80,7 +77,7 @@ const sides = {
       other: 'other',
     },
   },
-}
+} as const
 
 interface FlowProps {
   side: keyof typeof sides
@@ -91,7 +88,7 @@ interface FlowProps {
 /** What came in or went out, and why. It stands on `heroTone`. */
 export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
   const { label, help, prefix, tone } = sides[side]
-  const terms: Record<string, string> = sides[side].terms
+  const terms: Record<string, HelpUnder<'counter.why.'>> = sides[side].terms
   const moved = Object.entries(reasons).filter(([, amount]) => amount !== 0)
   return (
     <div data-testid={`day-${side}`} className="space-y-2 rounded-control bg-white/10 p-3">

@@ -1,3 +1,4 @@
+import type { HelpUnder } from '../../help/terms.ts'
 import { ClipboardCheck, LayoutGrid } from 'lucide-react'
 import { type ComponentType, useState } from 'react'
 import { Link, useNavigate } from 'react-router'
@@ -16,7 +17,7 @@ import { EstimateTab, TopTab } from './tabs/SalesTabs.tsx'
 import { OldStockTab, TypesTab } from './tabs/StockTabs.tsx'
 
 interface Tab {
-  value: string
+  value: HelpUnder<'report.tab.'>
   text: TextValue
   Body: ComponentType<{ range: DateRange }>
   download?: Download

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import type { ReactNode } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { OverviewPerson } from '../../../contract/reports/overview.ts'
@@ -10,7 +11,7 @@ import { Digits, RowFigure } from '../books/figures.tsx'
 interface CardProps {
   id: string
   title: TextValue
-  help: string
+  help: HelpTerm
   /** The screen behind it. */
   to?: string
   children: ReactNode

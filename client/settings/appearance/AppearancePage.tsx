@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { Check, Monitor, Moon, Sun } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button, HelpButton, Section, Text } from '../../foundation/kit/index.ts'
@@ -70,7 +71,7 @@ interface Choice<Field extends keyof Look> {
 interface ChoicesProps<Field extends keyof Look> {
   field: Field
   /** Its help term, too. */
-  title: TextKey
+  title: TextKey & HelpTerm
   choices: Choice<Field>[]
   columns: string
 }

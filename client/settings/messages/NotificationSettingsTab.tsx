@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { BellRing, Languages, Moon, UserRound, Users } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
@@ -48,7 +49,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
     await refresh()
   })
   const { fields, change } = form
-  const tick = (field: Tick, help: string, ...text: TextValue[]) => (
+  const tick = (field: Tick, help: HelpTerm, ...text: TextValue[]) => (
     <NotificationToggleRow form={form} field={field} help={help} text={text} />
   )
   return (
@@ -185,7 +186,7 @@ function NotificationToggleRow({
 }: {
   form: SettingsForm
   field: Tick
-  help: string
+  help: HelpTerm
   text: TextValue[]
 }) {
   const { pick } = useUiLanguage()
@@ -231,7 +232,7 @@ function ReminderDays({ value, onChange }: FieldOf<number>) {
   )
 }
 
-function TimeOrUsual({ value, onChange, usual, help }: FieldOf<string> & { usual: string; help: string }) {
+function TimeOrUsual({ value, onChange, usual, help }: FieldOf<string> & { usual: string; help: HelpTerm }) {
   return (
     <TimeField label="notif.atTime" help={help} {...useTyped(value, (text) => onChange(text || usual))} />
   )

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import {
   Archive,
   ArrowLeftRight,
@@ -52,7 +53,7 @@ export type MoreTile = {
   label: TextKey
   icon: LucideIcon
   tone?: keyof typeof tileTones
-  help: string
+  help: HelpTerm
   /** Left out: everyone. */
   roles?: Role[]
   /** What the shop must trade, or that the user works in several shops. */
@@ -61,7 +62,7 @@ export type MoreTile = {
 
 interface MoreGroup {
   title: TextKey
-  help: string
+  help: HelpTerm
   tiles: MoreTile[]
 }
 

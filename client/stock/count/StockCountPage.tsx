@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { Check } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
@@ -178,13 +179,13 @@ function CountResult({ result }: { result: StockCountResult }) {
   )
 }
 
-const CountFigure = ({ n, ...figure }: { n: number; label: TextKey; tone: Tone; help: string }) => (
+const CountFigure = ({ n, ...figure }: { n: number; label: TextKey; tone: Tone; help: HelpTerm }) => (
   <Figure value={formatWhole(n)} testid={figure.label} {...figure} />
 )
 
 interface ListProps<Row> {
   title: TextKey
-  help?: string
+  help?: HelpTerm
   rows: Row[]
   row: (row: Row) => ReactNode
 }

@@ -1,4 +1,5 @@
 // biome-ignore-all lint/a11y/useFocusableInteractive: a table to read, not a grid to steer: only its buttons take the focus
+import type { HelpTerm } from '../../help/terms.ts'
 import type { LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { ChipButton, HelpButton, Text } from '../../foundation/kit/index.ts'
@@ -13,7 +14,7 @@ interface Props {
   /** The one action that changes it. */
   action?: Pick<DeviceAction, 'label' | 'run'> | undefined
   /** A help term. */
-  help?: string
+  help?: HelpTerm
   strong?: boolean
 }
 

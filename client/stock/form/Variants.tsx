@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import type { ReactNode } from 'react'
 import { isApple, takesImei } from '../../../contract/stock/values.ts'
 import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
@@ -127,7 +128,7 @@ export function AppleVariantFields({
 
 interface WordProps {
   label?: TextValue
-  help?: string
+  help?: HelpTerm
   words: readonly string[]
   written?: (word: string) => string
   value: string

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import type { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { deviceConditions } from '../../../contract/stock/values.ts'
 import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
@@ -50,7 +51,7 @@ const ticksOf = (prefix: string, values: readonly string[]) =>
 /** Every change counts at once: the button only closes it. */
 export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...more }: Props) {
   const { pick } = useUiLanguage()
-  const group = (list: keyof StockSelection, title: TextValue, help: string, ticks: Tick[]) =>
+  const group = (list: keyof StockSelection, title: TextValue, help: HelpTerm, ticks: Tick[]) =>
     ticks.length > 0 && (
       <Section title={title} help={help}>
         <div className="grid grid-cols-2 gap-x-4">

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { type ReactNode, useId } from 'react'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
@@ -5,7 +6,7 @@ import type { TextValue } from '../../foundation/text/translator.ts'
 interface Props {
   title: TextValue
   /** A help term. */
-  help: string
+  help: HelpTerm
   hint: TextValue
   /** The class of its frame's colour. */
   frame?: string

@@ -1,3 +1,4 @@
+import type { HelpUnder } from '../../help/terms.ts'
 import {
   type DeviceCategory,
   type LockCheck,
@@ -6,7 +7,7 @@ import {
 } from '../../../contract/stock/values.ts'
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
 
-export const lockCheckHelp = (item: string) => `device.lockItem.${item}`
+export const lockCheckHelp = (item: HelpUnder<'device.lockItem.'>) => `device.lockItem.${item}` as const
 
 /** Its label is `devx.lock.<state>`. */
 export function lockCheckState(checks?: LockCheck | null): 'none' | 'bad' | 'ok' {

@@ -1,3 +1,4 @@
+import type { HelpUnder } from '../../help/terms.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
@@ -7,7 +8,7 @@ export type Specs = NonNullable<Device['specs']>
 export type SpecValue = Specs[string]
 
 export interface SpecField {
-  key: string
+  key: HelpUnder<'device.spec.'>
   /** `pick`: its options or a word of one's own. `select`: its options only. `multi`: several of them. */
   kind: 'pick' | 'select' | 'text' | 'number' | 'bool' | 'multi'
   categories: DeviceCategory[]
@@ -93,7 +94,7 @@ export const specFieldsFor = (category: DeviceCategory, part?: SpecPart) =>
   )
 
 export const specLabel = (key: string) => keyOf('devx.spec.', key)
-export const specHelp = (key: string) => `device.spec.${key}`
+export const specHelp = (key: SpecField['key']) => `device.spec.${key}` as const
 
 export const hasValue = (value: SpecValue | undefined): value is SpecValue =>
   value !== undefined && String(value) !== ''

@@ -124,7 +124,7 @@ const notYet = {
 function MoreFields({ draft, set }: DraftProps) {
   const isDealer = draft.kind === 'supplier'
   const field = (name: 'discount' | 'reference' | 'supplierBill' | 'extraCosts' | 'extraNote') => ({
-    help: `purchase.${name}`,
+    help: `purchase.${name}` as const,
     value: draft[name],
     onChange: (typed: string) => set({ [name]: typed }),
   })

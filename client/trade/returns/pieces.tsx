@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { Square, SquareCheck } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { CashAccount } from '../../../contract/accounts.ts'
@@ -43,7 +44,7 @@ export const LineToTick = ({ ticked, onToggle, ...row }: LineProps) => (
 
 interface ReasonProps<Code> {
   label: TextValue
-  help?: string
+  help?: HelpTerm
   codes: readonly Code[]
   value: Code | null
   onChange: (code: Code | null) => void

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../help/terms.ts'
 import { useState } from 'react'
 import { sumOf } from '../../../contract/money.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
@@ -177,7 +178,7 @@ function UnitCheck({ line }: { line: CartLine }) {
 
 interface BoxProps {
   label: TextValue
-  help: string
+  help: HelpTerm
   amount: number | undefined
   tone?: string
 }

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../../help/terms.ts'
 import { FileText, TriangleAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { AuditDocKind, AuditInvoices } from '../../../../contract/reports/audit-bills.ts'
@@ -35,7 +36,7 @@ import {
 } from '../frame/index.ts'
 
 /** `list` holds all of the kind; `bills` is where the bill of one of them has its page. */
-const kinds: Record<AuditDocKind, { help: string; list: string; bills?: string; forManagers?: true }> = {
+const kinds: Record<AuditDocKind, { help: HelpTerm; list: string; bills?: string; forManagers?: true }> = {
   sale: { help: 'audit.bills.k.sale', list: '/invoices?kind=sale', bills: '/sales' },
   purchase: {
     help: 'audit.bills.k.purchase',

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../../help/terms.ts'
 import type { AuditPnl } from '../../../../contract/reports/audit-finance.ts'
 import { BarChart, LineChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
@@ -97,7 +98,7 @@ type Statement = AuditPnl['current']
 
 interface Line {
   label: TextKey
-  help: string
+  help: HelpTerm
   of: (statement: Statement) => number | null
   write?: typeof whole
   look?: 'strong' | 'muted'

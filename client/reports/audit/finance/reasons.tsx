@@ -1,6 +1,8 @@
+import type { HelpTerm } from '../../../help/terms.ts'
 import { Card, HelpButton, ShareBar } from '../../../foundation/kit/index.ts'
 import { keyOf, type TextValue, translator } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../../texts/index.ts'
 import { Num } from '../frame/index.ts'
 
 /** Why money came or went: `sales_now`, or `reversal_of_sales_now` for its undoing. */
@@ -13,15 +15,17 @@ export const reasonLabel = (reason: CashReason, pick: (text: TextValue) => strin
     ? `${pick('audit.reason.reversal')}: ${reasonLabel(reason.slice(undoing.length), pick)}`
     : pick(keyOf('audit.reason.', reason))
 
+type Named<Key = TextKey> = Key extends `audit.reason.${infer Reason}` ? Reason : never
+const isKnown = (reason: string): reason is Named => translator.has(`audit.reason.${reason}`)
+
 function helpOf(reason: CashReason) {
   const own = reason.startsWith(undoing) ? 'reversal' : reason
-  const isKnown = translator.lookup(`audit.reason.${own}`) !== `audit.reason.${own}`
-  return isKnown && `audit.finance.reason.${own}`
+  return isKnown(own) && (`audit.finance.reason.${own}` as const)
 }
 
 interface Props {
   title: TextValue
-  help: string
+  help: HelpTerm
   /** Reasons that are not in it come last. */
   order: CashReason[]
   amounts: Record<CashReason, number>

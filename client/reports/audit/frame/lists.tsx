@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../../help/terms.ts'
 import { type ReactNode, useState } from 'react'
 import { Button, CardList, Facts, HelpButton, ShareBar, VirtualRows } from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
@@ -59,7 +60,7 @@ interface TitleProps {
   icon: ReactNode
   title: TextValue
   count: number
-  help: string
+  help: HelpTerm
 }
 
 /** Above a list of what asks for a look. */
@@ -77,7 +78,7 @@ export function CountedTitle({ icon, title, count, help }: TitleProps) {
 }
 
 interface ChipProps {
-  help?: string
+  help?: HelpTerm
   pressed: boolean
   onClick: () => void
   children: ReactNode

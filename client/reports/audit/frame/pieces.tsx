@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../../help/terms.ts'
 import type { ReactNode } from 'react'
 import { Link } from 'react-router'
 import { changePct } from '../../../../contract/reports/change.ts'
@@ -55,7 +56,7 @@ interface FigureProps {
   /** Written out already: `whole`, `wholeMoney`. */
   value: string
   /** A help term. */
-  help?: string
+  help?: HelpTerm
   tone?: AuditTone
   icon?: ReactNode
   /** The list behind the figure. */
@@ -170,7 +171,7 @@ export const AuditPanel = ({
   children,
   testid,
 }: {
-  help?: string
+  help?: HelpTerm
   children: ReactNode
   testid?: string
 }) => (
@@ -190,7 +191,7 @@ export const AuditLine = ({
   children,
   testid,
 }: {
-  help?: string
+  help?: HelpTerm
   children: ReactNode
   testid?: string
 }) => (

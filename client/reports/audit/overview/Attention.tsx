@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../../help/terms.ts'
 import { BellRing } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Link } from 'react-router'
@@ -17,7 +18,11 @@ const alertKinds = [
   'verification_flagged',
   'repeat_returns',
 ] as const
-type AuditAlertKind = (typeof alertKinds)[number]
+
+function alertHelp(kind: string) {
+  const known = oneOf(alertKinds, kind)
+  return known && (`audit.overview.alert.${known}` as const)
+}
 
 /** What asks for a look now, whatever the period. */
 export function Attention({ audit: { attention: now, period } }: { audit: AuditOverview }) {
@@ -74,7 +79,7 @@ export function Attention({ audit: { attention: now, period } }: { audit: AuditO
           <Chip
             key={kind}
             to="/audit/stock?tab=ageing"
-            help={oneOf<AuditAlertKind>(alertKinds, kind) && `audit.overview.alert.${kind}`}
+            help={alertHelp(kind)}
           >
             <Named k={keyOf('audit.alert.', kind)} v={count} />
           </Chip>
@@ -92,7 +97,7 @@ export function Attention({ audit: { attention: now, period } }: { audit: AuditO
 
 interface ChipProps {
   to: string
-  help: string | undefined
+  help: HelpTerm | undefined
   tone?: Tone
   children: ReactNode
 }

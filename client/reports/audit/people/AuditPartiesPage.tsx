@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../../help/terms.ts'
 import { Crown } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/reports/audit-people.ts'
@@ -32,7 +33,7 @@ import {
 } from '../frame/index.ts'
 
 /** In the order of the chips. */
-const metrics: Record<AuditPeopleMetric, { help: string; isCount?: true }> = {
+const metrics: Record<AuditPeopleMetric, { help: HelpTerm; isCount?: true }> = {
   customers_sales: { help: 'audit.people.m.customersSales' },
   customers_bills: { help: 'audit.people.m.customersBills', isCount: true },
   customers_profit: { help: 'audit.people.m.customersProfit' },

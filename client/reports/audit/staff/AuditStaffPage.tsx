@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../../help/terms.ts'
 import { UserRound } from 'lucide-react'
 import { Link, useLocation } from 'react-router'
 import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
@@ -134,7 +135,7 @@ function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
   const bills = new URLSearchParams(useLocation().search)
   if (!sales) return null
   bills.set('user', user_id ?? '')
-  const shown = (label: TextValue, help: string, value: string) => (
+  const shown = (label: TextValue, help: HelpTerm, value: string) => (
     <div className="min-w-0">
       <div className={`flex items-center text-muted ${cls('sm')}`}>
         {pick(label)}

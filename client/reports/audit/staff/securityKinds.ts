@@ -1,8 +1,9 @@
+import type { HelpTerm } from '../../../help/terms.ts'
 import type { SecurityKind } from '../../../../contract/reports/audit-staff.ts'
 import type { BadgeTone } from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 
-type Look = { help: string; tone: BadgeTone }
+type Look = { help: HelpTerm; tone: BadgeTone }
 
 /** A kind that only a newer server knows is neutral, and has no help. */
 export const securityKinds: Partial<Record<string, Look>> = {

@@ -1,3 +1,4 @@
+import type { HelpTerm } from '../../../help/terms.ts'
 import { TriangleAlert } from 'lucide-react'
 import { Link, useNavigate } from 'react-router'
 import { bandRange } from '../../../../contract/reports/age-bands.ts'
@@ -96,7 +97,7 @@ function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props)
   )
 }
 
-const alertHelp: Record<AuditAlertKind, string> = {
+const alertHelp: Record<AuditAlertKind, HelpTerm> = {
   dead_stock: 'audit.stock.alert.deadStock',
   high_value_slow: 'audit.stock.alert.highValueSlow',
   low_margin: 'audit.stock.alert.lowMargin',

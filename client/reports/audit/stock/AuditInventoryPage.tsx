@@ -11,7 +11,7 @@ const helpTerms = {
   summary: 'audit.stock.summary',
   ageing: 'audit.stock.ageing',
   verification: 'audit.stock.idChecks',
-}
+} as const
 
 /** The units in stock: what they are worth, how long they have lain there, and their ID checks. */
 export function AuditInventoryPage() {
