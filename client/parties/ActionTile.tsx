@@ -1,9 +1,9 @@
-import type { HelpTerm } from '../help/terms.ts'
 import { ArrowLeft, ArrowRight } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { HelpButton, Text } from '../foundation/kit/index.ts'
 import { SayLine } from '../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../help/terms.ts'
 import type { TextKey } from '../texts/index.ts'
 
 /** Money for bills is filled, money without a bill only tinted. */

@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../help/terms.ts'
 import { UserPlus } from 'lucide-react'
 import { useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
@@ -19,6 +18,7 @@ import {
 import { useSettledText } from '../foundation/settledText.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../help/terms.ts'
 import { PartyForm } from './PartyForm.tsx'
 
 interface Props {

@@ -1,5 +1,5 @@
-import type { HelpTerm } from '../help/terms.ts'
 import { Notice, Text } from '../foundation/kit/index.ts'
+import type { HelpTerm } from '../help/terms.ts'
 
 interface Props {
   /** Above 0 the customer owes the shop. */

@@ -1,9 +1,9 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { ChoiceChips, TextField } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import { itemKindLabel, useItemKinds } from '../record.ts'
 
 interface Props {

@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { ArrowLeftRight, Barcode, Pencil, SlidersHorizontal, Trash2, Watch } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
@@ -18,6 +17,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import { ItemReservationsPanel } from '../../stock/reservations/ReservationPanels.tsx'
 import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
 import { ItemForm } from '../form/ItemForm.tsx'

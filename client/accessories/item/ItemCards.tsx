@@ -1,10 +1,10 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import type { ReactNode } from 'react'
 import type { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import { Facts, Figure, Figures, KeyValueRow, MoneyAmount } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import { LowStockBadge } from '../ItemLines.tsx'
 import { gradeLabel, itemKindLabel, unitLabel } from '../record.ts'
 

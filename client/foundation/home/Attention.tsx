@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import {
   CalendarClock,
   CalendarX,
@@ -11,6 +10,7 @@ import {
 } from 'lucide-react'
 import { Link } from 'react-router'
 import type { DashboardFigures } from '../../../contract/reports/dashboard.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
 import { DirChevron, HelpButton, tints } from '../kit/index.ts'

@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import {
   ChartColumn,
   ClipboardCheck,
@@ -12,6 +11,7 @@ import {
 } from 'lucide-react'
 import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
+import type { HelpTerm } from '../../help/terms.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useAiStatusQuery, useDashboardQuery, useTallyAccessQuery } from '../connection/reads.ts'
 import { useIsOwnerOrManager, useSession, useTradeLines } from '../connection/session.ts'

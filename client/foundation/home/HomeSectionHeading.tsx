@@ -1,5 +1,5 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { Link } from 'react-router'
+import type { HelpTerm } from '../../help/terms.ts'
 import { DirChevron, HelpButton, Text } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'

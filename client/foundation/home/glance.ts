@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import {
   ArrowDownLeft,
   ArrowUpRight,
@@ -12,6 +11,7 @@ import {
   Wallet,
 } from 'lucide-react'
 import type { DashboardFigures } from '../../../contract/reports/dashboard.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useDashboardQuery, useDayReportQuery } from '../connection/reads.ts'

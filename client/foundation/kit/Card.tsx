@@ -1,6 +1,6 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { Check } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'

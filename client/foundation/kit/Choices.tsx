@@ -1,6 +1,6 @@
-import type { Help, HelpTerm } from '../../help/terms.ts'
 import { Check, X } from 'lucide-react'
 import { type PropsWithChildren, type ReactNode, useEffect, useId, useRef } from 'react'
+import type { Help, HelpTerm } from '../../help/terms.ts'
 import { formatNumber } from '../format/numbers.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'

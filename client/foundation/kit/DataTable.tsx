@@ -1,7 +1,7 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { ArrowDown, ArrowUp } from 'lucide-react'
 import { memo, type ReactNode, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'

@@ -1,6 +1,6 @@
-import type { Help, HelpTerm } from '../../help/terms.ts'
 import { CircleQuestionMark } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useState } from 'react'
+import type { Help, HelpTerm } from '../../help/terms.ts'
 import { type Language, translator, useLanguage } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomSheet } from './BottomSheet.tsx'

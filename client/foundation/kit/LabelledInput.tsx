@@ -1,5 +1,5 @@
-import type { Help } from '../../help/terms.ts'
 import { type ComponentPropsWithRef, type ReactNode, useId } from 'react'
+import type { Help } from '../../help/terms.ts'
 import { resolveText, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { useFieldMessage } from './fieldMessages.ts'

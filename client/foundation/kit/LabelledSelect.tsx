@@ -1,6 +1,6 @@
-import type { Help } from '../../help/terms.ts'
 import { ChevronDown } from 'lucide-react'
 import { useId } from 'react'
+import type { Help } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { FieldLabel, FieldNote, fieldBox, fieldText } from './LabelledInput.tsx'

@@ -1,6 +1,6 @@
-import type { Help } from '../../help/terms.ts'
 import { ArrowLeft, ArrowRight } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { Help } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { SquareButton } from './Button.tsx'

@@ -1,6 +1,6 @@
-import type { Help } from '../../help/terms.ts'
 import { ChevronDown } from 'lucide-react'
 import { useId, useState } from 'react'
+import type { Help } from '../../help/terms.ts'
 import { type Country, countries, countryByIso, countryName, pakistan } from '../format/countries.ts'
 import { foldDigits } from '../format/numbers.ts'
 import {

@@ -1,5 +1,5 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { Search, X } from 'lucide-react'
+import type { HelpTerm } from '../../help/terms.ts'
 import { ScanButton } from '../scan/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'

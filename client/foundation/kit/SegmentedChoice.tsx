@@ -1,5 +1,5 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { useId } from 'react'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { FieldLabel } from './LabelledInput.tsx'

@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { Plus, Wallet } from 'lucide-react'
 import { memo, type ReactNode, useCallback, useState } from 'react'
 import { useSearchParams } from 'react-router'
@@ -25,6 +24,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { rangeQuery } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { DayClosed, DayCloseSheet } from './DayCloseSheet.tsx'
 import { CancelExpense, ExpenseDetails } from './ExpenseDetails.tsx'

@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { useMutation } from '@tanstack/react-query'
 import { CalendarClock, HandCoins, Handshake, Wallet } from 'lucide-react'
 import { useState } from 'react'
@@ -22,6 +21,7 @@ import {
 import { SayLine } from '../../foundation/text/gloss.tsx'
 import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { ActionTile } from '../ActionTile.tsx'
 import { PaymentForm } from '../payments/PaymentForm.tsx'

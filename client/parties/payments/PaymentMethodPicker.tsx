@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { Banknote, BookUser, Globe, type LucideIcon, ScrollText, Smartphone } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { currencySymbol } from '../../foundation/format/index.ts'
@@ -14,6 +13,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { bankList, quickBanks, remittanceCurrencies, remittanceServices } from './paymentChoices.ts'
 import { type PaymentDraft, remittanceRupees } from './paymentDraft.ts'

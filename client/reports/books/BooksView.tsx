@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { Check, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { Link } from 'react-router'
@@ -22,6 +21,7 @@ import {
 import { PeriodEnd } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import { signed } from '../audit/frame/display.ts'
 import { accountLabel, Digits, FigureRow } from './figures.tsx'
 

@@ -1,7 +1,7 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import type { ReactNode } from 'react'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { keyOf, nameOf, type TextValue } from '../../foundation/text/translator.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 
 /** An account's own name, or what the built-in one is called. */
 export const accountLabel = ({

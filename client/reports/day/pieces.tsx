@@ -1,7 +1,7 @@
-import type { HelpTerm, HelpUnder } from '../../help/terms.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { keyOf, type TextValue } from '../../foundation/text/translator.ts'
+import type { HelpTerm, HelpUnder } from '../../help/terms.ts'
 
 /** Dark in every look, with a light green and a light red that can be read on it. */
 export const heroTone = 'bg-night text-white [--in:#bbf7d0] [--out:#fecaca] **:data-help:text-current'
@@ -49,10 +49,10 @@ export const DayTile = ({ label, help, figure, tone = '', fill }: TileProps) => 
 
 const sides = {
   in: {
-      label: 'counter.cameIn',
-      help: 'counter.day.cameIn',
-      prefix: 'counter.inWhy.',
-      tone: 'text-(--in)',
+    label: 'counter.cameIn',
+    help: 'counter.day.cameIn',
+    prefix: 'counter.inWhy.',
+    tone: 'text-(--in)',
     terms: {
       sales: 'sales',
       udhaar_back: 'udhaarBack',
@@ -63,10 +63,10 @@ const sides = {
     },
   },
   out: {
-      label: 'counter.wentOut',
-      help: 'counter.day.wentOut',
-      prefix: 'counter.outWhy.',
-      tone: 'text-(--out)',
+    label: 'counter.wentOut',
+    help: 'counter.day.wentOut',
+    prefix: 'counter.outWhy.',
+    tone: 'text-(--out)',
     terms: {
       stock: 'stock',
       returns: 'returns',

@@ -1,4 +1,3 @@
-import type { HelpUnder } from '../../help/terms.ts'
 import { ClipboardCheck, LayoutGrid } from 'lucide-react'
 import { type ComponentType, useState } from 'react'
 import { Link, useNavigate } from 'react-router'
@@ -9,6 +8,7 @@ import { CardList, HelpButton, ListRow, PageHeader, Tabs, Text } from '../../fou
 import { type DateRange, PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpUnder } from '../../help/terms.ts'
 import { BooksView } from '../books/BooksView.tsx'
 import { type Download, downloads } from './reportCatalogue.ts'
 import { PricesTab } from './tabs/PricesTab.tsx'

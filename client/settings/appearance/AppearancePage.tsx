@@ -1,8 +1,8 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { Check, Monitor, Moon, Sun } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button, HelpButton, Section, Text } from '../../foundation/kit/index.ts'
 import { accents, appearanceDefaults, type Look, useAppearance } from '../../foundation/look/appearance.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { DesignPreview } from './DesignPreview.tsx'
 

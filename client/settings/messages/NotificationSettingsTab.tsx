@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { BellRing, Languages, Moon, UserRound, Users } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
@@ -27,6 +26,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import { type CardForm, useCardForm } from '../shop/cardForm.ts'
 import { SendReportNow } from './SendReportNow.tsx'
 

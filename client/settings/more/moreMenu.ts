@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import {
   Archive,
   ArrowLeftRight,
@@ -47,6 +46,7 @@ import {
 import type { Me, Role } from '../../../contract/users/users.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
 import { jobColours } from '../../foundation/shell/jobs.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 
 export type MoreTile = {

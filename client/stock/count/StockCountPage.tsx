@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { Check } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
@@ -31,6 +30,7 @@ import {
 import { beep, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { TallyCard } from '../worth/TallyCard.tsx'
 

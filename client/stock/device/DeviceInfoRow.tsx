@@ -1,10 +1,11 @@
 // biome-ignore-all lint/a11y/useFocusableInteractive: a table to read, not a grid to steer: only its buttons take the focus
-import type { HelpTerm } from '../../help/terms.ts'
+
 import type { LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { ChipButton, HelpButton, Text } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import type { DeviceAction } from './actions.ts'
 
 interface Props {

@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import type { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { deviceConditions } from '../../../contract/stock/values.ts'
 import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
@@ -19,6 +18,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fill, keyOf, nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import { defaultGrades, gradeLabel } from '../units/labels.ts'
 import { noExtraFilters, noTicks, type StockExtraFilters, type StockSelection } from './filters.ts'
 

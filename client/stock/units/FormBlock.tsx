@@ -1,7 +1,7 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { type ReactNode, useId } from 'react'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 
 interface Props {
   title: TextValue

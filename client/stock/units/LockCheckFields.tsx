@@ -1,4 +1,3 @@
-import type { HelpUnder } from '../../help/terms.ts'
 import {
   type DeviceCategory,
   type LockCheck,
@@ -6,6 +5,7 @@ import {
   lockCheckItems,
 } from '../../../contract/stock/values.ts'
 import { SegmentedChoice } from '../../foundation/kit/index.ts'
+import type { HelpUnder } from '../../help/terms.ts'
 
 export const lockCheckHelp = (item: HelpUnder<'device.lockItem.'>) => `device.lockItem.${item}` as const
 

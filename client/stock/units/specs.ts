@@ -1,7 +1,7 @@
-import type { HelpUnder } from '../../help/terms.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
+import type { HelpUnder } from '../../help/terms.ts'
 
 /** A unit's technical details. A key stands in it only while it has a value. */
 export type Specs = NonNullable<Device['specs']>

@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { Square, SquareCheck } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { CashAccount } from '../../../contract/accounts.ts'
@@ -17,6 +16,7 @@ import {
   type Write,
 } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 
 /* What the forms of both directions are made of. */
 

@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../help/terms.ts'
 import { useState } from 'react'
 import { sumOf } from '../../../contract/money.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
@@ -19,6 +18,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../help/terms.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { type Bill, type CartLine, newAskingOf, underAsking } from './bill.ts'
 import type { BillFigures } from './figures.ts'

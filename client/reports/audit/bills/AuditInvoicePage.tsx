@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../../help/terms.ts'
 import { FileText, TriangleAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { AuditDocKind, AuditInvoices } from '../../../../contract/reports/audit-bills.ts'
@@ -16,6 +15,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import {
   AuditFigureTile,

@@ -1,10 +1,10 @@
-import type { HelpTerm } from '../../../help/terms.ts'
 import type { AuditPnl } from '../../../../contract/reports/audit-finance.ts'
 import { BarChart, LineChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { CardList, Column, Columns, Facts, LoadState, Section } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import { FigureRow } from '../../books/figures.tsx'
 import {

@@ -1,7 +1,7 @@
-import type { HelpTerm } from '../../../help/terms.ts'
 import { Card, HelpButton, ShareBar } from '../../../foundation/kit/index.ts'
 import { keyOf, type TextValue, translator } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../../help/terms.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import { Num } from '../frame/index.ts'
 

@@ -1,8 +1,8 @@
-import type { HelpTerm } from '../../../help/terms.ts'
 import { type ReactNode, useState } from 'react'
 import { Button, CardList, Facts, HelpButton, ShareBar, VirtualRows } from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../../help/terms.ts'
 
 interface Props<Row> {
   rows: Row[]

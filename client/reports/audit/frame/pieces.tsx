@@ -1,10 +1,10 @@
-import type { HelpTerm } from '../../../help/terms.ts'
 import type { ReactNode } from 'react'
 import { Link } from 'react-router'
 import { changePct } from '../../../../contract/reports/change.ts'
 import { HelpButton, Text, type Tone, tints } from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../../help/terms.ts'
 import { whole } from './display.ts'
 
 /* What the audit's sections are made of, beside the kit. */

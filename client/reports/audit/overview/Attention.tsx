@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../../help/terms.ts'
 import { BellRing } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Link } from 'react-router'
@@ -6,6 +5,7 @@ import type { AuditOverview } from '../../../../contract/reports/audit-overview.
 import { Card, Facts, HelpButton, type Tone, tints } from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../../help/terms.ts'
 import { Named, Num, oneOf, useWithAuditDays, wholeMoney } from '../frame/index.ts'
 
 const alertKinds = [
@@ -76,11 +76,7 @@ export function Attention({ audit: { attention: now, period } }: { audit: AuditO
           </Chip>
         )}
         {Object.entries(now.alerts).map(([kind, count]) => (
-          <Chip
-            key={kind}
-            to="/audit/stock?tab=ageing"
-            help={alertHelp(kind)}
-          >
+          <Chip key={kind} to="/audit/stock?tab=ageing" help={alertHelp(kind)}>
             <Named k={keyOf('audit.alert.', kind)} v={count} />
           </Chip>
         ))}

@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../../help/terms.ts'
 import { Crown } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/reports/audit-people.ts'
@@ -15,6 +14,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../../help/terms.ts'
 import {
   AuditFigureTile,
   AuditHero,

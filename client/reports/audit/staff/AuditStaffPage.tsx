@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../../help/terms.ts'
 import { UserRound } from 'lucide-react'
 import { Link, useLocation } from 'react-router'
 import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
@@ -6,6 +5,7 @@ import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { EmptyNote, Facts, HelpButton, LoadState, tints } from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../../help/terms.ts'
 import {
   AuditHero,
   AuditLayout,

@@ -1,7 +1,7 @@
-import type { HelpTerm } from '../../../help/terms.ts'
 import type { SecurityKind } from '../../../../contract/reports/audit-staff.ts'
 import type { BadgeTone } from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
+import type { HelpTerm } from '../../../help/terms.ts'
 
 type Look = { help: HelpTerm; tone: BadgeTone }
 

@@ -1,4 +1,3 @@
-import type { HelpTerm } from '../../../help/terms.ts'
 import { TriangleAlert } from 'lucide-react'
 import { Link, useNavigate } from 'react-router'
 import { bandRange } from '../../../../contract/reports/age-bands.ts'
@@ -16,6 +15,7 @@ import {
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../../help/terms.ts'
 import {
   AuditLine,
   Counted,
