@@ -11,10 +11,15 @@ export const days = ['2025-03-03', '2025-03-04', '2025-03-05', '2025-03-06'] as 
 
 /** Sets the clock to a time in the shop, until the test ends. Who is signed in stays so. */
 export async function goTo(day: string, clock = '10:00') {
+  await setClock(day, clock)
+  onTestFinished(() => void vi.useRealTimers())
+}
+
+/** The same outside a test, for a history that a whole file shares: the caller puts the clock back. */
+export async function setClock(day: string, clock = '10:00') {
   const { database } = await testApp()
   await database.transaction((tx) => tx.run(sql`update sign_in_token set expires_at = 'infinity'`))
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${day}T${clock}:00+05:00`), shouldAdvanceTime: true })
-  onTestFinished(() => void vi.useRealTimers())
 }
 
 /**

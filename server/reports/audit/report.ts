@@ -31,9 +31,7 @@ async function exportAudit(database: Database, asker: Asker, query: RequestTo<'G
   for (const name of new Set(query.sections ?? AuditSectionName.options)) {
     // That database works inside this process: without a pause, a sale that has arrived is not even read.
     await pause(2)
-    const one = await database.snapshot(async (tx) =>
-      auditSections[name]?.(tx, asker, period, { paper, most }),
-    )
+    const one = await database.snapshot((tx) => auditSections[name](tx, asker, period, { paper, most }))
     if (one) written.push(...keepShown(paper, [one]))
   }
   if (!written.length) throw new Refusal('forbidden')

@@ -16,7 +16,7 @@ import { purchasesSection, salesSection } from './trade/paper.ts'
 import { udhaarSection } from './udhaar/paper.ts'
 
 /** What writes each section of the audit's report. */
-export const auditSections: Partial<Record<AuditSectionName, AuditSection>> = {
+export const auditSections: Record<AuditSectionName, AuditSection> = {
   // Money and trade.
   summary: summarySection,
   insights: insightsSection,
@@ -37,7 +37,7 @@ export const auditSections: Partial<Record<AuditSectionName, AuditSection>> = {
   verification: verificationSection,
   products: productsSection,
   invoices: invoicesSection,
-  // Bills and staff.
+  // Len-den and staff.
   lending: lendingSection,
   staff: staffSection,
   security: securitySection,

@@ -171,8 +171,17 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     // A cart that was put aside is no record, and cancelled old stock is among the reversals.
     delete: logged(`action = 'delete' and entity not in ('held_sale', 'device', 'shop')`),
 
-    security: logged(`action in ('new_password', 'provider_password', 'provider_pin', 'provider_visit')
-      or (entity = 'shop' and action in ('create', 'delete', 'restore'))`),
+    // Who resets his password by a code is not signed in, and so leaves nothing in the activity log.
+    security: sql`
+      ${logged(`action in ('new_password', 'provider_password', 'provider_pin', 'provider_visit')
+        or (entity = 'shop' and action in ('create', 'delete', 'restore'))`)}
+      union all
+      select ${columns({
+        label: '(select name from app_user where id = user_id)',
+        logged: `json_build_object('action', 'new_password', 'entity', 'user')`,
+      })}
+      from credential_event join shop_member using (user_id)
+      where shop_id = ${shop} and ${happenedIn(period, 'at')} and kind = 'password' and by_kind = 'code'`,
 
     transfer: sql`
       select ${columns({

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
+import { addParty, buy, phoneLine, saved } from '../../../testing/goods.ts'
+import { startShop } from '../../../testing/shop.ts'
+import { goTo } from '../../../testing/worked-example.ts'
+
+test('len-den on a past day is what it was on that day, whatever came back, was adjusted or deleted since', async () => {
+  const { owner } = await startShop()
+  const [ali, umar, zain] = [
+    await addParty(owner),
+    await addParty(owner, 'Umar'),
+    await addParty(owner, 'Zain'),
+  ]
+  const pay = (
+    { id }: { id: string },
+    direction: string,
+    amount: number,
+    more: object = { purpose: 'lending' },
+  ) => saved<{ id: string }>(owner.post('/payments', { party_id: id, direction, amount, ...more }))
+  const read = async (query: string): Promise<AuditLending> =>
+    (await owner.get(`/shop-audit/lending?${query}`)).body
+  const stood = new Map<string, object>()
+  const live = async (day: string, work: () => Promise<unknown>) => {
+    await goTo(day)
+    await work()
+    const { owed_to_shop, shop_owes } = await read('preset=today')
+    stood.set(day, { owed_to_shop, shop_owes })
+  }
+
+  let mistake = { id: '' }
+  await live('2025-02-27', () => pay(ali, 'out', 10_000, { purpose: 'lending', due_date: '2025-03-02' }))
+  await live('2025-03-01', async () => {
+    await pay(umar, 'in', 5_000, { purpose: 'lending', due_date: '2025-03-08' })
+    await pay(zain, 'out', 30_000)
+    mistake = await pay(ali, 'out', 700)
+  })
+  await live('2025-03-02', () => pay(ali, 'in', 4_000, {}))
+  await live('2025-03-03', () => saved(owner.post(`/payments/${mistake.id}/void`, { reason: 'A mistake' })))
+  await live('2025-03-05', async () => {
+    await buy(owner, { party_id: zain.id, devices: [await phoneLine(20_000)], paid: 0 })
+    await saved(owner.post(`/payments/settle/${zain.id}`, {}))
+  })
+  for (const [day, open] of stood) expect([day, (await read(`as_of=${day}`)).as_of]).toEqual([day, open])
+
+  const month = await read('preset=this_month')
+  expect(month.as_of).toBeUndefined()
+  expect(month).toMatchObject({
+    owed_to_shop: { amount: 16_000, people: 2 },
+    shop_owes: { amount: 5_000, people: 1 },
+    totals: {
+      lent: 30_000,
+      lent_count: 1,
+      previous_lent: 10_000,
+      borrowed: 5_000,
+      adjusted_on_bills: 20_000,
+      voided: 1,
+    },
+    by_method: [{ method: 'cash', lent: 30_000, borrowed: 5_000 }],
+    due: [
+      { name: 'Ali', status: 'late', side: 'they_owe', days_late: 3, amount: 6_000 },
+      { name: 'Umar', status: 'soon', side: 'we_owe', days_late: 0, amount: 5_000 },
+    ],
+    people: [
+      { name: 'Zain', open: 10_000, khata: 10_000 },
+      { name: 'Ali', lent: 0, open: 6_000 },
+      { name: 'Umar', open: -5_000 },
+    ],
+  })
+  expect(month.series.map(({ lent }) => lent)).toEqual([30_000, 0, 0, 0, 0])
+  expect(month.entries).toHaveLength(2)
+})

@@ -1,0 +1,109 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import type { AuditSecurity, AuditStaff } from '../../../../contract/reports/audit-staff.ts'
+import {
+  addParty,
+  buy,
+  enterItem,
+  enterPhone,
+  phoneLine,
+  saved,
+  sell,
+  unitAt,
+} from '../../../testing/goods.ts'
+import { startShop, type TestUser } from '../../../testing/shop.ts'
+import { setClock } from '../../../testing/worked-example.ts'
+
+let owner: TestUser
+let manager: TestUser
+let salesman: TestUser
+const [earlier, day] = ['2025-02-10', '2025-03-04']
+const on = (day: string) => `preset=custom&date_from=${day}&date_to=${day}`
+const security = async (query = on(day)): Promise<AuditSecurity> =>
+  (await owner.get(`/shop-audit/security?${query}`)).body
+
+beforeAll(async () => {
+  const shop = await startShop()
+  ;({ owner } = shop)
+  ;[manager, salesman] = [await shop.hire('manager'), await shop.hire('salesman')]
+  const phone = () => enterPhone(owner, { cost: 40_000, asking_price: 45_000 })
+
+  await setClock(earlier)
+  const ali = await addParty(owner)
+  const old = await sell(salesman, { devices: [unitAt(await phone(), 45_000)] })
+  const [category] = (await owner.get('/expenses/categories')).body
+  const rent = await saved<{ id: string }>(
+    manager.post('/expenses', { category_id: category.id, amount: 9_000 }),
+  )
+
+  await setClock(day, '00:30')
+  await saved(manager.post(`/sales/${old.id}/void`, { reason: 'Never sold' }))
+  await saved(manager.put(`/expenses/${rent.id}`, { category_id: category.id, amount: 900 }))
+  for (const price of [39_000, 38_000])
+    await sell(manager, { devices: [unitAt(await phone(), price)], below_cost_ok: true })
+  const sale = { party_id: ali.id, devices: [unitAt(await phone(), 47_000)], discount: 1_000, paid: 30_000 }
+  await sell(salesman, sale)
+  await saved(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
+  await buy(salesman, { party_id: ali.id, devices: [await phoneLine(20_000)] })
+  await saved(owner.patch(`/devices/${(await phone()).id}`, { asking_price: 44_000 }))
+  const cable = await enterItem(owner, { opening_qty: 10, opening_cost: 100 })
+  await saved(owner.post(`/accessories/${cable.id}/adjust`, { qty_delta: -2, note: 'Lost' }))
+  const [cash, bank] = (await owner.get('/ledger/accounts')).body
+  await saved(
+    owner.post('/ledger/transfers', { from_account_id: cash.id, to_account_id: bank.id, amount: 5_000 }),
+  )
+  await saved(owner.delete(`/parties/${(await addParty(owner, 'Nobody')).id}`))
+  await saved(owner.patch(`/staff/${(await shop.hire('technician')).id}`, { password: 'another-password-7' }))
+  return () => void vi.useRealTimers()
+})
+
+test.each([
+  ['asking_changed', { before: 45_000, after: 44_000, amount: -1_000, link: { type: 'device' } }],
+  ['below_asking', { before: 45_000, after: 38_000, amount: -7_000, link: { type: 'invoice' } }],
+  ['below_cost', { before: 40_000, after: 38_000, amount: -2_000 }],
+  ['discount', { label: 'Ali', before: 47_000, after: 46_000, amount: -1_000 }],
+  ['void', { reason: 'Never sold', amount: -45_000, link: { type: 'invoice' } }],
+  ['reversal', { amount: 9_000, link: { type: 'expense' } }],
+  ['stock_adjust', { label: 'Cable', before: 10, after: 8, reason: 'Lost', amount: -200 }],
+  ['transfer', { label: 'Cash (galla) → Bank', amount: 5_000 }],
+  ['delete', { label: 'Nobody', logged: { entity: 'party' } }],
+  ['security', { logged: { action: 'new_password' } }],
+] as const)('the security list tells of %s', async (kind, row) => {
+  const { rows, counts } = await security(`${on(day)}&kind=${kind}`)
+  expect(rows.map((one) => one.kind)).toEqual(Array(counts[kind]).fill(kind))
+  expect(rows.sort((a, b) => (a.amount ?? 0) - (b.amount ?? 0))[0]).toMatchObject(row)
+})
+
+test('deleting or correcting an old record shows on the day it was done, under who did it', async () => {
+  expect((await security(on(earlier))).total).toBe(0)
+  const { by_user, total, rows } = await security()
+  expect(by_user[0]).toMatchObject({
+    user_id: manager.id,
+    flags: ['below_cost'],
+    kinds: { below_asking: 2, below_cost: 2, void: 1, reversal: 1 },
+  })
+  expect(rows).toHaveLength(total)
+})
+
+test("a person's card holds what he entered; the team's total is the sales section's", async () => {
+  const { totals, rows }: AuditStaff = (await owner.get(`/shop-audit/staff?${on(day)}`)).body
+  expect(rows.find((row) => row.user_id === salesman.id)).toMatchObject({
+    sales: { billed: 46_000, bills: 1, discount: 1_000, profit: 6_000, on_credit: 16_000, returns: 0 },
+    purchases: { bills: 1, total: 20_000 },
+    payments: { in_count: 1, out_count: 0 },
+    security: { flags: [], kinds: { discount: 1 } },
+  })
+  expect(totals).toEqual({ sales_billed: 123_000, people: 3, discount: 1_000 })
+  expect((await owner.get(`/shop-audit/sales?${on(day)}`)).body.totals.billed).toBe(123_000)
+})
+
+test("security is the owner's alone, profit and purchases are not a salesman's", async () => {
+  for (const user of [manager, salesman]) {
+    expect((await user.get('/shop-audit/security')).status).toBe(403)
+    const { security_shown, rows }: AuditStaff = (await user.get(`/shop-audit/staff?${on(day)}`)).body
+    const his = rows.find((row) => row.user_id === salesman.id)!
+    expect([security_shown, rows.some((row) => row.security)]).toEqual([false, false])
+    expect([his.sales?.profit, his.purchases?.total]).toEqual(
+      user === manager ? [6_000, 20_000] : [null, undefined],
+    )
+  }
+})
