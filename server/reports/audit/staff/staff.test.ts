@@ -25,7 +25,7 @@ beforeAll(async () => {
   const shop = await startShop()
   ;({ owner } = shop)
   ;[manager, salesman] = [await shop.hire('manager'), await shop.hire('salesman')]
-  const phone = () => enterPhone(owner, { cost: 40_000, asking_price: 45_000 })
+  const phone = () => enterPhone(owner, { cost_price: 40_000, asking_price: 45_000 })
 
   await setClock(earlier)
   const ali = await addParty(owner)
