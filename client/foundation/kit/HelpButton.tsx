@@ -6,6 +6,7 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { BottomSheet } from './BottomSheet.tsx'
 import {
   helpLanguages,
+  inUrduOrder,
   isHelpLoaded,
   keepHelpLanguage,
   loadHelpTexts,
@@ -94,11 +95,6 @@ function HelpNote({ term, language, onChoose }: NoteProps) {
   )
 }
 
-// Phone numbers, codes to dial and bare sums run left to right in an Urdu sentence too; the marks around them say so.
-// A sum with words between its figures is read from the right, as they are.
-const figures =
-  /\*#\d+#|\d[\d,.]*(?: [+−×] \d[\d,.]*)+ = (?:Rs\. )?−?\d[\d,.]*|\d+(?:[ -]\d{3,})+(?:-\d)?|[+−]\d[\d,]*/g
-
 function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
   const { error, retry } = useHelpTexts(language)
   if (!isHelpLoaded(language)) return <LoadState error={error} retry={retry} />
@@ -106,7 +102,7 @@ function HelpText({ term, language }: Omit<NoteProps, 'onChoose'>) {
   const ur = language === 'ur'
   const text = (key: string) => {
     const found = translator.lookup(`help.${key}`, language)
-    return ur ? found.replace(figures, '\u2066$&\u2069') : found
+    return ur ? inUrduOrder(found) : found
   }
   return (
     <div dir={ur ? 'rtl' : 'ltr'} lang={ur ? 'ur' : 'en'} className={ur ? 'urdu' : ''}>

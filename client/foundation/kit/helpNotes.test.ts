@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import english from '../../help/en.ts'
 import roman from '../../help/roman.ts'
 import urdu from '../../help/ur.ts'
+import { inUrduOrder } from './helpNotes.ts'
 
 /** Every text by its path: `sale.price.body`. */
 function flatten(notes: unknown, path = ''): Map<string, string> {
@@ -52,4 +53,17 @@ test('amounts of a lakh and more are grouped in lakhs', () => {
     .filter(([path]) => !/^settings\.priceCode(Style)?\./.test(path))
     .filter(([, text]) => /\d{3},\d{3}/.test(text))
   expect(inThousands).toEqual([])
+})
+
+test.each([
+  { what: 'each amount of a sum with words', marked: 'بل [Rs. 900] − رعایت [Rs. 100] = [Rs. 800]۔' },
+  { what: 'a sum without words as a whole', marked: '[Rs. 40,000 − Rs. 15,000 = Rs. 25,000] باقی۔' },
+  { what: 'a sign with its amount', marked: 'فرق [−Rs. 100] ہے۔' },
+  { what: 'a phone number as a whole', marked: 'نمبر [0300 1234567] لکھیں۔' },
+  { what: 'Latin names apart at an arrow', marked: 'A15 ←| A25' },
+])('an Urdu note keeps $what', ({ marked }) => {
+  const shown = inUrduOrder(marked.replace(/[[\]|]/g, ''))
+  expect(shown.replaceAll('\u2066', '[').replaceAll('\u2069', ']').replaceAll('\u200f', '|')).toBe(
+    marked.replaceAll('Rs. ', 'Rs.\u00a0'),
+  )
 })

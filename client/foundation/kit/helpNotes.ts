@@ -50,3 +50,15 @@ function addNotes(language: Language, path: string, notes: unknown) {
   if (typeof notes === 'string') return translator.add(language, path, notes)
   for (const [key, value] of Object.entries(notes as object)) addNotes(language, `${path}.${key}`, value)
 }
+
+// Amounts, phone numbers, codes to dial and sums without words run left to right in an Urdu sentence too.
+const figures =
+  /\*#\d+#|(?:Rs\. )?\d[\d,.]*(?: [+−×] (?:Rs\. )?\d[\d,.]*)+ = −?(?:Rs\. )?\d[\d,.]*|[+−]?Rs\. \d(?:[\d,.]*\d)?|\d+(?:[ -]\d{3,})+(?:-\d)?|[+−]\d[\d,]*/g
+
+/**
+ * Marks an Urdu note so that its steps follow each other from the right. Left alone, the browser joins
+ * "Rs. 5,000 = Rs. 84,000", or two Latin names around an arrow, into one piece that reads backwards.
+ * A line never ends between "Rs." and its figure.
+ */
+export const inUrduOrder = (text: string) =>
+  text.replace(figures, '\u2066$&\u2069').replace(/[←،]/g, '$&\u200f').replaceAll('Rs. ', 'Rs.\u00a0')
