@@ -13,6 +13,7 @@ import {
   ChoiceChips,
   Column,
   Columns,
+  Facts,
   FilterChip,
   HelpButton,
   ListRow,
@@ -29,7 +30,7 @@ import { nameOf } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
-import { FigureOverMoney, ItemFacts, ItemName, LowStockBadge } from './ItemLines.tsx'
+import { FigureOverMoney, ItemName, itemFacts, LowStockBadge } from './ItemLines.tsx'
 import { PendingBoxItems } from './PendingBoxItems.tsx'
 import { gradeLabel, itemKindLabel, useDeleteItem, useItemOptions } from './record.ts'
 
@@ -231,7 +232,10 @@ const ItemListRow = memo(
         }
         sub={
           <>
-            <ItemFacts item={item} first={<span className="number">{item.sku}</span>} />{' '}
+            <Facts>
+              <span className="number">{item.sku}</span>
+              {itemFacts(item, pick)}
+            </Facts>{' '}
             {item.location && <Badge text={{ en: item.location }} />} <LowStockBadge item={item} />
           </>
         }

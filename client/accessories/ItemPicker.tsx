@@ -9,6 +9,7 @@ import {
   Button,
   CardList,
   EmptyNote,
+  Facts,
   ListRow,
   LoadState,
   MoneyAmount,
@@ -22,7 +23,7 @@ import { useSettledText } from '../foundation/settledText.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { type BoughtInfo, ItemForm } from './form/ItemForm.tsx'
 import { ItemLibraryHits } from './form/NameHints.tsx'
-import { ItemFacts, ItemName } from './ItemLines.tsx'
+import { ItemName, itemFacts } from './ItemLines.tsx'
 import { itemKindLabel, useItemKinds } from './record.ts'
 
 interface Props {
@@ -124,10 +125,10 @@ export function ItemPicker({ mode, pastZero = false, onPick }: Props) {
                 icon={item.category === 'watch' && <Watch size={20} />}
                 title={<ItemName item={item} />}
                 sub={
-                  <ItemFacts
-                    item={item}
-                    last={<b className={isOut ? 'text-payable' : 'text-ink'}>{stock}</b>}
-                  />
+                  <Facts>
+                    {itemFacts(item, pick)}
+                    <b className={isOut ? 'text-payable' : 'text-ink'}>{stock}</b>
+                  </Facts>
                 }
                 right={<MoneyAmount value={item.price} tone={isOut ? 'muted' : 'ink'} />}
                 {...((!isOut || pastZero) && { onClick: () => onPick(item) })}

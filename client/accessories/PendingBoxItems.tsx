@@ -2,9 +2,8 @@ import type { PendingBoxItem } from '../../contract/stock/from-items.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
 import { formatDate } from '../foundation/format/index.ts'
-import { Badge, ChipButton, ErrorNote, ListRow, VirtualRows } from '../foundation/kit/index.ts'
+import { Badge, ChipButton, ErrorNote, Facts, ListRow, VirtualRows } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { RowFacts } from './ItemLines.tsx'
 
 /** Boxes and chargers of phones that the seller still owes, or that the shop has promised a buyer. */
 export function PendingBoxItems() {
@@ -32,10 +31,10 @@ function PendingRow({ thing }: { thing: PendingBoxItem }) {
       <ListRow
         whole
         title={
-          <RowFacts>
+          <Facts>
             {pick(`stock.acc.${thing.kind}`)}
             {thing.device_label}
-          </RowFacts>
+          </Facts>
         }
         sub={
           <>
@@ -44,11 +43,11 @@ function PendingRow({ thing }: { thing: PendingBoxItem }) {
             ) : (
               <Badge text="acc.toCustomer" tone="bad" />
             )}{' '}
-            <RowFacts>
+            <Facts>
               {party_name}
               {party_name && party_phone && <span className="number">{party_phone}</span>}
               {day && <span className="number">{formatDate(day)}</span>}
-            </RowFacts>{' '}
+            </Facts>{' '}
             {thing.overdue && <Badge text="repair.overdue" tone="bad" />}
           </>
         }

@@ -1,7 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { useParams } from 'react-router'
 import type { PublicBill } from '../../contract/trade/bills.ts'
-import { Alert, LoadingRows, SegmentedChoice, Text } from './kit/index.ts'
+import { ApiError } from './connection/requests.ts'
+import { Alert, LoadState, SegmentedChoice, Text } from './kit/index.ts'
 import {
   languageNames,
   nameOf,
@@ -16,7 +17,7 @@ type PublicShop = PublicBill['shop']
 interface Props<Answer> {
   /** The same function at every drawing. */
   read: (token: string) => Promise<Answer>
-  /** Said whenever it can't be read. */
+  /** Said of a link that the server doesn't know. A bad connection is told as what it is. */
   gone: TextValue
   children: (answer: Answer) => ReactNode
 }
@@ -25,22 +26,27 @@ interface Props<Answer> {
 export function PublicLink<Answer extends { shop: PublicShop }>({ read, gone, children }: Props<Answer>) {
   const { token = '' } = useParams()
   const language = useLanguage()
-  const [answer, setAnswer] = useState<Answer | 'gone'>()
+  const [answer, setAnswer] = useState<Answer>()
+  const [error, setError] = useState<unknown>()
+  const [tries, setTries] = useState(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every further try reads again
   useEffect(() => {
     let isShown = true
     setAnswer(undefined)
+    setError(undefined)
     read(encodeURIComponent(token)).then(
       (found) => {
         if (!isShown) return
         speakLikeShop(found.shop.locale)
         setAnswer(found)
       },
-      () => isShown && setAnswer('gone'),
+      (failure) => isShown && setError(failure),
     )
     return () => {
       isShown = false
     }
-  }, [read, token])
+  }, [read, token, tries])
+  const isGone = error instanceof ApiError && [400, 404, 410, 422].includes(error.status)
   return (
     <main className="mx-auto max-w-md space-y-4 p-4">
       <SegmentedChoice
@@ -48,9 +54,9 @@ export function PublicLink<Answer extends { shop: PublicShop }>({ read, gone, ch
         value={language}
         onChange={switchLanguage}
       />
-      {answer === 'gone' && <Alert text={gone} />}
-      {!answer && <LoadingRows />}
-      {typeof answer === 'object' && (
+      {isGone && <Alert text={gone} />}
+      {!answer && !isGone && <LoadState error={error} retry={() => setTries(tries + 1)} />}
+      {answer && (
         <>
           <header>
             <h1>

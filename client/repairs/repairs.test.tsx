@@ -1,12 +1,13 @@
 import { screen, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test, vi } from 'vitest'
-import { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
+import { PublicRepairStatus, RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
 import type { Role } from '../../contract/users/users.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
 import { Address, openScreen, tap, type } from '../testing/screen.tsx'
-import { type Answers, type Asked, refusal, serve } from '../testing/server.ts'
+import { type Answers, type Asked, noAnswer, refusal, serve } from '../testing/server.ts'
+import { RepairStatusPage } from './link/RepairStatusPage.tsx'
 import { NewRepairPage, RepairDetailPage, RepairsPage } from './pages.ts'
 
 const button = (name: string | RegExp) => screen.getAllByRole('button', { name }).at(-1)!
@@ -152,3 +153,24 @@ test.each([true, false])(
     expect(screen.queryByText('Copied') !== null).toBe(works)
   },
 )
+
+test.each([
+  { when: 'the link is unknown', fails: refusal(404, 'not_found'), isGone: true },
+  { when: 'there is no connection', fails: noAnswer, isGone: false },
+  { when: 'the server is in trouble', fails: refusal(500, 'server_error'), isGone: false },
+])('the customer is told that his link is not valid when $when: $isGone', async ({ fails, isGone }) => {
+  serve({ 'GET /public/repair/:token': fails })
+  await openScreen(
+    <Routes>
+      <Route path="/r/:token" element={<RepairStatusPage />} />
+    </Routes>,
+    'owner',
+    '/r/abc',
+  )
+  await screen.findByRole('alert')
+  expect(screen.queryByText(/link is not valid/) !== null).toBe(isGone)
+  if (isGone) return
+  serve({ 'GET /public/repair/:token': aRecord(PublicRepairStatus, { device: 'Oppo A57' }) })
+  await tap(within(screen.getByTestId('load-error')).getByRole('button'))
+  await screen.findByText(/Oppo A57/)
+})

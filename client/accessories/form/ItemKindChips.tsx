@@ -33,7 +33,8 @@ export function ItemKindChips({ value, onChange, withAll = false, ...heading }: 
           ...kinds.map((kind) => ({ value: kind, text: itemKindLabel(kind) })),
           { value: ownKind, text: 'items.newKind', icon: <Plus size={16} /> },
         ]}
-        value={isOwn ? ownKind : value}
+        // Until a word is typed the kind is empty, and where that means all items, "All" says so.
+        value={isOwn ? [ownKind, ...(value.trim() ? [] : [''])] : value}
         onChange={(kind) => {
           setTyping(kind === ownKind)
           onChange(kind === ownKind ? '' : kind)

@@ -9,6 +9,7 @@ import { formatDate, formatDateTime, formatMoney, formatNumber } from '../../fou
 import {
   CardList,
   EmptyNote,
+  Facts,
   ListRow,
   LoadState,
   Section,
@@ -17,7 +18,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { FigureOverMoney, RowFacts } from '../ItemLines.tsx'
+import { FigureOverMoney } from '../ItemLines.tsx'
 import { unitLabel } from '../record.ts'
 
 const sourceLabels: Record<string, TextKey> = { opening: 'acc.openingQty', purchase: 'acc.cost' }
@@ -50,11 +51,11 @@ function BatchRow({ batch }: { batch: ItemBatch }) {
       whole
       title={party_name ?? batch_ref ?? pick(sourceLabels[batch.source] ?? 'acc.adjust')}
       sub={
-        <RowFacts>
+        <Facts>
           <span className="number whitespace-nowrap">{formatDate(batch.date)}</span>
           {pack_unit && pack_unit !== 'piece' && `${pack_qty} ${pick(unitLabel(pack_unit))}`}
           {party_name && batch_ref}
-        </RowFacts>
+        </Facts>
       }
       right={
         <FigureOverMoney
@@ -163,14 +164,14 @@ function MoveRow({
       icon={<Icon size={18} />}
       iconTone={isIn ? tints.ok : tints.payable}
       title={
-        <RowFacts>
+        <Facts>
           {pick(`acc.move.${reason}`)}
           {move.party_name}
           {doc_no && doc_no !== 'Opening stock' && <span className="number whitespace-nowrap">{doc_no}</span>}
-        </RowFacts>
+        </Facts>
       }
       sub={
-        <RowFacts>
+        <Facts>
           <span className="number whitespace-nowrap">{formatDateTime(move.at)}</span>
           {amount !== null && <span className="number whitespace-nowrap">{formatMoney(amount)}</span>}
           {remaining !== null && remaining > 0 && (
@@ -179,7 +180,7 @@ function MoveRow({
             </>
           )}
           {move.note}
-        </RowFacts>
+        </Facts>
       }
       right={
         <span className="flex flex-col items-end">

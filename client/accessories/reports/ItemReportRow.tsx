@@ -1,10 +1,9 @@
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import { formatNumber } from '../../foundation/format/index.ts'
-import { ListRow } from '../../foundation/kit/index.ts'
+import { Facts, ListRow } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { RowFacts } from '../ItemLines.tsx'
 
 interface Props {
   item: { id: string; name: string; sku: string; qty: number; reorder_level?: number }
@@ -23,7 +22,7 @@ export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, mor
       whole
       title={name}
       sub={
-        <RowFacts>
+        <Facts>
           <span className="number">{sku}</span>
           <span>
             {pick('acc.qty')}{' '}
@@ -32,7 +31,7 @@ export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, mor
             </span>
           </span>
           {more}
-        </RowFacts>
+        </Facts>
       }
       right={right}
       onClick={() => navigate(`/accessories/${id}`)}

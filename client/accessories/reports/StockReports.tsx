@@ -4,6 +4,7 @@ import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import {
   CardList,
   EmptyNote,
+  Facts,
   Figure,
   Figures,
   HelpButton,
@@ -15,7 +16,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FigureOverMoney, RowFacts } from '../ItemLines.tsx'
+import { FigureOverMoney } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
 import { Counted, ItemReportRow, Named } from './ItemReportRow.tsx'
 
@@ -76,10 +77,10 @@ export function StockValueReport() {
   const { data, error, refetch } = useShopQuery(['r-item-val'], '/api/v1/accessories/reports/valuation')
   if (!data) return <LoadState error={error} retry={refetch} />
   const counts = ({ items, units }: { items: number; units: number }) => (
-    <RowFacts>
+    <Facts>
       <Counted n={items} of="acc.r.items" />
       <Counted n={units} of="acc.r.units" />
-    </RowFacts>
+    </Facts>
   )
   return (
     <>

@@ -4,6 +4,7 @@ import { queryString, useShopQuery } from '../../foundation/connection/queries.t
 import {
   CardList,
   EmptyNote,
+  Facts,
   ListRow,
   LoadState,
   MoneyAmount,
@@ -11,7 +12,7 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { FigureOverMoney, RowFacts } from '../ItemLines.tsx'
+import { FigureOverMoney } from '../ItemLines.tsx'
 import { itemKindLabel } from '../record.ts'
 import { Counted, ItemReportRow, Named } from './ItemReportRow.tsx'
 
@@ -70,10 +71,10 @@ export function ProfitReport({ dates, group }: Props & { group: 'category' | 'br
         <ListRow
           title={group === 'category' ? pick(itemKindLabel(key)) : key || '—'}
           sub={
-            <RowFacts>
+            <Facts>
               <Counted n={units} of="acc.r.units" />
               <Named text="report.sales" n={revenue} />
-            </RowFacts>
+            </Facts>
           }
           right={profit !== null && <MoneyAmount value={profit} tone={profit < 0 ? 'auto' : 'ink'} signed />}
         />
@@ -101,10 +102,10 @@ export function SuppliersReport({ dates }: Props) {
           whole
           title={party_name ?? '—'}
           sub={
-            <RowFacts>
+            <Facts>
               <Counted n={bills} of="acc.r.bills" />
               <Counted n={units} of="acc.r.units" />
-            </RowFacts>
+            </Facts>
           }
           right={amount !== null && <MoneyAmount value={amount} tone="ink" />}
           {...(party_id && { onClick: () => navigate(`/parties/${party_id}`) })}

@@ -1,4 +1,4 @@
-import { isValidElement, type ReactNode } from 'react'
+import { Children, Fragment, isValidElement, type PropsWithChildren, type ReactNode } from 'react'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DirChevron } from './Button.tsx'
 import { Facts } from './Facts.tsx'
@@ -99,11 +99,15 @@ interface LineProps {
   children: ReactNode
 }
 
+const holdsFacts = (line: ReactNode): boolean =>
+  isValidElement<PropsWithChildren>(line) &&
+  (line.type === Facts || (line.type === Fragment && Children.toArray(line.props.children).some(holdsFacts)))
+
 /** In the direction of its own words, at the side where the screen's language begins. */
 function Line({ whole, className, children }: LineProps) {
   const { ur, dir } = useUiLanguage()
   // Each of its facts keeps its direction to itself, and a browser would run the whole from left to right.
-  const runs = isValidElement(children) && children.type === Facts ? dir : 'auto'
+  const runs = holdsFacts(children) ? dir : 'auto'
   const face = `${ur ? 'urdu leading-[1.8]' : ''} ${className}`
   if (whole) {
     return (

@@ -162,14 +162,17 @@ function PartChips({ onAdd }: { onAdd: (part: RepairPart) => void }) {
         {items
           .filter(({ qty }) => qty > 0)
           .slice(0, 8)
-          .map(({ id, name, qty, price }) => (
-            <ChipButton
-              key={id}
-              icon={<Plus size={14} />}
-              text={{ en: `${name} (${qty})` }}
-              onClick={() => onAdd({ description: name, accessory_id: id, qty: 1, unit_price: price })}
-            />
-          ))}
+          .map(({ id, name, variant, qty, price }) => {
+            const description = [name, variant].filter(Boolean).join(' · ')
+            return (
+              <ChipButton
+                key={id}
+                icon={<Plus size={14} />}
+                text={{ en: `${description} (${qty})` }}
+                onClick={() => onAdd({ description, accessory_id: id, qty: 1, unit_price: price })}
+              />
+            )
+          })}
       </div>
       {error && <LoadState error={error} retry={refetch} />}
     </>

@@ -36,7 +36,8 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
               onClick={() => setSheet('bill')}
             />
           </WithHelp>
-          <div className="grid auto-cols-fr grid-flow-col gap-2">
+          {/* "Could not fix" closes the job for good: it must not slide under the thumb that has just tapped its neighbour. */}
+          <div className="grid grid-cols-3 gap-2 [&>:first-child:nth-last-child(2)]:col-span-2">
             {changes
               .filter(({ status }) => status !== job.status)
               .map(({ status, text }) => (
@@ -45,6 +46,7 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
                   type="button"
                   variant="secondary"
                   size="sm"
+                  className="px-2!"
                   text={text}
                   loading={change.isPending}
                   onClick={() => change.mutate({ status })}

@@ -45,7 +45,13 @@ export function RepairDetailPage() {
   const { id = '' } = useParams()
   const { data: job, error, refetch } = useShopQuery(['repair', id], `/api/v1/repairs/${id}`)
   const mayManage = useIsOwnerOrManager()
-  if (!job) return <LoadState error={error} retry={refetch} />
+  if (!job)
+    return (
+      <>
+        <PageHeader title="repair.title" />
+        <LoadState error={error} retry={refetch} />
+      </>
+    )
   return (
     // A scan leads from one job straight to the next: nothing typed for the first may stay.
     <div key={job.id} className="space-y-4">

@@ -38,7 +38,13 @@ export function LabDetailPage() {
   const { id = '' } = useParams()
   const navigate = useNavigate()
   const { data: lab, error, refetch } = useShopQuery(['repair-lab', id], `/api/v1/repairs/labs/${id}`)
-  if (!lab) return <LoadState error={error} retry={refetch} />
+  if (!lab)
+    return (
+      <>
+        <PageHeader title="rlab.labs" />
+        <LoadState error={error} retry={refetch} />
+      </>
+    )
   return (
     <div className="space-y-4">
       <PageHeader

@@ -60,13 +60,14 @@ function TransferRow({ transfer }: { transfer: BranchTransfer }) {
   const maySendBack = useIsOwnerOrManager() && isSent && !transfer.undone_by
   return (
     <ListRow
+      whole
       icon={isSent ? <ArrowUpRight /> : <ArrowDownLeft />}
       iconTone={tints[isSent ? 'stock' : 'ok']}
       title={sayWay(transfer)}
       sub={
         <Facts>
-          <span className="number">{transfer.no}</span>
-          <span className="number">{formatDate(transfer.at)}</span>
+          <span className="number whitespace-nowrap">{transfer.no}</span>
+          <span className="number whitespace-nowrap">{formatDate(transfer.at)}</span>
           {fill(pick('transfer.lines'), { n: transfer.lines.length })}
         </Facts>
       }
