@@ -1,6 +1,7 @@
 import { Barcode } from 'lucide-react'
 import type { BarcodeSettings } from '../../../contract/settings/labels.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { apiGet } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { usePrinting } from '../../foundation/documents/index.ts'
 import {
@@ -44,19 +45,21 @@ const valueModes = [
   { value: 'imei', text: 'barcode.modeImei' },
 ] as const
 
+const fieldsOf = ({ type, prefix, value_mode, start_number, seq }: BarcodeSettings) => ({
+  type,
+  prefix,
+  value_mode,
+  // Never a number that was given already.
+  start: String(Math.max(start_number, seq + 1)),
+})
+
 function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
   const { pick, cls } = useUiLanguage()
-  const stored = {
-    type: saved.type,
-    prefix: saved.prefix,
-    value_mode: saved.value_mode,
-    // Never a number that was given already.
-    start: String(Math.max(saved.start_number, saved.seq + 1)),
-  }
   const patch = useShopMutation('PATCH', () => '/api/v1/barcodes/settings')
-  const form = useCardForm(stored, (changes) => {
-    const { start, ...choices } = { ...stored, ...changes }
-    return patch.mutateAsync({ ...choices, start_number: Number(start) || 1 })
+  const form = useCardForm(fieldsOf(saved), async (changes) => {
+    // What was not touched goes back as it is now, not as it was when the page opened.
+    const { start, ...choices } = { ...fieldsOf(await apiGet('/api/v1/barcodes/settings')), ...changes }
+    await patch.mutateAsync({ ...choices, start_number: Number(start) || 1 })
   })
   const { type, prefix, value_mode } = form.fields
   return (
@@ -101,7 +104,7 @@ function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
         <WithHelp help="barcode.next">
           <p data-testid="next-barcode" className={`text-muted ${cls('md')}`}>
             {pick('barcode.next')}:{' '}
-            <bdi dir="ltr" className="number">
+            <bdi dir="ltr" className="number inline-block">
               <b className="text-ink">{saved.next_value}</b> · {saved.next_type}
             </bdi>
           </p>

@@ -15,6 +15,7 @@ import {
   Badge,
   BottomSheet,
   ChoiceChips,
+  FieldLabel,
   Form,
   HelpButton,
   ListRow,
@@ -72,13 +73,17 @@ export function CataloguePage() {
         </WithHelp>
         {kind === 'models' &&
           (brands.data ? (
-            <ChoiceChips
-              label="catalogue.pickBrand"
-              help="catalogue.pickBrand"
-              options={brands.data.map(({ id, name }) => ({ value: id, text: { en: name } }))}
-              value={brand?.id}
-              onChange={setBrandId}
-            />
+            <div>
+              <FieldLabel label="catalogue.pickBrand" help="catalogue.pickBrand" />
+              {/* All brands are several screens of a phone: the models would appear out of sight. */}
+              <div className="max-h-48 overflow-y-auto rounded-control border border-line p-2">
+                <ChoiceChips
+                  options={brands.data.map(({ id, name }) => ({ value: id, text: { en: name } }))}
+                  value={brand?.id}
+                  onChange={setBrandId}
+                />
+              </div>
+            </div>
           ) : (
             <LoadState error={brands.error} retry={brands.refetch} />
           ))}

@@ -1,28 +1,26 @@
 import { useMutation } from '@tanstack/react-query'
 import { Landmark } from 'lucide-react'
-import { useState } from 'react'
 import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
 import { type FbrKind, fbrKinds } from '../../../contract/trade/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { apiPost } from '../../foundation/connection/requests.ts'
+import { apiGet, apiPost } from '../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import {
   Alert,
   Button,
   Card,
   ErrorNote,
-  Form,
   LoadState,
   OnOff,
-  SaveButton,
   SegmentedChoice,
   TextField,
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { useCardForm } from './cardForm.ts'
 import { FbrSubmissions } from './FbrSubmissions.tsx'
-import { GuideLink } from './pieces.tsx'
+import { CardFields, GuideLink } from './pieces.tsx'
 
 /** Digital invoicing with the tax authority. The server does all the talking; the token never comes back from it. */
 export function FbrSettingsCard() {
@@ -49,9 +47,23 @@ export function FbrSettingsCard() {
   )
 }
 
-type Changes = Partial<
-  Pick<FbrSettings, 'enabled' | 'env'> & Record<'token' | `${FbrKind} ${'sale_type' | 'hs_code'}`, string>
->
+const fieldsOf = ({ enabled, env, kinds }: FbrSettings) => ({
+  enabled,
+  env,
+  token: '',
+  phone_type: kinds.phone.sale_type,
+  phone_code: kinds.phone.hs_code,
+  device_type: kinds.device.sale_type,
+  device_code: kinds.device.hs_code,
+  item_type: kinds.item.sale_type,
+  item_code: kinds.item.hs_code,
+})
+
+function bodyOf({ enabled, env, token, ...texts }: ReturnType<typeof fieldsOf>) {
+  const of = (kind: FbrKind) => ({ sale_type: texts[`${kind}_type`], hs_code: texts[`${kind}_code`] })
+  const kinds = { phone: of('phone'), device: of('device'), item: of('item') }
+  return { enabled, env, kinds, ...(token.trim() && { token: token.trim() }) }
+}
 
 const environments = [
   { value: 'sandbox', text: 'fbr.sandbox' },
@@ -60,37 +72,17 @@ const environments = [
 
 function FbrForm({ saved }: { saved: FbrSettings }) {
   const { pick } = useUiLanguage()
-  // Only what was touched: everything else follows the newest answer, and no answer undoes what was typed.
-  const [changes, setChanges] = useState<Changes>({})
-  const write = useShopMutation('PUT', () => '/api/v1/fbr/settings')
-  const change = (more: Changes) => setChanges({ ...changes, ...more })
-  const { enabled = saved.enabled, env = saved.env, token = '' } = changes
-  const textsOf = (kind: FbrKind) => ({
-    sale_type: changes[`${kind} sale_type`] ?? saved.kinds[kind].sale_type,
-    hs_code: changes[`${kind} hs_code`] ?? saved.kinds[kind].hs_code,
+  const put = useShopMutation('PUT', () => '/api/v1/fbr/settings')
+  const form = useCardForm(fieldsOf(saved), async (changes) => {
+    // A page that has been open since yesterday must not put a shop that went live back into the sandbox.
+    const fresh = await apiGet('/api/v1/fbr/settings')
+    await put.mutateAsync(bodyOf({ ...fieldsOf(fresh), ...changes }))
   })
-  const kinds = { phone: textsOf('phone'), device: textsOf('device'), item: textsOf('item') }
-  const save = () =>
-    write.mutate(
-      { enabled, env, kinds, ...(token.trim() && { token: token.trim() }) },
-      { onSuccess: () => setChanges((now) => (now === changes ? {} : now)) },
-    )
+  const { field } = form
   return (
-    <Form focus={false} onSubmit={save}>
-      <OnOff
-        text="fbr.enabled"
-        hint="fbr.enabledHint"
-        help="fbr.enabled"
-        value={enabled}
-        onChange={(enabled) => change({ enabled })}
-      />
-      <SegmentedChoice
-        label="fbr.env"
-        help="fbr.env"
-        options={environments}
-        value={env}
-        onChange={(env) => change({ env })}
-      />
+    <CardFields form={form} testid="save-fbr">
+      <OnOff text="fbr.enabled" hint="fbr.enabledHint" help="fbr.enabled" {...field('enabled')} />
+      <SegmentedChoice label="fbr.env" help="fbr.env" options={environments} {...field('env')} />
       <TextField
         type="password"
         dir="ltr"
@@ -100,8 +92,7 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
         label="fbr.token"
         help="fbr.token"
         placeholder={saved.token_set ? `••••••••  ${pick('fbr.tokenSaved')}` : undefined}
-        value={token}
-        onChange={(token) => change({ token })}
+        {...field('token')}
       />
       {fbrKinds.map((kind) => (
         <div key={kind} className="space-y-3 rounded-control border border-line p-3">
@@ -110,8 +101,7 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
             label={keyOf('fbr.kind.', kind)}
             help="fbr.saleType"
             maxLength={200}
-            value={kinds[kind].sale_type}
-            onChange={(text) => change({ [`${kind} sale_type`]: text })}
+            {...field(`${kind}_type`)}
           />
           <TextField
             dir="ltr"
@@ -119,17 +109,11 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
             label="fbr.hs"
             help="fbr.hs"
             maxLength={20}
-            value={kinds[kind].hs_code}
-            onChange={(text) => change({ [`${kind} hs_code`]: text })}
+            {...field(`${kind}_code`)}
           />
         </div>
       ))}
-      <SaveButton
-        write={write}
-        variant="secondary"
-        text={write.isSuccess && !Object.keys(changes).length ? 'settings.saved' : 'common.save'}
-      />
-    </Form>
+    </CardFields>
   )
 }
 

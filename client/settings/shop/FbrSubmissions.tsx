@@ -37,7 +37,7 @@ export function FbrSubmissions() {
           <div key={id} className="flex items-center gap-3 border-t border-line pt-3">
             <div className="min-w-0 flex-1 break-words">
               <b dir="ltr" className="number">
-                {invoice_no} · {formatDate(created_at)}
+                {invoice_no} · <span className="whitespace-nowrap">{formatDate(created_at)}</span>
               </b>
               <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
                 <Facts>

@@ -9,7 +9,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { asStored, asTyped, type CardForm, useShopCard } from './cardForm.ts'
+import { asStored, asTyped, type CardForm, type ShopProps, useShopCard } from './cardForm.ts'
 import { inUrdu, SettingsCard, SettingsToggle, WhereRoom } from './pieces.tsx'
 
 const texts = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] as const
@@ -17,6 +17,7 @@ const texts = ['city', 'phone', 'receipt_footer', 'receipt_footer_ur'] as const
 const mainFields = (shop: ShopSettings) => ({
   ...asTyped(shop, texts),
   name: shop.name,
+  name_ur: shop.name_ur ?? '',
   default_locale: shop.default_locale,
   fingerprint_staff: shop.fingerprint_staff,
   tax_enabled: shop.tax_enabled,
@@ -28,14 +29,18 @@ const mainFields = (shop: ShopSettings) => ({
 type MainFields = ReturnType<typeof mainFields>
 
 export const useMainSettings = (shop: ShopSettings) =>
-  useShopCard(shop, mainFields, (fields) => ({
+  useShopCard(shop, mainFields, ({ name_ur, ...fields }) => ({
     ...fields,
     ...asStored(fields, texts),
+    // Emptied, Urdu papers take the shop's name as it is written above.
+    ...((name_ur || shop.name_ur) && { name_ur: name_ur.trim() || fields.name }),
     tax_rate: Number(fields.tax_rate) || 0,
     invoice_prefix: prefixOf(fields),
   }))
 
-const prefixOf = ({ invoice_prefix }: MainFields) => invoice_prefix.trim() || 'INV'
+const prefixOf = ({ invoice_prefix }: Pick<MainFields, 'invoice_prefix'>) => invoice_prefix.trim() || 'INV'
+
+const urduName = { en: 'Shop name (Urdu)', roman: 'Dukaan ka naam (Urdu)', ur: 'دکان کا نام (اردو)' }
 
 const languages = [
   { value: 'ur', text: { en: 'Urdu', roman: 'Urdu', ur: 'اردو' } },
@@ -43,7 +48,7 @@ const languages = [
 ] as const
 
 /** The five cards that the page's own bar saves together. */
-export function MainCards({ form }: { form: CardForm<MainFields> }) {
+export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainFields> }) {
   const { pick } = useUiLanguage()
   const { fields, field } = form
   return (
@@ -55,6 +60,8 @@ export function MainCards({ form }: { form: CardForm<MainFields> }) {
         icon={<Store size={22} />}
       >
         <TextField label="settings.name" help="settings.name" maxLength={120} {...field('name')} />
+        {/* Urdu bills and messages carry it in place of the name: a renamed shop would go on under the old one. */}
+        {shop.name_ur && <TextField label={urduName} maxLength={120} {...inUrdu} {...field('name_ur')} />}
         <WhereRoom>
           <TextField label="settings.city" help="settings.city" maxLength={80} {...field('city')} />
           <PhoneField label="settings.phone" help="settings.phone" {...field('phone')} />

@@ -1,6 +1,9 @@
 import { ClipboardCheck, Tag } from 'lucide-react'
+import { useState } from 'react'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import { Alert, NumberField, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { useSession } from '../../foundation/connection/session.ts'
+import { Alert, Button, NumberField, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
+import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
 import { type ShopProps, useShopCard } from './cardForm.ts'
 import { CardFields, SettingsCard, SideBySide } from './pieces.tsx'
 
@@ -41,7 +44,20 @@ export function PriceRulesCard({ shop }: ShopProps) {
           <Text text="rules.pinNote" size="sm" tone="muted" />
         </WithHelp>
       </CardFields>
+      {Object.values(form.fields).includes('pin') && <MissingPin />}
     </SettingsCard>
+  )
+}
+
+/** Without a PIN of his own the owner could approve nothing at the counter. */
+function MissingPin() {
+  const hasPin = useSession((session) => session.me?.user.has_pin)
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      {!hasPin && <Button type="button" full size="md" text="pin.set" onClick={() => setOpen(true)} />}
+      <SetPinSheet open={isOpen} onClose={() => setOpen(false)} />
+    </>
   )
 }
 
@@ -82,6 +98,7 @@ export function AuditPrefsCard({ shop }: ShopProps) {
       title="audit.prefs.title"
       hint="audit.prefs.hint"
       help="settings.auditPrefs"
+      testid="audit-thresholds"
       tone="stock"
       icon={<ClipboardCheck size={22} />}
     >

@@ -1,3 +1,5 @@
+import { useEffect } from 'react'
+import { useLocation } from 'react-router'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import {
@@ -38,11 +40,12 @@ export function SettingsPage() {
 function AllCards({ shop }: ShopProps) {
   const main = useMainSettings(shop)
   const { write, isChanged, isSaved, save: saveMainSettings } = main
+  useWantedCard()
   return (
     <>
       <Columns>
         <Column>
-          <MainCards form={main} />
+          <MainCards shop={shop} form={main} />
           {isSaved && <Alert kind="success" text="settings.saved" />}
           <BusinessCards shop={shop} />
         </Column>
@@ -68,6 +71,14 @@ function AllCards({ shop }: ShopProps) {
       )}
     </>
   )
+}
+
+/** The page is twenty screens long on a phone: who comes for one card (a link's `state.card`) is taken to it. */
+function useWantedCard() {
+  const card: string | undefined = useLocation().state?.card
+  useEffect(() => {
+    if (card) document.querySelector(`[data-testid="${card}"]`)?.scrollIntoView?.({ block: 'center' })
+  }, [card])
 }
 
 const BusinessCards = ({ shop }: ShopProps) => (

@@ -40,6 +40,22 @@ test('what is typed survives a refresh, the rest follows it, and a saved token i
   expect([token.value, button('Test with FBR (sandbox)').disabled]).toEqual(['', false])
 })
 
+test('a page that was left open does not switch off what was switched on elsewhere meanwhile', async () => {
+  const kinds = { phone: goods, device: goods, item: goods }
+  let saved: FbrSettings = { enabled: false, env: 'sandbox', token_set: true, ntn: '1', kinds }
+  const requests = serve({ 'GET /fbr/settings': () => saved, 'PUT /fbr/settings': () => saved })
+  await openScreen(<FbrSettingsCard />)
+  saved = { ...saved, enabled: true, env: 'production' }
+  type(screen.getAllByLabelText('HS code')[2]!, '8504.4090')
+  await tap(button('Save'))
+  await screen.findByRole('button', { name: 'Saved' })
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toEqual({
+    enabled: true,
+    env: 'production',
+    kinds: { ...kinds, item: { ...goods, hs_code: '8504.4090' } },
+  })
+})
+
 test('a failed read says so and can be tried again', async () => {
   serve({ 'GET /fbr/settings': refusal(403, 'forbidden') })
   await openScreen(<FbrSettingsCard />)

@@ -94,6 +94,17 @@ test('saving one card keeps what is typed in the others, and undoes nothing that
   await expect.poll(bar).toBeNull()
 })
 
+test.each([
+  { typed: 'نور موبائلز', name_ur: 'نور موبائلز' },
+  { typed: '', name_ur: 'Noor Mobiles' },
+])('a renamed shop does not keep its old Urdu name: $name_ur', async ({ typed, name_ur }) => {
+  const server = await openSettings({ name_ur: 'لاہوری موبائلز' })
+  type(field('Shop name'), 'Noor Mobiles')
+  type(field('Shop name (Urdu)'), typed)
+  await tap(within(bar()!).getByRole('button'))
+  expect(server.shop).toMatchObject({ name: 'Noor Mobiles', name_ur })
+})
+
 test('the bar goes when a change is taken back, and stays with its reason after a refusal', async () => {
   await openSettings({}, { 'PATCH /shops/current': refusal(403, 'forbidden') })
   type(field('City'), 'Multan')

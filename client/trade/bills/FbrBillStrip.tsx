@@ -3,8 +3,15 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { Button, ErrorNote, Notice } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
+/** The service takes no bill back. An edited bill is filed as a new one, so its tax would count twice. */
+const stillFiled = {
+  en: 'This bill no longer counts here, but FBR still has it. Put it right in IRIS.',
+  roman: 'Yeh bill yahan khatam ho chuka hai, magar FBR ke paas abhi darj hai. Isay IRIS mein theek karein.',
+  ur: 'یہ بل یہاں ختم ہو چکا ہے، مگر FBR کے پاس ابھی درج ہے۔ اسے IRIS میں ٹھیک کریں۔',
+}
+
 /** Where a bill stands with the tax authority. A bill that does not go there has no strip. */
-export function FbrBillStrip({ saleId }: { saleId: string }) {
+export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boolean }) {
   const { pick } = useUiLanguage()
   const { data: submission } = useShopQuery(['fbr-bill', saleId], `/api/v1/fbr/invoice/${saleId}`, {
     watchWhile: (answer) => answer?.status === 'pending',
@@ -14,11 +21,12 @@ export function FbrBillStrip({ saleId }: { saleId: string }) {
   const { status, fbr_invoice_no, last_error } = submission
   if (status === 'sent')
     return (
-      <Notice tone="ok" help="fbr.billSent" testid="fbr-strip">
+      <Notice tone={isVoid ? 'gold' : 'ok'} help="fbr.billSent" testid="fbr-strip">
         {pick('fbr.billSent')}{' '}
         <b dir="ltr" className="number break-all">
           {fbr_invoice_no}
         </b>
+        {isVoid && <p>{pick(stillFiled)}</p>}
       </Notice>
     )
   const isRejected = status === 'rejected'

@@ -53,7 +53,7 @@ function SaleBill({ sale }: { sale: Sale }) {
   return (
     <div className="mx-auto max-w-5xl space-y-3">
       <PageHeader title={{ en: no }} help="sale.detail" right={<SaleStatusBadge status={status} />} />
-      <FbrBillStrip saleId={id} />
+      <FbrBillStrip saleId={id} isVoid={status === 'void'} />
       {status === 'void' && (
         <Notice tone="payable" title={sale.replaced_by ? replacedBy(sale.replaced_by) : 'sale.status.void'}>
           <bdi>{sale.void_reason}</bdi>

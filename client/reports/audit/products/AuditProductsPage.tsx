@@ -153,7 +153,7 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
         <span className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
           <span>
             {fill(pick('audit.prod.thresholds'), { top: thresholds.top_share, low: thresholds.low_units })} ·{' '}
-            <Link to="/more/settings" className="underline">
+            <Link to="/more/settings" state={{ card: 'audit-thresholds' }} className="underline">
               {pick('audit.inv.thresholds')}
             </Link>
           </span>
