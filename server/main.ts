@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { createServer } from 'node:net'
+import { setFlagsFromString } from 'node:v8'
 import { buildApp } from './app.ts'
 import { sql } from './core/database/database.ts'
 import { openDatabase } from './core/database/open-database.ts'
@@ -7,6 +8,8 @@ import { type Environment, readEnvironment, StartRefusal } from './core/environm
 
 /** Starts the shop: environment, database, listen. Whatever forbids it is one clear sentence and a non-zero exit. */
 async function start() {
+  // Left to itself Node lets what long reports leave behind grow to four times what is in use, before it clears up.
+  setFlagsFromString('--heap-growing-percent=20')
   const environment = readEnvironment(process.env)
   await checkAddress(environment)
   const database = await openDatabase(environment)

@@ -14,7 +14,17 @@ import { khataMeasures, sitAtDesk } from './khatas.ts'
 import { periodsOf, reports } from './reports.ts'
 import { sheetOfPhones } from './sheet.ts'
 import { runScript, type Shop, startShop } from './shop.ts'
-import { cellsOf, lineOf, type Measure, mostGrowth, percentile, type Row, time, timeOnce } from './timing.ts'
+import {
+  cellsOf,
+  hasGrown,
+  lineOf,
+  type Measure,
+  mostGrowth,
+  percentile,
+  type Row,
+  time,
+  timeOnce,
+} from './timing.ts'
 import { stretchDays } from './trade.ts'
 
 /** `npm run bench`: how fast a shop with five years of trade answers. The page that it writes says how to run a part. */
@@ -54,8 +64,8 @@ const parts: Record<string, () => Promise<void>> = {
   writes: () => timeEach(bothShops, measures.writes),
   tills: timeTills,
   full: timeFullReport,
-  import: timeImport,
   khatas: () => timeEach(bothDesks, khataMeasures, khataRows),
+  import: timeImport,
   control: timeControlRoom,
 }
 
@@ -158,6 +168,11 @@ async function timeReports() {
     everyReport.push(...rows)
     const [slowest] = [...rows].sort((a, b) => b.large.all - a.large.all)
     if (slowest) note({ ...slowest, name: `the slowest of ${rows.length} reports: ${slowest.name}` })
+    const grown = rows.filter(hasGrown).map(({ name }) => name.split(',')[0])
+    if (grown.length)
+      remarks.push(
+        `**Missed:** a month takes more than ${mostGrowth} times as long in the large shop in ${grown.join(', ')}. Their figures stand under *Every report*; [figures.md](figures.md) tells what in a month's report grows with the years.`,
+      )
   }
 }
 
@@ -200,25 +215,29 @@ async function timeFullReport() {
   })
 }
 
+/** Most shops import on their first day, when the database has no idea yet how long its tables will be. */
 async function timeImport() {
-  const [shop] = await bothShops()
   const sheet = await sheetOfPhones(throwDice('sheet'), 2_000)
-  const [large] = await time([shop], ({ ask }) => ask('/bulk/preview/stock', sheet), {
-    warm: 0,
-    most: 3,
-    seconds: 0,
-  })
-  note({ name: 'a workbook of 2,000 phones is checked', target: 10_000, large: large! })
-
-  const all = await timeOnce(async () => {
-    const { created } = await shop.read<BulkImportResult>('/bulk/import/stock', sheet)
-    if (created.devices !== 2_000) throw new Error(`${created.devices} phones were imported`)
-  })
-  note({
-    name: 'it is imported (once)',
-    target: 10_000,
-    large: { all, database: (await shop.readSpent()).database },
-  })
+  const shops = {
+    'the shop of five years': (await bothShops())[0],
+    'a shop without goods': (await bothDesks())[1],
+  }
+  for (const [where, shop] of Object.entries(shops)) {
+    for (const step of ['preview', 'import']) {
+      await shop.readSpent()
+      const all = await timeOnce(async () => {
+        const { counts } = await shop.read<BulkImportResult>(`/bulk/${step}/stock`, sheet)
+        if (counts.ok + counts.warn !== 2_000)
+          throw new Error(`Not all rows were taken: ${JSON.stringify(counts)}`)
+      })
+      const { database } = await shop.readSpent()
+      note({
+        name: `a workbook of 2,000 phones in ${where}: one ${step}`,
+        target: 10_000,
+        large: { all, database },
+      })
+    }
+  }
 }
 
 async function timeControlRoom() {

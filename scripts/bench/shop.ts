@@ -1,4 +1,4 @@
-import { fork } from 'node:child_process'
+import { type ForkOptions, fork } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { SignInAnswer } from '../../contract/users/users.ts'
@@ -7,17 +7,23 @@ import type { Spent } from './watched-server.ts'
 export const password = 'benchmark'
 export const ownerPhone = '03912345601'
 
-export const runScript = (file: string, given: string[], env: Record<string, string> = {}) =>
-  fork(new URL(file, import.meta.url), given, { execArgv: ['--import', 'tsx'], env })
+export const runScript = (file: string, given: string[], options: ForkOptions = { env: {} }) =>
+  fork(new URL(file, import.meta.url), given, { execArgv: ['--import', 'tsx'], ...options })
 
 export type Shop = Awaited<ReturnType<typeof startShop>>
 
 /** Starts a server and signs in. It ends with this process at the latest. */
 export async function startShop(settings: Record<string, string>, phone = ownerPhone) {
-  const server = runScript('watched-server.ts', [], settings)
+  const server = runScript('watched-server.ts', [], {
+    env: { ...settings, HOST: '127.0.0.1', PORT: '0' },
+    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+  })
   const ended = once(server, 'exit')
-  const [address] = await Promise.race([once(server, 'message'), ended])
-  if (typeof address !== 'string') throw new Error('The server did not start')
+  const [greeting] = await Promise.race([once(server.stdout!, 'data'), ended])
+  const [, port] = /is open: .*:(\d+)/.exec(String(greeting)) ?? []
+  if (!port) throw new Error('The server did not start')
+  server.stdout!.pipe(process.stdout)
+  const address = `http://127.0.0.1:${port}`
 
   const headers: Record<string, string> = { 'x-device-key': 'counter of the demo shop' }
   /** With a body a write, which brings its key as the screens' do. */

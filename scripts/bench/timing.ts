@@ -77,7 +77,11 @@ export async function time<Place extends Shop>(
   }))
 }
 
-export function cellsOf({ name, large, small, target, isFlat }: Row): string[] {
+export const hasGrown = ({ isFlat, large, small }: Row) =>
+  isFlat && small && large.all > mostGrowth * small.all
+
+export function cellsOf(row: Row): string[] {
+  const { name, large, small, target, isFlat } = row
   const shown = (figure?: number) => figure?.toFixed(figure < 100 ? 1 : 0) ?? ''
   const mark = (isMissed: unknown, text: string) => (isMissed ? `**${text} missed**` : text)
   const growth = small && large.all / small.all
@@ -88,7 +92,7 @@ export function cellsOf({ name, large, small, target, isFlat }: Row): string[] {
     shown(large.database),
     shown(small?.all),
     shown(small?.database),
-    growth ? mark(isFlat && growth > mostGrowth, isFlat ? growth.toFixed(2) : `(${growth.toFixed(1)})`) : '',
+    growth ? mark(hasGrown(row), isFlat ? growth.toFixed(2) : `(${growth.toFixed(1)})`) : '',
   ]
 }
 

@@ -1,7 +1,4 @@
 import pg from 'pg'
-import { buildApp } from '../../server/app.ts'
-import { openDatabase } from '../../server/core/database/open-database.ts'
-import { readEnvironment } from '../../server/core/environment.ts'
 
 /* The ordinary server in a process of its own. Whenever the benchmark asks, it tells what it has spent since last time. */
 
@@ -31,12 +28,9 @@ pg.Client.prototype.query = async function (this: pg.Client, ...statement: [stri
   }
 } as typeof pg.Client.prototype.query
 
-const environment = readEnvironment(process.env)
-const database = await openDatabase(environment)
-const server = await buildApp(database, environment)
 process.on('disconnect', () => process.exit())
 process.on('message', () => {
   process.send?.({ ...spent, megabytes: process.resourceUsage().maxRSS / 1024 } satisfies Spent)
   spent = { database: 0, statements: [] }
 })
-process.send?.(await server.listen({ port: 0, host: '127.0.0.1' }))
+await import('../../server/main.ts')

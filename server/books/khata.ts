@@ -54,4 +54,4 @@ export const sumKhatas = (tx: Transaction, shop: string) =>
   tx.one<{ receivable_paisa: Paisa; payable_paisa: Paisa }>(sql`
     select coalesce(sum(greatest(balance_paisa, 0)), 0)::bigint as receivable_paisa,
       coalesce(sum(greatest(-balance_paisa, 0)), 0)::bigint as payable_paisa
-    from party where shop_id = ${shop}`)
+    from party where shop_id = ${shop} and balance_paisa <> 0`)

@@ -101,6 +101,10 @@ async function openFiles(files: string): Promise<PGlite> {
       // The only way to the disk that PGlite passes on. With PostgreSQL's own choice no commit ever gets there.
       ...['-c', 'wal_sync_method=fsync'],
       ...['-c', 'max_wal_size=128MB'],
+      // It shares a shop's PC with the browser. What does not fit here, the system keeps in its own memory …
+      ...['-c', 'shared_buffers=64MB'],
+      // … so a jump by an index costs little more than reading on, and a month's report need not read all the years.
+      ...['-c', 'random_page_cost=1.1'],
     ],
   }).catch((error) => {
     throw new StartRefusal(cannotOpen(files, disk.lastWords || error.message))

@@ -21,11 +21,12 @@ export async function tidy(pool: pg.Pool) {
 
   // Otherwise the latest writes are counted only a second later.
   await pool.query('select pg_stat_force_next_flush()')
-  const { rows: changed } = await pool.query<{ name: string; has_dead: boolean }>(`
-    select relid::regclass::text as name, n_dead_tup > 500 + n_live_tup / 5 as has_dead
-    from pg_stat_user_tables
-    where n_mod_since_analyze > 500 + n_live_tup / 10 or n_dead_tup > 500 + n_live_tup / 5`)
+  // Also a table that only grows: an index answers by itself only for rows that a vacuum has seen.
+  const { rows: changed } = await pool.query<{ name: string; is_untidy: boolean }>(`
+    select relid::regclass::text as name, is_untidy
+    from pg_stat_user_tables, lateral (select n_dead_tup + n_ins_since_vacuum > 500 + n_live_tup / 10 as is_untidy) found
+    where n_mod_since_analyze > 500 + n_live_tup / 10 or is_untidy`)
   // One table at a time: requests come in between.
-  for (const { name, has_dead } of changed)
-    await pool.query(`${has_dead ? 'vacuum analyze' : 'analyze'} ${name}`)
+  for (const { name, is_untidy } of changed)
+    await pool.query(`${is_untidy ? 'vacuum analyze' : 'analyze'} ${name}`)
 }

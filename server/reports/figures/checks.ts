@@ -14,11 +14,12 @@ import { shelfMove } from './stock.ts'
 export async function checkTheBooks(tx: Transaction, shop: string, period: Period): Promise<BooksChecks> {
   const checks: BooksCheck[] = []
   for (const [key, pairs] of Object.entries(comparisons(shop, period))) {
+    // Without `offset 0` a pair is worked out anew for each sum that names it.
     const found = await tx.one<{ left: number; right: number; diff: number; name: string | null }>(sql`
       select coalesce(sum(kept) filter (where is_summed), 0)::bigint as left, coalesce(sum(counted) filter (where is_summed), 0)::bigint as right,
         greatest(sum(abs(kept - counted)) filter (where is_summed), sum(abs(kept - counted)) filter (where not is_summed), 0)::bigint as diff,
         (array_agg(name order by abs(kept - counted) desc) filter (where kept <> counted and name is not null))[1] as name
-      from (${pairs}) pair (name, kept, counted, is_summed)`)
+      from (${pairs} offset 0) pair (name, kept, counted, is_summed)`)
     const shown = ['cash', 'groups_balanced', 'party_balances'].includes(key) ? toRupees : Number
     checks.push({
       key: key as BooksCheck['key'],
@@ -59,7 +60,7 @@ const comparisons = (shop: string, period: Period): Record<BooksCheck['key'], Sq
     ) part group by account`,
 
   party_balances: sql`
-    select null, (select coalesce(sum(balance_paisa), 0) from party where shop_id = ${shop}),
+    select null, (select coalesce(sum(balance_paisa), 0) from party where shop_id = ${shop} and balance_paisa <> 0),
       (select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and account = 'people'), true
     union all
     select name, balance_paisa, (

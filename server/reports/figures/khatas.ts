@@ -25,7 +25,8 @@ export async function sumKhatasOn<Name extends string>(
   const parts = await tx.list<KhataSums & { after: Day | null }>(sql`
     with moved as (
       select party_id, width_bucket(day - 1, ${ends}::date[]) as step, sum(debit_paisa - credit_paisa)::bigint as paisa
-      from journal_line where shop_id = ${shop} and day > ${ends[0]} and account = 'people' group by 1, 2
+      from journal_line where shop_id = ${shop} and day > ${ends[0]} and account = 'people'
+      group by 1, 2 having sum(debit_paisa - credit_paisa) <> 0
     ),
     stood as (
       select step, paisa, (select balance_paisa from party where shop_id = ${shop} and id = party_id)
@@ -91,4 +92,4 @@ export async function readKhataMovements(tx: Transaction, shop: string, period: 
 }
 
 /** Of a row named `debt`: a bill, repair or lab's charge on which something is due today. Its first test is that of an index. */
-export const isUnpaidBill = sql`(debt.settled_paisa <> debt.amount_paisa and debt.due_paisa > 0 and debt.document_type <> 'opening_balance')`
+export const isUnpaidBill = sql`(debt.due_paisa > 0 and debt.document_type <> 'opening_balance')`

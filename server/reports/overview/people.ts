@@ -1,11 +1,11 @@
-import { toRupees } from '../../../contract/money.ts'
+import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { BusinessOverview, OverviewPerson } from '../../../contract/reports/overview.ts'
-import { sql, type Transaction } from '../../core/database/database.ts'
+import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { liveBills } from '../figures/by-bill.ts'
 import { sumKhatasOn } from '../figures/khatas.ts'
+import { countPartiesByKinds } from '../figures/people.ts'
 import { type Period, within } from '../figures/periods.ts'
-import { addedOn } from '../tabs/people.ts'
 
 /** A card lists the first few; the screen behind it has them all. */
 const listedAtMost = 5
@@ -46,28 +46,34 @@ export async function readPayments(tx: Transaction, shop: string, direction: 'in
 }
 
 /** Other shops are dealers too. */
-export function countPeople(tx: Transaction, shop: string, period: Period) {
-  const isCustomer = sql`'customer' = any(kinds)`
-  const isDealer = sql`kinds && array['supplier', 'shop']`
-  const isNew = sql`${addedOn} between ${period.date_from} and ${period.date_to}`
-  return tx.one<BusinessOverview['people']>(sql`
-    select count(*) filter (where ${isCustomer}) as customers, count(*) filter (where ${isCustomer} and ${isNew}) as new_customers,
-      count(*) filter (where ${isDealer}) as dealers, count(*) filter (where ${isDealer} and ${isNew}) as new_dealers
-    from party where shop_id = ${shop} and hidden_at is null`)
+export async function countPeople(
+  tx: Transaction,
+  shop: string,
+  period: Period,
+): Promise<BusinessOverview['people']> {
+  const groups = await countPartiesByKinds(tx, shop, period)
+  const customers = groups.filter(({ kinds }) => kinds.includes('customer'))
+  const dealers = groups.filter(({ kinds }) => kinds.includes('supplier') || kinds.includes('shop'))
+  return {
+    customers: sumOf(customers, ({ today }) => today),
+    new_customers: sumOf(customers, ({ added }) => added),
+    dealers: sumOf(dealers, ({ today }) => today),
+    new_dealers: sumOf(dealers, ({ added }) => added),
+  }
 }
 
 export async function readDues(tx: Transaction, { shop, day }: Asker): Promise<BusinessOverview['dues']> {
   const { now } = await sumKhatasOn(tx, shop, { now: day })
-  const listLargest = (sign: 1 | -1) =>
+  const listLargest = (side: '>' | '<') =>
     tx.list<OverviewPerson>(sql`
       select id as party_id, name, phone, 0 as count, rupees(abs(balance_paisa)) as amount
-      from party where shop_id = ${shop} and balance_paisa * ${sign} > 0 order by abs(balance_paisa) desc, id limit ${listedAtMost}`)
+      from party where shop_id = ${shop} and balance_paisa ${rawSql(side)} 0 order by abs(balance_paisa) desc, id limit ${listedAtMost}`)
   return {
     to_get: toRupees(now.receivable_paisa),
     to_get_count: now.receivable_parties,
     to_give: toRupees(now.payable_paisa),
     to_give_count: now.payable_parties,
-    to_get_list: await listLargest(1),
-    to_give_list: await listLargest(-1),
+    to_get_list: await listLargest('>'),
+    to_give_list: await listLargest('<'),
   }
 }

@@ -20,7 +20,7 @@ export const peopleList = subject((on) => {
 })
 
 /** The shop's day on which a row of `party` was added. */
-export const addedOn = sql`(party.created_at at time zone 'UTC' + interval '5 hours')::date`
+const addedOn = sql`(party.created_at at time zone 'UTC' + interval '5 hours')::date`
 
 const kindWords: Record<PartyKind, Words> = {
   customer: { en: 'Customer', ur: 'گاہک' },

@@ -27,7 +27,7 @@ export type StandingPlan = StoredPlan & ReturnType<typeof standingOf>
 
 type Today = Pick<Asker, 'shop' | 'day'>
 
-export const isRunning = sql`(plan.cancelled_at is null and ${duePaisa} > 0)`
+export const isRunning = sql`(plan.cancelled_at is null and debt.due_paisa is not null and debt.due_paisa > 0)`
 
 const withBill = sql`installment_plan plan
   join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}`

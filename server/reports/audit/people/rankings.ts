@@ -6,9 +6,9 @@ import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/re
 import { isKept } from '../../../trade/bill-sql.ts'
 import { keptPaisa, lineProfitPaisa, liveBills } from '../../figures/by-bill.ts'
 import { isUnpaidBill, khatasOn } from '../../figures/khatas.ts'
+import { countPartiesByKinds, endOf } from '../../figures/people.ts'
 import { type AuditPeriod, readAuditPeriod, within } from '../../figures/periods.ts'
 import { sharePct } from '../../figures/shares.ts'
-import { addedOn } from '../../tabs/people.ts'
 
 export const auditRankings = subject((on) => {
   on.get('/shop-audit/rankings', { who: shopStaff }, async (tx, asker, { metric, limit, ...query }) => {
@@ -115,25 +115,22 @@ export async function countParties(
   shop: string,
   period: AuditPeriod,
 ): Promise<AuditRankings['counts']> {
-  const hasBill = (bill: 'sale' | 'purchase') =>
-    sql`id in (select party_id from ${rawSql(bill)} where ${liveBills(bill, shop, period)})`
-  const groups = await tx.list<{
-    kinds: string[]
-    is_new: boolean
-    bought: boolean
-    sold: boolean
-    people: number
-  }>(sql`
-    select kinds, ${addedOn} >= ${period.date_from} as is_new, ${hasBill('sale')} as bought, ${hasBill('purchase')} as sold,
-      count(*) as people
-    from party where shop_id = ${shop} and hidden_at is null and ${addedOn} <= ${period.date_to} group by 1, 2, 3, 4`)
-  type Group = (typeof groups)[number]
-  const ofKind = (kind: string, dealt: (group: Group) => boolean) => {
-    const those = groups.filter(({ kinds }) => kinds.includes(kind))
+  const known = await countPartiesByKinds(tx, shop, period)
+  const active = await tx.list<{ kinds: string[]; bought: boolean; sold: boolean; people: number }>(sql`
+    select kinds, bought, sold, count(*) as people from (
+      select party_id, bool_or(is_sale) as bought, bool_or(not is_sale) as sold from (
+        select party_id, true as is_sale from sale where ${liveBills('sale', shop, period)}
+        union all
+        select party_id, false from purchase where ${liveBills('purchase', shop, period)}
+      ) bill group by party_id
+    ) dealt cross join lateral (select * from party where shop_id = ${shop} and id = party_id offset 0) party
+    where hidden_at is null and created_at < ${endOf(period)} group by 1, 2, 3`)
+  const ofKind = (kind: string, dealt: (group: (typeof active)[number]) => boolean) => {
+    const those = known.filter(({ kinds }) => kinds.includes(kind))
     return {
-      total: sumOf(those, ({ people }) => people),
-      new: sumOf(those, ({ people, is_new }) => (is_new ? people : 0)),
-      active: sumOf(those, (group) => (dealt(group) ? group.people : 0)),
+      total: sumOf(those, ({ by_then }) => by_then),
+      new: sumOf(those, ({ added }) => added),
+      active: sumOf(active, (group) => (group.kinds.includes(kind) && dealt(group) ? group.people : 0)),
     }
   }
   return {

@@ -1,6 +1,6 @@
 import type { AuditVerification } from '../../../../contract/reports/audit-goods.ts'
 import type { VerificationStatus } from '../../../../contract/stock/values.ts'
-import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
+import { listLong, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { shopStaff, subject } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { isKnown, onShelf, unitLabel } from '../../../stock/unit-sql.ts'
@@ -22,9 +22,9 @@ export async function readIdChecks(
   shop: string,
   period: Period,
 ): Promise<AuditVerification> {
-  const units = await tx.list<{ status: VerificationStatus; here: number; ever: number }>(sql`
-    select verification_status as status, count(*) filter (where ${onShelf}) as here, count(*) as ever
-    from device where shop_id = ${shop} and ${isKnown} group by 1`)
+  const countUnits = (which: Sql) =>
+    tx.list<{ status: VerificationStatus; units: number }>(sql`
+      select verification_status as status, count(*) as units from device where shop_id = ${shop} and ${which} group by 1`)
   const checks = await tx.list<{ status: VerificationStatus; saved: number }>(sql`
     select result as status, count(*) as saved from id_check where shop_id = ${shop} and ${within(period)} group by 1`)
   const rows = await listLong<AuditVerification['rows'][number]>(
@@ -42,8 +42,8 @@ export async function readIdChecks(
     )
   const { not_required, ...checks_in_period } = byStatus(checks, 'saved')
   return {
-    in_stock: byStatus(units, 'here'),
-    all_devices: byStatus(units, 'ever'),
+    in_stock: byStatus(await countUnits(onShelf), 'units'),
+    all_devices: byStatus(await countUnits(isKnown), 'units'),
     checks_in_period,
     bypasses: rows.length,
     by_user: rows.length ? await listSkippers(tx, shop, period) : [],

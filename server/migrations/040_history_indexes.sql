@@ -1,0 +1,21 @@
+-- What is open today is little beside years of what is settled: these find it without reading the rest.
+create index party_open on party (shop_id, balance_paisa) where balance_paisa <> 0;
+create index debt_unpaid on debt (shop_id, direction, party_id) where due_paisa > 0;
+
+create index payment_open on payment (shop_id, party_id) where open_paisa > 0;
+
+-- One account through all its days.
+create index ledger_day_account on ledger_day (shop_id, account, day);
+
+-- Sums and counts over all the years, which are read from these alone.
+drop index journal_line_khata;
+create index journal_line_khata on journal_line (shop_id, party_id, day, id) include (debit_paisa, credit_paisa)
+  where party_id is not null;
+create index journal_line_khata_day on journal_line (shop_id, day) include (party_id, debit_paisa, credit_paisa)
+  where account = 'people';
+drop index device_event_move;
+create index device_event_move on device_event (shop_id, day) include (device_id, from_status, to_status)
+  where from_status <> to_status;
+create index party_kinds on party (shop_id, kinds, created_at) where hidden_at is null;
+create index device_checked on device (shop_id, verification_status) where status <> 'removed';
+create index sale_live on sale (shop_id) where voided_at is null;
