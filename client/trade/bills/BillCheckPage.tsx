@@ -4,7 +4,7 @@ import type { PublicBill } from '../../../contract/trade/bills.ts'
 import { isTaxOnTop } from '../../../contract/trade/sale-totals.ts'
 import { apiRequest } from '../../foundation/connection/requests.ts'
 import { formatDate, formatWhole, withCurrency } from '../../foundation/format/index.ts'
-import { CardList, Facts, KeyValueRow, ListRow, Text, type Tone, tints } from '../../foundation/kit/index.ts'
+import { CardList, KeyValueRow, ListRow, Text, type Tone, tints } from '../../foundation/kit/index.ts'
 import { PublicLink } from '../../foundation/PublicLink.tsx'
 import { fill, keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -43,7 +43,7 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         <BadgeCheck size={36} />
         <Text text="billcheck.genuine" tone="inherit" align="center" bold />
         <Written>{`${bill.no} · ${formatDate(bill.date)}`}</Written>
-        <Text text={keyOf('billcheck.state.', state)} size="xl" tone="inherit" align="center" bold />
+        <Text className="mt-3" text={keyOf('billcheck.state.', state)} size="xl" tone="inherit" align="center" bold />
       </div>
       <CardList>
         {bill.lines.map((line, at) => (
@@ -52,13 +52,13 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
             whole
             title={line.label}
             sub={
-              <Facts>
+              <>
                 <span dir="ltr" className="number">
                   {line.qty} × {rupees(line.unit_price)}
                   {line.imei_last4 && ` · ••••${line.imei_last4}`}
                 </span>
-                {line.warranty_days ? fill(pick('billcheck.warranty'), { n: line.warranty_days }) : null}
-              </Facts>
+                {line.warranty_days ? <span className="block">{fill(pick('billcheck.warranty'), { n: line.warranty_days })}</span> : null}
+              </>
             }
             right={<Written>{rupees(line.line_total)}</Written>}
           />

@@ -130,7 +130,9 @@ test('a lost answer is tried again under its key, a stale preview under a new on
     'POST /returns/sale': () => answers.shift()!(),
   })
   await openScreen(<ReturnWizard />, 'salesman', '/return/new?replace=old&invoice=bill&corrects=undone')
-  await tap(await screen.findByText('Take it back'))
+  // The button is off until the money accounts are there.
+  await screen.findByText('Give back from')
+  await tap(screen.getByText('Take it back'))
   await screen.findByTestId('return-preview')
   await tap(screen.getByText('Confirm return'))
   await tap(screen.getByText('Confirm return'))

@@ -77,12 +77,14 @@ dl > div { break-inside: avoid }
 .a4 .goods td small { display: inline-block; margin-inline-end: 1.2em }
 .a4 .goods td.long > b { display: block }
 .a4 .goods td { padding-block: 0.6em }
+[lang=ur] .a4 .goods td { padding-block: 0.4em 0.1em }
 .a4 .goods .end { width: 15% }
 [lang=ur] .goods .above td { line-height: 1.9 }
-.sums + .totals { margin-top: 0 }
+.sums + .sums .totals { margin-top: 0 }
 .a4 .sums { display: flex; flex-direction: row-reverse; gap: 40px; align-items: last baseline }
 .a4 .sums > div { flex: 1 }
 .sums .totals { flex: none }
+.a4 .sums .result { margin-top: 0 }
 .sums .strong:first-child { border-top: 0 }
 .plan { break-inside: avoid }
 .a4 .dues { display: flex; gap: 40px; align-items: flex-start }
@@ -96,7 +98,9 @@ dl > div { break-inside: avoid }
 .thumb { height: 26mm; width: 26mm; border: 1px solid #111 }
 .bars, .no-bars { display: block; margin: 8px auto; text-align: center }
 footer { text-align: center; padding-top: 10px; margin-top: 12px; border-top: 1px solid var(--rule); break-inside: avoid }
-footer svg { margin-top: 12px }
+.a4 footer { display: flex; gap: 32px; align-items: center; justify-content: center }
+.a4 footer div + div { flex: none }
+.thermal footer svg { margin-top: 12px }
 
 /* Printers of 80 mm rolls reach 72 mm of them, and know no grey. */
 .thermal { max-width: ${room.thermal}px; padding: 8px 0 16px; --quiet: #111; --rule: #888 }

@@ -171,11 +171,11 @@ function writeFoot(paper: Paper, { qr, qrSays }: Page) {
     ...aboutTheShop(paper),
     show.social && joined(Object.values(shop.social)),
     pick(paper, shop.receipt_footer, shop.receipt_footer_ur),
-    show.qr && qr && qrCode(qr),
-    show.qr && qrSays && paper.say(qrSays),
   ]
+  const code = show.qr && qr ? [qrCode(qr), qrSays && paper.say(qrSays)] : []
+  const blocks = [lines, code].filter((block) => block.some(Boolean))
   return (
-    lines.some(Boolean) &&
-    html`<footer>${lines.map((line) => line && html`<p dir="auto">${line}</p>`)}</footer>`
+    blocks.length > 0 &&
+    html`<footer>${blocks.map((block) => html`<div>${block.map((line) => line && html`<p dir="auto">${line}</p>`)}</div>`)}</footer>`
   )
 }

@@ -67,8 +67,7 @@ function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
     ]),
     writeLines(paper, bill),
     writeTotals(paper, bill),
-    !isDeleted && writeMoney(paper, bill),
-    result(paper, sayState(paper, bill)),
+    html`<div class="sums">${!isDeleted && writeMoney(paper, bill)}<div>${result(paper, sayState(paper, bill))}</div></div>`,
     plan && writePlan(paper, plan),
     writeAuthority(paper, bill),
     paper.format === 'a4' &&
