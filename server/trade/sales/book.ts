@@ -19,6 +19,7 @@ import { recordSkippedChecks } from '../../stock/skipped-checks.ts'
 import { afterSale, type BookedBill } from '../after-bills.ts'
 import { type BillOptions, checkPaid, insertBill, paisaOrNull, refuseTooLarge } from '../bills.ts'
 import {
+  checkDiscount,
   checkOtherMoney,
   checkPlan,
   checkPrices,
@@ -139,6 +140,7 @@ export async function bookSale(
     day,
     ...taxColumns(totals.lines[position]!),
   }))
+  checkDiscount(asker, request, total - tax, lines)
   const cost = sumOf(lines, (line) => line.cost_paisa)
 
   const cash = paid ? await accountFor(tx, shop, asker.day, request.payment) : null

@@ -1,6 +1,6 @@
 import type { z } from 'zod'
 import type { Day } from '../../../contract/days.ts'
-import { type Paisa, toPaisa } from '../../../contract/money.ts'
+import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import { dueDayAfter, evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
@@ -119,6 +119,12 @@ export async function checkPrices(
     : null
   const ofPrice = cheap ? await approvePrice(tx, asker, 'below_asking', cheap, pinOf) : null
   return { ofRevision, ofBill: ofPrice ?? ofRevision }
+}
+
+/** A discount is a lower price too: with it a salesman could give away what he may not price under its cost. */
+export function checkDiscount(asker: Asker, { discount }: NewSale, net: Paisa, lines: { label: string; cost_paisa: Paisa }[]) {
+  if (discount > 0 && !mayManage(asker) && net < sumOf(lines, (line) => line.cost_paisa))
+    throw new Refusal('approval_required', { what: lines[0]!.label })
 }
 
 /** What came beside the bill's own money: change that is kept against old udhaar, and too much from abroad. */

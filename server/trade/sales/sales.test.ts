@@ -168,7 +168,8 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   expect(await offer(0, { devices: [{ ...unitAt(phone, 44_000), new_asking_price: 44_000 }] })).toBe(
     'approval_required',
   )
-  expect(await offer(44_000, { approval_pin: '4321' })).toBeUndefined()
+  expect(await offer(45_000, { discount: 5_001 }), 'under cost by a discount').toBe('approval_required')
+  expect(await offer(44_000, { approval_pin: '4321', discount: 4_000 })).toBeUndefined()
   expect((await owner.get(`/devices/${phone.id}/history`)).body.at(-1)).toMatchObject({
     type: 'sold',
     data: { approved_by: 'Bilal' },
@@ -254,7 +255,7 @@ test('kept change pays old udhaar, too much from abroad stays as an advance, and
     { code: 'has_installments' },
   ])
   expect((await owner.get(`/delete-check/sale/${change.id}`)).body.blockers).toMatchObject([
-    { code: 'khata_adjusted', amount: 500 },
+    { code: 'later_payment', amount: 500 },
   ])
   await checkBooks(id)
 })

@@ -38,7 +38,7 @@ export async function listSaleBlockers(
     from installment_plan where shop_id = ${shop} and sale_id = ${sale.id} and cancelled_at is null
     union all
     -- Payments that came with it are papers of their own, and are deleted as such.
-    select case payment.id when change_payment_id then 'khata_adjusted' else 'later_payment' end, payment.no,
+    select 'later_payment', payment.no,
       rupees(amount_paisa), '/payments'
     from sale join payment on payment.shop_id = sale.shop_id and payment.id = any(array[change_payment_id, advance_payment_id])
     where sale.shop_id = ${shop} and sale.id = ${sale.id} and payment.voided_at is null`)
