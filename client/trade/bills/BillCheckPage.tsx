@@ -43,7 +43,14 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
         <BadgeCheck size={36} />
         <Text text="billcheck.genuine" tone="inherit" align="center" bold />
         <Written>{`${bill.no} · ${formatDate(bill.date)}`}</Written>
-        <Text className="mt-3" text={keyOf('billcheck.state.', state)} size="xl" tone="inherit" align="center" bold />
+        <Text
+          className="mt-3"
+          text={keyOf('billcheck.state.', state)}
+          size="xl"
+          tone="inherit"
+          align="center"
+          bold
+        />
       </div>
       <CardList>
         {bill.lines.map((line, at) => (
@@ -57,7 +64,9 @@ function CheckedBill({ bill }: { bill: PublicBill }) {
                   {line.qty} × {rupees(line.unit_price)}
                   {line.imei_last4 && ` · ••••${line.imei_last4}`}
                 </span>
-                {line.warranty_days ? <span className="block">{fill(pick('billcheck.warranty'), { n: line.warranty_days })}</span> : null}
+                {line.warranty_days ? (
+                  <span className="block">{fill(pick('billcheck.warranty'), { n: line.warranty_days })}</span>
+                ) : null}
               </>
             }
             right={<Written>{rupees(line.line_total)}</Written>}

@@ -122,7 +122,12 @@ export async function checkPrices(
 }
 
 /** A discount is a lower price too: with it a salesman could give away what he may not price under its cost. */
-export function checkDiscount(asker: Asker, { discount }: NewSale, net: Paisa, lines: { label: string; cost_paisa: Paisa }[]) {
+export function checkDiscount(
+  asker: Asker,
+  { discount }: NewSale,
+  net: Paisa,
+  lines: { label: string; cost_paisa: Paisa }[],
+) {
   if (discount > 0 && !mayManage(asker) && net < sumOf(lines, (line) => line.cost_paisa))
     throw new Refusal('approval_required', { what: lines[0]!.label })
 }
