@@ -4,8 +4,9 @@ import { type Paisa, toPaisa } from '../../contract/money.ts'
 import type { ReminderRequest, ReminderRow } from '../../contract/settings/messages.ts'
 import type { ShopSettings } from '../../contract/settings/settings.ts'
 import { readKhata } from '../books/khata.ts'
-import { listLong, noSql, sql, type Transaction } from '../core/database/database.ts'
+import { listLong, listText, noSql, sql, type Transaction } from '../core/database/database.ts'
 import { moneyText } from '../core/documents/format.ts'
+import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 import { dropMessages, writeMessage, writeMessages } from '../core/messages.ts'
@@ -15,20 +16,21 @@ import { sumLending } from './lending.ts'
 
 /** What the shop writes to people about their khata. */
 export const reminders = subject((on) => {
-  on.get('/notifications/reminders', { who: shopStaff }, listOwing)
+  on.get(
+    '/notifications/reminders',
+    { who: shopStaff },
+    async (tx, asker, query) => new JsonAnswer(await listText(tx, whoOwes(asker, query))),
+  )
   on.post('/notifications/reminders', { who: shopStaff, quiet: true }, remindOfKhatas)
   on.post('/payments/lending/:party_id/remind', { who: shopStaff, quiet: true }, remindOfLending)
 })
 
 /** Who owes the shop, those who were quiet longest first: the morning's call list. People who are named come anyhow. */
-function listOwing(
-  tx: Transaction,
+function whoOwes(
   { shop, day }: Pick<Asker, 'shop' | 'day'>,
   { party_ids, min_days }: { party_ids?: string[] | null; min_days: number },
 ) {
-  return listLong<ReminderRow>(
-    tx,
-    sql`
+  return sql`
     with reminded as (
       select about_id, max(sent_at) as at from message
       where shop_id = ${shop} and topic = 'khata_reminder' and status = 'sent' group by about_id
@@ -39,12 +41,11 @@ function listOwing(
     where shop_id = ${shop} and balance_paisa > 0
       ${party_ids ? sql`and id = any(${party_ids}::uuid[])` : noSql}
       ${!party_ids && min_days ? sql`and ${day}::date - last_entry_on > ${min_days}` : noSql}
-    order by last_entry_on, balance_paisa desc, id`,
-  )
+    order by last_entry_on, balance_paisa desc, id`
 }
 
 async function remindOfKhatas(tx: Transaction, asker: Asker, request: z.output<typeof ReminderRequest>) {
-  const owing = await listOwing(tx, asker, request)
+  const owing = await listLong<ReminderRow>(tx, whoOwes(asker, request))
   if (request.party_ids?.length === 1)
     await readDebtor(tx, asker.shop, request.party_ids[0]!, toPaisa(owing[0]?.balance ?? 0))
   return writeReminders(tx, asker.shop, owing)
@@ -63,7 +64,7 @@ export const remindersWorker = dailyWorker(
     where shop_id = ${shop} and topic = 'khata_reminder' and created_at >= ${startOfDay(addDays(day, 1 - days))}`,
     )
     const spared = new Set(reminded.map(({ about_id }) => about_id))
-    const owing = await listOwing(tx, { shop, day }, { min_days: 0 })
+    const owing = await listLong<ReminderRow>(tx, whoOwes({ shop, day }, { min_days: 0 }))
     await writeReminders(
       tx,
       shop,

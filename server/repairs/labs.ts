@@ -45,7 +45,12 @@ export const listLabs = (tx: Transaction, { shop, day }: Asker, which: Which = {
     where shop_id = ${shop} and ${
       which.lab_id
         ? sql`id = ${which.lab_id}`
-        : sql`(sent > 0 or 'technician' = any(kinds) and (hidden_at is null or balance_paisa <> 0))`
+        : sql`id = any(array(
+            select lab_party_id from record
+            union
+            select id from party
+            where shop_id = ${shop} and 'technician' = any(kinds) and (hidden_at is null or balance_paisa <> 0)
+          ))`
     }
     order by at_lab desc, sent desc, name, id`)
 

@@ -14,7 +14,7 @@ import { readNotificationSettings } from '../core/shop-settings.ts'
 import { readVoice } from '../money/reminders.ts'
 import { dailyWorker } from '../settings/daily.ts'
 import { messageWorker } from '../settings/sending.ts'
-import { readDayReport } from './day/day.ts'
+import { readDayFigures } from './day/day.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
 import { listMoneyOn } from './figures/money.ts'
 import { oneDay } from './figures/periods.ts'
@@ -83,7 +83,7 @@ async function writeReport(
 ) {
   if (!addresses.length) return []
   const { language, shopName, money } = await readVoice(tx, shop)
-  const report = await readDayReport(tx, shop, oneDay(day))
+  const report = await readDayFigures(tx, shop, oneDay(day))
   const accounts = await listMoneyOn(tx, shop, { day })
   const { day: khatas } = await sumKhatasOn(tx, shop, { day })
   const { day: stock } = await sumStockOn(tx, { shop, day: shopDay(new Date()) }, { day })

@@ -38,7 +38,7 @@ test('upkeep counts the rows for the plans and cuts off the log of changes', asy
   }
   const read = async () => {
     const { rows } = await pool.query(`
-      select reltuples as rows, redo_lsn from pg_class, pg_control_checkpoint() where relname = 'sale'`)
+      select reltuples as rows, relallvisible as vacuumed_pages, redo_lsn from pg_class, pg_control_checkpoint() where relname = 'sale'`)
     return rows[0]
   }
   const before = await read()
@@ -47,5 +47,6 @@ test('upkeep counts the rows for the plans and cuts off the log of changes', asy
   await close()
   expect(before.rows).toBe(-1)
   expect(after.rows).toBe(3000)
+  expect(after.vacuumed_pages).toBeGreaterThan(before.vacuumed_pages)
   expect(after.redo_lsn).not.toBe(before.redo_lsn)
 })

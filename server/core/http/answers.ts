@@ -34,6 +34,11 @@ export class JsonAnswer {
   constructor(text: string) {
     this.text = text
   }
+
+  /** Such a list as one more field of a record that has others. */
+  static beside(others: object, field: string, list: string) {
+    return new JsonAnswer(`{${JSON.stringify(field)}:${list},${JSON.stringify(others).slice(1)}`)
+  }
 }
 
 export function send(reply: FastifyReply, result: unknown) {

@@ -1,8 +1,9 @@
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import type { PeriodQuery } from '../../../contract/reports/periods.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, listText, sql, type Transaction } from '../../core/database/database.ts'
 import { takePaper } from '../../core/documents/paper.ts'
+import { JsonAnswer } from '../../core/http/answers.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
 import { liveBills, onCreditPaisa, sumBills, sumReturns } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
@@ -13,12 +14,16 @@ import { exportDay } from './export.ts'
 
 /** The hisaab: what was sold, what money came and went and why, and what was earned. */
 export const dayReport = subject((on) => {
-  on.get('/reports/day', { who: shopStaff }, (tx, asker, query) =>
-    readDayReport(tx, asker.shop, allowedPeriod(asker, query)),
-  )
+  on.get('/reports/day', { who: shopStaff }, async (tx, asker, query) => {
+    const period = allowedPeriod(asker, query)
+    const items = await listText(tx, soldLines(asker.shop, period))
+    return JsonAnswer.beside(await readDayFigures(tx, asker.shop, period), 'items', items)
+  })
   on.get('/exports/day', { who: shopStaff }, async (tx, asker, query) => {
     const period = allowedPeriod(asker, query)
-    return exportDay(await takePaper(tx, asker, query), period, await readDayReport(tx, asker.shop, period))
+    const items = await listLong<DayItem>(tx, soldLines(asker.shop, period))
+    const figures = await readDayFigures(tx, asker.shop, period)
+    return exportDay(await takePaper(tx, asker, query), period, { ...figures, items })
   })
 })
 
@@ -26,7 +31,11 @@ export const dayReport = subject((on) => {
 export const allowedPeriod = (asker: Asker, query: PeriodQuery): Period =>
   mayManage(asker) ? readPeriod(asker, query) : oneDay(asker.day)
 
-export async function readDayReport(tx: Transaction, shop: string, period: Period): Promise<DayReport> {
+export async function readDayFigures(
+  tx: Transaction,
+  shop: string,
+  period: Period,
+): Promise<Omit<DayReport, 'items'>> {
   const sales = await sumBills(tx, 'sale', shop, period)
   const flows = await readFlows(tx, shop, period)
   const profit = await readProfit(tx, shop, period)
@@ -46,7 +55,6 @@ export async function readDayReport(tx: Transaction, shop: string, period: Perio
     returns_refunded: toRupees(returns.refund_paisa),
     returns_kept: toRupees(returns.kept_paisa),
     profit: toRupees(profit.net_profit_paisa),
-    items: await listSoldLines(tx, shop, period),
   }
 }
 
@@ -62,10 +70,8 @@ async function sumReceived(tx: Transaction, shop: string, period: Period): Promi
   return { cash: into('cash'), easypaisa: into('easypaisa'), jazzcash: into('jazzcash'), bank: into('bank') }
 }
 
-const listSoldLines = (tx: Transaction, shop: string, period: Period) =>
-  listLong<DayItem>(
-    tx,
-    sql`
+/** Each a `DayItem`. */
+const soldLines = (shop: string, period: Period) => sql`
     select sale.id as invoice_id, label as name, qty,
       (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,
       case ${onCreditPaisa.sale} when 0 then ${paidInto} when sale.total_paisa then 'udhaar' else 'part' end as how,
@@ -74,5 +80,4 @@ const listSoldLines = (tx: Transaction, shop: string, period: Period) =>
     join app_user on app_user.id = sale.user_id
     join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id and ${within(period, 'line.day')}
     where ${liveBills('sale', shop, period)}
-    order by sale.at desc, sale.id, position`,
-  )
+    order by sale.at desc, sale.id, position`
