@@ -6,6 +6,7 @@ import { sumOf } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Branch } from '../../../contract/stock/transfers.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
+import { useItemQuery } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
@@ -39,7 +40,7 @@ export function TransferNewPage() {
   const [unitId, itemId] = [address.get('device'), address.get('item')]
   const branches = useShopQuery(['transfer-branches'], '/api/v1/transfers/branches')
   const unit = useDeviceQuery(unitId)
-  const item = useShopQuery(['transfer-item', itemId], itemId ? `/api/v1/accessories/${itemId}` : null)
+  const item = useItemQuery(itemId)
   const missing = [branches, ...(unitId ? [unit] : []), ...(itemId ? [item] : [])].find(({ data }) => !data)
   return (
     <div className="space-y-4">

@@ -119,9 +119,13 @@ function writeSticker(all: StickerLine[], { width, height }: Size, symbol: CodeS
   const write = ({ look, text }: StickerLine) =>
     look === 'barcode'
       ? barcode(text, { widthMm: width, heightMm: bars, symbol })
-      : html`<p class="${look}" style="line-height:${leadingOf(text)}">${text.split('\n').map((part, at) => html`${at > 0 && ' · '}<bdi>${part}</bdi>`)}</p>`
+      : html`<p class="${look}" style="line-height:${leadingOf(text)}">${text.split('\n').map((part, at) => html`${at > 0 && ' · '}<bdi>${keepDaysWhole(part)}</bdi>`)}</p>`
   return html`<div class="sticker" style="font-size:${letters.toFixed(2)}mm">${lines.map(write)}</div>`
 }
+
+/** A browser breaks a day at its dashes, and after an Urdu word turns it round. */
+const keepDaysWhole = (text: string) =>
+  text.split(/(\d\d-\d\d-\d{4})/).map((piece, at) => (at % 2 ? html`<time dir="ltr">${piece}</time>` : piece))
 
 /** How many lines a text takes where so many `em` fit into one. A word that must be broken counts as far too many. */
 function countLines(text: string, room: number): number {
@@ -147,6 +151,7 @@ ${Object.entries(scales)
   .map(([look, scale]) => `.${look} { font-size: ${scale}em }`)
   .join('\n')}
 .title, .large { font-weight: 700 }
+time { white-space: nowrap }
 .bars { flex: none; margin: 0.3mm 0 }
 section { width: 210mm; height: 296mm; padding-top: ${sheet.top}mm; direction: ltr; display: grid; justify-content: center;
   grid-template-columns: repeat(${sheet.across}, ${width}mm); align-content: start; column-gap: ${sheet.gap}mm }
