@@ -41,8 +41,11 @@ export function ExportButtons({ path, name, formats = ['pdf', 'xlsx', 'csv'], co
   }
   const print = () => {
     setMode(null)
-    // The sheet is gone, and with it the place to show a failure; the print window closes by itself.
-    printDocument(pathOf('pdf')).catch(() => {})
+    // A print window closes by itself when its page does not come: the sheet comes back and says why.
+    printDocument(pathOf('pdf')).catch((error) => {
+      share.fail(error)
+      setMode('download')
+    })
   }
 
   return (

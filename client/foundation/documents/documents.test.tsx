@@ -58,6 +58,14 @@ test('a download has the name that the server gives it, else the caller’s, and
   expect(saved.mock.calls).toEqual([['day-2026.xlsx'], ['export.csv']])
 })
 
+test('a print whose page is refused says why', async () => {
+  vi.spyOn(window, 'open').mockReturnValue(null)
+  render(<ExportButtons path="/api/v1/files/refused" name="hisaab" />)
+  fireEvent.click(screen.getByRole('button', { name: 'Download' }))
+  fireEvent.click(screen.getByText('Print'))
+  expect(await screen.findByText('Ask the owner.')).toBeTruthy()
+})
+
 /** Shares the expenses as a workbook, through the buttons. */
 function shareWorkbook() {
   render(

@@ -1,3 +1,4 @@
+import type { jsPDF } from 'jspdf'
 import type { FilePath } from '../../../contract/paths.ts'
 import { toDataAddress } from '../dataAddress.ts'
 import { withoutMarks } from '../text/marks.ts'
@@ -50,11 +51,22 @@ export async function makeDocumentPdf(path: FilePath, name: string): Promise<Doc
     const y = isReceipt ? millimetres(top) : margin
     pdf.addImage(image, type, margin, y, width, millimetres(height), `strip ${top}`, 'FAST')
   }
+  if (!isPaged) numberPages(pdf)
   // Named after people and bills, who may be called what no file can be.
   const fileName = withoutMarks(name)
     .replace(/\.pdf$/, '')
     .replace(/[\\/:*?"<>|]+/g, '-')
   return { blob: pdf.output('blob'), name: `${fileName}.pdf` }
+}
+
+/** "3 / 18" in the lower margin. A single page needs none. */
+function numberPages(pdf: jsPDF) {
+  const pages = pdf.getNumberOfPages()
+  if (pages === 1) return
+  const { pageSize } = pdf.internal
+  pdf.setFontSize(8).setTextColor('#555555')
+  for (let page = 1; page <= pages; page++)
+    pdf.setPage(page).text(`${page} / ${pages}`, pageSize.getWidth() / 2, pageSize.getHeight() - 5, { align: 'center' })
 }
 
 /** Lays the page out at this width, off the screen, and makes a picture of it that stays sharp at any size. */
@@ -71,19 +83,22 @@ async function layOut(page: Document, width: number, spaceBelow: number): Promis
     root.style.background = '#fff'
     body.style.background = '#fff'
     const height = Math.ceil(Math.max(root.scrollHeight, body.getBoundingClientRect().bottom + spaceBelow))
-    const rows = Array.from(body.querySelectorAll('tbody tr'), measureRow)
+    const rows = Array.from(body.querySelectorAll('.figures, table.short, table:not(.short) > tbody > tr'), measureRow)
     return { picture: await toPicture(root, width, height), rows }
   } finally {
     frame.remove()
   }
 }
 
-/** A table's first row reaches up over its head and its titles: they go to the next page together. */
+/**
+ * What is never cut: a row, a short table, a block of figures. The last two and a table's first row reach up over their
+ * titles, and go to the next page with them.
+ */
 function measureRow(row: Element): Layout['rows'][number] {
   const { top, bottom } = row.getBoundingClientRect()
-  const table = row.closest('table')!
-  if (row.previousElementSibling) return { top, bottom, head: table.tHead?.getBoundingClientRect() }
-  let first: Element = table
+  const table = row.closest('table')
+  if (row.matches('tr + tr')) return { top, bottom, head: table?.tHead?.getBoundingClientRect() }
+  let first: Element = table ?? row
   while (first.previousElementSibling?.matches('h3, h4')) first = first.previousElementSibling
   return { top: first.getBoundingClientRect().top, bottom, head: undefined }
 }

@@ -21,6 +21,8 @@ interface DocumentShare {
     fallback?: () => Promise<unknown>,
   ): Promise<void>
   share(file: DocumentFile): Promise<void>
+  /** Shows the failure of something that was done beside it. */
+  fail(error: unknown): void
   reset(): void
 }
 
@@ -72,7 +74,7 @@ export function useDocumentShare(title: string): DocumentShare {
     }
   }
 
-  return { busy, error, done, ready, run, share: (file) => share(file).catch(setError), reset }
+  return { busy, error, done, ready, run, share: (file) => share(file).catch(setError), fail: setError, reset }
 }
 
 /** How the last action ended: a file that waits for a tap, where it was saved, or why it failed. */

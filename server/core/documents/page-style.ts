@@ -19,7 +19,7 @@ h1, h2 { font-size: 19px }
 .what { text-align: end; max-width: 50% }
 .subtitle { font-size: 13px; font-weight: 600 }
 h3, h4 { font-size: 13px; margin: 16px 0 4px; break-after: avoid }
-h3.section { font-size: 16px; margin-top: 26px }
+h3.section { font-size: 17px; margin-top: 32px; padding-bottom: 5px; border-bottom: 2px solid #111 }
 .person { display: flex; flex-wrap: wrap; align-items: baseline; column-gap: 14px; margin-bottom: 8px }
 .person b { font-size: 22px }
 .note { color: var(--quiet); margin: 4px 0 }
@@ -31,7 +31,7 @@ h3.section { font-size: 16px; margin-top: 26px }
 .gone { text-decoration: line-through; color: var(--quiet) }
 
 table { width: 100%; border-collapse: collapse; margin-bottom: 6px }
-tr { break-inside: avoid }
+tr, table.short, .figures { break-inside: avoid }
 th, td { padding: 0.28em 0.5em; text-align: start; vertical-align: baseline; border-bottom: 1px solid var(--rule) }
 :is(th, td):first-child { padding-inline-start: 0 }
 :is(th, td):last-child { padding-inline-end: 0 }
@@ -62,6 +62,9 @@ dl > div { break-inside: avoid }
 .figures { display: flex; flex-wrap: wrap; gap: 10px 32px; margin: 10px 0 14px }
 .figures dt { font-size: 10.5px; font-weight: 400 }
 .figures dd { font-size: 16px; font-weight: 700 }
+.section ~ .figures { column-gap: 16px; align-items: flex-end }
+.section ~ .figures > div { width: min-content; min-width: 130px; overflow-wrap: normal }
+.section ~ .text { margin: 4px 0; font-size: 11px }
 .facts { display: grid; grid-template-columns: 1fr 1fr; column-gap: 40px }
 .totals { width: 300px; margin-inline-start: auto }
 :is(.facts, .totals) > div { display: flex; justify-content: space-between; align-items: baseline; gap: 12px; padding: 2px 0 }

@@ -14,6 +14,8 @@ export interface Page {
   subtitle?: string | undefined
   body: Html
   landscape?: boolean
+  /** "3 / 18" at the foot of each printed page: a report is filed, and must be seen to be whole. */
+  numbered?: boolean
   /** Closes with the shop's terms, bank account and greeting: on what a customer takes home. */
   forCustomer?: boolean
   /** What the QR code at its foot says. */
@@ -43,10 +45,12 @@ ${page.forCustomer && writeFoot(paper, page)}
   return writeDocument(paper, {
     title: [paper.say(page.title), page.subtitle].filter(Boolean).join(' '),
     size,
-    style: `@page { ${sheet[size]} }${pageStyle}`,
+    style: `@page { ${sheet[size]}${page.numbered ? `; ${pageNumber}` : ''} }${pageStyle}`,
     body: await embedPictures(body, paper.shop, files),
   })
 }
+
+const pageNumber = `@bottom-center { content: counter(page) ' / ' counter(pages); direction: ltr; font: 10px Inter, sans-serif; color: #555 }`
 
 /**
  * All that is printed stands by itself, since devices draw it into a PDF: pictures lie in it, and only the fonts are asked

@@ -100,5 +100,5 @@ ${shown.about.map((line) => html`<p class="note"><bdi>${line}</bdi></p>`)}
 ${shown.parts.map(write)}
 ${shown.result && result(paper, shown.result)}
 ${report.signatures && signatures(paper, report.signatures)}`
-  return { title: shown.title, subtitle: shown.period, landscape, body }
+  return { title: shown.title, subtitle: shown.period, landscape, numbered: true, body }
 }

@@ -4,11 +4,11 @@ import { type Html, html, ltr } from './html.ts'
 import type { Paper, Text } from './paper.ts'
 
 /** A value as it is printed. Money comes without its currency. */
-export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withPaisa = false): string {
+export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withDecimals = false): string {
   if (isEmpty(cell)) return ''
-  if (kind === 'money') return amountText(cell as number, withPaisa ? { decimals: 2 } : settings.currency)
+  if (kind === 'money') return amountText(cell as number, withDecimals ? { decimals: 2 } : settings.currency)
   if (kind === 'count') return numberText(cell as number)
-  if (kind === 'percent') return `${(cell as number).toFixed(1)}%`
+  if (kind === 'percent') return `${numberText(cell as number)}${withDecimals && Number.isInteger(cell) ? '.0' : ''}%`
   if (kind === 'day') return dayText(cell as string)
   if (kind === 'moment') return momentText(cell as string)
   return say(cell as Text)
@@ -47,12 +47,12 @@ export function measureTable(paper: Paper, table: Table): MeasuredTable {
       kind !== 'text' || !table.lines.length || table.lines.some(({ cells }) => !isEmpty(cells[at])),
   )
   const { columns, lines } = keepColumns(table, isUsed)
-  // Where one amount has paisa all of its column show them, so that rupees stand under rupees.
-  const hasPaisa = columns.map(
-    ({ kind }, at) => kind === 'money' && lines.some(({ cells }) => Number(cells[at]) % 100),
+  // Where one amount has paisa all of its column show them, so that rupees stand under rupees. Percentages alike.
+  const hasDecimals = columns.map(({ kind }, at) =>
+    lines.some(({ cells }) => Number(cells[at]) % (kind === 'money' ? 100 : 1)),
   )
   const texts = lines.map(({ cells }) =>
-    columns.map(({ kind }, at) => cellText(paper, kind, cells[at], hasPaisa[at])),
+    columns.map(({ kind }, at) => cellText(paper, kind, cells[at], hasDecimals[at])),
   )
   const sizes = columns.map(({ kind, name }, at) => {
     const widths = texts.map((line) => Math.max(...line[at]!.split('\n').map(widthOf))).sort((a, b) => a - b)
@@ -75,6 +75,9 @@ export function measureTable(paper: Paper, table: Table): MeasuredTable {
 /** In pixels: of the letters in a report's tables, and of the paper between its margins. */
 export const tableLetters = 10.5
 export const room = { thermal: 272, a4: 718, landscape: 1047 }
+
+/** A table of so few lines, a statement or a top ten, is read at one glance and stays on one page. */
+const shortTable = 13
 
 const nothing = { en: 'Nothing to show.', ur: 'کوئی اندراج نہیں۔' }
 
@@ -99,7 +102,7 @@ export function writeTable(paper: Paper, table: MeasuredTable, width: number, le
     const name = label && span > 0 && html`<td class="long" colspan="${span}">${paper.say(label)}</td>`
     return html`<tr${look && html` class="${look}"`}>${name}${cells.slice(span)}</tr>\n`
   }
-  return html`<table style="font-size:${Math.min(letters, width / least).toFixed(2)}px">
+  return html`<table${lines.length <= shortTable && html` class="short"`} style="font-size:${Math.min(letters, width / least).toFixed(2)}px">
 <thead><tr>${head}</tr></thead>
 <tbody>
 ${lines.map(writeLine)}</tbody>

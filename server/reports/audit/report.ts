@@ -51,7 +51,7 @@ async function exportAudit(database: Database, asker: Asker, query: RequestTo<'G
 
 const headLine = ({ settings: { currency } }: Paper, { as_of }: AuditPeriod): Words => ({
   en: `Balances as on ${dayText(as_of)} · Amounts in ${currency.symbol}`,
-  ur: `بیلنس ${dayText(as_of)} تک · رقمیں ${currency.symbol} میں`,
+  ur: `بیلنس \u2066${dayText(as_of)}\u2069 تک · رقمیں \u2068${currency.symbol}\u2069 میں`,
 })
 
 /** What an accountant must know before he leans on it. */
@@ -61,7 +61,7 @@ const basis = (most: number, firstDay: string | null) => [
       firstDay
         ? {
             en: `The shop's records begin on ${dayText(firstDay)}.`,
-            ur: `دکان کا ریکارڈ ${dayText(firstDay)} سے شروع ہوتا ہے۔`,
+            ur: `دکان کا ریکارڈ \u2066${dayText(firstDay)}\u2069 سے شروع ہوتا ہے۔`,
           }
         : { en: 'Nothing has been entered in this shop yet.', ur: 'اس دکان میں ابھی کچھ درج نہیں ہوا۔' },
       {
@@ -71,6 +71,10 @@ const basis = (most: number, firstDay: string | null) => [
       {
         en: 'A deleted bill is left out of sales and purchases. The money that it gave back moves on the day it was deleted.',
         ur: 'ڈیلیٹ ہوا بل فروخت اور خریداری میں شامل نہیں۔ اس کی رقم اسی دن واپس گنی گئی ہے جس دن وہ ڈیلیٹ ہوا۔',
+      },
+      {
+        en: 'What is marked "now" or "today" is as on the day of printing. So is the stock section, unless a day was chosen for the balances; the stock at the end of the period is in the summary.',
+        ur: 'جہاں "ابھی" یا "آج" لکھا ہے وہ پرنٹ کے دن کا حال ہے۔ سٹاک کا حصہ بھی اسی دن کا ہے، اگر بیلنس کا دن نہ چنا گیا ہو؛ عرصے کے آخر کا سٹاک خلاصے میں ہے۔',
       },
       {
         en: `A list shows at most ${most} rows, and its title says when there are more. The total under it is that of the rows shown.`,

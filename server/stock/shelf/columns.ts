@@ -40,9 +40,7 @@ export const unitColumnsOn = (paper: Paper): Record<ColumnKey, Column<Device>> =
     takesImei(unit) ? ptaText(paper, unit.pta_status) : null,
   ),
   sim_time: column('count', 'SIM time', 'سم ٹائم', (unit) => unit.sim_time_months),
-  battery: column('code', 'Battery', 'بیٹری', (unit) =>
-    unit.battery_health ? `${unit.battery_health}%` : null,
-  ),
+  battery: column('percent', 'Battery', 'بیٹری', (unit) => unit.battery_health || null),
   cycles: column('count', 'Cycles', 'سائیکل', (unit) => unit.battery_cycles),
   region: column('code', 'Region', 'ریجن', (unit) => unit.region_code),
   sim: column('text', 'SIM', 'سم', (unit) => simTypeText(unit.sim_type)),

@@ -13,7 +13,7 @@ type Maybe = number | null | undefined
 
 /** A figure inside a line of words, left to right in every language. A number is written whole. */
 export const Num = ({ children, className = '' }: { children: Maybe | string; className?: string }) => (
-  <span className={`number ${className}`}>{typeof children === 'string' ? children : whole(children)}</span>
+  <span className={`number whitespace-nowrap ${className}`}>{typeof children === 'string' ? children : whole(children)}</span>
 )
 
 interface FactProps {
@@ -24,14 +24,14 @@ interface FactProps {
 /** "Before 1,200", for a line of `Facts`. */
 export const Named = ({ k, v }: FactProps) => (
   <>
-    {useUiLanguage().pick(k)} <Num>{v}</Num>
+    {useUiLanguage().pick(k)}&nbsp;<Num>{v}</Num>
   </>
 )
 
 /** "12 bills", for a line of `Facts`. */
 export const Counted = ({ k, v }: FactProps) => (
   <>
-    <Num>{v}</Num> {useUiLanguage().pick(k)}
+    <Num>{v}</Num>&nbsp;{useUiLanguage().pick(k)}
   </>
 )
 

@@ -19,6 +19,7 @@ import {
   AuditPanel,
   bucketLabel,
   Counted,
+  FactLines,
   Named,
   Num,
   SectionDownload,
@@ -91,10 +92,10 @@ function Lending(lending: AuditLending) {
                     key={method}
                     k={`pay.${method}`}
                     v={
-                      <Facts>
+                      <FactLines>
                         <Named k="lending.lent" v={lent} />
                         <Named k="lending.borrowed" v={borrowed} />
-                      </Facts>
+                      </FactLines>
                     }
                   />
                 ))}

@@ -42,6 +42,7 @@ type AuditReconcile = BooksChecks
 
 /** The whole shop on one page: what the period brought, how it stood before and after, and whether the books agree. */
 export function AuditOverviewPage() {
+  const { pick } = useUiLanguage()
   const { query } = useAuditPeriodState()
   const {
     data: audit,
@@ -58,18 +59,17 @@ export function AuditOverviewPage() {
         testid="audit-full-report"
         title="audit.fullReport"
         help="audit.fullReport"
-        hint="audit.fullReportHint"
         icon={<FileText size={22} />}
-        right={
-          <div className="*:max-sm:flex-col">
-            <ExportButtons
-              path={`/api/v1/shop-audit/report?${query}&mode=detail`}
-              name="shop-audit-report"
-              formats={['pdf', 'xlsx']}
-            />
-          </div>
-        }
-      />
+      >
+        <div className="-mt-3 flex items-center justify-between gap-3">
+          <AuditLine>{pick('audit.fullReportHint')}</AuditLine>
+          <ExportButtons
+            path={`/api/v1/shop-audit/report?${query}&mode=detail`}
+            name="shop-audit-report"
+            formats={['pdf', 'xlsx']}
+          />
+        </div>
+      </Card>
       {audit ? (
         <>
           <Headlines audit={audit} />

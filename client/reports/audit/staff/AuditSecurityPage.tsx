@@ -19,6 +19,7 @@ import { activityLabel } from '../../../settings/staff/activityLabel.ts'
 import {
   AuditLayout,
   AuditLine,
+  FactLines,
   NewestOnly,
   Num,
   useAuditAddress,
@@ -90,7 +91,7 @@ function Security() {
 }
 
 function ByEmployee({ by_user, flag_at }: AuditSecurity) {
-  const { pick, cls } = useUiLanguage()
+  const { ur, pick, cls } = useUiLanguage()
   return (
     <Card testid="sec-users" icon={<UsersRound />} title="audit.sec.byUser" help="audit.security.byUser">
       <div className="divide-y divide-line border-b border-line">
@@ -99,7 +100,7 @@ function ByEmployee({ by_user, flag_at }: AuditSecurity) {
             <bdi className="font-bold">{user_name}</bdi>
             {flags.length > 0 && (
               <FlagPill
-                text={`${pick('audit.sec.flagged')}: ${flags.map((kind) => pick(securityKindLabel(kind))).join(', ')}`}
+                text={`${pick('audit.sec.flagged')}: ${flags.map((kind) => pick(securityKindLabel(kind))).join(ur ? '، ' : ', ')}`}
               />
             )}
             <span className={`w-full text-muted wide:ms-auto wide:w-auto ${cls('sm')}`}>
@@ -113,7 +114,7 @@ function ByEmployee({ by_user, flag_at }: AuditSecurity) {
         {pick('audit.sec.flagHint')}{' '}
         <Facts>
           {Object.entries(flag_at).map(([kind, limit]) => (
-            <span key={kind}>
+            <span key={kind} className="whitespace-nowrap">
               {pick(securityKindLabel(kind))} ≥ <Num>{limit}</Num>
             </span>
           ))}
@@ -143,13 +144,13 @@ function EventRow({ row }: { row: SecurityEvent }) {
       {...(screen && { onClick: () => navigate(screen) })}
       title={
         <>
-          <Badge text={securityKindLabel(kind)} tone={securityKinds[kind]?.tone ?? 'muted'} />{' '}
-          <Facts>
+          <Badge text={securityKindLabel(kind)} tone={securityKinds[kind]?.tone ?? 'muted'} />
+          <FactLines>
             {kind === 'security' && logged && pick(activityLabel('a', logged.action))}
             {kind !== 'pin_wrong' && logged && pick(activityLabel('e', logged.entity))}
             {label}
-            {ref && ref !== label && <Num className="font-normal whitespace-nowrap text-muted">{ref}</Num>}
-          </Facts>
+            {ref && ref !== label && <Num className="text-xs font-normal text-muted">{ref}</Num>}
+          </FactLines>
         </>
       }
       sub={

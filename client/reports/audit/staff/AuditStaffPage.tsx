@@ -135,6 +135,8 @@ function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
   const bills = new URLSearchParams(useLocation().search)
   if (!sales) return null
   bills.set('user', user_id ?? '')
+  // The tabs bring these along from the sales section: they would open his purchases, or only some of his bills.
+  for (const left of ['tab', 'status', 'q']) bills.delete(left)
   const shown = (label: TextValue, help: HelpTerm, value: string) => (
     <div className="min-w-0">
       <div className={`flex items-center text-muted ${cls('sm')}`}>
@@ -147,7 +149,7 @@ function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
     </div>
   )
   return (
-    <div className="relative grid grid-cols-3 items-end gap-x-2 gap-y-2 rounded-control bg-ground p-3 hover:shade">
+    <div className="relative grid grid-cols-[repeat(3,auto)] items-end gap-x-3 gap-y-2 rounded-control bg-ground p-3 hover:shade">
       {/* It lies over the box, not round it: a "?" may not stand inside a link. */}
       <Link
         to={`/audit/sales?${bills}`}

@@ -166,7 +166,7 @@ function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
           {pick(`stock.condition.${unit.condition}`)}
           {pick(`stock.pta.${unit.pta_status}`)}
           {unit.supplier}
-          <Num className="whitespace-nowrap">{formatDate(unit.intake_date)}</Num>
+          <Num>{formatDate(unit.intake_date)}</Num>
           {(check === 'pending' || check === 'flagged') && pick(`stock.verification.${check}`)}
         </FactLines>
       }

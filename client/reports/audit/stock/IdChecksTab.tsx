@@ -96,7 +96,7 @@ export function IdChecksTab() {
             sub={
               <FactLines>
                 {skip.user_name}
-                <Num className="whitespace-nowrap">{formatDateTime(skip.at)}</Num>
+                <Num>{formatDateTime(skip.at)}</Num>
                 {skip.party_name}
                 {skip.reason}
                 {`${pick('audit.inv.was')} ${pick(`stock.verification.${skip.previous}`)}`}

@@ -15,6 +15,7 @@ import {
   bucketLabel,
   Change,
   Counted,
+  FactLines,
   Named,
   Num,
   useAuditPeriodState,
@@ -117,11 +118,11 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
 }
 
 const BillsAndPhones = ({ bills, phones, more }: { bills: number; phones: number; more?: ReactNode }) => (
-  <Facts>
+  <FactLines>
     <Counted v={bills} k="audit.bills" />
     <Counted v={phones} k="audit.phones" />
     {more}
-  </Facts>
+  </FactLines>
 )
 
 const stillOwed = (owed: number) => owed !== 0 && <Named k="audit.trade.owed" v={owed} />

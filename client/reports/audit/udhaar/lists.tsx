@@ -79,8 +79,8 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
             sub={
               <FactLines>
                 {row.party_name}
-                <Num className="whitespace-nowrap">{row.no}</Num>
-                <Num className="whitespace-nowrap">{formatDate(row.date)}</Num>
+                <Num>{row.no}</Num>
+                <Num>{formatDate(row.date)}</Num>
                 <Counted k="audit.days" v={row.age_days} />
                 {promiseOf(row)}
               </FactLines>

@@ -2,16 +2,15 @@ import type { AuditLending } from '../../../../contract/reports/audit-lending.ts
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { dayText } from '../../../core/documents/format.ts'
 import { accountKindWords } from '../finance/words.ts'
-import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { type AuditSection, listTitle, rupeeColumn, rupeeFigure, summed } from '../section.ts'
 import { readAuditLending } from './lending.ts'
 import { sumOpenLendingOn } from './open.ts'
 
 type Row<List extends 'by_method' | 'due' | 'people' | 'entries'> = AuditLending[List][number]
 
-const sum = { total: 'sum' } as const
 const givenAndTaken = [
-  rupeeColumn('Given', 'دے دیے', (row: { lent: number }) => row.lent, sum),
-  rupeeColumn('Taken', 'لے لیے', (row: { borrowed: number }) => row.borrowed, sum),
+  rupeeColumn('Given', 'دے دیے', (row: { lent: number }) => row.lent, summed),
+  rupeeColumn('Taken', 'لے لیے', (row: { borrowed: number }) => row.borrowed, summed),
 ]
 const person = column('text', 'Name', 'نام', (row: { name: string }) => row.name)
 
@@ -51,13 +50,13 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
             'To get',
             'لینے ہیں',
             (row: Row<'due'>) => (row.side === 'they_owe' ? row.amount : null),
-            sum,
+            summed,
           ),
           rupeeColumn(
             'To give',
             'دینے ہیں',
             (row: Row<'due'>) => (row.side === 'we_owe' ? row.amount : null),
-            sum,
+            summed,
           ),
         ],
         { title: listTitle('Return dates', 'واپسی کی تاریخیں', most, due.length) },
@@ -68,8 +67,8 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
         [
           person,
           ...givenAndTaken,
-          rupeeColumn('To get', 'لینے ہیں', (row: Row<'people'>) => (row.open > 0 ? row.open : null), sum),
-          rupeeColumn('To give', 'دینے ہیں', (row: Row<'people'>) => (row.open < 0 ? -row.open : null), sum),
+          rupeeColumn('To get', 'لینے ہیں', (row: Row<'people'>) => (row.open > 0 ? row.open : null), summed),
+          rupeeColumn('To give', 'دینے ہیں', (row: Row<'people'>) => (row.open < 0 ? -row.open : null), summed),
           rupeeColumn('Whole khata', 'پورا کھاتہ', (row: Row<'people'>) => row.khata),
         ],
         { title: listTitle('Len-den by person', 'ہر شخص کا لین دین', most, people.length) },
@@ -87,13 +86,13 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
             'Given',
             'دے دیے',
             (row: Row<'entries'>) => (row.direction === 'out' ? row.amount : null),
-            sum,
+            summed,
           ),
           rupeeColumn(
             'Taken',
             'لے لیے',
             (row: Row<'entries'>) => (row.direction === 'in' ? row.amount : null),
-            sum,
+            summed,
           ),
         ],
         { title: listTitle('Entries', 'اندراج', most, entered) },

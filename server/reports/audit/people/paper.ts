@@ -91,7 +91,7 @@ function rankingTable({ metric, title, value: { en, ur }, secret = false, rows, 
       !isCounted(metric) &&
         (metric === 'suppliers_profit'
           ? column('count', 'Phones', 'موبائل', (row) => row.count)
-          : column('count', 'Bills', 'بل', (row) => row.count || null)),
+          : rows.some((row) => row.count) && column('count', 'Bills', 'بل', (row) => row.count || null)),
       column('percent', 'Share', 'حصہ', (row) => row.share),
       isCounted(metric)
         ? column('count', en, ur, (row) => row.value, { total: 'sum' })

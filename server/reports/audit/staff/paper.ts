@@ -8,11 +8,10 @@ import type {
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { numberText } from '../../../core/documents/format.ts'
 import type { Paper, Words } from '../../../core/documents/paper.ts'
-import { type AuditSection, listTitle, rupeeColumn, rupeeFigure } from '../section.ts'
+import { type AuditSection, listTitle, rupeeColumn, rupeeFigure, summed } from '../section.ts'
 import { readSecurity } from './security.ts'
 import { readAuditStaff } from './staff.ts'
 
-const sum = { total: 'sum' } as const
 const employee = column('text', 'Employee', 'ملازم', (row: { user_name: string }) => row.user_name)
 
 export const staffSection: AuditSection = async (tx, asker, period, { paper }) => {
@@ -29,12 +28,12 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
       rows.filter((row) => row.sales),
       [
         employee,
-        column('count', 'Bills', 'بل', (row: Row) => row.sales?.bills, sum),
-        rupeeColumn('Sold', 'سیل', (row: Row) => row.sales?.billed, sum),
-        rupeeColumn('Discounts', 'رعایت', (row: Row) => row.sales?.discount, sum),
-        rupeeColumn('On credit', 'ادھار', (row: Row) => row.sales?.on_credit, sum),
-        rupeeColumn('Profit', 'منافع', (row: Row) => row.sales?.profit, { ...sum, secret: true }),
-        column('count', 'Returns', 'واپسیاں', (row: Row) => row.sales?.returns, sum),
+        column('count', 'Bills', 'بل', (row: Row) => row.sales?.bills, summed),
+        rupeeColumn('Sold', 'سیل', (row: Row) => row.sales?.billed, summed),
+        rupeeColumn('Discounts', 'رعایت', (row: Row) => row.sales?.discount, summed),
+        rupeeColumn('On credit', 'ادھار', (row: Row) => row.sales?.on_credit, summed),
+        rupeeColumn('Profit', 'منافع', (row: Row) => row.sales?.profit, { ...summed, secret: true }),
+        column('count', 'Returns', 'واپسیاں', (row: Row) => row.sales?.returns, summed),
       ],
       { title: { en: 'What each person sold', ur: 'کس نے کتنا بیچا' } },
     ),
@@ -43,14 +42,14 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
       [
         employee,
         column('count', 'Purchases', 'خریداریاں', (row: Row) => row.purchases?.bills, {
-          ...sum,
+          ...summed,
           secret: true,
         }),
-        rupeeColumn('Bought', 'خریدا', (row: Row) => row.purchases?.total, { ...sum, secret: true }),
-        column('count', 'Payments in', 'وصولیاں', (row: Row) => row.payments?.in_count, sum),
-        column('count', 'Payments out', 'ادائیگیاں', (row: Row) => row.payments?.out_count, sum),
-        column('count', 'Expenses', 'خرچے', (row: Row) => row.expenses?.count, sum),
-        rupeeColumn('Spent', 'خرچ کیا', (row: Row) => row.expenses?.amount, sum),
+        rupeeColumn('Bought', 'خریدا', (row: Row) => row.purchases?.total, { ...summed, secret: true }),
+        column('count', 'Payments in', 'وصولیاں', (row: Row) => row.payments?.in_count, summed),
+        column('count', 'Payments out', 'ادائیگیاں', (row: Row) => row.payments?.out_count, summed),
+        column('count', 'Expenses', 'خرچے', (row: Row) => row.expenses?.count, summed),
+        rupeeColumn('Spent', 'خرچ کیا', (row: Row) => row.expenses?.amount, summed),
       ],
       { title: { en: 'What else each person entered', ur: 'کس نے اور کیا درج کیا' } },
     ),
@@ -72,7 +71,7 @@ export const securitySection: AuditSection = async (tx, asker, period, { paper, 
       kinds.filter((kind) => counts[kind]),
       [
         column('text', 'Kind', 'قسم', (kind: SecurityKind) => kindWords[kind]),
-        column('count', 'Records', 'ریکارڈ', (kind: SecurityKind) => counts[kind], sum),
+        column('count', 'Records', 'ریکارڈ', (kind: SecurityKind) => counts[kind], summed),
         column('count', 'A person is flagged at', 'فی فرد نشان کی حد', (kind: SecurityKind) => flag_at[kind]),
       ],
       { title: { en: 'By kind', ur: 'قسم کے حساب سے' } },
