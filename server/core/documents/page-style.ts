@@ -62,6 +62,9 @@ dl > div { break-inside: avoid }
 .figures { display: flex; flex-wrap: wrap; gap: 10px 32px; margin: 10px 0 14px }
 .figures dt { font-size: 10.5px; font-weight: 400 }
 .figures dd { font-size: 16px; font-weight: 700 }
+/* Nastaliq rises above its line: at the top of a page, the tip of a title would stay behind on the page before. */
+[lang=ur] h3.section { margin-top: 20px; padding-top: 12px }
+[lang=ur] .section ~ h4 { margin-top: 8px; padding-top: 8px }
 .section ~ .figures { column-gap: 16px; align-items: flex-end }
 .section ~ .figures > div { width: min-content; min-width: 130px; overflow-wrap: normal }
 .section ~ .text { margin: 4px 0; font-size: 11px }

@@ -74,7 +74,7 @@ const basis = (most: number, firstDay: string | null) => [
       },
       {
         en: 'What is marked "now" or "today" is as on the day of printing. So is the stock section, unless a day was chosen for the balances; the stock at the end of the period is in the summary.',
-        ur: 'جہاں "ابھی" یا "آج" لکھا ہے وہ پرنٹ کے دن کا حال ہے۔ سٹاک کا حصہ بھی اسی دن کا ہے، اگر بیلنس کا دن نہ چنا گیا ہو؛ عرصے کے آخر کا سٹاک خلاصے میں ہے۔',
+        ur: 'جہاں "ابھی" یا "آج" لکھا ہے وہ پرنٹ کے دن کا حال ہے۔ اسٹاک کا حصہ بھی اسی دن کا ہے، اگر بیلنس کا دن نہ چنا گیا ہو؛ عرصے کے آخر کا اسٹاک خلاصے میں ہے۔',
       },
       {
         en: `A list shows at most ${most} rows, and its title says when there are more. The total under it is that of the rows shown.`,

@@ -169,7 +169,7 @@ const checkWords: Record<BooksCheck['key'], Words> = {
   cash: { en: 'Cash: start + in − out = end', ur: 'نقد: شروع + آیا − گیا = آخر' },
   groups_balanced: { en: 'Every entry balances', ur: 'ہر اندراج برابر' },
   party_balances: { en: 'Khata = ledger', ur: 'کھاتہ = لیجر' },
-  stock_units: { en: 'Stock: start + in − out = end', ur: 'سٹاک: شروع + آیا − گیا = آخر' },
+  stock_units: { en: 'Stock: start + in − out = end', ur: 'اسٹاک: شروع + آیا − گیا = آخر' },
   allocations: { en: 'Payments ≤ bills', ur: 'ادائیگیاں ≤ بل' },
   account_kinds: { en: 'Account types known', ur: 'اکاؤنٹ کی اقسام معلوم' },
 }
