@@ -66,7 +66,9 @@ function numberPages(pdf: jsPDF) {
   const { pageSize } = pdf.internal
   pdf.setFontSize(8).setTextColor('#555555')
   for (let page = 1; page <= pages; page++)
-    pdf.setPage(page).text(`${page} / ${pages}`, pageSize.getWidth() / 2, pageSize.getHeight() - 5, { align: 'center' })
+    pdf
+      .setPage(page)
+      .text(`${page} / ${pages}`, pageSize.getWidth() / 2, pageSize.getHeight() - 5, { align: 'center' })
 }
 
 /** Lays the page out at this width, off the screen, and makes a picture of it that stays sharp at any size. */
@@ -83,7 +85,10 @@ async function layOut(page: Document, width: number, spaceBelow: number): Promis
     root.style.background = '#fff'
     body.style.background = '#fff'
     const height = Math.ceil(Math.max(root.scrollHeight, body.getBoundingClientRect().bottom + spaceBelow))
-    const rows = Array.from(body.querySelectorAll('.figures, table.short, table:not(.short) > tbody > tr'), measureRow)
+    const rows = Array.from(
+      body.querySelectorAll('.figures, table.short, table:not(.short) > tbody > tr'),
+      measureRow,
+    )
     return { picture: await toPicture(root, width, height), rows }
   } finally {
     frame.remove()

@@ -74,7 +74,16 @@ export function useDocumentShare(title: string): DocumentShare {
     }
   }
 
-  return { busy, error, done, ready, run, share: (file) => share(file).catch(setError), fail: setError, reset }
+  return {
+    busy,
+    error,
+    done,
+    ready,
+    run,
+    share: (file) => share(file).catch(setError),
+    fail: setError,
+    reset,
+  }
 }
 
 /** How the last action ended: a file that waits for a tap, where it was saved, or why it failed. */

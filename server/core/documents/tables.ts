@@ -8,7 +8,8 @@ export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withD
   if (isEmpty(cell)) return ''
   if (kind === 'money') return amountText(cell as number, withDecimals ? { decimals: 2 } : settings.currency)
   if (kind === 'count') return numberText(cell as number)
-  if (kind === 'percent') return `${numberText(cell as number)}${withDecimals && Number.isInteger(cell) ? '.0' : ''}%`
+  if (kind === 'percent')
+    return `${numberText(cell as number)}${withDecimals && Number.isInteger(cell) ? '.0' : ''}%`
   if (kind === 'day') return dayText(cell as string)
   if (kind === 'moment') return momentText(cell as string)
   return say(cell as Text)

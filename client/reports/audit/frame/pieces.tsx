@@ -13,7 +13,9 @@ type Maybe = number | null | undefined
 
 /** A figure inside a line of words, left to right in every language. A number is written whole. */
 export const Num = ({ children, className = '' }: { children: Maybe | string; className?: string }) => (
-  <span className={`number whitespace-nowrap ${className}`}>{typeof children === 'string' ? children : whole(children)}</span>
+  <span className={`number whitespace-nowrap ${className}`}>
+    {typeof children === 'string' ? children : whole(children)}
+  </span>
 )
 
 interface FactProps {

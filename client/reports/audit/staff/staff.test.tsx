@@ -62,7 +62,11 @@ test.each([
     const sales = { billed: 5, bills: 1, discount: 0, profit: 1, on_credit: 0, returns: 0 }
     const rows = [{ user_id: 'u1', user_name: 'Ali', sales }]
     serve({ 'GET /shop-audit/staff': aRecord(AuditStaff, { security_shown: isOwner, rows }) })
-    await openScreen(<AuditStaffPage />, role, '/audit/staff?preset=last_month&user=u2&tab=purchases&status=paid&q=x')
+    await openScreen(
+      <AuditStaffPage />,
+      role,
+      '/audit/staff?preset=last_month&user=u2&tab=purchases&status=paid&q=x',
+    )
     const links = [...screen.getByTestId('staff-rows').querySelectorAll('a')].map((link) =>
       link.getAttribute('href'),
     )

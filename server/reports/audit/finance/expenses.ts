@@ -122,7 +122,14 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
           column('count', 'Entries', 'اندراج', (row) => row.count, summed),
           rupeeColumn('Amount', 'رقم', (row) => row.amount, summed),
         ],
-        { title: spent.owner_drawing ? { en: 'By employee, with what the owner took out', ur: 'ملازم کے حساب سے، مالک کی نکالی رقم سمیت' } : { en: 'By employee', ur: 'ملازم کے حساب سے' } },
+        {
+          title: spent.owner_drawing
+            ? {
+                en: 'By employee, with what the owner took out',
+                ur: 'ملازم کے حساب سے، مالک کی نکالی رقم سمیت',
+              }
+            : { en: 'By employee', ur: 'ملازم کے حساب سے' },
+        },
       ),
     notes(howToRead),
   ])

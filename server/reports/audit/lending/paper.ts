@@ -68,7 +68,12 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
           person,
           ...givenAndTaken,
           rupeeColumn('To get', 'لینے ہیں', (row: Row<'people'>) => (row.open > 0 ? row.open : null), summed),
-          rupeeColumn('To give', 'دینے ہیں', (row: Row<'people'>) => (row.open < 0 ? -row.open : null), summed),
+          rupeeColumn(
+            'To give',
+            'دینے ہیں',
+            (row: Row<'people'>) => (row.open < 0 ? -row.open : null),
+            summed,
+          ),
           rupeeColumn('Whole khata', 'پورا کھاتہ', (row: Row<'people'>) => row.khata),
         ],
         { title: listTitle('Len-den by person', 'ہر شخص کا لین دین', most, people.length) },
