@@ -35,7 +35,6 @@ const partOf = (value: Paisa, qty: number, of: number) => (qty >= of ? value : M
 
 /** Pieces leave, and this tells at what cost. The last one takes all the value that is left. */
 export function takeOut(holding: Holding, qty: number, valuation: Valuation) {
-  if (valuation === 'fifo') levelBatches(holding)
   const there = Math.min(qty, Math.max(0, holding.qty))
   const takings = runDown(holding.batches, there)
   const cost =
@@ -75,19 +74,40 @@ export function putIn(holding: Holding, value: Paisa, takings: Taking[]): Paisa 
 }
 
 /**
+ * Pieces come back that left at `value`, and with them what the item `lost` beside it when they did. Those that were sold
+ * past zero come first and only fill their own gap: the others stay in their batches. Answers the difference, as `putIn`.
+ */
+export function putBack(
+  holding: Holding,
+  value: Paisa,
+  lost: Paisa,
+  unbatched: Taking[],
+  batched: Taking[],
+): Paisa {
+  const booked = holding.value + value
+  const ofUnbatched = sumOf(unbatched, (taking) => taking.value)
+  if (unbatched.length) putIn(holding, ofUnbatched, unbatched)
+  if (batched.length)
+    putIn(holding, Math.max(value + lost - ofUnbatched, -Math.max(0, holding.value)), batched)
+  return booked - holding.value
+}
+
+/**
  * The pieces that came with these takings leave again at the `value` they were booked at: out of their own batches as far
  * as those still hold them. `difference` is what the rest must lose for its value to be sound, as when none is left.
  */
 export function takeBack(holding: Holding, value: Paisa, came: Taking[], valuation: Valuation) {
-  if (valuation === 'fifo') levelBatches(holding)
   const booked = holding.value - value
   const wanted = sumOf(came, (taking) => taking.qty)
-  const takings = came.flatMap(({ batch, qty }) =>
-    runDown(
-      holding.batches.filter(({ id }) => id === batch),
-      qty,
-    ),
-  )
+  const takings = came.flatMap((taking) => {
+    const batch = holding.batches.find(({ id }) => id === taking.batch)
+    if (!batch) return []
+    if (batch.qty <= taking.qty || batch.value < taking.value) return runDown([batch], taking.qty)
+    // At the price that they came with, which need not be that of the others in the batch.
+    batch.qty -= taking.qty
+    batch.value -= taking.value
+    return [taking]
+  })
   const elsewhere = wanted - sumOf(takings, (taking) => taking.qty)
   takings.push(...runDown(holding.batches, elsewhere))
   const missing = wanted - sumOf(takings, (taking) => taking.qty)
@@ -96,7 +116,8 @@ export function takeBack(holding: Holding, value: Paisa, came: Taking[], valuati
   const qty = holding.qty - wanted
   const ofBatches = sumOf(holding.batches, (batch) => batch.value)
   if (qty < 0) settle(holding, qty, Math.min(0, holding.value) - partOf(value, missing, wanted))
-  else settle(holding, qty, qty > 0 && valuation === 'avg' && booked >= 0 ? booked : ofBatches)
+  else
+    settle(holding, qty, qty > 0 && (valuation === 'avg' || !elsewhere) && booked >= 0 ? booked : ofBatches)
   return { takings, difference: booked - holding.value }
 }
 
@@ -121,9 +142,9 @@ function runDown(batches: Batch[], qty: number): Taking[] {
 
 /**
  * After a change from `avg` to `fifo` the batches' own prices no longer add up to the value in the books. That value is
- * then spread over them, so the change books nothing and needs no word from the settings.
+ * spread over them before the next move, so the change books nothing and needs no word from the settings.
  */
-function levelBatches({ batches, value }: Holding) {
+export function levelBatches({ batches, value }: Holding) {
   const open = batches.filter((batch) => batch.qty > 0)
   const own = sumOf(open, (batch) => batch.value)
   if (own === value || !open.length) return

@@ -27,10 +27,24 @@ export const takeFromReservations = (
   party: string,
   qty: number,
 ) =>
-  tx.run(sql`
+  tx.list<Taken>(sql`
     with his as (
-      select id, least(qty_left, greatest(0, sum(qty_left) over (order by created_at, id) - ${qty})) as still
+      select id, qty_left as before, least(qty_left, greatest(0, sum(qty_left) over (order by created_at, id) - ${qty})) as still
       from item_reservation where shop_id = ${shop} and item_id = ${item} and party_id = ${party} and status = 'open'
     )
     update item_reservation set qty_left = still, status = case still when 0 then 'sold' else 'open' end
-    from his where shop_id = ${shop} and item_reservation.id = his.id`)
+    from his where shop_id = ${shop} and item_reservation.id = his.id and still < before
+    returning his.id, (before - still)::int as qty`)
+
+/** Pieces that a sale took from one reservation. */
+export interface Taken {
+  id: string
+  qty: number
+}
+
+/** That sale is deleted: they are kept for him again, unless somebody has released the rest since. */
+export const giveBackToReservations = (tx: Transaction, shop: string, taken: Taken[]) =>
+  tx.run(sql`
+    update item_reservation set qty_left = qty_left + taken.qty, status = 'open'
+    from jsonb_to_recordset(${JSON.stringify(taken)}::jsonb) as taken (id uuid, qty int)
+    where shop_id = ${shop} and item_reservation.id = taken.id and status <> 'released'`)

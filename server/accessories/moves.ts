@@ -3,7 +3,7 @@ import type { PackUnit } from '../../contract/accessories/values.ts'
 import type { EntryType } from '../../contract/books.ts'
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
-import { type Paisa, sumOf } from '../../contract/money.ts'
+import type { Paisa } from '../../contract/money.ts'
 import {
   credit,
   dayOfReversal,
@@ -17,8 +17,23 @@ import { noSql, type Sql, sql, type Transaction } from '../core/database/databas
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
-import { type Holding, priceByMarkup, putIn, type Taking, takeBack, takeOut } from './costing.ts'
-import { heldPieces, itemLabel, takeFromReservations } from './item-sql.ts'
+import {
+  type Holding,
+  levelBatches,
+  priceByMarkup,
+  putBack,
+  putIn,
+  type Taking,
+  takeBack,
+  takeOut,
+} from './costing.ts'
+import {
+  giveBackToReservations,
+  heldPieces,
+  itemLabel,
+  type Taken,
+  takeFromReservations,
+} from './item-sql.ts'
 
 /** Why pieces move, and on which document. */
 export interface ItemCause {
@@ -111,10 +126,12 @@ export async function moveItems(
     const old = undone.get(move.undo)!
     const mirror = { qty_delta: -old.qty_delta, value_paisa: -old.value_paisa, undoes: old.id }
     if (old.qty_delta < 0) {
-      const takings = old.takings.map((taking) =>
-        taking.batch ? taking : openBatch(item, { source: 'return' }, taking.qty, taking.value),
+      const unbatched = old.takings.flatMap(({ batch, qty, value }) =>
+        batch ? [] : openBatch(item, { source: 'return' }, qty, value),
       )
-      return { ...mirror, takings, difference: putIn(item, mirror.value_paisa, takings) }
+      const batched = old.takings.filter(({ batch }) => batch)
+      const difference = putBack(item, mirror.value_paisa, old.difference, unbatched, batched)
+      return { ...mirror, takings: [...batched, ...unbatched], difference }
     }
     const batch = item.batches.find(({ id }) => id === old.takings[0]?.batch)
     if (old.opened_batch && (batch?.qty ?? 0) < old.qty_delta)
@@ -124,8 +141,15 @@ export async function moveItems(
   }
   const moved = moves.map((move) => {
     const item = items.get(itemOf(move))!
-    return { id: randomUUID(), item: item.id, ...apply(item, move), qty_after: item.qty }
+    if (valuation === 'fifo') levelBatches(item)
+    const reservations = null as Taken[] | null
+    return { id: randomUUID(), item: item.id, ...apply(item, move), qty_after: item.qty, reservations }
   })
+  for (const move of moved)
+    if (buyer && items.get(move.item)!.held_for_buyer)
+      move.reservations = await takeFromReservations(tx, asker.shop, move.item, buyer, -move.qty_delta)
+  for (const { reservations } of undone.values())
+    if (reservations && cause.reason === 'void') await giveBackToReservations(tx, asker.shop, reservations)
 
   const isPurchase = cause.document.type === 'purchase'
   const prices = [...items.values()].flatMap((item) => {
@@ -146,10 +170,6 @@ export async function moveItems(
   )
   await save(tx, asker, cause, { items: [...items.values()], batches: changed, newBatches, moved, prices })
 
-  for (const item of items.values()) {
-    const sold = -sumOf(moved, (move) => (move.item === item.id ? move.qty_delta : 0))
-    if (buyer && item.held_for_buyer) await takeFromReservations(tx, asker.shop, item.id, buyer, sold)
-  }
   // An entry of its own: the document's may be reversed one day, and this stays true.
   for (const { id, item, difference } of moved)
     await post(
@@ -233,13 +253,16 @@ const movesOf = (shop: string, document: string): Sql =>
 
 interface Movement extends MovedItem {
   takings: Taking[]
+  difference: Paisa
+  reservations: Taken[] | null
   opened_batch: boolean
 }
 
 async function readMovements(tx: Transaction, shop: string, ids: string[]) {
   if (!ids.length) return new Map<string, Movement>()
   const found = await tx.list<Movement>(sql`
-    select id, item_id as item, qty_delta, value_paisa, takings, undoes_id is null as opened_batch
+    select id, item_id as item, qty_delta, value_paisa, takings, difference_paisa as difference, reservations,
+      undoes_id is null as opened_batch
     from item_movement movement where shop_id = ${shop} and id = any(${ids}::uuid[]) and not ${isUndone}`)
   if (found.length < ids.length) throw new Refusal('already_voided')
   return new Map(found.map((movement) => [movement.id, movement]))
@@ -314,9 +337,10 @@ function save(tx: Transaction, asker: Asker, cause: ItemCause, changes: Changes)
       from ${rows('prices')} as change (item uuid, field text, old bigint, new bigint)
     )
     insert into item_movement (shop_id, id, item_id, reason, day, at, qty_delta, qty_after, value_paisa, takings,
-      document_type, document_id, document_no, party_id, note, user_id, undoes_id)
+      document_type, document_id, document_no, party_id, note, user_id, undoes_id, difference_paisa, reservations)
     select ${shop}::uuid, id, item, ${cause.reason}::text, ${day}::date, ${at}::timestamptz, qty_delta, qty_after, value_paisa, takings,
       ${cause.document.type}::text, ${cause.document.id}::uuid, ${cause.document.no ?? null}::text, ${cause.party ?? null}::uuid,
-      ${cause.note ?? null}::text, ${user.id}::uuid, undoes
-    from ${rows('moved')} as moved (id uuid, item uuid, qty_delta int, qty_after int, value_paisa bigint, takings jsonb, undoes uuid)`)
+      ${cause.note ?? null}::text, ${user.id}::uuid, undoes, difference, reservations
+    from ${rows('moved')} as moved (id uuid, item uuid, qty_delta int, qty_after int, value_paisa bigint, takings jsonb, undoes uuid,
+      difference bigint, reservations jsonb)`)
 }

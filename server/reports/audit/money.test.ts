@@ -233,9 +233,11 @@ test('the paper holds the figures of the screens; a salesman gets no cost or pro
   const { shop, owner } = await threeDays()
   const salesman = await shop.hire('salesman')
   const [whole, his] = [await print(owner, sections), await print(salesman, sections)]
-  for (const open of ['96100', '144190', '109690', '10650', '36500', '1900'])
+  for (const open of ['96100', '144190', '109690', '36500', '1900'])
     for (const paper of [whole, his]) expect(paper).toContain(open)
-  for (const secret of ['8150', '8,150', '80450', '15650', '1150', 'Hamza']) {
+  // His expenses leave out the lost cable, which is written off at its cost.
+  expect(his).toContain('Expenses (Rs.),10500')
+  for (const secret of ['10650', '8150', '8,150', '80450', '15650', '1150', 'Hamza']) {
     expect(whole).toContain(secret)
     expect(his).not.toContain(secret)
   }

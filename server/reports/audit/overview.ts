@@ -34,8 +34,8 @@ export async function readAuditOverview(
 ): Promise<AuditOverview> {
   const { shop } = asker
   const days = balanceDays(period, asker.day)
-  const profit = inRupees(await readProfit(tx, shop, period))
-  const before = inRupees(await readProfit(tx, shop, period.previous))
+  const profit = inRupees(await readProfit(tx, shop, period, asker))
+  const before = inRupees(await readProfit(tx, shop, period.previous, asker))
   const flows = await readFlows(tx, shop, period)
   const flowsBefore = inRupees(await readFlows(tx, shop, period.previous))
   const sales = await sumBills(tx, 'sale', shop, period)

@@ -6,7 +6,7 @@ import { takePaper } from '../../core/documents/paper.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
 import { liveBills, onCreditPaisa, sumBills, sumReturns } from '../figures/by-bill.ts'
-import { readProfit } from '../figures/by-book.ts'
+import { type Reader, readProfit } from '../figures/by-book.ts'
 import { groupReasons, readFlows } from '../figures/money.ts'
 import { oneDay, type Period, readPeriod, within } from '../figures/periods.ts'
 import { eachInRupees } from '../figures/rupees.ts'
@@ -17,12 +17,12 @@ export const dayReport = subject((on) => {
   on.get('/reports/day', { who: shopStaff }, async (tx, asker, query) => {
     const period = allowedPeriod(asker, query)
     const items = await listText(tx, soldLines(asker.shop, period))
-    return JsonAnswer.beside(await readDayFigures(tx, asker.shop, period), 'items', items)
+    return JsonAnswer.beside(await readDayFigures(tx, asker.shop, period, asker), 'items', items)
   })
   on.get('/exports/day', { who: shopStaff }, async (tx, asker, query) => {
     const period = allowedPeriod(asker, query)
     const items = await listLong<DayItem>(tx, soldLines(asker.shop, period))
-    const figures = await readDayFigures(tx, asker.shop, period)
+    const figures = await readDayFigures(tx, asker.shop, period, asker)
     return exportDay(await takePaper(tx, asker, query), period, { ...figures, items })
   })
 })
@@ -35,10 +35,11 @@ export async function readDayFigures(
   tx: Transaction,
   shop: string,
   period: Period,
+  reader?: Reader,
 ): Promise<Omit<DayReport, 'items'>> {
   const sales = await sumBills(tx, 'sale', shop, period)
   const flows = await readFlows(tx, shop, period)
-  const profit = await readProfit(tx, shop, period)
+  const profit = await readProfit(tx, shop, period, reader)
   const returns = await sumReturns(tx, 'sale', shop, period)
   return {
     phones_sold: sales.phones,

@@ -1,6 +1,7 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, noSql, sql, type Transaction } from '../../core/database/database.ts'
+import { type Asker, mayManage } from '../../core/http/requests.ts'
 import { bucketOf, listBuckets, type Period, within } from './periods.ts'
 
 /*
@@ -10,20 +11,25 @@ import { bucketOf, listBuckets, type Period, within } from './periods.ts'
 
 export type Profit = ReturnType<typeof workOutProfit>
 
-export const readProfit = async (tx: Transaction, shop: string, period: Period): Promise<Profit> =>
+export const readProfit = async (
+  tx: Transaction,
+  shop: string,
+  period: Period,
+  reader?: Reader,
+): Promise<Profit> =>
   workOutProfit(
     await tx.list<AccountSum>(sql`
       select account, why, sum(live_paisa)::bigint as paisa from ledger_day
-      where shop_id = ${shop} and ${within(period)} and ${isResult} group by account, why`),
+      where shop_id = ${shop} and ${within(period)} and ${isResultFor(reader)} group by account, why`),
   )
 
 /** The same for every bucket of the period. */
-export async function listProfits(tx: Transaction, shop: string, period: Period) {
+export async function listProfits(tx: Transaction, shop: string, period: Period, reader?: Reader) {
   const sums = await listLong<AccountSum & { bucket: Day }>(
     tx,
     sql`
     select ${bucketOf(period)} as bucket, account, why, sum(live_paisa)::bigint as paisa from ledger_day
-    where shop_id = ${shop} and ${within(period)} and ${isResult} group by 1, 2, 3`,
+    where shop_id = ${shop} and ${within(period)} and ${isResultFor(reader)} group by 1, 2, 3`,
   )
   return listBuckets(period).map((bucket) => ({
     bucket,
@@ -31,7 +37,12 @@ export async function listProfits(tx: Transaction, shop: string, period: Period)
   }))
 }
 
-const isResult = sql`account not in ('cash', 'people', 'inventory')`
+/** Name him wherever every role is shown the expenses. */
+export type Reader = Pick<Asker, 'user'>
+
+/** Goods are written off at their cost, so staff get the expenses without them. */
+const isResultFor = (reader: Reader | undefined) => sql`account not in ('cash', 'people', 'inventory')
+  ${reader && !mayManage(reader) ? sql`and (account <> 'expense:stock_loss' or why = 'expense')` : noSql}`
 
 interface AccountSum {
   account: string

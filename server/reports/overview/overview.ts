@@ -42,7 +42,7 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
   const show_cost = mayManage(asker)
   const sales = await sumBills(tx, 'sale', shop, period)
   const purchases = await sumBills(tx, 'purchase', shop, period)
-  const profit = await readProfit(tx, shop, period)
+  const profit = await readProfit(tx, shop, period, asker)
   const sentBack = await sumReturns(tx, 'purchase', shop, period)
   const paidOut = await readPayments(tx, shop, 'out', period)
   return {
@@ -72,7 +72,7 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
       sale: inRupees(await sumReturns(tx, 'sale', shop, period)),
       purchase: { count: sentBack.count, phones: sentBack.phones, amount: toRupees(sentBack.amount_paisa) },
     },
-    month: await readMonth(tx, shop, monthUpTo(period.date_to)),
+    month: await readMonth(tx, asker, monthUpTo(period.date_to)),
     repairs: await findRepairs(tx, shop, period, profit.repair_income_paisa),
     people: await countPeople(tx, shop, period),
     dues: await readDues(tx, asker),
@@ -103,8 +103,9 @@ const listTopBought = (tx: Transaction, shop: string, period: Period) =>
       from purchase_line line where shop_id = ${shop} and ${within(period)} and ${isKept} group by 1, 2
     ) bought order by model_id is null, qty desc, amount desc, name limit ${mostGoods}`)
 
-async function readMonth(tx: Transaction, shop: string, month: Period) {
-  const profit = await readProfit(tx, shop, month)
+async function readMonth(tx: Transaction, asker: Asker, month: Period) {
+  const { shop } = asker
+  const profit = await readProfit(tx, shop, month, asker)
   return {
     from: month.date_from,
     sales: toRupees((await sumBills(tx, 'sale', shop, month)).total_paisa),

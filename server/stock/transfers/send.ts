@@ -137,6 +137,16 @@ export async function sendBack(
   const what = movedOn ? nameOf(movedOn.unit) : itemGone?.phone
   if (what) throw new Refusal('moved_on_in_branch', { what })
 
+  const carried = await tx.list<Line>(sql`
+    select label, to_device_id as device_id, device_id as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
+    from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} order by position`)
+  // A unit's purchase price may have been corrected where it now is.
+  const lines = carried.map((line) => ({
+    ...line,
+    cost_paisa: came.find(({ unit }) => unit.id === line.device_id)?.unit.cost_paisa ?? line.cost_paisa,
+  }))
+  const costOf = ({ id }: Unit) => lines.find((line) => line.to_device_id === id)!.cost_paisa
+
   const transfer = await beginTransfer(tx, branch, home, `${sent.no}: ${reason}`)
   const { document, fromShop, itemCause } = transfer
   for (const { unit } of left) await refuseTakenNumbers(tx, home.shop, numbersOf(unit), unit.id)
@@ -152,7 +162,8 @@ export async function sendBack(
       unit,
       type: 'transferred_in',
       document,
-      amount_paisa: unit.cost_paisa,
+      changes: { cost_paisa: costOf(unit) },
+      amount_paisa: costOf(unit),
       data: fromShop,
     })),
   )
@@ -161,9 +172,6 @@ export async function sendBack(
       select id as undo from item_movement where shop_id = ${asker.shop} and document_id = ${sent.id} order by seq desc`)
     await moveItems(tx, asker, itemCause, moves)
   }
-  const lines = await tx.list<Line>(sql`
-    select label, to_device_id as device_id, device_id as to_device_id, to_item_id as item_id, item_id as to_item_id, qty, cost_paisa
-    from branch_transfer_line where shop_id = ${home.shop} and transfer_id = ${sent.id} order by position`)
   const back = await endTransfer(tx, transfer, lines)
   await tx.run(sql`
     update branch_transfer set undone_by_id = ${back.id}, undo_reason = ${reason} where shop_id = ${home.shop} and id = ${sent.id}`)

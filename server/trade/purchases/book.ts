@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { z } from 'zod'
 import type { PackUnit } from '../../../contract/accessories/values.ts'
-import { type Day, shopDay } from '../../../contract/days.ts'
+import { shopDay } from '../../../contract/days.ts'
 import { mostPieces } from '../../../contract/fields.ts'
 import { sumOf, toPaisa } from '../../../contract/money.ts'
 import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
@@ -10,7 +10,6 @@ import type { PurchaseKind } from '../../../contract/trade/values.ts'
 import { packSizes } from '../../accessories/item-sql.ts'
 import { moveItems } from '../../accessories/moves.ts'
 import { accountFor } from '../../books/cash-accounts.ts'
-import { bookingDay } from '../../books/days.ts'
 import { readKhata } from '../../books/khata.ts'
 import { credit, debit, post } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -22,6 +21,7 @@ import { openDebt } from '../../money/debts.ts'
 import { takeIn } from '../../stock/intake.ts'
 import { afterPurchase, type BookedBill } from '../after-bills.ts'
 import { type BillOptions, checkPaid, insertBill, refuseTooLarge } from '../bills.ts'
+import { planPayings } from './money.ts'
 
 export type NewPurchase = Omit<z.output<typeof PurchaseRequest>, 'kind'> & { kind: PurchaseKind }
 
@@ -166,13 +166,15 @@ export async function bookPurchase(
     ...others.map(({ accessory_id: item, landed }) => debit(item ? { item } : 'purchases', landed)),
     credit(khata, totals.total),
   ]
-  const money = cash
-    ? [debit(khata, paid), credit({ cash, reason: options.exchange ? 'refunds' : 'stock_now' }, paid)]
-    : []
-  const moneyDay = cash ? await dayOfMoney(tx, asker, day, options.replaces) : day
+  const payings = cash ? await planPayings(tx, asker, { cash, day, paisa: paid }, options.replaces) : []
+  const reason = options.exchange ? 'refunds' : 'stock_now'
   const entry = { type: 'purchase', document, party } as const
-  await post(tx, asker, { ...entry, day }, moneyDay === day ? [...goods, ...money] : goods)
-  if (moneyDay !== day) await post(tx, asker, { ...entry, day: moneyDay }, money)
+  for (const on of new Set([day, ...payings.map((paying) => paying.day)])) {
+    const money = payings.flatMap(({ cash, day, paisa }) =>
+      day === on ? [debit(khata, paisa), credit({ cash, reason }, paisa)] : [],
+    )
+    await post(tx, asker, { ...entry, day: on }, on === day ? [...goods, ...money] : money)
+  }
   await openDebt(tx, asker, {
     ...entry,
     day,
@@ -181,23 +183,6 @@ export async function bookPurchase(
   })
   await afterPurchase(tx, asker, bill)
   return bill
-}
-
-/** Goods may be entered for a day whose drawer is counted; their money may not. An edit's money goes where the old bill's came back. */
-async function dayOfMoney(
-  tx: Transaction,
-  asker: Asker,
-  day: Day,
-  replaces: BillOptions['replaces'],
-): Promise<Day> {
-  const old =
-    replaces &&
-    shopDay(replaces.at) === day &&
-    (await tx.find<{ day: Day }>(sql`
-      select line.day from journal_entry entry join journal_line line on line.shop_id = entry.shop_id and entry_id = entry.id
-      where entry.shop_id = ${asker.shop} and document_id = ${replaces.id} and account = 'cash' order by line.id limit 1`))
-  if (old) return old.day
-  return day === asker.day ? day : bookingDay(tx, asker.shop, day)
 }
 
 /** Two dozen are 24 pieces. A typed line counts as it was typed, and an edited bill's box holds what it held then. */

@@ -17,6 +17,7 @@ import { listUnits, nameOf, readUnit, wordsFor } from '../../stock/units.ts'
 import { withDebt } from '../bill-sql.ts'
 import { inFigures, type LiveBill, listBillBlockers, readLiveBill, refuseTooLarge } from '../bills.ts'
 import { bookPurchase, nextPurchaseNumber } from './book.ts'
+import { listPayings, waysBack } from './money.ts'
 import { readPurchase } from './purchases.ts'
 import { takeBackPurchase } from './void.ts'
 
@@ -176,7 +177,7 @@ async function changePaid(
   const moves =
     more > 0
       ? [{ cash: account ?? (await accountFor(tx, asker.shop, asker.day, payment)), paisa: more }]
-      : await listWaysBack(tx, asker.shop, bill.id, -more)
+      : waysBack(await listPayings(tx, asker.shop, bill.id), -more)
   const paid = bill.paid_paisa + more
   // A bill names the way in which its first money went.
   const way =
@@ -192,18 +193,6 @@ async function changePaid(
     ...moves.map(({ cash, paisa }) => credit({ cash, reason }, paisa)),
   ]
 }
-
-/** After a correction a bill may be paid from several accounts: the last one gets its money back first. */
-const listWaysBack = (tx: Transaction, shop: string, purchase: string, back: Paisa) =>
-  tx.list<{ cash: string; paisa: Paisa }>(sql`
-    with paid as (
-      select cash_account_id as cash, sum(credit_paisa - debit_paisa) as paisa, min(line.id) as first
-      from journal_entry entry join journal_line line on line.shop_id = entry.shop_id and entry_id = entry.id
-      where entry.shop_id = ${shop} and document_id = ${purchase} and account = 'cash'
-      group by cash_account_id
-    )
-    select cash, -least(paisa, greatest(0, ${back}::bigint + paisa - sum(paisa) over (order by first desc)))::bigint as paisa
-    from paid`)
 
 interface Correction {
   data: { field: keyof typeof memos; from: string | number; to: string | number; reason: string }

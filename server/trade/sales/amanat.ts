@@ -24,6 +24,6 @@ async function sellToHolder(
     // The form has no tick for it: who may sell below cost has named this price himself.
     below_cost_ok: mayManage(asker),
   })
-  const bill = await bookSale(tx, asker, sale, { fromLoan: true })
+  const bill = await bookSale(tx, asker, sale, { fromLoan: loan.device_id })
   return endLoan(tx, asker, loan, { status: 'sold', invoice: bill.id })
 }

@@ -32,8 +32,8 @@ import {
 export interface SaleOptions extends BillOptions {
   /** What `checkOwnerPin` answered. Left out by a form that has no field for a PIN. */
   approver?: Approver | null
-  /** The unit is on amanat with this customer. Closing the loan is the caller's. */
-  fromLoan?: true
+  /** The unit that is on amanat, and is sold from there. Closing the loan is the caller's. */
+  fromLoan?: string | undefined
 }
 
 export async function nextSaleNumber(tx: Transaction, shop: string, prefix?: string) {
@@ -53,7 +53,7 @@ export async function bookSale(
   const day = shopDay(at)
   const party = request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null
   const settings = await readShopSettings(tx, shop)
-  const units = await readUnitLines(tx, asker, request, options.fromLoan ?? false)
+  const units = await readUnitLines(tx, asker, request, options.fromLoan)
   const typed = await readOtherLines(tx, shop, request)
 
   const totals = saleTotals(

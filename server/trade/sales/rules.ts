@@ -27,7 +27,7 @@ export async function readUnitLines(
   tx: Transaction,
   asker: Asker,
   sale: NewSale,
-  fromLoan: boolean,
+  fromLoan: string | undefined,
 ): Promise<UnitLine[]> {
   const units = await readUnits(
     tx,
@@ -47,11 +47,10 @@ function refuseUnsellable(
   asker: Asker,
   unit: Unit,
   { party_id, override_reason }: NewSale,
-  fromLoan: boolean,
+  fromLoan: string | undefined,
 ) {
   const refusal = (state?: [string, string]) => new Refusal('not_sellable', wordsFor(unit, state))
-  const isHis = fromLoan && unit.status === 'on_loan' && unit.current_party_id === party_id
-  if (!isOnShelf(unit.status) && !isHis) throw refusal()
+  if (!isOnShelf(unit.status) && unit.id !== fromLoan) throw refusal()
   if (unit.reserved_party_id && unit.reserved_party_id !== party_id) throw refusal(keptFor(unit))
   // A phone that is tied to one network still works, and one that was bought as locked is sold as such.
   const isLocked = Object.entries(unit.lock_checks ?? {}).some(

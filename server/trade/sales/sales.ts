@@ -7,6 +7,7 @@ import { JsonAnswer } from '../../core/http/answers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { nextRows } from '../../core/long-lists.ts'
+import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { checkOwnerPin } from '../../stock/price-rules.ts'
 import { duePaisa, paidPaisa, returnedAt, saleProfitPaisa, saleStatus, withDebt } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
@@ -40,8 +41,14 @@ async function replaceSale(
   { id, reason, ...request }: RequestTo<'POST /sales/:id/replace'>,
 ) {
   const no = await nextSaleNumber(tx, asker.shop)
+  // Taking the bill back puts a unit on amanat again that was sold from there.
+  const loan = await tx.find<{ id: string; device_id: string }>(sql`
+    select id, device_id from loan
+    where shop_id = ${asker.shop} and invoice_id = ${id} and device_id = any(${request.devices.map((line) => line.device_id)}::uuid[])`)
   const replaces = await takeBackSale(tx, asker, id, { cause: 'correction', reason, replaced_by: no })
-  const sale = await bookSale(tx, asker, request, { no, replaces })
+  const sale = await bookSale(tx, asker, request, { no, replaces, fromLoan: loan?.device_id })
+  if (loan)
+    await endLoan(tx, asker, await readOpenLoan(tx, asker, loan.id), { status: 'sold', invoice: sale.id })
   return readSavedSale(tx, asker.shop, sale.id)
 }
 

@@ -23,12 +23,13 @@ const howToRead = [
 /** The amounts are those of profit and loss; who spent them, and from where, only the entries know. */
 export async function readAuditExpenses(
   tx: Transaction,
-  { shop }: Asker,
+  asker: Asker,
   period: AuditPeriod,
 ): Promise<AuditExpenses> {
-  const now = await readProfit(tx, shop, period)
-  const before = await readProfit(tx, shop, period.previous)
-  const series = await listProfits(tx, shop, period)
+  const { shop } = asker
+  const now = await readProfit(tx, shop, period, asker)
+  const before = await readProfit(tx, shop, period.previous, asker)
+  const series = await listProfits(tx, shop, period, asker)
   const entries = sql`expense.shop_id = ${shop} and ${within(period, 'expense.day')} and expense.voided_at is null`
   const categories = await tx.list<Omit<AuditExpenses['by_category'][number], 'amount'>>(sql`
     select key, name, name_ur, coalesce(count, 0) as count from expense_category

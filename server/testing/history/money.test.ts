@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { addDays, shopDay } from '../../contract/days.ts'
-import { checkBooks } from '../testing/books.ts'
-import { startChance } from '../testing/random.ts'
-import { startShop, type TestUser } from '../testing/shop.ts'
+import { addDays, shopDay } from '../../../contract/days.ts'
+import { checkBooks } from '../books.ts'
+import { startChance } from '../random.ts'
+import { startShop, type TestUser } from '../shop.ts'
 
 const events = 1500
 

@@ -1,0 +1,217 @@
+import { strFromU8, unzipSync } from 'fflate'
+import { expect, test } from 'vitest'
+import { z } from 'zod'
+import type { Address } from '../../contract/answers.ts'
+import { api } from '../../contract/api.ts'
+import { BulkKind } from '../../contract/bulk.ts'
+import { shopDay } from '../../contract/days.ts'
+import { stockColumnKeys } from '../../contract/stock/lists.ts'
+import { sql } from '../core/database/database.ts'
+import {
+  addParty,
+  buy,
+  enterItem,
+  enterPhone,
+  findModel,
+  phoneLine,
+  piecesOf,
+  readLedger,
+  saved,
+  sell,
+  unitAt,
+} from './goods.ts'
+import { startShop, type TestUser, testApp } from './shop.ts'
+
+/** They need a sign-in of another kind, or tell of no shop. */
+const ofNoShop = /^\/(admin|documents|files)\//
+
+test('a salesman and a technician ask every address, in every form, and read no cost and no profit', {
+  timeout: 300_000,
+}, async () => {
+  const { shop, figures, gaps, query, labelled } = await startShopWithTellingCosts()
+  const staff = { salesman: await shop.hire('salesman'), technician: await shop.hire('technician') }
+  const found = (text: string) => figures.filter((figure) => asWritten(figure).test(text))
+  const shownToOwner = new Set<number>()
+  const neverAnswered: string[] = []
+  const leaks: string[] = []
+
+  for (const [address, { query: takes }] of Object.entries<Address>(api)) {
+    const pattern = address.slice('GET '.length)
+    if (!address.startsWith('GET ')) continue
+    const [plain, ...others] = listQueries(takes, { ...query, ids: labelled[pattern] ?? '' })
+    const paths = (gaps[/:(\w+)/.exec(pattern)?.[1] ?? ''] ?? ['']).map((gap) => pattern.replace(/:\w+/, gap))
+    let isAnswered = false
+    for (const path of paths) {
+      const owners = await read(shop.id, shop.owner, `${path}?${plain}`)
+      if (owners.status === 404) continue
+      isAnswered ||= owners.status === 200
+      for (const figure of found(owners.text)) shownToOwner.add(figure)
+      for (const [role, user] of Object.entries(staff))
+        for (const asked of [plain, ...others]) {
+          const { status, text } = await read(shop.id, user, `${path}?${asked}`)
+          expect(status, `${path}?${asked}`).toBeLessThan(500)
+          if (found(text).length) leaks.push(`${role} ${pattern}?${asked}: ${found(text)}`)
+        }
+    }
+    if (!isAnswered && !ofNoShop.test(pattern)) neverAnswered.push(pattern)
+  }
+
+  expect.soft(leaks).toEqual([])
+  // Else the search above proves nothing.
+  expect.soft(neverAnswered).toEqual([])
+  expect(figures.filter((figure) => !shownToOwner.has(figure))).toEqual([])
+})
+
+/** In rupees, with or without a comma, or in paisa. */
+const asWritten = (figure: number) =>
+  new RegExp(`(?<![\\w.])${String(figure).split('').join(',?')}(00)?(?!\\w)`)
+
+/** The answer as it came, a workbook unpacked, without the ids and pictures in which any digits may stand. */
+async function read(shop: string, user: TestUser, path: string) {
+  const { app } = await testApp()
+  const headers = { authorization: `Bearer ${user.token}`, 'x-shop-id': shop }
+  const { statusCode: status, body, rawPayload } = await app.inject({ url: `/api/v1${path}`, headers })
+  const parts = body.startsWith('PK')
+    ? Object.values(unzipSync(rawPayload)).map((part) => strFromU8(part))
+    : [body]
+  return { status, text: parts.join(' ').replace(/[\da-f-]{36}|base64,[\w+/]+| d="[^"]*"/g, ' ') }
+}
+
+/** The plain query, and then each choice that the address offers, one at a time. */
+function listQueries(takes: z.ZodType | undefined, known: Record<string, string>) {
+  const schema = takes && z.toJSONSchema(takes, { io: 'input', unrepresentable: 'any' })
+  const fields = Object.entries(schema?.properties ?? {}) as [string, { enum?: string[] }][]
+  const plain = Object.fromEntries(
+    fields.flatMap(([name, field]) => {
+      const isNeeded = schema?.required?.includes(name) || /^(date_|cols|fields)/.test(name)
+      const value = isNeeded && (known[name] ?? field.enum?.[0])
+      return value ? [[name, value]] : []
+    }),
+  )
+  const choices = fields
+    .filter(([name]) => !['lang', 'size', 'preset'].includes(name))
+    .flatMap(([name, field]) => (field.enum ?? []).map((value) => ({ [name]: value })))
+  return [{}, ...choices].map((choice) => String(new URLSearchParams({ ...plain, ...choice })))
+}
+
+/** A day on which the owner did all that has a cost. A purchase's total moves a khata and is no secret, so each has several lines. */
+async function startShopWithTellingCosts() {
+  const shop = await startShop()
+  const { owner } = shop
+  const make = (path: string, body: object) => saved<{ id: string }>(owner.post(path, body))
+  const reason = 'Typed wrong'
+  const ali = await addParty(owner, 'Ali', { phone: '03001234567' })
+  const lab = await addParty(owner, 'Chip Masters', { kinds: ['technician'] })
+  const old = await enterPhone(owner, { cost_price: 31_337 })
+  const watch = await enterItem(owner, { name: 'Watch', opening_qty: 0, price: 20_000 })
+  const costs = [41_771, 42_883, 43_319, 44_657, 38_461, 37_243, 36_529, 35_117, 34_693]
+  const purchase = await buy(owner, {
+    devices: await Promise.all(costs.map((cost) => phoneLine(cost, {}, { asking_price: 60_000 }))),
+    misc: [piecesOf(watch, 9, 12_347)],
+    paid: 100_000,
+  })
+  const unit = (index: number) => ({ id: purchase.lines[index]!.device_id! })
+  await make('/purchases/cost', { device_id: unit(0).id, cost: 45_913, mode: 'khata', reason })
+  const sale = await sell(owner, {
+    party_id: ali.id,
+    devices: [unitAt(unit(1), 60_000)],
+    misc: [piecesOf(watch, 2, 20_000)],
+    paid: 10_000,
+    installments: { months: 3 },
+  })
+  const returned = await sell(owner, { party_id: ali.id, devices: [unitAt(unit(2), 60_000)] })
+  const back = await make('/returns/sale', {
+    invoice_id: returned.id,
+    line_ids: [returned.lines[0]!.id],
+    settlement: 'refund',
+  })
+  const toSeller = await make('/returns/purchase', {
+    purchase_id: purchase.id,
+    line_ids: [purchase.lines[3]!.id, purchase.lines[4]!.id],
+  })
+  const exchange = await make('/exchanges', {
+    party_id: ali.id,
+    trade_in: [await phoneLine(20_000)],
+    devices: [unitAt(unit(5), 60_000)],
+    paid: 40_000,
+  })
+  await make('/loans', { device_id: unit(6).id, party_id: ali.id })
+  const transfer = await make('/transfers', {
+    to_shop_id: (await shop.openBranch()).id,
+    devices: [unit(7).id],
+    items: [{ id: watch.id, qty: 1 }],
+  })
+  await sell(owner, { devices: [unitAt(unit(8), 24_000)], below_cost_ok: true })
+  await make(`/accessories/${watch.id}/adjust`, { qty_delta: -1, note: 'Lost' })
+  await make(`/accessories/${watch.id}/reserve`, { party_id: ali.id, qty: 1 })
+  await saved(owner.put(`/devices/${old.id}/verification`, { cnic_no: '3520212345671' }))
+  const ownJob = await make('/repairs', { device_id: old.id, fault_text: 'dead' })
+  await make(`/repairs/${ownJob.id}/lab`, { lab_party_id: lab.id })
+  const job = await make('/repairs', { party_id: ali.id, device_desc: 'Oppo A57', fault_text: 'dead' })
+  await saved(owner.put(`/repairs/${job.id}/parts`, [piecesOf(watch, 1, 30_000)]))
+  await make(`/repairs/${job.id}/status`, { status: 'repaired' })
+  await make(`/repairs/${job.id}/deliver`, { paid: 30_000 })
+  await make('/sales/held', { total: 45_000, items: 1, cart: { lines: [{ device: old }] } })
+  const payment = await make('/payments', { party_id: ali.id, direction: 'in', amount: 1000 })
+  const loan = await make('/payments', {
+    party_id: lab.id,
+    direction: 'out',
+    amount: 500,
+    purpose: 'lending',
+  })
+  const [category] = await saved<{ id: string }[]>(owner.get('/expenses/categories'))
+  const expense = await make('/expenses', { category_id: category!.id, amount: 300 })
+
+  const { database } = await testApp()
+  const { ids, tokens } = await database.snapshot((tx) =>
+    tx.one<{ ids: string[]; tokens: string[] }>(sql`
+      select
+        array(select id::text from installment_plan union all select id::text from cash_account where shop_id = ${shop.id}) as ids,
+        array(select public_token from sale union all select status_token from repair_job where party_id is not null) as tokens`),
+  )
+  const { model_id } = await findModel()
+  const papers = [
+    purchase,
+    sale,
+    returned,
+    back,
+    toSeller,
+    exchange,
+    transfer,
+    ownJob,
+    job,
+    payment,
+    loan,
+    expense,
+  ]
+  const things = [old, watch, ali, lab, { id: purchase.party_id }, ...[0, 1, 2, 3, 7].map(unit)]
+  const ledger = await readLedger(shop.id)
+  const today = shopDay(new Date())
+  const { gross_profit, net_profit, total_expenses } = await saved<
+    Record<`${'gross' | 'net'}_profit` | 'total_expenses', number>
+  >(owner.get(`/reports/profit-loss?date_from=${today}&date_to=${today}`))
+  const profits = [17_117, 15_306, 32_423, 16_681, 22_757, 10_693, 17_653, gross_profit, net_profit]
+  return {
+    shop,
+    figures: [31_337, ...costs, 45_913, 12_347, ...profits, ledger.inventory!, ledger.cogs!, total_expenses],
+    gaps: {
+      id: [...[...papers, ...things].map(({ id }) => id), ...ids, model_id],
+      party_id: [ali.id, lab.id],
+      user_id: [owner.id],
+      phone: ['03001234567'],
+      number: [old.imei1],
+      token: tokens,
+      kind: BulkKind.options,
+    } as Record<string, string[]>,
+    labelled: {
+      '/labels/devices': unit(0).id,
+      '/labels/items': watch.id,
+      '/labels/repairs': job.id,
+    } as Record<string, string>,
+    query: {
+      ...{ date_from: today, date_to: today, model_id, user_id: owner.id, account: 'inventory' },
+      ...{ code: old.imei1, q: 'cable', name: 'Watch' },
+      ...{ cols: stockColumnKeys.join(), fields: 'name,code' },
+    },
+  }
+}

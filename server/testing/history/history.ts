@@ -1,0 +1,134 @@
+import { expect } from 'vitest'
+import { addDays, type Day } from '../../../contract/days.ts'
+import { sql } from '../../core/database/database.ts'
+import { addParty, enterItem, saved } from '../goods.ts'
+import { startChance } from '../random.ts'
+import { startShop, type TestUser, testApp } from '../shop.ts'
+import { goTo } from '../worked-example.ts'
+import { itemDeeds } from './items.ts'
+import { moneyDeeds } from './money.ts'
+import { purchaseDeeds } from './purchases.ts'
+import { repairDeeds } from './repairs.ts'
+import { returnDeeds } from './returns.ts'
+import { saleDeeds } from './sales.ts'
+import { readState } from './state.ts'
+import { type Branch, type Deeds, openTill } from './till.ts'
+import { unitDeeds } from './units.ts'
+
+const deeds: Deeds = {
+  ...{ ...unitDeeds, ...itemDeeds, ...purchaseDeeds, ...saleDeeds },
+  ...{ ...returnDeeds, ...repairDeeds, ...moneyDeeds },
+}
+const bag = Object.entries(deeds).flatMap(([name, [weight]]) => Array.from({ length: weight }, () => name))
+
+/** Over the end of a month. */
+const firstDay = '2025-03-28'
+
+interface Options {
+  seed: number
+  days?: number
+  deedsADay?: number
+  /** Called when a day's work is done, with the clock still on it. */
+  eachEvening?: (day: Day, branches: Branch[]) => Promise<void>
+}
+
+/**
+ * Some days of a business with two branches, in which every role does by chance all that moves goods or money, through the
+ * real routes. The last day goes on until each kind of deed has succeeded. Afterwards the clock stands on that day.
+ */
+export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening }: Options) {
+  const chance = startChance(seed)
+  await goTo(addDays(firstDay, -7))
+  const branches = await openBranches()
+  const tills = [openTill(branches[0], branches[1], chance), openTill(branches[1], branches[0], chance)]
+  const done: Record<string, number> = Object.fromEntries(Object.keys(deeds).map((name) => [name, 0]))
+  const missing = () => Object.keys(done).filter((name) => !done[name])
+
+  const act = async (name: string) => {
+    const till = tills[chance.random() < 0.75 ? 0 : 1]!
+    const before = till.chance(0.2) && (await readState(branches))
+    const answer = await deeds[name]![1](till)
+    if (!answer) return
+    if (answer.status >= 400) {
+      if (before)
+        expect((await readState(branches)).without([]), `${name}, refused`).toEqual(before.without([]))
+      return
+    }
+    done[name]!++
+    if (!before || !answer.undo) return
+    const undone = await answer.undo()
+    // Pieces that made up for a shortage are gone, or somebody's.
+    if (
+      before.short.length &&
+      /not_in_shop|reserved|pieces_gone|moved_on_in_branch|moved_after_return/.test(
+        JSON.stringify(undone.body),
+      )
+    )
+      return
+    expect(undone.status, `${name}, undone at once: ${JSON.stringify(undone.body)}`).toBeLessThan(300)
+    // What pieces sold past zero really cost stays true, whatever becomes of the paper that told it.
+    const after = await readState(branches)
+    expect(after.without(before.short), `${name}, undone at once`).toEqual(before.without(before.short))
+  }
+
+  const lived = Array.from({ length: days }, (_, index) => addDays(firstDay, index))
+  for (const day of lived) {
+    await goTo(day)
+    for (let count = 0; count < deedsADay; count++) await act(chance.pick(bag))
+    if (day === lived.at(-1)) {
+      for (let more = 0; more < 3000 && missing().length; more++)
+        await act(chance.pick(more % 2 ? bag : missing()))
+      expect(missing(), 'never succeeded').toEqual([])
+    }
+    await eachEvening?.(day, branches)
+    for (const { salesman } of branches)
+      if (day === firstDay || chance.random() < 0.4)
+        await saved(salesman.post('/expenses/day-close', { counted: 50_000 }))
+  }
+  return { branches, days: lived, done }
+}
+
+/** With the same four people at work in both, and in each a few parties and items. The first starts on `avg`, the second on `fifo`. */
+export async function openBranches(): Promise<[Branch, Branch]> {
+  const shop = await startShop()
+  const second = await shop.openBranch()
+  const staff = {
+    manager: await shop.hire('manager'),
+    salesman: await shop.hire('salesman'),
+    technician: await shop.hire('technician'),
+  }
+  const { database } = await testApp()
+  for (const { id } of Object.values(staff))
+    await database.transaction((tx) =>
+      tx.run(sql`insert into shop_member (shop_id, user_id) values (${second.id}, ${id})`),
+    )
+  await saved(second.owner.patch('/shops/current', { item_prefs: { valuation: 'fifo' } }))
+  for (const { owner } of [shop, second]) {
+    for (const name of ['Ali', 'Hamza', 'Sana', 'Zain'])
+      await addParty(owner, name, { kinds: ['customer', 'supplier', 'technician'] })
+    await enterItem(owner)
+    await enterItem(owner, { name: 'Watch', category: 'watch', opening_qty: 3, opening_cost: 333.33 })
+  }
+  const there = (user: TestUser) => workingIn(second.id, user)
+  return [
+    { id: shop.id, owner: shop.owner, ...staff },
+    {
+      ...second,
+      manager: there(staff.manager),
+      salesman: there(staff.salesman),
+      technician: there(staff.technician),
+    },
+  ]
+}
+
+function workingIn(shop: string, user: TestUser): TestUser {
+  const there = (headers?: object) => ({ 'x-shop-id': shop, ...headers })
+  return {
+    ...user,
+    get: (path, headers) => user.get(path, there(headers)),
+    delete: (path, headers) => user.delete(path, there(headers)),
+    post: (path, body, headers) => user.post(path, body, there(headers)),
+    put: (path, body, headers) => user.put(path, body, there(headers)),
+    patch: (path, body, headers) => user.patch(path, body, there(headers)),
+  }
+}

@@ -1,0 +1,96 @@
+import { isByHand } from '../../accessories/adjustments.ts'
+import { sql } from '../../core/database/database.ts'
+import { type Deeds, reason, type Till } from './till.ts'
+import { somePhone } from './units.ts'
+
+const lastAdjustments = (till: Till) => sql`
+  select item_id as id, id as movement_id from item_movement movement where ${till.here} and ${isByHand} order by seq`
+
+export const itemDeeds: Deeds = {
+  'new item': [
+    1,
+    (till) =>
+      till.byManager('POST /accessories', {
+        name: `Thing ${till.whole(1_000_000)}`,
+        category: till.pick(['cable', 'charger', 'watch']),
+        price: 900,
+        opening_qty: till.pick([0, till.whole(8)]),
+        opening_cost: till.amount(300),
+        ...till.pick([{}, { tax_rate: 5, tax_inclusive: true }, { pricing_mode: 'markup', markup_pct: 40 }]),
+      }),
+  ],
+  'item edited': [
+    1,
+    async (till) => {
+      const { id, name } = await till.item()
+      const category = name === 'Watch' ? 'watch' : 'cable'
+      return till.byManager('PATCH /accessories/:id', { id, name, category, price: till.amount(1500) })
+    },
+  ],
+  'item deleted': [
+    1,
+    async (till) => till.byManager('DELETE /accessories/:id', { id: (await till.item()).id }),
+  ],
+  'count adjusted': [
+    4,
+    async (till) => {
+      const answer = await till.byManager('POST /accessories/:id/adjust', {
+        id: (await till.item()).id,
+        qty_delta: till.whole(5) * till.pick([1, -1]),
+        unit_cost: till.pick([null, 0, till.amount(400)]),
+        note: 'counted',
+      })
+      const undo = async () =>
+        till.byManager('POST /accessories/:id/movements/:movement_id/undo', {
+          ...(await till.list(lastAdjustments(till))).at(-1),
+          reason,
+        })
+      return { ...answer, undo }
+    },
+  ],
+  'adjustment undone': [
+    2,
+    async (till) => {
+      const made = await till.one(lastAdjustments(till))
+      return made && till.byManager('POST /accessories/:id/movements/:movement_id/undo', { ...made, reason })
+    },
+  ],
+  'piece made a unit': [
+    1,
+    async (till) => {
+      const item = await till.one(
+        sql`select id from item where ${till.here} and category = 'watch' order by name`,
+      )
+      const identity = { ...(await somePhone(till)), cost_price: 0 }
+      const cost = till.pick([null, till.amount(900)])
+      return item && till.byManager('POST /devices/from-item/:id', { id: item.id, identity, cost })
+    },
+  ],
+  'pieces reserved': [
+    3,
+    async (till) =>
+      till.byAnybody('POST /accessories/:id/reserve', {
+        id: (await till.item()).id,
+        party_id: await till.party(),
+        qty: till.whole(3),
+      }),
+  ],
+  'pieces released': [
+    1,
+    async (till) => {
+      const held = await till.one(
+        sql`select id from item_reservation where ${till.here} and status = 'open' order by created_at`,
+      )
+      return held && till.byAnybody('POST /accessories/reservations/:id/release', held)
+    },
+  ],
+  'valuation changed': [
+    2,
+    async (till) =>
+      till.owner.patch('/shops/current', {
+        item_prefs: { valuation: till.pick(['avg', 'fifo']), allow_negative_stock: till.chance(0.5) },
+        tax_enabled: true,
+        tax_inclusive: till.chance(0.3),
+      }),
+  ],
+}

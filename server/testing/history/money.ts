@@ -1,0 +1,96 @@
+import type { ExpenseCategory } from '../../../contract/expenses.ts'
+import { rawSql, sql } from '../../core/database/database.ts'
+import { type Deed, type Deeds, reason, type Till, type Write } from './till.ts'
+
+async function pay(till: Till, payment: object) {
+  const direction = till.pick(['in', 'out'])
+  const money = {
+    party_id: await till.party(),
+    direction,
+    amount: till.amount(20_000),
+    payment: till.payment(),
+  }
+  const answer = await till.byAnybody('POST /payments', { ...money, ...payment }, { late: true })
+  return { ...answer, undo: () => till.byManager('POST /payments/:id/void', { id: answer.body.id, reason }) }
+}
+
+const someExpense = async (till: Till) => ({
+  category_id: till.pick(await till.read<ExpenseCategory[]>('/expenses/categories')).id,
+  amount: till.amount(3000),
+})
+
+/** Does this to a payment or an expense that is not deleted. */
+const toLive =
+  (table: 'payment' | 'expense', address: Write, content?: (till: Till) => object | Promise<object>): Deed =>
+  async (till) => {
+    const row = await till.one(
+      sql`select id from ${rawSql(table)} where ${till.here} and voided_at is null order by no`,
+    )
+    return row && till.byManager(address, { id: row.id, reason, ...(await content?.(till)) })
+  }
+
+/** Undoes what has no table of its own. */
+const toEntry =
+  (type: 'opening_balance' | 'transfer', address: Write): Deed =>
+  async (till) => {
+    const entry = await till.one(sql`
+      select document_id as id from journal_entry where ${till.here} and type = ${type} and not reversed order by at`)
+    return entry && till.byManager(address, { id: entry.id, reason })
+  }
+
+export const moneyDeeds: Deeds = {
+  payment: [4, (till) => pay(till, till.pick([{}, {}, { allocations: [] }]))],
+  'payment of one bill': [
+    3,
+    async (till) => {
+      const debt = await till.one<{ party_id: string; direction: string; due_paisa: number }>(sql`
+        select party_id, direction, due_paisa, document_type, document_id from debt
+        where ${till.here} and due_paisa > 0 and document_type in ('invoice', 'purchase') order by created_at`)
+      if (!debt) return
+      const { party_id, direction, due_paisa, ...document } = debt
+      const amount = till.partOf(due_paisa) || till.amount(90_000)
+      return pay(till, { party_id, direction, amount, allocations: [{ ...document, amount }] })
+    },
+  ],
+  'len-den': [2, (till) => pay(till, { purpose: 'lending' })],
+  'free money adjusted': [
+    2,
+    async (till) => till.byAnybody('POST /payments/settle/:party_id', { party_id: await till.party() }),
+  ],
+  'payment edited': [
+    2,
+    toLive('payment', 'PUT /payments/:id', (till) => ({ amount: till.amount(20_000), date: till.pastDay() })),
+  ],
+  'payment deleted': [5, toLive('payment', 'POST /payments/:id/void')],
+  'old balance': [
+    1,
+    async (till) =>
+      till.byManager('POST /ledger/parties/:id/opening-balance', {
+        ...{ id: await till.party(), party_owes: till.chance(0.5) },
+        ...{ amount: till.amount(9000), as_of: till.pastDay() },
+      }),
+  ],
+  'old balance undone': [1, toEntry('opening_balance', 'POST /ledger/opening-balances/:id/undo')],
+  expense: [
+    2,
+    async (till) => {
+      const answer = await till.byAnybody('POST /expenses', await someExpense(till), { late: true })
+      return {
+        ...answer,
+        undo: () => till.byManager('POST /expenses/:id/void', { id: answer.body.id, reason }),
+      }
+    },
+  ],
+  'expense edited': [1, toLive('expense', 'PUT /expenses/:id', someExpense)],
+  'expense deleted': [1, toLive('expense', 'POST /expenses/:id/void')],
+  'money moved': [
+    2,
+    async (till) =>
+      till.byManager('POST /ledger/transfers', {
+        from_account_id: await till.account(),
+        to_account_id: await till.account(),
+        amount: till.amount(30_000),
+      }),
+  ],
+  'move undone': [1, toEntry('transfer', 'POST /ledger/groups/:id/reverse')],
+}

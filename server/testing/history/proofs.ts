@@ -1,0 +1,109 @@
+import { expect } from 'vitest'
+import type { Day } from '../../../contract/days.ts'
+import { sumOf, toPaisa } from '../../../contract/money.ts'
+import type { Party } from '../../../contract/parties.ts'
+import type { BooksChecks } from '../../../contract/reports/checks.ts'
+import type { OpenBalances } from '../../../contract/reports/parties.ts'
+import type { StockStatus } from '../../../contract/stock/devices.ts'
+import { sql } from '../../core/database/database.ts'
+import { checkBooks } from '../books.ts'
+import { readLedger, saved } from '../goods.ts'
+import { type TestUser, testApp } from '../shop.ts'
+import type { Branch } from './till.ts'
+
+/** All that must hold in a business, whatever has happened in it since that day. */
+export async function proveBranches(branches: Branch[], since: Day, today: Day) {
+  const ledgers = []
+  for (const { id, owner } of branches) {
+    await checkBooks(id)
+    expect(await listWrongPapers(id)).toEqual([])
+    const ledger = await readLedger(id)
+    ledgers.push(ledger)
+    await proveStock(owner, ledger.inventory ?? 0)
+    await proveKhatas(owner)
+    const { checks } = await saved<BooksChecks>(
+      owner.get(`/shop-audit/reconcile?date_from=${since}&date_to=${today}`),
+    )
+    expect(checks.filter(({ ok }) => !ok)).toEqual([])
+  }
+  expect(sumOf(ledgers, (ledger) => toPaisa(ledger.branch_transfer ?? 0))).toBe(0)
+}
+
+const listsOfCards = {
+  on_hand: 'statuses=in_stock,faulty,in_repair,with_customer_for_approval,on_loan',
+  available: 'sellable=true',
+  reserved: 'reserved=true',
+  approval: 'status=with_customer_for_approval',
+  inspection: 'inspection=true',
+  in_repair: 'status=in_repair',
+  faulty: 'status=faulty',
+  locked: 'locked=true',
+}
+
+async function proveStock(owner: TestUser, inTheBooks: number) {
+  const status = await saved<StockStatus>(owner.get('/devices/stock-status'))
+  expect(status.value_cost).toBe(inTheBooks)
+  const lengths: Record<string, number> = {}
+  for (const [card, query] of Object.entries(listsOfCards))
+    lengths[card] = (await saved<unknown[]>(owner.get(`/devices?${query}&limit=1000`))).length
+  expect(status.units).toEqual(lengths)
+  const items = await saved<{ qty: number }[]>(owner.get('/accessories'))
+  expect(status.items.out).toBe(items.filter(({ qty }) => qty <= 0).length)
+  expect(status.items.low).toBe((await saved<unknown[]>(owner.get('/accessories?low_only=true'))).length)
+}
+
+async function proveKhatas(owner: TestUser) {
+  const items = (await saved<OpenBalances>(owner.get('/balances'))).groups.flatMap((group) => group.items)
+  for (const { id, name, balance } of await saved<Party[]>(owner.get('/parties'))) {
+    const his = items.filter(({ party_id }) => party_id === id)
+    const open = sumOf(his, ({ amount, direction }) => toPaisa(amount) * (direction === 'get' ? 1 : -1))
+    expect(open, name).toBe(toPaisa(balance))
+  }
+}
+
+/** Every paper that says something else than the ledger has booked for it, or than its units' places. */
+async function listWrongPapers(shop: string) {
+  const { database } = await testApp()
+  return database.snapshot((tx) =>
+    tx.list(sql`
+      with booked as materialized (
+        select document_id as id, account, sum(debit_paisa - credit_paisa) as paisa
+        from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
+        where line.shop_id = ${shop} group by 1, 2
+      ),
+      said (id, no, is_void, amounts) as (
+        select id, no, voided_at is not null, jsonb_build_object(
+          'cash', paid_paisa, 'people', total_paisa - paid_paisa, 'cogs', cost_paisa, 'inventory', -cost_paisa, 'tax_payable', -tax_paisa)
+        from sale where shop_id = ${shop}
+        union all
+        select id, no, voided_at is not null, jsonb_build_object('cash', -paid_paisa, 'people', paid_paisa - total_paisa)
+        from purchase where shop_id = ${shop}
+        union all
+        select id, no, voided_at is not null, jsonb_build_object('cash', refund_paisa * case kind when 'sale' then -1 else 1 end)
+        from bill_return where shop_id = ${shop}
+      ),
+      bill as (
+        select id, no, party_id, total_paisa - paid_paisa - set_off_paisa as left_paisa from sale where shop_id = ${shop} and voided_at is null
+        union all
+        select id, no, party_id, total_paisa - paid_paisa - set_off_paisa from purchase where shop_id = ${shop} and voided_at is null
+      )
+      select no, key as what from said cross join jsonb_each_text(amounts)
+      left join booked on booked.id = said.id and account = key
+      where coalesce(paisa, 0) <> case when is_void then 0 else value::bigint end
+      union all
+      select no, 'debt' from bill left join debt on document_id = id
+      where bill.party_id is not null and (debt.party_id, amount_paisa) is distinct from (bill.party_id, (left_paisa - (
+        select coalesce(sum(amount_paisa - refund_paisa - kept_paisa), 0) from bill_return
+        where bill.id in (sale_id, purchase_id) and voided_at is null
+      ))::bigint)
+      union all
+      select imei1, 'place' from device
+      where shop_id = ${shop} and (
+        (status = 'on_loan')::int <> (select count(*) from loan where device_id = device.id and status = 'out')
+        or (status = 'in_repair')::int <> (select count(*) from repair_job where device_id = device.id and closed_on is null)
+        or (status = 'sold')::int <> (
+          select count(*) from sale_line where device_id = device.id and round = device.round and not is_void and return_id is null
+        )
+      )`),
+  )
+}

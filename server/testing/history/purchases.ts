@@ -1,0 +1,98 @@
+import { sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Sql, sql } from '../../core/database/database.ts'
+import { aPhone } from '../goods.ts'
+import { type Deeds, reason, type Till } from './till.ts'
+import { somePhone } from './units.ts'
+
+/** With the units of these IMEIs, or with new ones. */
+async function somePurchase(till: Till, imeis: string[] = []) {
+  const phones = await Promise.all(imeis.map((imei1) => aPhone({ imei1 })))
+  for (let more = till.pick([0, 1, 1, 2]); more > 0; more--) phones.push(await somePhone(till))
+  const devices = phones.map((device) => ({ device, cost: till.amount(60_000) }))
+  const misc = []
+  for (let more = till.pick([0, 1, 2]) || Number(!devices.length); more > 0; more--)
+    misc.push({
+      accessory_id: till.chance(0.85) ? (await till.item()).id : null,
+      description: 'Goods',
+      qty: till.whole(7),
+      unit: till.pick(['piece', 'piece', 'piece', 'piece', 'dozen', 'box']),
+      unit_cost: till.amount(400),
+    })
+  const subtotal =
+    sumOf(devices, (line) => toPaisa(line.cost)) + sumOf(misc, (line) => line.qty * toPaisa(line.unit_cost))
+  const discount = till.chance(0.4) ? till.whole(Math.floor(subtotal / 10)) : 0
+  const freight = till.chance(0.4) ? till.whole(70_000) : 0
+  return {
+    ...{ devices, misc, discount: toRupees(discount), extra_costs: toRupees(freight) },
+    kind: till.pick(['supplier', 'supplier', 'supplier', 'walk_in', 'shop']),
+    party_id: await till.party(),
+    paid: till.partOf(subtotal - discount + freight),
+    payment: till.payment(),
+    purchased_at: till.chance(0.15) ? `${till.pastDay()}T12:00:00+05:00` : null,
+  }
+}
+
+export const livePurchase = (till: Till, which: Sql = sql`true`) =>
+  till.one<{ id: string; total_paisa: number }>(sql`
+    select id, total_paisa from purchase where ${till.here} and voided_at is null and ${which} order by no`)
+
+export const purchaseDeeds: Deeds = {
+  purchase: [
+    16,
+    async (till) => {
+      const answer = await till.byAnybody('POST /purchases', await somePurchase(till), { late: true })
+      return {
+        ...answer,
+        undo: () => till.byManager('POST /purchases/:id/void', { id: answer.body.id, reason }),
+      }
+    },
+  ],
+  'purchase edited': [
+    5,
+    async (till) => {
+      const id = (await livePurchase(till))?.id
+      if (!id) return
+      const units = await till.list<{ imei1: string }>(sql`
+        select imei1 from purchase_line join device on device.id = device_id where purchase_id = ${id} order by position`)
+      const bill = await somePurchase(
+        till,
+        till.some(units).map(({ imei1 }) => imei1),
+      )
+      return till.byManager('POST /purchases/:id/replace', { id, ...bill, reason })
+    },
+  ],
+  'purchase deleted': [
+    3,
+    async (till) => {
+      const bill = await livePurchase(till)
+      return bill && till.byManager('POST /purchases/:id/void', { id: bill.id, reason })
+    },
+  ],
+  'seller corrected': [
+    3,
+    async (till) => {
+      const bill = await livePurchase(till)
+      const party_id = await till.party()
+      return bill && till.byManager('POST /purchases/:id/party', { id: bill.id, party_id, reason })
+    },
+  ],
+  'paid amount corrected': [
+    5,
+    async (till) => {
+      const bill = await livePurchase(till)
+      if (!bill) return
+      const correction = { paid_now: till.partOf(bill.total_paisa), payment: till.payment(), reason }
+      return till.byManager('POST /purchases/:id/paid', { id: bill.id, ...correction })
+    },
+  ],
+  'purchase price corrected': [
+    5,
+    async (till) => {
+      const unit = await till.unit(
+        sql`source_type = 'purchase' and status in ('in_stock', 'on_loan', 'in_repair')`,
+      )
+      const correction = { cost: till.amount(60_000), mode: till.pick(['paid', 'khata']), reason }
+      return unit && till.byManager('POST /purchases/cost', { device_id: unit.id, ...correction })
+    },
+  ],
+}

@@ -1,0 +1,170 @@
+import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { saleTotals } from '../../../contract/trade/sale-totals.ts'
+import type { Sale } from '../../../contract/trade/sales.ts'
+import { type Sql, sql } from '../../core/database/database.ts'
+import { readShopSettings } from '../../core/shop-settings.ts'
+import { testApp } from '../shop.ts'
+import { type Deeds, reason, type Till } from './till.ts'
+import { somePhone } from './units.ts'
+
+/** Of these units, or of one or two from the shelf. */
+async function someSale(till: Till, ids: string[] = []) {
+  let party_id = till.chance(0.75) ? await till.party() : null
+  const prices = new Map(ids.map((id) => [id, till.amount(70_000)]))
+  for (let more = ids.length ? 0 : till.pick([0, 1, 1, 2]); more > 0; more--) {
+    const unit = await till.unit(sql`status in ('in_stock', 'faulty')`)
+    if (unit) prices.set(unit.id, toRupees(unit.cost_paisa + till.whole(900_000)))
+    party_id = unit?.reserved_party_id ?? party_id
+  }
+  const devices = [...prices].map(([device_id, price]) => ({ device_id, price, accessories_given: ['box'] }))
+  const misc = []
+  for (let more = till.pick([0, 1, 2]) || Number(!devices.length); more > 0; more--) {
+    const accessory_id = till.chance(0.85) ? (await till.item()).id : null
+    const [tax] = await till.list<{ tax_rate: number; tax_inclusive: boolean }>(
+      sql`select tax_rate, tax_inclusive from item where id = ${accessory_id}`,
+    )
+    misc.push({
+      accessory_id,
+      description: 'Goods',
+      qty: till.whole(8),
+      unit_price: till.amount(1200),
+      ...tax,
+    })
+  }
+  const bill = {
+    devices,
+    misc,
+    discount: till.chance(0.4) ? till.amount(500) : 0,
+    tax_rate: till.pick([0, 0, 18, 17.5]),
+  }
+  const settings = await (await testApp()).database.snapshot((tx) => readShopSettings(tx, till.id))
+  const { total } = saleTotals({ ...bill, units: devices }, settings)
+  const paid = party_id ? till.partOf(toPaisa(total)) : total
+  return {
+    ...bill,
+    party_id,
+    paid,
+    total,
+    payment: till.payment(),
+    override_reason: reason,
+    below_cost_ok: true,
+  }
+}
+
+export const liveSale = (till: Till, which: Sql = sql`true`) =>
+  till.one(sql`select id from sale where ${till.here} and voided_at is null and ${which} order by no`)
+
+const somePlan = (till: Till) =>
+  till.one<{ id: string; due_paisa: number }>(sql`
+    select plan.id, due_paisa from installment_plan plan join debt on document_id = sale_id
+    where plan.shop_id = ${till.id} and cancelled_at is null order by document_no`)
+
+export const saleDeeds: Deeds = {
+  sale: [
+    16,
+    async (till) => {
+      const answer = await till.byAnybody('POST /sales', await someSale(till), { late: true })
+      return { ...answer, undo: () => till.byManager('POST /sales/:id/void', { id: answer.body.id, reason }) }
+    },
+  ],
+  'sale with the change kept': [
+    2,
+    async (till) => {
+      const sale = await someSale(till)
+      const cash = { paid: sale.total, payment: null, cash_tendered: Math.ceil(sale.total) + 500 }
+      return till.byAnybody('POST /sales', { ...sale, ...cash, khata_adjust: till.amount(499) })
+    },
+  ],
+  'sale paid from abroad': [
+    2,
+    async (till) => {
+      const sale = await someSale(till)
+      const abroad = {
+        method: 'remittance',
+        currency: 'AED',
+        country: 'UAE',
+        sender_name: 'Imran',
+        rate: 76.35,
+      }
+      const payment = { ...abroad, foreign_amount: Math.ceil(sale.total / abroad.rate) + till.whole(20) }
+      return till.byAnybody('POST /sales', { ...sale, paid: sale.total, payment })
+    },
+  ],
+  'sale on installments': [
+    4,
+    async (till) => {
+      const sale = await someSale(till)
+      const installments = { months: till.pick([3, 6, 12]), first_due: till.pick([null, till.pastDay()]) }
+      return till.byAnybody('POST /sales', { ...sale, paid: Math.floor(sale.total / 4), installments })
+    },
+  ],
+  'installment taken': [
+    3,
+    async (till) => {
+      const plan = await somePlan(till)
+      if (!plan) return
+      const money = { amount: till.partOf(plan.due_paisa) || 100, payment: till.payment() }
+      return till.byAnybody('POST /installments/:id/collect', { id: plan.id, ...money })
+    },
+  ],
+  'plan cancelled': [
+    1,
+    async (till) => {
+      const plan = await somePlan(till)
+      return plan && till.byManager('POST /installments/:id/cancel', { id: plan.id, reason })
+    },
+  ],
+  'sale edited': [
+    5,
+    async (till) => {
+      const id = (await liveSale(till))?.id
+      if (!id) return
+      const { lines } = await till.read<Sale>(`/sales/${id}`)
+      const units = till.some(lines).flatMap((line) => line.device_id ?? [])
+      return till.byManager('POST /sales/:id/replace', { id, ...(await someSale(till, units)), reason })
+    },
+  ],
+  'sale deleted': [
+    4,
+    async (till) => {
+      const sale = await liveSale(till)
+      return sale && till.byManager('POST /sales/:id/void', { id: sale.id, reason })
+    },
+  ],
+  'customer corrected': [
+    3,
+    async (till) => {
+      const sale = await liveSale(till)
+      const party_id = await till.party()
+      return sale && till.byManager('POST /sales/:id/customer', { id: sale.id, party_id, reason })
+    },
+  ],
+  exchange: [
+    5,
+    async (till) => {
+      const unit = await till.unit(sql`status = 'in_stock' and verification_status <> 'pending'`)
+      if (!unit) return
+      const [price, value] = [unit.cost_paisa + till.whole(900_000), toPaisa(till.amount(60_000))]
+      const answer = await till.byAnybody('POST /exchanges', {
+        party_id: unit.reserved_party_id ?? (await till.party()),
+        trade_in: [{ device: await somePhone(till), cost: toRupees(value) }],
+        devices: [{ device_id: unit.id, price: toRupees(price) }],
+        [price > value ? 'paid' : 'refund']: till.partOf(Math.abs(price - value)),
+        payment: till.payment(),
+      })
+      return {
+        ...answer,
+        undo: () => till.byManager('POST /exchanges/:id/void', { id: answer.body.id, reason }),
+      }
+    },
+  ],
+  'exchange deleted': [
+    2,
+    async (till) => {
+      const made = await till.one(
+        sql`select id from exchange where ${till.here} and voided_at is null order by no`,
+      )
+      return made && till.byManager('POST /exchanges/:id/void', { id: made.id, reason })
+    },
+  ],
+}

@@ -1,0 +1,40 @@
+import { heldPieces } from '../../accessories/item-sql.ts'
+import { sql } from '../../core/database/database.ts'
+import { onHand } from '../../stock/unit-sql.ts'
+import { testApp } from '../shop.ts'
+
+/** Stock, batches, reservations, money and khatas, as far as they hold anything: all that a delete must put back. */
+export async function readState(branches: { id: string }[]) {
+  const here = sql`shop_id = any(${branches.map(({ id }) => id)}::uuid[])`
+  const { database } = await testApp()
+  const rows = await database.snapshot((tx) =>
+    tx.list<{ line: string; item: string | null; is_short: boolean }>(sql`
+      with state (id, line, item, is_short) as (
+        select id, concat_ws(' ', imei1, status, cost_paisa, current_party_id, reserved_party_id, round), null::uuid, false
+        from device where ${here} and (${onHand} or status = 'sold')
+        union all
+        select id, concat_ws(' ', name, qty, 'pieces'), null, false from item where ${here} and qty <> 0
+        union all
+        select id, concat_ws(' ', name, 'worth', value_paisa), id, qty < ${heldPieces()} from item where ${here} and (qty <> 0 or ${heldPieces()} > 0)
+        union all
+        select id, concat_ws(' ', 'batch', source, qty_left), item_id, false from item_batch where ${here} and qty_left > 0
+        union all
+        select id, concat_ws(' ', 'kept', qty_left), null, false from item_reservation where ${here} and status = 'open'
+        union all
+        select id, 'amanat', null, false from loan where ${here} and status = 'out'
+        union all
+        select id, concat_ws(' ', name, balance_paisa), null, false from cash_account where ${here} and balance_paisa <> 0
+        union all
+        select id, concat_ws(' ', name, balance_paisa), null, false from party where ${here}
+        union all
+        select document_id, concat_ws(' ', document_no, amount_paisa, settled_paisa, covered_paisa), null, false from debt where ${here}
+      )
+      select line, item, is_short from state order by id, line`),
+  )
+  return {
+    /** The items of which more was sold or promised than there is. */
+    short: rows.flatMap(({ item, is_short }) => (is_short ? item! : [])),
+    /** But for the worth and the batches of these items. */
+    without: (items: string[]) => rows.filter(({ item }) => !items.includes(item!)).map(({ line }) => line),
+  }
+}

@@ -1,0 +1,171 @@
+import { toRupees } from '../../../contract/money.ts'
+import { sql } from '../../core/database/database.ts'
+import { aPhone, newImei } from '../goods.ts'
+import { type Deeds, reason, type Till } from './till.ts'
+
+/** New to the shop, or one that it has had before. */
+export async function somePhone(till: Till) {
+  const gone = sql`status in ('sold', 'returned_to_supplier', 'transferred', 'removed')`
+  const known = till.chance(0.3) ? await till.unit(gone) : undefined
+  return aPhone({
+    ...(known && { imei1: known.imei1 }),
+    ...till.pick([
+      {},
+      {},
+      {},
+      { condition: 'used' },
+      { faults: ['lcd'] },
+      { lock_type: 'google' },
+    ] as object[]),
+  })
+}
+
+const openLoan = (till: Till) =>
+  till.one<{ id: string; cost_paisa: number }>(sql`
+    select loan.id, cost_paisa from loan join device on device.id = device_id
+    where loan.shop_id = ${till.id} and loan.status = 'out' order by out_at`)
+
+export const unitDeeds: Deeds = {
+  'opening stock': [
+    6,
+    async (till) => {
+      const phone = { ...(await somePhone(till)), cost_price: till.amount(60_000) }
+      const answer = await till.byManager('POST /devices/opening-stock', phone)
+      const undo = () => till.byManager('POST /devices/:id/cancel-opening', { id: answer.body.id, reason })
+      return answer.body.status === 'in_stock' ? { ...answer, undo } : answer
+    },
+  ],
+  'opening stock removed': [
+    1,
+    async (till) => {
+      const unit = await till.unit(sql`source_type = 'opening_stock' and status = 'in_stock'`)
+      return unit && till.byManager('POST /devices/:id/cancel-opening', { id: unit.id, reason })
+    },
+  ],
+  'unit faulty or mended': [
+    2,
+    async (till) => {
+      const isMended = till.chance(0.7)
+      const unit = await till.unit(sql`status = ${isMended ? 'faulty' : 'in_stock'}`)
+      const event = isMended
+        ? { type: 'faulty_cleared' }
+        : { type: 'marked_faulty', data: { faults: ['mic'] } }
+      return unit && till.byAnybody('POST /devices/:id/events', { id: unit.id, ...event })
+    },
+  ],
+  'asking price changed': [
+    1,
+    async (till) => {
+      const unit = await till.unit()
+      return unit && till.byManager('PATCH /devices/:id', { id: unit.id, asking_price: till.amount(70_000) })
+    },
+  ],
+  'IMEI corrected': [
+    1,
+    async (till) => {
+      const unit = await till.unit()
+      const imei1 = (till.chance(0.3) && (await till.unit(sql`status <> 'in_stock'`))?.imei1) || newImei()
+      return unit && till.byManager('POST /devices/:id/correct-imei', { id: unit.id, imei1, reason })
+    },
+  ],
+  'ID check let pass': [
+    2,
+    async (till) => {
+      const unit = await till.unit(sql`verification_status = 'pending'`)
+      return unit && till.byAnybody('POST /devices/:id/verification/override', { id: unit.id, reason })
+    },
+  ],
+  'ID check filled': [
+    1,
+    async (till) => {
+      const unit = await till.unit(sql`verification_status = 'pending'`)
+      const egadget_result = till.pick(['clear', 'flagged', 'not_checked'])
+      return unit && till.byAnybody('PUT /devices/:id/verification', { id: unit.id, egadget_result })
+    },
+  ],
+  'unit taken apart': [
+    1,
+    async (till) => {
+      const unit = await till.unit(sql`lock_type is not null and status = 'in_stock'`)
+      return unit && till.byManager('POST /devices/:id/use-for-parts', { id: unit.id, parts: ['Screen'] })
+    },
+  ],
+  'unit reserved': [
+    2,
+    async (till) => {
+      const id = (await till.unit())?.id
+      if (!id) return
+      const answer = await till.byAnybody('POST /devices/:id/reserve', { id, party_id: await till.party() })
+      return { ...answer, undo: () => till.byAnybody('POST /devices/:id/release', { id }) }
+    },
+  ],
+  'unit released': [
+    1,
+    async (till) => {
+      const unit = await till.unit(sql`reserved_party_id is not null`)
+      return unit && till.byAnybody('POST /devices/:id/release', { id: unit.id })
+    },
+  ],
+  'amanat given': [
+    4,
+    async (till) => {
+      const unit = await till.unit()
+      if (!unit) return
+      const answer = await till.byAnybody('POST /loans', { device_id: unit.id, party_id: await till.party() })
+      return {
+        ...answer,
+        undo: () => till.byManager('POST /loans/:id/cancel', { id: answer.body.id, reason }),
+      }
+    },
+  ],
+  'amanat back': [
+    1,
+    async (till) => {
+      const loan = await openLoan(till)
+      return loan && till.byAnybody('POST /loans/:id/return', { id: loan.id })
+    },
+  ],
+  'amanat cancelled': [
+    1,
+    async (till) => {
+      const loan = await openLoan(till)
+      return loan && till.byManager('POST /loans/:id/cancel', { id: loan.id, reason })
+    },
+  ],
+  'amanat sold': [
+    2,
+    async (till) => {
+      const loan = await openLoan(till)
+      if (!loan) return
+      const price = loan.cost_paisa + till.whole(500_000)
+      const sale = { id: loan.id, price: toRupees(price), paid: till.partOf(price) }
+      const answer = await till.byAnybody('POST /loans/:id/sell', sale)
+      const undo = () => till.byManager('POST /sales/:id/void', { id: answer.body.invoice_id, reason })
+      return { ...answer, undo }
+    },
+  ],
+  'goods sent to the branch': [
+    5,
+    async (till) => {
+      const unit = till.chance(0.7) && (await till.unit())
+      // Where it was sold before, it stays as sent away: the way back is a transfer too, and no delete.
+      const known = unit ? await till.list(sql`select id from device where shop_id = ${till.other.id} and imei1 = ${unit.imei1} and status = 'sold'`) : []
+      const answer = await till.byManager('POST /transfers', {
+        to_shop_id: till.other.id,
+        devices: unit ? [unit.id] : [],
+        items: till.chance(0.6) ? [{ id: (await till.item()).id, qty: till.whole(4) }] : [],
+      })
+      const undo = () => till.byManager('POST /transfers/:id/undo', { id: answer.body.id, reason })
+      return known.length ? answer : { ...answer, undo }
+    },
+  ],
+  'transfer undone': [
+    4,
+    async (till) => {
+      const sent = await till.one(
+        sql`select id from branch_transfer where ${till.here} and undone_by_id is null order by no`,
+      )
+      return sent && till.byManager('POST /transfers/:id/undo', { id: sent.id, reason })
+    },
+  ],
+}

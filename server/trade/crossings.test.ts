@@ -1,0 +1,212 @@
+import { expect, test } from 'vitest'
+import type { Sale } from '../../contract/trade/sales.ts'
+import { sql } from '../core/database/database.ts'
+import { checkBooks } from '../testing/books.ts'
+import {
+  addParty,
+  aSale,
+  buy,
+  enterItem,
+  enterPhone,
+  phoneLine,
+  piecesOf,
+  readLedger,
+  saved,
+  sell,
+  unitAt,
+} from '../testing/goods.ts'
+import { startShop, testApp } from '../testing/shop.ts'
+import { days, goTo } from '../testing/worked-example.ts'
+
+/* Where one kind of paper meets another. */
+
+const reason = 'Typed wrong'
+const easypaisa = { method: 'online', bank: 'Easypaisa' } as const
+
+/** What each account gained on each day. */
+async function moneyByDay(shop: string) {
+  const { database } = await testApp()
+  const rows = await database.snapshot((tx) =>
+    tx.list<{ line: string }>(sql`
+      select concat_ws(' ', day, kind, sum(debit_paisa - credit_paisa)::bigint / 100) as line
+      from journal_line join cash_account on cash_account.id = cash_account_id where journal_line.shop_id = ${shop}
+      group by day, kind having sum(debit_paisa - credit_paisa) <> 0 order by 1`),
+  )
+  return rows.map(({ line }) => line)
+}
+
+test.each([
+  { paid: 30_000, money: [`${days[0]} cash -10000`, `${days[1]} easypaisa -20000`] },
+  { paid: 25_000, money: [`${days[0]} cash -10000`, `${days[1]} easypaisa -15000`] },
+  { paid: 4_000, money: [`${days[0]} cash -4000`] },
+])(
+  'a purchase paid from two accounts on two days, edited to $paid, keeps its money where it was',
+  async (edit) => {
+    await goTo(days[0])
+    const { id, owner } = await startShop()
+    const devices = [await phoneLine(40_000)]
+    const bill = await buy(owner, { devices, paid: 10_000 })
+    await saved(owner.post('/expenses/day-close', { counted: 0 }))
+    await goTo(days[1])
+    await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 30_000, payment: easypaisa, reason }))
+    const again = { kind: 'supplier', party_id: bill.party_id, devices, paid: edit.paid, reason }
+    await saved(owner.post(`/purchases/${bill.id}/replace`, again))
+    expect(await moneyByDay(id)).toEqual(edit.money)
+    await checkBooks(id)
+  },
+)
+
+test('pieces that were kept for a customer are his again when his bill is deleted, and an edit takes only what it sells', async () => {
+  const { id, owner } = await startShop()
+  const [cable, ali] = [await enterItem(owner), await addParty(owner)]
+  await saved(owner.post(`/accessories/${cable.id}/reserve`, { party_id: ali.id, qty: 4 }))
+  const free = async () =>
+    /\b(\d+)\b/.exec(
+      (await owner.post('/sales', aSale({ misc: [piecesOf(cable, 11, 300)] }))).body.error.message_en,
+    )?.[1]
+  const his = (qty: number) => aSale({ party_id: ali.id, misc: [piecesOf(cable, qty, 300)] })
+  const sale = await sell(owner, his(5))
+  expect(await free()).toBe('5')
+  const edited = await saved<Sale>(owner.post(`/sales/${sale.id}/replace`, { ...his(1), reason }))
+  expect(await free()).toBe('6')
+  await saved(owner.post(`/sales/${edited.id}/void`, { reason }))
+  expect(await free()).toBe('6')
+  await checkBooks(id)
+})
+
+test('the bill of a phone sold from amanat can be edited', async () => {
+  const { id, owner } = await startShop()
+  const [phone, ali] = [await enterPhone(owner), await addParty(owner)]
+  const loan = await saved<{ id: string }>(owner.post('/loans', { device_id: phone.id, party_id: ali.id }))
+  const { invoice_id } = await saved<{ invoice_id: string }>(
+    owner.post(`/loans/${loan.id}/sell`, { price: 45_000, paid: 0 }),
+  )
+  const sale = aSale({ party_id: ali.id, devices: [unitAt(phone, 46_000)], paid: 0 })
+  const edited = await saved<Sale>(owner.post(`/sales/${invoice_id}/replace`, { ...sale, reason }))
+  expect((await owner.get('/loans?status=sold')).body).toMatchObject([{ invoice_id: edited.id }])
+  expect(await readLedger(id)).toMatchObject({ people: 46_000, cogs: 40_000 })
+  await checkBooks(id)
+})
+
+test('goods that went to the branch and came back are corrected, and go back to their seller', async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  const branch = await shop.openBranch()
+  const cable = await enterItem(owner, { opening_qty: 0 })
+  const bill = await buy(owner, { devices: [await phoneLine(40_000)], misc: [piecesOf(cable, 5, 200)] })
+  const device_id = bill.lines[0]!.device_id
+  const sent = await saved<{ id: string }>(
+    owner.post('/transfers', {
+      to_shop_id: branch.id,
+      devices: [device_id],
+      items: [{ id: cable.id, qty: 3 }],
+    }),
+  )
+  await saved(owner.post(`/transfers/${sent.id}/undo`, { reason }))
+  await saved(owner.post('/purchases/cost', { device_id, cost: 41_000, mode: 'khata', reason }))
+  expect(await readLedger(shop.id)).toEqual({ inventory: 42_000, people: -42_000 })
+  await saved(
+    owner.post('/returns/purchase', { purchase_id: bill.id, line_ids: bill.lines.map(({ id }) => id) }),
+  )
+  for (const { id } of [shop, branch]) {
+    expect(await readLedger(id)).toEqual({})
+    await checkBooks(id)
+  }
+})
+
+test('a partly returned purchase is corrected as far as it still stands', async () => {
+  const { id, owner } = await startShop()
+  const bill = await buy(owner, { devices: [await phoneLine(40_000), await phoneLine(30_000)], paid: 10_000 })
+  const [kept, gone] = bill.lines
+  const back = await saved<{ id: string }>(
+    owner.post('/returns/purchase', { purchase_id: bill.id, line_ids: [gone!.id] }),
+  )
+  const price = (device_id: unknown, cost: number) =>
+    owner.post('/purchases/cost', { device_id, cost, mode: 'khata', reason })
+  const pay = (paid_now: number) => owner.post(`/purchases/${bill.id}/paid`, { paid_now, reason })
+  expect((await price(gone!.device_id, 31_000)).code).toBe('unit_not_free')
+  await saved(price(kept!.device_id, 38_000))
+  expect((await pay(38_001)).code).toBe('paid_above_total')
+  await saved(pay(38_000))
+  expect(await readLedger(id)).toEqual({ inventory: 38_000, cash: -38_000 })
+  await saved(owner.post(`/returns/${back.id}/void`, { reason }))
+  expect((await owner.get(`/purchases/${bill.id}`)).body).toMatchObject({
+    total: 68_000,
+    balance_due: 30_000,
+  })
+  await checkBooks(id)
+})
+
+test('what was paid is corrected beside a seller’s refund, and the rest is owed again', async () => {
+  const { id, owner } = await startShop()
+  const bill = await buy(owner, { devices: [await phoneLine(40_000), await phoneLine(30_000)], paid: 70_000 })
+  const back = { purchase_id: bill.id, line_ids: [bill.lines[1]!.id], refund_amount: 30_000 }
+  await saved(owner.post('/returns/purchase', back))
+  await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 50_000, reason }))
+  expect(await readLedger(id)).toEqual({ inventory: 40_000, cash: -20_000, people: -20_000 })
+  expect((await owner.get(`/purchases/${bill.id}`)).body.balance_due).toBe(20_000)
+  await checkBooks(id)
+})
+
+test.each(['khata', 'paid'])(
+  'an exchange whose trade-in was corrected (%s) is deleted without a trace',
+  async (mode) => {
+    const { id, owner } = await startShop()
+    const [phone, ali] = [await enterPhone(owner), await addParty(owner)]
+    const before = await readLedger(id)
+    const exchange = await saved<{ id: string }>(
+      owner.post('/exchanges', {
+        ...{ party_id: ali.id, trade_in: [await phoneLine(20_000)] },
+        ...{ devices: [unitAt(phone, 45_000)], paid: 25_000 },
+      }),
+    )
+    const [taken] = (await owner.get('/devices?status=in_stock')).body
+    await saved(owner.post('/purchases/cost', { device_id: taken.id, cost: 22_000, mode, reason }))
+    expect((await owner.get(`/parties/${ali.id}`)).body.balance).toBe(mode === 'khata' ? -2_000 : 0)
+    await checkBooks(id)
+    await saved(owner.post(`/exchanges/${exchange.id}/void`, { reason }))
+    expect(await readLedger(id)).toEqual(before)
+    await checkBooks(id)
+  },
+)
+
+test('of two tills that sell, lend, reserve or send one unit or the last piece at once, one wins and the other reads why', {
+  timeout: 120_000,
+}, async () => {
+  const shop = await startShop()
+  const { owner } = shop
+  const branch = await shop.openBranch()
+  const people = [await addParty(owner, 'Ali'), await addParty(owner, 'Sana')]
+  type Way = (goods: { id: string; name: string }, party_id: string) => ReturnType<typeof owner.post>
+  const send = (goods: object) => owner.post('/transfers', { to_shop_id: branch.id, ...goods })
+  const ofUnit: Way[] = [
+    (unit, party_id) => owner.post('/sales', aSale({ party_id, devices: [unitAt(unit, 45_000)] })),
+    ({ id }, party_id) => owner.post('/loans', { device_id: id, party_id }),
+    ({ id }, party_id) => owner.post(`/devices/${id}/reserve`, { party_id }),
+    ({ id }) => send({ devices: [id] }),
+  ]
+  const ofPiece: Way[] = [
+    (item, party_id) => owner.post('/sales', aSale({ party_id, misc: [piecesOf(item, 1, 300)] })),
+    ({ id }, party_id) => owner.post(`/accessories/${id}/reserve`, { party_id, qty: 1 }),
+    ({ id }) => send({ items: [{ id, qty: 1 }] }),
+  ]
+  for (const ways of [ofUnit, ofPiece])
+    for (const first of ways)
+      for (const second of ways) {
+        const name = `Cable ${ways.indexOf(first)}${ways.indexOf(second)}`
+        const { id } = await (ways === ofUnit
+          ? enterPhone(owner)
+          : enterItem(owner, { name, opening_qty: 1 }))
+        const answers = await Promise.all(
+          [first, second].map((way, till) => way({ id, name }, people[till]!.id)),
+        )
+        const refused = answers.filter(({ status }) => status >= 300)
+        expect(refused, `${first} ${second}`).toMatchObject([
+          {
+            status: expect.toBeOneOf([409, 422]),
+            body: { error: { message_en: expect.stringMatching(/Galaxy|Cable/) } },
+          },
+        ])
+      }
+  for (const { id } of [shop, branch]) await checkBooks(id)
+})
