@@ -149,7 +149,11 @@ export const unitDeeds: Deeds = {
     async (till) => {
       const unit = till.chance(0.7) && (await till.unit())
       // Where it was sold before, it stays as sent away: the way back is a transfer too, and no delete.
-      const known = unit ? await till.list(sql`select id from device where shop_id = ${till.other.id} and imei1 = ${unit.imei1} and status = 'sold'`) : []
+      const known = unit
+        ? await till.list(
+            sql`select id from device where shop_id = ${till.other.id} and imei1 = ${unit.imei1} and status = 'sold'`,
+          )
+        : []
       const answer = await till.byManager('POST /transfers', {
         to_shop_id: till.other.id,
         devices: unit ? [unit.id] : [],
