@@ -23,3 +23,18 @@ export function spread(amount: Paisa, weights: number[]): Paisa[] {
     return part
   })
 }
+
+/** Whole rupees are shared in whole rupees: nobody is asked for 80 paisa on one phone of a bill. */
+export function shareBy(amount: Paisa, weights: Paisa[]): Paisa[] {
+  const step = [amount, ...weights].every((paisa) => paisa % 100 === 0) ? 100 : 1
+  let left = amount
+  let weightLeft = weights.reduce((sum, weight) => sum + weight, 0)
+  return weights.map((weight) => {
+    // The product of two amounts is too large for a number.
+    const exact = weight && Number((BigInt(left) * BigInt(weight)) / BigInt(weightLeft))
+    const share = exact - (exact % step)
+    left -= share
+    weightLeft -= weight
+    return share
+  })
+}

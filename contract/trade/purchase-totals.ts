@@ -1,4 +1,4 @@
-import { type Paisa, spread, sumOf } from '../money.ts'
+import { type Paisa, shareBy, spread, sumOf } from '../money.ts'
 
 export interface PurchaseTotals {
   subtotal: Paisa
@@ -17,11 +17,12 @@ export interface PurchaseTotals {
 export function purchaseTotals(values: Paisa[], discount: Paisa, freight: Paisa): PurchaseTotals {
   const subtotal = sumOf(values, (value) => value)
   const net = Math.max(0, subtotal - discount)
-  const freights = spread(freight, values)
+  // Goods that cost nothing share their freight evenly.
+  const freights = subtotal ? shareBy(freight, values) : spread(freight, values)
   return {
     subtotal,
     discount: subtotal - net,
     total: net + freight,
-    lines: spread(net, values).map((part, index) => ({ net: part, landed: part + freights[index]! })),
+    lines: shareBy(net, values).map((part, index) => ({ net: part, landed: part + freights[index]! })),
   }
 }

@@ -79,11 +79,19 @@ test.each([
   },
   {
     rule: 'with the rounding on the last line',
-    values: [100, 100, 100],
-    discount: 200,
+    values: [101, 101, 101],
+    discount: 203,
     freight: 1,
     net: [33, 33, 34],
     landed: [33, 33, 35],
+  },
+  {
+    rule: 'in whole rupees where the bill has no paisa, and none of it to a gift',
+    values: [3_000_000, 900_000, 26_000, 0],
+    discount: 33_300,
+    freight: 10_000,
+    net: [2_974_500, 892_400, 25_800, 0],
+    landed: [2_982_100, 894_700, 25_900, 0],
   },
   {
     rule: 'never below nothing',

@@ -1,6 +1,6 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
-import { type Paisa, toRupees } from '../../contract/money.ts'
+import { type Paisa, shareBy, toRupees } from '../../contract/money.ts'
 import type { Direction } from '../../contract/payments.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
@@ -150,19 +150,4 @@ export function shareDue(due: Paisa, lines: BillLine[]): Paisa[] {
     due,
     without.map((paisa, at) => Math.max(0, paisa - meant[at]!)),
   )
-}
-
-/** Whole rupees are shared in whole rupees: nobody is asked for 80 paisa on one phone of a bill. */
-export function shareBy(amount: Paisa, weights: Paisa[]): Paisa[] {
-  const step = [amount, ...weights].every((paisa) => paisa % 100 === 0) ? 100 : 1
-  let left = amount
-  let weightLeft = weights.reduce((sum, weight) => sum + weight, 0)
-  return weights.map((weight) => {
-    // The product of two amounts is too large for a number.
-    const exact = weight && Number((BigInt(left) * BigInt(weight)) / BigInt(weightLeft))
-    const share = exact - (exact % step)
-    left -= share
-    weightLeft -= weight
-    return share
-  })
 }

@@ -1,8 +1,8 @@
 import type { Day } from '../../contract/days.ts'
-import { type Paisa, sumOf } from '../../contract/money.ts'
+import { type Paisa, shareBy, sumOf } from '../../contract/money.ts'
 import type { PaymentMethod } from '../../contract/payments.ts'
 import { listLong, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { laterPayments, shareBy, shareDue } from '../money/debts.ts'
+import { laterPayments, shareDue } from '../money/debts.ts'
 
 /*
  * Money per phone. Bills are paid as a whole, but people ask what is still owed on one phone: the unit's page, a party's

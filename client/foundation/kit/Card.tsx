@@ -1,4 +1,4 @@
-import { Check } from 'lucide-react'
+import { Check, type LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextValue } from '../text/translator.ts'
@@ -73,12 +73,14 @@ interface DoneProps {
   note?: ReactNode
   /** Gold: it waits for the connection, or wants another look. */
   tone?: Tone
+  /** Instead of the tick, where saved doesn't mean that all is well. */
+  icon?: LucideIcon
   /** What else there is to know, and the ways on. */
   children?: ReactNode
 }
 
 /** A finished job: a sale, a payment, a closed day. */
-export function DonePanel({ title, figure, note, tone = 'ok', children }: DoneProps) {
+export function DonePanel({ title, figure, note, tone = 'ok', icon: Icon = Check, children }: DoneProps) {
   const { cls } = useUiLanguage()
   return (
     <div className="mx-auto w-full max-w-md space-y-3">
@@ -87,7 +89,7 @@ export function DonePanel({ title, figure, note, tone = 'ok', children }: DonePr
         className={`flex flex-col items-center gap-1.5 rounded-card p-5 text-center ${tints[tone]}`}
       >
         <span className="mb-1 grid size-12 place-items-center rounded-full bg-current transition-transform duration-300 starting:scale-50">
-          <Check size={28} strokeWidth={3} className="text-surface" />
+          <Icon size={28} strokeWidth={3} className="text-surface" />
         </span>
         <Text text={title} size="lg" align="center" tone="inherit" bold />
         {figure && <span className="number text-3xl font-extrabold text-ink">{figure}</span>}

@@ -190,12 +190,10 @@ export function SaveBar({
   again: boolean
   write?: Write
 }) {
-  const { ur, pick } = useUiLanguage()
-  const fields = obstacles.map(pick).join(ur ? '، ' : ', ')
   return (
     <BottomBar>
       <div className="w-full space-y-1.5">
-        {fields && <Text text={{ en: `${pick(stillWanted)}: ${fields}` }} size="sm" tone="muted" />}
+        <StillWanted fields={obstacles} />
         <ErrorNote error={write?.error} />
         <Button
           full
@@ -206,4 +204,11 @@ export function SaveBar({
       </div>
     </BottomBar>
   )
+}
+
+/** Why a form's button is off: the field may be a screen away from it. */
+export function StillWanted({ fields }: { fields: TextKey[] }) {
+  const { ur, pick } = useUiLanguage()
+  const names = fields.map(pick).join(ur ? '، ' : ', ')
+  return names ? <Text text={{ en: `${pick(stillWanted)}: ${names}` }} size="sm" tone="muted" /> : null
 }

@@ -1,4 +1,4 @@
-import { Printer } from 'lucide-react'
+import { Check, Hourglass, Printer, TriangleAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { VerificationResult } from '../../../contract/stock/id-check.ts'
@@ -10,9 +10,9 @@ import { usePrintDeclaration } from './declaration.ts'
 import { missingText, verdictOf } from './verdict.ts'
 
 const verdicts = {
-  clear: { tone: 'ok', text: 'verify.doneClear' },
-  flagged: { tone: 'payable', text: 'verify.doneFlagged' },
-  pending: { tone: 'khata', text: 'verify.donePending' },
+  clear: { tone: 'ok', icon: Check, text: 'verify.doneClear' },
+  flagged: { tone: 'payable', icon: TriangleAlert, text: 'verify.doneFlagged' },
+  pending: { tone: 'khata', icon: Hourglass, text: 'verify.donePending' },
 } as const
 
 interface Props {
@@ -27,7 +27,7 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
   const navigate = useNavigate()
   const declaration = usePrintDeclaration(unit.id)
   const verdict = verdictOf(answer)
-  const { tone, text } = verdicts[verdict]
+  const { tone, icon, text } = verdicts[verdict]
   const note = (
     <>
       <Text
@@ -43,7 +43,7 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
     </>
   )
   return (
-    <DonePanel title="verify.saved" tone={tone} note={note}>
+    <DonePanel title="verify.saved" tone={tone} icon={icon} note={note}>
       {verdict === 'clear' && unit.status === 'in_stock' && (
         <Button full text="verify.sellNow" onClick={() => navigate(`/sale/new?device=${unit.id}`)} />
       )}

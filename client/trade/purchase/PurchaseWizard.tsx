@@ -3,6 +3,7 @@ import { Pencil } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
+import { newUuid } from '../../foundation/connection/keys.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
@@ -23,6 +24,7 @@ import {
 import { currentTranslator, fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
+import { StillWanted } from '../../stock/form/Details.tsx'
 import { blankDeviceLine, isImei } from '../../stock/form/line.ts'
 import { DeviceLines } from './DeviceLines.tsx'
 import { DoneStep, useSkipChecks } from './DoneStep.tsx'
@@ -30,7 +32,7 @@ import { type DraftProps, usePurchaseDraft } from './draft.ts'
 import { ItemLines } from './ItemLines.tsx'
 import { PaymentFields } from './PaymentFields.tsx'
 import { ReviewSheet } from './ReviewSheet.tsx'
-import { billedLines, isReadyToSave, purchaseRequest, replacementRequest } from './request.ts'
+import { billedLines, listObstacles, purchaseRequest, replacementRequest } from './request.ts'
 import { SellerStep } from './SellerStep.tsx'
 import { loadPurchase } from './savedPurchase.ts'
 
@@ -39,19 +41,24 @@ const done = 2
 /** Puts bought goods into stock: from whom, what and how it was paid. With `?replace=` it edits a saved purchase. */
 export function PurchaseWizard() {
   const [purchases, setPurchases] = useState(0)
-  return <Wizard key={purchases} onNext={() => setPurchases(purchases + 1)} />
+  function startAnew() {
+    clearDrafts('purchase.')
+    setPurchases(purchases + 1)
+  }
+  return <Wizard key={purchases} onNext={startAnew} />
 }
 
 function Wizard({ onNext }: { onNext: () => void }) {
   const trades = useTradeLines()
-  const { imei, code, replace } = useAddress()
+  const { imei, code, replace, namesBill } = useAddress()
   const form = usePurchaseDraft(Boolean(imei))
   const { draft, set } = form
   const { go, back, finish } = useWizardStep(draft.step, (step) => set({ step }), done)
   const loading = useSavedBill(replace, form, () => go(1))
   const [saved, setSaved] = useState<Purchase>()
 
-  useNextOnNewVisit(Boolean(saved), onNext)
+  // "Add stock" in the middle of an edit means a new purchase too: it must not take the place of the old bill.
+  useNextOnNewVisit(Boolean(saved) || (draft.replaces !== null && !namesBill), onNext)
 
   function leaveSeller() {
     if (!draft.devices.length && (imei || code))
@@ -100,7 +107,12 @@ function useAddress() {
   const mayEdit = useIsOwnerOrManager()
   const [replace] = useState(mayEdit ? params.get('replace') : null)
   const code = params.get('code') ?? ''
-  return { imei: params.get('imei') || (isImei(code) ? code : ''), code, replace }
+  return {
+    imei: params.get('imei') || (isImei(code) ? code : ''),
+    code,
+    replace,
+    namesBill: params.has('replace'),
+  }
 }
 
 /** Fills the draft from the bill to edit, unless a reload has brought it back. Until then it says how the loading stands. */
@@ -146,6 +158,9 @@ function GoodsStep({ onSaved, ...form }: DraftProps & { onSaved: (purchase: Purc
   const { draft } = form
   const [isReviewing, setReviewing] = useState(false)
   const save = useSave(form, onSaved)
+  // A queued purchase stays on view until the home screen has loaded: a second tap would queue it again.
+  const isBusy = save.isPending || save.isSuccess
+  const obstacles = listObstacles(draft)
   const hasGoods = draft.devices.length + billedLines(draft).length > 0
   return (
     <Columns>
@@ -158,10 +173,11 @@ function GoodsStep({ onSaved, ...form }: DraftProps & { onSaved: (purchase: Purc
           <PaymentFields {...form} />
           <BottomBar>
             <div className="w-full space-y-2">
+              <StillWanted fields={obstacles} />
               <Button
                 full
                 text="counter.putInStock"
-                disabled={!isReadyToSave(draft)}
+                disabled={obstacles.length > 0}
                 onClick={() => {
                   save.reset()
                   setReviewing(true)
@@ -175,9 +191,9 @@ function GoodsStep({ onSaved, ...form }: DraftProps & { onSaved: (purchase: Purc
       {isReviewing && (
         <ReviewSheet
           {...form}
-          write={save}
+          write={{ error: save.error, isPending: isBusy }}
           onSave={() => save.mutate()}
-          onClose={() => save.isPending || setReviewing(false)}
+          onClose={() => isBusy || setReviewing(false)}
         />
       )}
     </Columns>
@@ -194,7 +210,11 @@ function useSave({ draft, set }: DraftProps, onSaved: (purchase: Purchase) => vo
       label: ({ paid }) => `${currentTranslator()('counter.addStock')} · ${formatMoney(paid)}`,
     },
   })
-  const replace = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`)
+  // One key per opened form: after a lost answer, the next try learns that the bill has been replaced.
+  const [key] = useState(newUuid)
+  const replace = useShopMutation('POST', () => `/api/v1/purchases/${draft.replaces!.id}/replace`, {
+    key: () => key,
+  })
   return useMutation({
     async mutationFn() {
       const answer = await (draft.replaces

@@ -1,5 +1,6 @@
 import { screen, within } from '@testing-library/react'
-import { Route, Routes } from 'react-router'
+import { lazy } from 'react'
+import { Link, Route, Routes } from 'react-router'
 import { describe, expect, test } from 'vitest'
 import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import type { Role } from '../../../contract/users/users.ts'
@@ -14,7 +15,7 @@ import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
 import { PurchaseDetailPage } from './bills/PurchaseDetailPage.tsx'
 import { newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 import { PurchaseWizard } from './PurchaseWizard.tsx'
-import { isReadyToSave, purchaseRequest, replacementRequest } from './request.ts'
+import { listObstacles, purchaseRequest, replacementRequest } from './request.ts'
 
 const phone = { ...blankDeviceLine('356938035643809'), cost: '2000' }
 const typed = (description: string, qty: string) => ({ key: description, description, qty, unit_cost: '0.1' })
@@ -52,7 +53,7 @@ describe('the request', () => {
     ['no time', { earlier: true, when: '' }],
     ['a time to come', { earlier: true, when: '2999-01-01T10:00' }],
     ['an edit without its reason', { replaces: { id: '1', no: '1', purchased_at: '' }, reason: ' ab ' }],
-  ])('waits with %s', (_, changes) => expect(isReadyToSave(aDraft(changes))).toBe(false))
+  ])('waits with %s', (_, changes) => expect(listObstacles(aDraft(changes))).toHaveLength(1))
 
   test('of an edit names what was emptied', () => {
     const replaces = { id: '1', no: '1', purchased_at: '2025-01-01T10:00:30.000Z' }
@@ -122,6 +123,26 @@ describe('the wizard', () => {
     expect(posts(requests)).toHaveLength(1)
   })
 
+  test('a second tap, while the home screen is still loading, queues nothing more', async () => {
+    serve({ 'POST /purchases': noAnswer })
+    presetDrafts('purchase.', aDraft({ step: 1 }))
+    const Home = lazy(() => new Promise<never>(() => {}))
+    await openScreen(
+      <Routes>
+        <Route path="/purchase/new" element={<PurchaseWizard />} />
+        <Route path="/" element={<Home />} />
+      </Routes>,
+      'owner',
+      '/purchase/new?step=2',
+    )
+    await tap(button('Put in stock'))
+    await tap(screen.getByLabelText('I have checked: every detail is right'))
+    const saveButton = button('Put in stock')
+    await tap(saveButton)
+    await tap(saveButton)
+    expect(useOutbox.getState().queue).toHaveLength(1)
+  })
+
   test('a refusal leaves the review open', async () => {
     serve({ 'POST /purchases': refusal(409, 'duplicate_imei') })
     await save({})
@@ -137,6 +158,23 @@ describe('the wizard', () => {
     await open('/purchase/new?replace=bill')
     screen.getByTestId('load-error')
     expect(screen.queryByText('From a dealer')).toBeNull()
+  })
+
+  test('the menu, in the middle of an edit, opens a purchase that replaces nothing', async () => {
+    serve()
+    presetDrafts('purchase.', aDraft({ step: 1, replaces: { id: 'bill', no: 'PUR-7', purchased_at: '' } }))
+    await openScreen(
+      <>
+        <Link to="/purchase/new">Menu</Link>
+        <PurchaseWizard />
+      </>,
+      'owner',
+      '/purchase/new?replace=bill&step=2',
+    )
+    screen.getByText(/Editing bill PUR-7/)
+    await tap(screen.getByText('Menu'))
+    screen.getByText('From a dealer')
+    expect(screen.queryByText(/Editing bill/)).toBeNull()
   })
 
   test('a salesman gets a new purchase instead of an edit, and a scanned IMEI is a customer’s phone', async () => {

@@ -4,6 +4,7 @@ import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
 import type { PurchaseMiscLine, PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import { billPaymentComplete, billPaymentDetails } from '../../parties/payments/paymentDraft.ts'
 import { deviceLinePayload } from '../../stock/form/line.ts'
+import type { TextKey } from '../../texts/index.ts'
 import { localDateTime, type MiscLine, nowLocalDateTime, type PurchaseDraft } from './draft.ts'
 
 const paisaOf = (typed: string) => toPaisa(Number(typed) || 0)
@@ -32,17 +33,18 @@ export function sumsOf(draft: PurchaseDraft) {
 
 export const isInFuture = ({ earlier, when }: PurchaseDraft) => earlier && when > nowLocalDateTime()
 
-export function isReadyToSave(draft: PurchaseDraft): boolean {
+/** The labels of the fields that keep it from being saved. */
+export function listObstacles(draft: PurchaseDraft): TextKey[] {
   const { total, paid } = sumsOf(draft)
-  return (
-    draft.party !== null &&
-    total > 0 &&
-    billedLines(draft).every((line) => qtyOf(line) >= 1) &&
-    billPaymentComplete(draft.payment, draft.partPay, paid) &&
-    !(draft.earlier && !draft.when) &&
-    !isInFuture(draft) &&
-    (!draft.replaces || draft.reason.trim().length >= 3)
-  )
+  const wrong: [TextKey, boolean][] = [
+    ['common.reason', draft.replaces !== null && draft.reason.trim().length < 3],
+    ['counter.fromWhom', !draft.party],
+    ['purchase.qty', billedLines(draft).some((line) => !(qtyOf(line) >= 1))],
+    ['counter.paidHowBuy', !billPaymentComplete(draft.payment, draft.partPay, paid)],
+    ['common.date', (draft.earlier && !draft.when) || isInFuture(draft)],
+    ['common.total', !(total > 0)],
+  ]
+  return wrong.flatMap(([label, isWrong]) => (isWrong ? [label] : []))
 }
 
 export function purchaseRequest(draft: PurchaseDraft): PurchaseRequest {
@@ -77,7 +79,8 @@ const miscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
 
 /** The server keeps what an edit leaves out: so what was emptied is named, and a time that was not touched is not. */
 export function replacementRequest(draft: PurchaseDraft): PurchaseReplacement {
-  const { purchased_at = new Date().toISOString(), ...request } = purchaseRequest(draft)
+  // "Just now" is when it was tapped: a second try after a lost answer must send the same again.
+  const { purchased_at = new Date(draft.when).toISOString(), ...request } = purchaseRequest(draft)
   const isSameTime = draft.earlier && draft.when === localDateTime(new Date(draft.replaces!.purchased_at))
   return {
     reference: null,

@@ -169,12 +169,14 @@ const allToKhata = {
   ur: 'اس کی قیمت بیچنے والے کے کھاتے میں جائے گی۔ کٹوتی یا ابھی پیسے لینے کے لیے مالک یا منیجر سے کہیں۔',
 }
 
-const muted = (amount: number) => <span className="number text-muted">{formatMoney(amount)}</span>
+const muted = (amount: number, sign = '') => (
+  <span className="number text-muted">{sign + formatMoney(amount)}</span>
+)
 
 const Summary = ({ money }: { money: SellerReturnMoney }) => (
   <div data-testid="seller-return-sums" className="card px-4 py-2">
     <KeyValueRow k="pret.value" v={formatMoney(money.value)} />
-    {money.cut > 0 && <KeyValueRow k="pret.cutLine" v={muted(-money.cut)} />}
+    {money.cut > 0 && <KeyValueRow k="pret.cutLine" v={muted(money.cut, '− ')} />}
     <KeyValueRow k="pret.owedBefore" help="pret.owed" v={muted(money.due)} />
     {money.cancelled > 0 && <KeyValueRow k="pret.cancelled" v={formatMoney(money.cancelled)} />}
     {money.stillOwed > 0 && <KeyValueRow k="pret.stillOwed" v={<MoneyAmount value={-money.stillOwed} />} />}
