@@ -81,4 +81,4 @@ const soldLines = (shop: string, period: Period) => sql`
     join app_user on app_user.id = sale.user_id
     join sale_line line on line.shop_id = sale.shop_id and line.sale_id = sale.id and ${within(period, 'line.day')}
     where ${liveBills('sale', shop, period)}
-    order by sale.at desc, sale.id, position`
+    order by sale.at desc, sale.no desc, sale.id, position`
