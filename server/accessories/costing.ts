@@ -18,6 +18,8 @@ export interface Holding {
 
 export interface Batch {
   id: string
+  /** How many it began with: it never holds more. */
+  size: number
   qty: number
   value: Paisa
 }

@@ -96,7 +96,7 @@ export async function moveItems(
 
   const openBatch = (item: Item, batch: NewBatch, qty: number, value: Paisa): Taking => {
     const id = randomUUID()
-    item.batches.push({ id, qty: 0, value: 0 })
+    item.batches.push({ id, size: qty, qty: 0, value: 0 })
     newBatches.push({ ...batch, id, item: item.id, qty_in: qty, value_in: value })
     return { batch: id, qty, value }
   }
@@ -129,7 +129,15 @@ export async function moveItems(
       const unbatched = old.takings.flatMap(({ batch, qty, value }) =>
         batch ? [] : openBatch(item, { source: 'return' }, qty, value),
       )
-      const batched = old.takings.filter(({ batch }) => batch)
+      // A batch is full again when the pieces of an undone return were taken from another: these then begin their own.
+      const room = new Map(item.batches.map(({ id, size, qty }) => [id, size - qty]))
+      const batched = old.takings.flatMap((taking) => {
+        if (!taking.batch) return []
+        const left = room.get(taking.batch)! - taking.qty
+        if (left < 0) return openBatch(item, { source: 'return' }, taking.qty, taking.value)
+        room.set(taking.batch, left)
+        return taking
+      })
       const difference = putBack(item, mirror.value_paisa, old.difference, unbatched, batched)
       return { ...mirror, takings: [...batched, ...unbatched], difference }
     }
@@ -289,7 +297,7 @@ async function readHoldings(
   const found = await tx.list<Item>(sql`
     select id, ${itemLabel} as label, qty, value_paisa as value, avg_cost_paisa as average, price_paisa as price, markup_pct,
       ${heldPieces(buyer)} as held_for_others, ${heldPieces()} - ${heldPieces(buyer)} as held_for_buyer, (
-        select coalesce(json_agg(json_build_object('id', id, 'qty', qty_left, 'value', value_left_paisa) order by seq), '[]')
+        select coalesce(json_agg(json_build_object('id', id, 'size', qty_in, 'qty', qty_left, 'value', value_left_paisa) order by seq), '[]')
         from (
           select * from item_batch where shop_id = item.shop_id and item_id = item.id and qty_left > 0
           union all

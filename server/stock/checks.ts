@@ -12,8 +12,8 @@ import { nameOf, readUnit } from './units.ts'
 
 /** What is found out about a unit: from the regulator, from its settings, and from earlier ones of its model. */
 export const checks = subject((on) => {
-  on.post('/devices/:id/pta-check', { who: shopStaff }, savePtaCheck)
-  on.post('/devices/:id/lock-check', { who: shopStaff }, saveLockCheck)
+  on.post('/devices/:id/pta-check', { who: shopStaff, once: true }, savePtaCheck)
+  on.post('/devices/:id/lock-check', { who: shopStaff, once: true }, saveLockCheck)
   on.get('/devices/model-specs/:id', { who: shopStaff }, readModelSpecs)
 })
 

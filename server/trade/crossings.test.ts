@@ -74,6 +74,26 @@ test('pieces that were kept for a customer are his again when his bill is delete
   await checkBooks(id)
 })
 
+test('two bills that each took the same pieces, with an undone return between them, can both be deleted', async () => {
+  const { id, owner } = await startShop()
+  const cable = await enterItem(owner, { opening_qty: 2 })
+  await buy(owner, { misc: [piecesOf(cable, 2, 150)] })
+  const before = await readLedger(id)
+  const first = await sell(owner, { misc: [piecesOf(cable, 2, 300)] })
+  const back = await saved<{ id: string }>(
+    owner.post('/returns/sale', {
+      invoice_id: first.id,
+      line_ids: [first.lines[0]!.id],
+      settlement: 'refund',
+    }),
+  )
+  const second = await sell(owner, { misc: [piecesOf(cable, 2, 300)] })
+  for (const path of [`/returns/${back.id}`, `/sales/${first.id}`, `/sales/${second.id}`])
+    await saved(owner.post(`${path}/void`, { reason }))
+  expect(await readLedger(id)).toEqual(before)
+  await checkBooks(id)
+})
+
 test('the bill of a phone sold from amanat can be edited', async () => {
   const { id, owner } = await startShop()
   const [phone, ali] = [await enterPhone(owner), await addParty(owner)]

@@ -1,4 +1,4 @@
-import { expect } from 'vitest'
+import { expect, vi } from 'vitest'
 import { addDays, type Day } from '../../../contract/days.ts'
 import { sql } from '../../core/database/database.ts'
 import { addParty, enterItem, saved } from '../goods.ts'
@@ -45,6 +45,8 @@ export async function liveHistory({ seed, days = 5, deedsADay = 120, eachEvening
   const missing = () => Object.keys(done).filter((name) => !done[name])
 
   const act = async (name: string) => {
+    // No two deeds at one moment, however fast the machine: what is picked by its age is the same in every run.
+    vi.setSystemTime(Date.now() + 1000)
     const till = tills[chance.random() < 0.75 ? 0 : 1]!
     const before = till.chance(0.2) && (await readState(branches))
     const answer = await deeds[name]![1](till)

@@ -1,5 +1,7 @@
+import { bulkPriceFields, variantWays } from '../../../contract/accessories/values.ts'
 import { isByHand } from '../../accessories/adjustments.ts'
 import { sql } from '../../core/database/database.ts'
+import { piecesOf } from '../goods.ts'
 import { type Deeds, reason, type Till } from './till.ts'
 import { somePhone } from './units.ts'
 
@@ -18,6 +20,36 @@ export const itemDeeds: Deeds = {
         opening_cost: till.amount(300),
         ...till.pick([{}, { tax_rate: 5, tax_inclusive: true }, { pricing_mode: 'markup', markup_pct: 40 }]),
       }),
+  ],
+  'item in colours': [
+    1,
+    (till) =>
+      till.byManager('POST /accessories/with-variants', {
+        ...{
+          name: `Cover ${till.whole(1_000_000)}`,
+          category: 'cable',
+          price: 900,
+          opening_cost: till.amount(300),
+        },
+        variant_by: variantWays[0],
+        variants: ['Black', 'Blue'].map((label) => ({ label, opening_qty: till.whole(4) - 1 })),
+      }),
+  ],
+  'prices raised': [
+    1,
+    (till) => till.byManager('POST /accessories/bulk-price', { field: bulkPriceFields[0], pct: 5 }),
+  ],
+  'sold past zero, then bought': [
+    2,
+    async (till) => {
+      await till.owner.patch('/shops/current', { item_prefs: { allow_negative_stock: true } })
+      const [item, party_id] = [await till.item(), await till.party()]
+      const misc = [piecesOf(item, Math.max(0, item.qty) + till.whole(3), 2000)]
+      const sold = await till.byManager('POST /sales', { party_id, misc, paid: 0, below_cost_ok: true })
+      if (sold.status >= 400) return
+      const bought = [piecesOf(item, till.whole(6), till.amount(400))]
+      return till.byManager('POST /purchases', { kind: 'supplier', party_id, misc: bought, paid: 0 })
+    },
   ],
   'item edited': [
     1,

@@ -34,7 +34,7 @@ const toEntry =
   (type: 'opening_balance' | 'transfer', address: Write): Deed =>
   async (till) => {
     const entry = await till.one(sql`
-      select document_id as id from journal_entry where ${till.here} and type = ${type} and not reversed order by at`)
+      select document_id as id from journal_entry where ${till.here} and type = ${type} and not reversed order by (select min(id) from journal_line where entry_id = journal_entry.id)`)
     return entry && till.byManager(address, { id: entry.id, reason })
   }
 
@@ -45,7 +45,7 @@ export const moneyDeeds: Deeds = {
     async (till) => {
       const debt = await till.one<{ party_id: string; direction: string; due_paisa: number }>(sql`
         select party_id, direction, due_paisa, document_type, document_id from debt
-        where ${till.here} and due_paisa > 0 and document_type in ('invoice', 'purchase') order by created_at`)
+        where ${till.here} and due_paisa > 0 and document_type in ('invoice', 'purchase') order by created_at, document_no`)
       if (!debt) return
       const { party_id, direction, due_paisa, ...document } = debt
       const amount = till.partOf(due_paisa) || till.amount(90_000)

@@ -1,4 +1,5 @@
 import { toRupees } from '../../../contract/money.ts'
+import { ptaCheckResults } from '../../../contract/stock/values.ts'
 import { sql } from '../../core/database/database.ts'
 import { aPhone, newImei } from '../goods.ts'
 import { type Deeds, reason, type Till } from './till.ts'
@@ -81,6 +82,20 @@ export const unitDeeds: Deeds = {
       const unit = await till.unit(sql`verification_status = 'pending'`)
       const egadget_result = till.pick(['clear', 'flagged', 'not_checked'])
       return unit && till.byAnybody('PUT /devices/:id/verification', { id: unit.id, egadget_result })
+    },
+  ],
+  'PTA checked': [
+    1,
+    async (till) => {
+      const unit = await till.unit()
+      return (
+        unit &&
+        till.byAnybody('POST /devices/:id/pta-check', {
+          id: unit.id,
+          result: till.pick(ptaCheckResults),
+          via: 'sms',
+        })
+      )
     },
   ],
   'unit taken apart': [
