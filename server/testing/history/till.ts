@@ -64,7 +64,7 @@ export function openTill(branch: Branch, other: Branch, { random, pick }: Return
     unit: (which: Sql = sql`status = 'in_stock'`) =>
       one<{ id: string; imei1: string; cost_paisa: number; reserved_party_id: string | null }>(sql`
         select id, imei1, cost_paisa, reserved_party_id from device
-        where ${here} and ${chance(0.1) ? sql`true` : which} order by last_event_at, imei1`),
+        where ${here} and ${chance(0.1) ? sql`true` : which} order by imei1, status`),
     item: async () =>
       pick(
         await list<{ id: string; name: string; qty: number; avg_cost_paisa: number }>(sql`
