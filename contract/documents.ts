@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { file, record } from './answers.ts'
-import { day, id } from './fields.ts'
+import { day, id, inOrder } from './fields.ts'
 import { mostStickers } from './stock/lists.ts'
 
 /** Documents are made in one of these, whatever the language of the screens. */
@@ -27,7 +27,7 @@ export const ExportQuery = z.object({
 export const PeriodExportQuery = ExportQuery.extend({
   date_from: day.optional(),
   date_to: day.optional(),
-}).refine(({ date_from, date_to }) => !date_from || !date_to || date_from <= date_to, 'period')
+}).refine(inOrder, 'period')
 
 const commaList = z.string().transform((text) => text.split(',').filter(Boolean))
 

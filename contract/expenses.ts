@@ -6,6 +6,7 @@ import {
   day,
   dayNotAfterToday,
   id,
+  inOrder,
   LongListQuery,
   optionalText,
   rupees,
@@ -91,7 +92,10 @@ export type DayClose = z.output<typeof DayClose>
 
 export const expensesApi = {
   'GET /expenses': {
-    query: LongListQuery.extend({ date_from: day.optional(), date_to: day.optional() }),
+    query: LongListQuery.extend({ date_from: day.optional(), date_to: day.optional() }).refine(
+      inOrder,
+      'period',
+    ),
     answer: z.array(Expense),
   },
   'POST /expenses': { body: ExpenseRequest, answer: Expense },

@@ -39,6 +39,12 @@ const isDay = (value: string) => {
   )
 }
 export const day = z.string().refine(isDay, 'day')
+/** For `refine(inOrder, 'period')` of a query whose days may be left open. */
+export const inOrder = ({
+  date_from,
+  date_to,
+}: Partial<Record<'date_from' | 'date_to', string | undefined>>) =>
+  !date_from || !date_to || date_from <= date_to
 export const dayNotAfterToday = day.refine((value) => value <= shopDay(new Date()), 'future')
 
 /** On the shop's clock, `HH:MM`. */

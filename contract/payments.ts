@@ -7,6 +7,7 @@ import {
   day,
   dayNotAfterToday,
   id,
+  inOrder,
   LongListQuery,
   optionalText,
   reason,
@@ -159,7 +160,10 @@ export type SettleResult = z.output<typeof SettleResult>
 
 export const paymentsApi = {
   'GET /payments': {
-    query: LongListQuery.extend({ date_from: day.optional(), date_to: day.optional() }),
+    query: LongListQuery.extend({ date_from: day.optional(), date_to: day.optional() }).refine(
+      inOrder,
+      'period',
+    ),
     answer: z.array(Payment),
   },
   'POST /payments': { body: PaymentRequest, answer: PaymentResult },

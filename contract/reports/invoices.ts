@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { date, money, record } from '../answers.ts'
-import { day, optionalText } from '../fields.ts'
+import { day, inOrder, optionalText } from '../fields.ts'
 
 /** `open`: a repair that is not finished. */
 const state = z.enum(['paid', 'due', 'open', 'returned', 'void'])
@@ -23,15 +23,17 @@ export type InvoiceRow = z.output<typeof InvoiceRow>
 
 export const invoicesApi = {
   'GET /invoices': {
-    query: z.object({
-      /** A bill's number, a name, a phone or an IMEI, of any day. */
-      q: optionalText(200),
-      date_from: day.optional(),
-      date_to: day.optional(),
-      kind: z.enum(['sale', 'purchase', 'repair']).optional(),
-      state: state.optional(),
-      limit: z.coerce.number().int().min(1).max(500).default(200),
-    }),
+    query: z
+      .object({
+        /** A bill's number, a name, a phone or an IMEI, of any day. */
+        q: optionalText(200),
+        date_from: day.optional(),
+        date_to: day.optional(),
+        kind: z.enum(['sale', 'purchase', 'repair']).optional(),
+        state: state.optional(),
+        limit: z.coerce.number().int().min(1).max(500).default(200),
+      })
+      .refine(inOrder, 'period'),
     /** The sums are of all that fit, also beyond the limit. */
     answer: record({ rows: z.array(InvoiceRow), to_get: money, to_give: money }),
   },

@@ -86,6 +86,7 @@ test.each(['owner', 'salesman'] as const)(
       '/expenses?from=2024-05-01&to=2024-05-31',
     ])
     expect(/Loss.*-20,000/.test(shown())).toBe(role === 'owner')
+    expect(shown().includes('Last week')).toBe(role === 'owner')
     expect(screen.queryByTestId('audit-attention')).toBeNull()
   },
 )

@@ -217,7 +217,6 @@ test('a salesman learns no cost or profit: not from a figure, an order, an alert
   for (const cost of [11_111, 22_222])
     await buy(owner, { party_id: cheap.id, devices: [await phoneLine(cost)], paid: cost })
   await sell(owner, { devices: [unitAt(await enterPhone(owner, { cost_price: 33_333 }), 45_000)] })
-  await goTo(addDays(days[0], 40))
   const salesman = await shop.hire('salesman')
 
   const paths = ['udhaar', 'inventory', 'inventory/ageing', 'verification', 'products', 'invoices']
@@ -226,7 +225,13 @@ test('a salesman learns no cost or profit: not from a figure, an order, an alert
     for (const path of paths) answers.push(await read(user, `${path}?${always}`))
     return JSON.stringify(answers)
   }
-  const [toOwner, toSalesman] = [await told(owner), await told(salesman)]
+  expect(await rank(owner, 'suppliers_purchases')).toEqual([111_110, 'Dear 77777 1', 'Cheap 33333 2'])
+  expect(await rank(salesman, 'suppliers_purchases')).toEqual([null, 'Cheap null 2', 'Dear null 1'])
+  expect(await rank(salesman, 'suppliers_devices')).toEqual([3, 'Cheap 2 2', 'Dear 1 1'])
+  let [toOwner, toSalesman] = [await told(owner), await told(salesman)]
+  await goTo(addDays(days[0], 40))
+  toOwner += await told(owner)
+  toSalesman += await told(salesman)
   for (const secret of [
     '77777',
     '22222',
@@ -239,9 +244,6 @@ test('a salesman learns no cost or profit: not from a figure, an order, an alert
     expect(toOwner).toContain(secret)
     expect(toSalesman).not.toMatch(new RegExp(`\\b${secret}\\b`))
   }
-  expect(await rank(owner, 'suppliers_purchases')).toEqual([111_110, 'Dear 77777 1', 'Cheap 33333 2'])
-  expect(await rank(salesman, 'suppliers_purchases')).toEqual([null, 'Cheap null 2', 'Dear null 1'])
-  expect(await rank(salesman, 'suppliers_devices')).toEqual([3, 'Cheap 2 2', 'Dear 1 1'])
   for (const path of [
     'rankings?metric=customers_profit',
     'rankings?metric=suppliers_profit',

@@ -16,11 +16,8 @@ const [first, second, third, fourth] = days
 const on = (from: string, to = from) => `date_from=${from}&date_to=${to}`
 const read = <Answer>(user: TestUser, section: string, query = on(first, fourth)) =>
   saved<Answer>(user.get(`/shop-audit/${section}?${query}`))
-const print = async (user: TestUser, sections: string) =>
-  String(
-    (await user.get(`/shop-audit/report?${on(first, third)}&sections=${sections}&mode=detail&format=csv`))
-      .body,
-  )
+const print = async (user: TestUser, sections: string, period = on(first, third)) =>
+  String((await user.get(`/shop-audit/report?${period}&sections=${sections}&mode=detail&format=csv`)).body)
 const sections = 'summary,insights,sales,purchases,pnl,cash,expenses,tax,repairs,checks'
 
 async function threeDays() {
@@ -194,6 +191,12 @@ test('repair profit is income less parts and labs, and what is late is listed', 
       { code: 'mic', count: 1 },
     ],
   })
+
+  // The shop's own phone has no bill, and so does not lower the average.
+  const own = await make('/repairs', { device_id: (await enterPhone(owner)).id, fault_text: 'dead' })
+  await make(`/repairs/${own.id}/status`, { status: 'repaired' })
+  await make(`/repairs/${own.id}/deliver`, {})
+  expect((await read<AuditRepairs>(owner, 'repairs')).money.avg_bill).toBe(1_900)
 })
 
 test('money from abroad counts once, also where part of it became an advance', async () => {
@@ -230,17 +233,20 @@ test('money from abroad counts once, also where part of it became an advance', a
 })
 
 test('the paper holds the figures of the screens; a salesman gets no cost or profit on either', async () => {
-  const { shop, owner } = await threeDays()
+  const { shop, owner, secondDay, thirdDay } = await startWorkedExample()
   const salesman = await shop.hire('salesman')
-  const [whole, his] = [await print(owner, sections), await print(salesman, sections)]
-  for (const open of ['96100', '144190', '109690', '36500', '1900'])
-    for (const paper of [whole, his]) expect(paper).toContain(open)
-  // His expenses leave out the lost cable, which is written off at its cost.
-  expect(his).toContain('Expenses (Rs.),10500')
-  for (const secret of ['10650', '8150', '8,150', '80450', '15650', '1150', 'Hamza']) {
-    expect(whole).toContain(secret)
-    expect(his).not.toContain(secret)
+  const compareToday = async (day: string, open: string[], secrets: string[]) => {
+    const [owners, his] = [await print(owner, sections, on(day)), await print(salesman, sections, on(day))]
+    for (const figure of open) for (const paper of [owners, his]) expect(paper).toContain(figure)
+    for (const secret of secrets) {
+      expect(owners).toContain(secret)
+      expect(his).not.toContain(secret)
+    }
+    return his
   }
+  await compareToday(first, ['48500'], ['Hamza', '120000'])
+  await secondDay()
+  await compareToday(second, ['144100', '144190', '143590', '36500'], ['13650', '13,650', '120450', '23650'])
 
   const hidden = { cogs: null, gross_profit: null, net_profit: null, owner_drawing: null }
   expect(await read(salesman, 'pnl', on(second))).toMatchObject({
@@ -252,6 +258,26 @@ test('the paper holds the figures of the screens; a salesman gets no cost or pro
     totals: { profit: null, margin_pct: null },
     by_user: [{ profit: null }],
   })
+
+  await thirdDay()
+  const whole = await print(owner, sections)
+  for (const figure of [
+    '96100',
+    '144190',
+    '109690',
+    '36500',
+    '1900',
+    '10650',
+    '8150',
+    '8,150',
+    '80450',
+    '15650',
+  ])
+    expect(whole).toContain(figure)
+  // His expenses leave out the lost cable, which is written off at its cost.
+  expect(await compareToday(third, ['109690', '1900'], ['1150', 'Expenses (Rs.),150'])).toContain(
+    'Expenses (Rs.),0',
+  )
   expect(await read(salesman, 'repairs')).toMatchObject({
     money: { income: 1_900, parts: null, lab_customer: null, profit: null },
     labs: [{ cost: null }],

@@ -28,8 +28,11 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
       where shop_id = ${shop} and ${within(period, 'closed_on')} and status = 'delivered'
     ) job group by bucket`)
   // A job's costs count when it is closed, as in the books. Those of the shop's own phones are in their cost instead.
-  const closed = await tx.one<{ not_fixed: number } & Record<'income' | 'parts' | 'labs', Paisa>>(sql`
+  const closed = await tx.one<
+    { not_fixed: number; bills: number } & Record<'income' | 'parts' | 'labs', Paisa>
+  >(sql`
     select count(*) filter (where status = 'returned_unrepaired') as not_fixed,
+      count(party_id) filter (where status = 'delivered') as bills,
       coalesce(sum(total_paisa) filter (where party_id is not null and status = 'delivered'), 0)::bigint as income,
       coalesce(sum(parts_cost_paisa) filter (where party_id is not null), 0)::bigint as parts,
       coalesce(sum(${labCharges}) filter (where party_id is not null), 0)::bigint as labs
@@ -78,7 +81,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
       profit: toRupees((await readProfit(tx, shop, period)).repair_income_paisa),
       lab_stock,
       lab_waiting,
-      avg_bill: given && toRupees(Math.round(closed.income / given)),
+      avg_bill: closed.bills && toRupees(Math.round(closed.income / closed.bills)),
     },
     series: fillBuckets(period, series, { came: 0, given: 0 }),
     granularity: granularityOf(period),

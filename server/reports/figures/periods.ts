@@ -2,7 +2,7 @@ import { addDays, type Day, startOfDay } from '../../../contract/days.ts'
 import { changePct } from '../../../contract/reports/change.ts'
 import type { AuditQuery, Granularity } from '../../../contract/reports/periods.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
-import type { Asker } from '../../core/http/requests.ts'
+import { type Asker, mayManage } from '../../core/http/requests.ts'
 import { daysOf, firstOfMonth, type Period, readPeriod, within } from '../../core/periods.ts'
 
 // Subjects below the reports are asked for days too.
@@ -23,9 +23,9 @@ export const startOfNextDay = (day: Day) => startOfDay(addDays(day, 1))
 export const happenedIn = ({ date_from, date_to }: Period, column: string) =>
   sql`${rawSql(column)} >= ${startOfDay(date_from)} and ${rawSql(column)} < ${startOfNextDay(date_to)}`
 
-/** The day of a balance: never after today. */
-export const readAsOf = ({ day: today }: Pick<Asker, 'day'>, asked: Day = today) =>
-  asked < today ? asked : today
+/** The day of a balance: never after today, and for staff never before. */
+export const readAsOf = (asker: Pick<Asker, 'day' | 'user'>, asked: Day = asker.day) =>
+  asked < asker.day && mayManage(asker) ? asked : asker.day
 
 export interface AuditPeriod extends Period {
   days: number
@@ -37,11 +37,13 @@ export interface AuditPeriod extends Period {
   previous: Period
 }
 
+/** Staff get today whatever they ask, as in the day report: else the audit would tell them what that keeps back. */
 export async function readAuditPeriod(
   tx: Transaction,
-  asker: Pick<Asker, 'shop' | 'day'>,
-  { preset = 'custom', as_of, ...asked }: AuditQuery,
+  asker: Pick<Asker, 'shop' | 'day' | 'user'>,
+  query: AuditQuery,
 ): Promise<AuditPeriod> {
+  const { preset = 'custom', as_of, ...asked }: AuditQuery = mayManage(asker) ? query : { preset: 'today' }
   const today = asker.day
   const period =
     preset === 'custom'

@@ -21,6 +21,7 @@ interface Row extends Record<Sum, Paisa> {
   name_ur: string | null
   goods: string
   status: SaleStatus
+  sold_by: string
 }
 
 export const saleStatusWords: Record<SaleStatus, Words> = {
@@ -37,7 +38,8 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
     tx,
     sql`
     select no, sale.day, name, name_ur, ${goodsOf('sale')} as goods, ${saleStatus} as status, total_paisa as total,
-      tax_paisa as tax, ${paidPaisa('sale')} as paid, returned_paisa as returned, ${duePaisa} as due, ${saleProfitPaisa} as profit
+      tax_paisa as tax, ${paidPaisa('sale')} as paid, returned_paisa as returned, ${duePaisa} as due, ${saleProfitPaisa} as profit,
+      (select name from app_user where app_user.id = sale.user_id) as sold_by
     from sale ${withDebt('sale')} left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
     where sale.shop_id = ${asker.shop} and sale.day between ${query.date_from ?? '-infinity'} and ${query.date_to ?? 'infinity'}
     order by sale.day, sale.created_at`,
@@ -50,7 +52,9 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
       total: 'sum',
       secret,
     })
-  const [sold, due] = [paper.money(sum('total')), paper.money(sum('due'))]
+  // As in the day report, what came back does not count as sold.
+  const [sold, due] = [paper.money(sum('total') - sum('returned')), paper.money(sum('due'))]
+  const [after, afterUr] = sum('returned') ? ['After returns the', 'واپسی نکال کر '] : ['The', '']
   return exportReport(paper, {
     file: 'sales',
     title: { en: 'Sales', ur: 'سیل' },
@@ -58,7 +62,7 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
     content: [
       figures([
         figure('count', 'Bills', 'بل', live.length),
-        figure('money', 'Sold', 'کل سیل', sum('total')),
+        figure('money', 'Sold', 'کل سیل', sum('total') - sum('returned')),
         figure('money', 'Still to get', 'ابھی لینے ہیں', sum('due')),
         figure('money', 'Profit before returns', 'واپسی سے پہلے منافع', sum('profit'), { secret: true }),
       ]),
@@ -71,6 +75,7 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
             bill.name ? bothNames(bill.name, bill.name_ur) : walkIn,
           ),
           column('text', 'Goods', 'مال', (bill) => bill.goods),
+          column('text', 'Sold by', 'کس نے بیچا', (bill) => bill.sold_by),
           column('text', 'Status', 'حالت', (bill) => saleStatusWords[bill.status]),
           money('Total', 'کل', 'total'),
           sum('tax') > 0 && money('Tax', 'ٹیکس', 'tax'),
@@ -83,8 +88,8 @@ async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET 
       ),
     ],
     result: {
-      en: `The shop sold for ${sold}, and ${due} of it is still to get.`,
-      ur: `${sold} کی سیل ہوئی، جس میں سے ${due} ابھی لینے ہیں۔`,
+      en: `${after} shop sold for ${sold}, and ${due} of it is still to get.`,
+      ur: `${afterUr}${sold} کی سیل ہوئی، جس میں سے ${due} ابھی لینے ہیں۔`,
     },
   })
 }

@@ -1,7 +1,7 @@
 import { CalendarClock } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { Link, useLocation } from 'react-router'
-import { useSession } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useSession } from '../../../foundation/connection/session.ts'
 import { formatDate, localDate } from '../../../foundation/format/index.ts'
 import { HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
 import { PeriodEnd, PeriodEnds } from '../../../foundation/periods.tsx'
@@ -72,12 +72,27 @@ function PeriodCard() {
   const { pick, cls } = useUiLanguage()
   const { period, set } = useAuditPeriodState()
   const { data: days } = useAuditDaysQuery()
+  const mayManage = useIsOwnerOrManager()
   const [isOpened, setOpened] = useState(period.asOf !== null)
   const showsAsOf = isOpened || period.asOf !== null
   const toggleAsOf = () => {
     setOpened(!showsAsOf)
     if (period.asOf) set({ asOf: null })
   }
+  const line = (
+    <span data-testid="audit-period-line" className={`me-auto text-muted ${cls('sm')}`}>
+      {days && (
+        <span dir="ltr">
+          <span className="number">
+            {formatDate(days.date_from)} → {formatDate(days.date_to)} · {days.days}
+          </span>{' '}
+          {pick('audit.days')}
+        </span>
+      )}
+    </span>
+  )
+  // The server answers staff for today, whichever days they choose.
+  if (!mayManage) return <div className="card px-4 py-2.5">{line}</div>
   return (
     <div data-testid="audit-period" className="card space-y-2 overflow-hidden px-4 py-2.5">
       <Tabs
@@ -88,16 +103,7 @@ function PeriodCard() {
       />
       {period.preset === 'custom' && <PeriodEnds value={period} onChange={set} />}
       <div className="flex flex-wrap items-center gap-x-1 gap-y-1">
-        <span data-testid="audit-period-line" className={`me-auto text-muted ${cls('sm')}`}>
-          {days && (
-            <span dir="ltr">
-              <span className="number">
-                {formatDate(days.date_from)} → {formatDate(days.date_to)} · {days.days}
-              </span>{' '}
-              {pick('audit.days')}
-            </span>
-          )}
-        </span>
+        {line}
         <button
           type="button"
           aria-pressed={showsAsOf}

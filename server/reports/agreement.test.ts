@@ -1,0 +1,555 @@
+import { expect, test } from 'vitest'
+import type { z } from 'zod'
+import type { Api } from '../../contract/api.ts'
+import { addDays, type Day } from '../../contract/days.ts'
+import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
+import { saved } from '../testing/goods.ts'
+import { type ByHand, readByHand } from '../testing/history/by-hand.ts'
+import { liveHistory } from '../testing/history/history.ts'
+import { startChance } from '../testing/random.ts'
+import type { TestUser } from '../testing/shop.ts'
+import { movementSigns } from './figures/khatas.ts'
+import { dayBefore, lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
+
+test('after days of everything, every report and export tells what the papers add up to', {
+  timeout: 300_000,
+}, async () => {
+  const { branches, days } = await liveHistory({ seed: 2, days: 9, deedsADay: 45 })
+  const { pick } = startChance(2)
+  const today = days.at(-1)!
+  // Old balances and late purchases lie before the first day.
+  const around = Array.from({ length: days.length + 6 }, (_, index) => addDays(today, 1 - index))
+  const somePeriod = () => {
+    const [date_from, date_to] = [pick(around), pick(days)].sort() as [Day, Day]
+    return { date_from, date_to }
+  }
+  for (const { id, owner } of branches) {
+    const byHand = await readByHand(id)
+    // The long ones are charted by week and by month.
+    const periods = [oneDay(pick(days)), somePeriod(), somePeriod(), lastDays(pick([40, 200]), today)]
+    for (const period of periods) {
+      const desk = openDesk(owner, byHand, period)
+      for (const prove of [proveProfit, proveBills, proveMoney, proveKhatas, proveLedgers]) await prove(desk)
+    }
+    for (const day of around) await proveBalances(openDesk(owner, byHand, oneDay(day)))
+    await proveHome(openDesk(owner, byHand, oneDay(today)))
+  }
+})
+
+type Read = keyof Api extends infer Name ? (Name extends `GET ${infer Path}` ? Path : never) : never
+type AnswerOf<Path extends Read> = Api[`GET ${Path}`] extends { answer: infer Answer }
+  ? z.output<Answer>
+  : never
+type Figure = number | null | undefined
+
+/** The owner with one period before him. */
+function openDesk(owner: TestUser, byHand: ByHand, period: Period) {
+  const days = `date_from=${period.date_from}&date_to=${period.date_to}`
+  const asked = new Map<string, Promise<unknown>>()
+  const read = <Path extends Read>(path: Path, more = '') => {
+    const address = `${path}?${days}&${more}`
+    if (!asked.has(address)) asked.set(address, saved(owner.get(address)))
+    return asked.get(address) as Promise<AnswerOf<Path>>
+  }
+  return {
+    ...{ period, byHand, read },
+    hand: byHand.figuresOf(period),
+    /** Every figure is the first. */
+    same(name: string, first: Figure, ...others: Figure[]) {
+      expect(first, name).toBeTypeOf('number')
+      expect.soft(others, `${name}, ${days}`).toEqual(others.map(() => first))
+    },
+    /** Each of the figures is a cell of the export. */
+    async onPaper(path: Read, more: string, figures: Figure[]) {
+      const sheet = String(await read(path, `format=csv&${more}`))
+      const cells = sheet.split(/[,\r\n]/).map((cell) => Math.abs(Number(cell)))
+      const missing = figures.filter((figure) => figure && !cells.includes(Math.abs(figure)))
+      expect.soft(missing, `${path}?${more}, ${days}`).toEqual([])
+    },
+  }
+}
+type Desk = ReturnType<typeof openDesk>
+
+const plus = (...figures: Figure[]) => toRupees(sumOf(figures, (figure) => toPaisa(figure ?? 0)))
+const sum = <Row>(rows: Row[], field: keyof Row) => plus(...rows.map((row) => row[field] as Figure))
+const amounts = (record: object): number[] => Object.values(record).filter((one) => typeof one === 'number')
+
+async function proveProfit({ read, same, onPaper, hand, byHand, period }: Desk) {
+  const [day, tab, overview] = [
+    await read('/reports/day'),
+    await read('/reports/profit-loss'),
+    await read('/reports/overview'),
+  ]
+  const [audit, pnl] = [await read('/shop-audit/overview'), await read('/shop-audit/pnl')]
+  const [spent, tax, repairs] = [
+    await read('/shop-audit/expenses'),
+    await read('/shop-audit/tax'),
+    await read('/shop-audit/repairs'),
+  ]
+  const { current, series } = pnl
+  same(
+    'profit',
+    hand.net_profit,
+    day.profit,
+    tab.net_profit,
+    audit.profit?.net_profit,
+    current.net_profit,
+    sum(series, 'net_profit'),
+  )
+  same(
+    'net sales',
+    hand.net_sales,
+    tab.net_sales,
+    audit.sales.net_sales,
+    current.net_sales,
+    sum(series, 'net_sales'),
+  )
+  same('down to net sales', hand.net_sales, plus(tab.gross_sales, -tab.discounts, -tab.sales_returns))
+  same('returns by book', hand.sales_returns, tab.sales_returns, audit.sales.sales_returns)
+  same('cost of goods', hand.cogs, tab.cogs, audit.profit?.cogs, current.cogs)
+  same('other income', hand.other_income, tab.other_income)
+  const month = byHand.figuresOf(monthUpTo(period.date_to))
+  expect
+    .soft(overview.month)
+    .toMatchObject({ profit: month.net_profit, sales: month.sales_total, expenses: month.expenses })
+  const before = byHand.figuresOf(lastDays((await read('/shop-audit/period')).days, dayBefore(period)))
+  same('profit before', before.net_profit, audit.previous.net_profit, pnl.previous.net_profit)
+
+  same(
+    'expenses',
+    hand.expenses,
+    day.expenses,
+    tab.total_expenses,
+    overview.expenses,
+    audit.expenses.total,
+    spent.total,
+  )
+  same(
+    'expenses by rows',
+    hand.expenses,
+    plus(...amounts(tab.expenses!)),
+    sum(spent.series, 'amount'),
+    plus(sum(spent.by_category, 'amount'), -hand.drawings),
+  )
+  same('drawings', hand.drawings, tab.owner_drawing, spent.owner_drawing)
+  same('expenses entered', sum(spent.by_user, 'amount'), sum(spent.by_account, 'amount'))
+  same('tax', hand.tax, tab.tax_collected, tax.tax_on_invoices, sum(tax.rows, 'tax_amount'))
+  same('tax after returns', hand.tax_net, tax.tax_net_of_returns)
+  const { income, parts, lab_customer, profit } = repairs.money
+  same(
+    'repair profit',
+    hand.repair_income,
+    tab.repair_income,
+    overview.repairs?.profit,
+    profit,
+    plus(income, -parts!, -lab_customer!),
+  )
+  same('repair bills', hand.repair_bills, income, overview.repairs?.income)
+  same('repairs taken in', repairs.counts.came, overview.repairs?.came)
+  same('repairs given back', repairs.counts.given, overview.repairs?.delivered)
+
+  await onPaper('/exports/profit-loss', '', [
+    ...amounts({ ...tab, total_expenses: 0 }),
+    ...amounts(tab.expenses!),
+  ])
+  await onPaper('/exports/day', '', [day, day.came_in, day.went_out, day.received].flatMap(amounts))
+  await onPaper('/exports/expenses', '', [plus(sum(spent.by_user, 'amount'), -hand.drawings), hand.drawings])
+  await onPaper(
+    '/reports/overview/export',
+    '',
+    [overview, overview.sales, overview.purchases, overview.month].flatMap(amounts),
+  )
+  await onPaper('/shop-audit/report', 'sections=summary', [
+    hand.net_profit,
+    hand.net_sales,
+    ...amounts(audit.money),
+  ])
+  await onPaper('/shop-audit/report', 'sections=pnl', [current, pnl.previous].flatMap(amounts))
+  await onPaper(
+    '/shop-audit/report',
+    'sections=expenses,tax,repairs',
+    [spent, tax, repairs.money].flatMap(amounts),
+  )
+}
+
+const onScreenOnly = { change_pct: 0, margin_pct: 0, cash_bills: 0, credit_bills: 0, returns: 0 }
+
+async function proveBills({ read, same, onPaper, hand }: Desk) {
+  const [day, overview, audit] = [
+    await read('/reports/day'),
+    await read('/reports/overview'),
+    await read('/shop-audit/overview'),
+  ]
+  const [sales, purchases, papers] = [
+    await read('/shop-audit/sales'),
+    await read('/shop-audit/purchases'),
+    await read('/shop-audit/invoices'),
+  ]
+  const [staff, products, top] = [
+    await read('/shop-audit/staff'),
+    await read('/shop-audit/products'),
+    await read('/reports/top-sellers'),
+  ]
+  const returns = (await read('/shop-audit/returns')).sale
+  const ofKind = (name: string) => papers.by_kind.find(({ kind }) => kind === name)
+  const sellers = staff.rows.flatMap((row) => row.sales ?? [])
+  const { totals } = sales
+
+  same(
+    'sold',
+    hand.sales_total,
+    day.sales_total,
+    overview.sales.total,
+    sum(top, 'amount'),
+    sum(
+      day.items.filter((item) => !item.returned),
+      'amount',
+    ),
+  )
+  same(
+    'billed',
+    hand.billed,
+    totals.billed,
+    ofKind('sale')?.amount,
+    staff.totals.sales_billed,
+    plus(totals.at_counter, totals.on_credit),
+  )
+  same(
+    'billed by rows',
+    hand.billed,
+    sum(sales.by_status, 'amount'),
+    ...[sales.series, sales.by_user, sales.by_party, sales.rows].map((rows) =>
+      sum<{ billed: number }>(rows, 'billed'),
+    ),
+  )
+  same(
+    'bills',
+    hand.bills,
+    overview.sales.count,
+    audit.sales.invoices,
+    totals.bills,
+    ofKind('sale')?.count,
+    sum(sellers, 'bills'),
+  )
+  same(
+    'phones sold',
+    hand.phones_sold,
+    day.phones_sold,
+    overview.sales.phones,
+    audit.sales.phones_sold,
+    returns.totals.phones_sold,
+  )
+  same(
+    'profit on bills',
+    hand.profit_on_bills,
+    overview.sales.profit,
+    totals.profit,
+    sum(sellers, 'profit'),
+    products.total_profit,
+    sum(top, 'profit'),
+  )
+  same(
+    'products',
+    hand.kept_without_tax,
+    products.total_revenue,
+    sum(products.rows, 'revenue'),
+    sum(products.series, 'revenue'),
+  )
+  same(
+    'udhaar given',
+    hand.udhaar_given,
+    day.udhaar_given,
+    overview.udhaar_given,
+    totals.on_credit,
+    sum(sellers, 'on_credit'),
+  )
+  same('paid with bills', hand.paid_with_bills, plus(...amounts(day.received)))
+  same(
+    'named customers',
+    hand.sold_to_named,
+    (await read('/shop-audit/rankings', 'metric=customers_sales')).total,
+  )
+  same(
+    'received from people',
+    plus(hand.paid_with_bills, hand.udhaar_received, hand.borrowed, hand.taken_for_repairs),
+    overview.payments.in.total,
+  )
+  same('still due', overview.sales.credit, totals.due, sum(sales.rows, 'due'), sum(papers.by_status, 'due'))
+  same('discounts', totals.discount, staff.totals.discount, sum(sales.by_user, 'discount'))
+
+  same(
+    'bought',
+    hand.bought,
+    purchases.totals.total,
+    ofKind('purchase')?.amount,
+    sum(purchases.by_status, 'amount'),
+    ...[purchases.series, purchases.by_user, purchases.by_party, purchases.rows].map((rows) =>
+      sum<{ total: number }>(rows, 'total'),
+    ),
+  )
+  same(
+    'bought and kept',
+    hand.purchases,
+    overview.purchases.total,
+    (await read('/shop-audit/rankings', 'metric=suppliers_purchases')).total,
+  )
+  same(
+    'phones bought',
+    hand.phones_bought,
+    overview.purchases.phones,
+    audit.purchases.phones_bought,
+    purchases.totals.phones,
+  )
+  same('still owed', overview.purchases.credit, purchases.totals.owed, sum(purchases.rows, 'owed'))
+
+  same(
+    'returned',
+    hand.returned,
+    overview.returns.sale.amount,
+    returns.totals.amount,
+    ofKind('sale_return')?.amount,
+    sum(returns.by_reason, 'amount'),
+  )
+  same('refunded', hand.refunded, day.returns_refunded, overview.returns.sale.refund, returns.totals.refund)
+  same('cuts', hand.cuts, day.returns_kept, overview.returns.sale.kept, returns.totals.kept)
+  same('phones returned', hand.phones_returned, overview.returns.sale.phones, returns.totals.phones)
+
+  await onPaper('/exports/sales', '', [
+    hand.billed,
+    hand.sales_total,
+    hand.tax,
+    totals.due,
+    totals.returned,
+    overview.sales.paid,
+  ])
+  await onPaper('/exports/purchases', '', [hand.bought, purchases.totals.owed, overview.purchases.paid])
+  await onPaper('/exports/top-sellers', '', top.flatMap(amounts))
+  await onPaper(
+    '/shop-audit/report',
+    'sections=sales,purchases',
+    [totals, purchases.totals].flatMap((all) => amounts({ ...all, ...onScreenOnly })),
+  )
+  await onPaper('/shop-audit/report', 'sections=products,invoices,staff', [
+    products.total_revenue,
+    products.total_profit,
+    ...papers.by_kind.map(({ amount }) => amount),
+    ...sellers.map(({ billed }) => billed),
+  ])
+}
+
+async function proveMoney({ read, same, onPaper, hand, byHand, period }: Desk) {
+  const [day, cash, { money }] = [
+    await read('/reports/day'),
+    await read('/shop-audit/cash'),
+    await read('/shop-audit/overview'),
+  ]
+  const { accounts } = cash
+  same(
+    'money in',
+    hand.money_in,
+    day.money_in,
+    plus(...amounts(day.came_in)),
+    cash.in_total,
+    plus(...amounts(cash.in)),
+    sum(accounts, 'cash_in'),
+  )
+  same(
+    'money out',
+    hand.money_out,
+    day.money_out,
+    plus(...amounts(day.went_out)),
+    cash.out_total,
+    plus(...amounts(cash.out)),
+    sum(accounts, 'cash_out'),
+  )
+  same(
+    'money at the start',
+    byHand.balancesOn(dayBefore(period)).money,
+    cash.opening,
+    money.opening,
+    sum(accounts, 'opening'),
+  )
+  same(
+    'money at the end',
+    byHand.balancesOn(period.date_to).money,
+    cash.closing,
+    money.closing,
+    sum(accounts, 'closing'),
+    sum(cash.by_kind, 'closing'),
+    plus(money.opening, money.inflows, -money.outflows),
+  )
+  for (const { name, opening, cash_in, cash_out, closing } of accounts)
+    same(name, closing, plus(opening, cash_in, -cash_out))
+  same('payments in', plus(hand.udhaar_received, hand.borrowed), sum(cash.payments_by_method, 'in'))
+  same('payments out', plus(hand.paid_to_people, hand.lent), sum(cash.payments_by_method, 'out'))
+  await onPaper('/shop-audit/report', 'sections=cash', [cash, cash.in, cash.out].flatMap(amounts))
+  expect.soft((await read('/shop-audit/reconcile')).checks.filter(({ ok }) => !ok)).toEqual([])
+}
+
+async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Desk) {
+  const [udhaar, lending, { debt }] = [
+    await read('/shop-audit/udhaar'),
+    await read('/shop-audit/lending'),
+    await read('/shop-audit/overview'),
+  ]
+  const [day, overview] = [await read('/reports/day'), await read('/reports/overview')]
+  const [start, end] = [byHand.balancesOn(dayBefore(period)), byHand.balancesOn(period.date_to)]
+  for (const [side, name] of [
+    ['receivable', 'to_get'],
+    ['payable', 'to_give'],
+  ] as const) {
+    same(`${name} at the start`, start[name], udhaar[side]?.opening, debt[side].opening)
+    same(
+      `${name} at the end`,
+      end[name],
+      udhaar[side]?.closing,
+      debt[side].closing,
+      (await read('/shop-audit/rankings', `metric=${side}`)).total,
+    )
+    same(
+      `${name} now`,
+      overview.dues[name],
+      udhaar[side]?.current,
+      sum(udhaar[`${side}_rows`]!, 'amount'),
+      sum(udhaar[`${side}_bands`]!, 'amount'),
+    )
+  }
+  const moved = Object.entries(movementSigns).map(([name, sign]) => sign * udhaar.movement[name as 'paid']!)
+  same('all khatas', plus(end.to_get, -end.to_give), plus(start.to_get, -start.to_give, ...moved))
+  same(
+    'udhaar received',
+    hand.udhaar_received,
+    day.udhaar_received,
+    overview.udhaar_collected,
+    debt.received_in_period,
+  )
+  same('paid to people', hand.paid_to_people, debt.paid_in_period)
+  for (const way of ['lent', 'borrowed'] as const)
+    same(
+      way,
+      hand[way],
+      lending.totals[way],
+      sum(lending.series, way),
+      sum(lending.by_method, way),
+      sum(lending.people, way),
+    )
+  same('len-den to get', lending.owed_to_shop.amount, udhaar.lending.receivable)
+  await onPaper('/shop-audit/report', 'sections=udhaar,lending', [
+    ...moved,
+    end.to_get,
+    end.to_give,
+    hand.lent,
+    hand.borrowed,
+  ])
+}
+
+async function proveLedgers({ read, same, onPaper, period }: Desk) {
+  const { rows } = await read('/reports/trial-balance', `as_of=${period.date_to}`)
+  const balanceOf = (...keys: string[]) =>
+    plus(...rows.filter(({ key }) => keys.includes(key)).flatMap(({ debit, credit }) => [debit, -credit]))
+  for (const { key, kind } of await read('/reports/chart-of-accounts')) {
+    if (key === 'payable') continue
+    const ledger = await read('/reports/general-ledger', `account=${key}&limit=5000`)
+    const side = ['liability', 'equity', 'income'].includes(kind) ? -1 : 1
+    const balance = key === 'receivable' ? balanceOf(key, 'payable') : plus(side * balanceOf(key))
+    const moved = plus(sum(ledger.rows, 'debit'), -sum(ledger.rows, 'credit'))
+    same(
+      key,
+      balance,
+      ledger.closing,
+      plus(ledger.opening, side * moved),
+      ledger.rows.at(-1)?.balance ?? ledger.opening,
+    )
+    same(`${key}, debits`, ledger.debit, sum(ledger.rows, 'debit'))
+    if (key === 'receivable')
+      await onPaper('/exports/general-ledger', `account=${key}`, amounts({ ...ledger, count: 0 }))
+  }
+}
+
+async function proveBalances({ read, same, byHand, period }: Desk) {
+  const [sheet, trial] = [
+    await read('/reports/balance-sheet', `as_of=${period.date_to}`),
+    await read('/reports/trial-balance', `as_of=${period.date_to}`),
+  ]
+  const { money, inventory, to_get, to_give } = byHand.balancesOn(period.date_to)
+  same(
+    'assets',
+    plus(money, inventory, to_get),
+    sheet.total_assets,
+    sum(sheet.assets, 'amount'),
+    plus(sheet.total_liabilities, sheet.total_owner),
+    plus(sum(sheet.liabilities, 'amount'), sum(sheet.owner, 'amount')),
+  )
+  same('to give', to_give, sheet.liabilities.find(({ key }) => key === 'payable')?.amount)
+  same('trial balance', trial.debit, trial.credit, sum(trial.rows, 'debit'), sum(trial.rows, 'credit'))
+  expect.soft([sheet.balanced, trial.balanced]).toEqual([true, true])
+}
+
+async function proveHome({ read, same, onPaper, byHand, period }: Desk) {
+  const [home, trends, sheet] = [
+    await read('/reports/dashboard'),
+    await read('/reports/trends', 'days=30'),
+    await read('/reports/balance-sheet'),
+  ]
+  expect.soft(trends.rows).toEqual(
+    trends.rows.map(({ date }) => {
+      const { sales_total, purchases, net_profit } = byHand.figuresOf(oneDay(date))
+      const { to_get, to_give } = byHand.balancesOn(date)
+      return { date, sales: sales_total, purchases, profit: net_profit, to_get, to_give }
+    }),
+  )
+  expect.soft(home.sales_7d).toEqual(trends.rows.slice(-7).map(({ date, sales }) => ({ date, total: sales })))
+  const allTime = await read('/shop-audit/overview', 'preset=all_time')
+  same(
+    'profit so far',
+    byHand.figuresOf(lastDays(400, period.date_to)).net_profit,
+    trends.totals.profit,
+    allTime.profit?.net_profit,
+    sheet.owner.find(({ key }) => key === 'profit')?.amount,
+  )
+  const now = byHand.balancesOn(period.date_to)
+  expect.soft(home).toMatchObject({ cash_in_hand: now.money, receivable: now.to_get, payable: now.to_give })
+  same('money today', (await read('/reports/day')).cash_net, plus(home.today_cash, home.today_bank))
+
+  const [shelf, ages, types] = [
+    await read('/shop-audit/inventory'),
+    await read('/shop-audit/inventory/ageing'),
+    await read('/reports/stock-by-type'),
+  ]
+  const old = await read('/reports/stock-ageing')
+  same(
+    'units',
+    home.stock_count,
+    shelf.count,
+    types.total.count,
+    sum(old, 'count'),
+    sum(ages.bands, 'count'),
+    allTime.stock.current.count,
+  )
+  same(
+    'their cost',
+    home.stock_value_cost,
+    shelf.cost_value,
+    types.total.cost,
+    sum(old, 'value'),
+    sum(ages.rows, 'cost'),
+    sum(shelf.by_supplier, 'cost'),
+  )
+  same(
+    'their asking',
+    home.stock_value_asking,
+    shelf.asking_value,
+    types.total.retail,
+    sum(shelf.by_brand, 'asking'),
+  )
+  for (const path of ['/exports/stock-summary', '/exports/stock-cost', '/exports/stock-ageing'] as const)
+    await onPaper(path, '', [home.stock_value_cost])
+  await onPaper('/shop-audit/report', 'sections=inventory,ageing', amounts(shelf))
+  await onPaper('/exports/khata', '', [now.to_get, now.to_give])
+  await onPaper(
+    '/exports/parties',
+    '',
+    (await read('/parties')).map(({ balance }) => balance),
+  )
+  await onPaper('/exports/forecast', '', amounts(await read('/reports/forecast')))
+}

@@ -1,0 +1,144 @@
+import type { Day } from '../../../contract/days.ts'
+import { sumOf, toRupees } from '../../../contract/money.ts'
+import { rawSql, sql } from '../../core/database/database.ts'
+import type { Period } from '../../core/periods.ts'
+import { testApp } from '../shop.ts'
+
+// biome-ignore lint/suspicious/noExplicitAny: rows as they are stored
+type Row = Record<string, any>
+
+const tables = [
+  ...['sale', 'sale_line', 'purchase', 'purchase_line', 'bill_return', 'bill_return_line'],
+  ...['payment', 'expense', 'repair_job', 'lab_trip', 'journal_entry', 'journal_line'],
+] as const
+
+/**
+ * A shop's figures as a clerk would add them up from its papers, in rupees: no SQL of the reports, no daily sums and no stored
+ * balance. The ledger's single lines are taken only for what has no paper of its own.
+ */
+export async function readByHand(shop: string) {
+  const { database } = await testApp()
+  const all = {} as Record<(typeof tables)[number], Row[]>
+  const categories = await database.snapshot(async (tx) => {
+    for (const table of tables)
+      all[table as 'sale'] = await tx.list(sql`select * from ${rawSql(table)} where shop_id = ${shop}`)
+    return tx.list<Row>(sql`select id, key from expense_category`)
+  })
+  const find = (rows: Row[], id: string) => rows.find((row) => row.id === id)!
+  const total = (rows: Row[], field: string) => sumOf(rows, (row) => row[`${field}_paisa`])
+  const net = (lines: Row[]) => total(lines, 'debit') - total(lines, 'credit')
+  const withoutTax = (lines: Row[]) => total(lines, 'net_total') - total(lines, 'tax')
+  const linesOf = (bills: Row[], bill: 'sale' | 'purchase') =>
+    all[`${bill}_line`]!.filter((line) => bills.some(({ id }) => id === line[`${bill}_id`]))
+  const entries = new Map(all.journal_entry!.map((entry) => [entry.id, entry]))
+  const ledger = all.journal_line!.map((line): Row => ({ ...entries.get(line.entry_id), ...line }))
+
+  function figuresOf({ date_from, date_to }: Period) {
+    const live = (rows: Row[] | undefined, day = 'day') =>
+      rows!.filter((row) => !row.voided_at && row[day] >= date_from && row[day] <= date_to)
+    const booked = (account: string, ...notBy: string[]) =>
+      net(
+        live(ledger).filter(
+          (line) => line.account === account && !line.reversed && !notBy.includes(line.type),
+        ),
+      )
+
+    const [sales, purchases] = [live(all.sale), live(all.purchase)]
+    const [sold, bought] = [linesOf(sales, 'sale'), linesOf(purchases, 'purchase')]
+    const returns = live(all.bill_return).filter(({ kind }) => kind === 'sale')
+    const cameBack = all
+      .bill_return_line!.filter((line) => returns.some(({ id }) => id === line.return_id))
+      .map((line) => find(all.sale_line!, line.sale_line_id))
+    const everBack = all.bill_return!.filter(({ voided_at }) => !voided_at)
+    const kept = sold.filter(
+      ({ id }) =>
+        !all.bill_return_line!.some((line) => line.sale_line_id === id && find(everBack, line.return_id)),
+    )
+    const sentBack = everBack.filter(({ purchase_id }) => find(purchases, purchase_id))
+    const spent = live(all.expense)
+    const drawn = spent.filter(({ category_id }) => find(categories, category_id).key === 'owner_drawing')
+    const jobs = live(all.repair_job, 'closed_on').filter(({ party_id }) => party_id)
+    const repairBills = total(
+      jobs.filter(({ status }) => status === 'delivered'),
+      'total',
+    )
+    const trips = all.lab_trip!.filter(({ job_id }) => find(jobs, job_id))
+    const paid = (direction: string, isLending: boolean) =>
+      total(
+        live(all.payment).filter((one) => one.direction === direction && one.is_lending === isLending),
+        'amount',
+      )
+    const cash = live(ledger).filter(({ account }) => account === 'cash')
+
+    const net_sales = withoutTax(sold) - withoutTax(cameBack)
+    // What pieces sold past zero really cost is told by the purchase after them.
+    const cogs = total(sold, 'cost') - total(returns, 'cost') + booked('cogs', 'invoice', 'sale_return')
+    const expenses =
+      total(spent, 'amount') -
+      total(drawn, 'amount') +
+      booked('purchases', 'expense') +
+      booked('expense:stock_loss', 'expense')
+    const repair_income = repairBills - total(jobs, 'parts_cost') - total(trips, 'final_cost')
+    const other_income = total(returns, 'kept') - booked('other_income', 'sale_return')
+    const paisa = {
+      ...{ net_sales, cogs, expenses, repair_income, other_income },
+      net_profit: net_sales - cogs - expenses + repair_income + other_income,
+      sales_returns: withoutTax(cameBack),
+      tax: total(sold, 'tax'),
+      tax_net: total(sold, 'tax') - total(cameBack, 'tax'),
+      drawings: total(drawn, 'amount'),
+      billed: total(sold, 'net_total'),
+      sales_total: total(kept, 'net_total'),
+      sold_to_named: total(
+        kept.filter(({ sale_id }) => find(sales, sale_id).party_id),
+        'net_total',
+      ),
+      taken_for_repairs: net(
+        cash.filter(({ money_reason, reversed }) => money_reason === 'repairs' && !reversed),
+      ),
+      kept_without_tax: withoutTax(kept),
+      profit_on_bills: withoutTax(kept) - total(kept, 'cost'),
+      paid_with_bills: total(sales, 'paid'),
+      udhaar_given: total(sold, 'net_total') - total(sales, 'paid') - total(sales, 'set_off'),
+      udhaar_received: paid('in', false),
+      paid_to_people: paid('out', false),
+      lent: paid('out', true),
+      borrowed: paid('in', true),
+      bought: total(bought, 'landed_cost'),
+      purchases: total(bought, 'landed_cost') - total(sentBack, 'amount') + total(sentBack, 'kept'),
+      returned: total(cameBack, 'net_total'),
+      refunded: total(returns, 'refund'),
+      cuts: total(returns, 'kept'),
+      repair_bills: repairBills,
+      money_in: total(cash, 'debit'),
+      money_out: total(cash, 'credit'),
+    }
+    const phones = (lines: Row[]) => lines.filter(({ device_id }) => device_id).length
+    return {
+      ...(Object.fromEntries(
+        Object.entries(paisa).map(([name, amount]) => [name, toRupees(amount)]),
+      ) as typeof paisa),
+      bills: sales.length,
+      phones_sold: phones(sold),
+      phones_bought: phones(bought),
+      phones_returned: phones(cameBack),
+    }
+  }
+
+  function balancesOn(day: Day) {
+    const of = (account: string) => ledger.filter((line) => line.account === account && line.day <= day)
+    const people = of('people')
+    const khatas = [...new Set(people.map(({ party_id }) => party_id))].map((id) =>
+      net(people.filter(({ party_id }) => party_id === id)),
+    )
+    return {
+      money: toRupees(net(of('cash'))),
+      inventory: toRupees(net(of('inventory'))),
+      to_get: toRupees(sumOf(khatas, (paisa) => Math.max(paisa, 0))),
+      to_give: toRupees(sumOf(khatas, (paisa) => Math.max(-paisa, 0))),
+    }
+  }
+
+  return { figuresOf, balancesOn }
+}
+export type ByHand = Awaited<ReturnType<typeof readByHand>>
