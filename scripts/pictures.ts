@@ -17,9 +17,9 @@ const program = bring('chromium')
 if ('missing' in program) throw new Error(program.missing)
 await buildClient()
 const shop = await openDemoShop()
-// Without this a recording has only the points of the page, and not those of a phone's screen.
 const browser = await chromium.launch({
   executablePath: program.path,
+  // Without this a recording has only the points of the page, and not those of a phone's screen.
   args: ['--force-device-scale-factor=2'],
 })
 try {

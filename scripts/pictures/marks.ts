@@ -43,9 +43,9 @@ export async function drawMarks(browser: Browser) {
     <main>
       <b><img src="${icon}" width="64">Veltora</b>
       <h1>${texts.h1[0]}</h1>
-      <p dir="rtl" style="margin: 14px 0; text-align: left; font: 700 40px/2.2 Urdu; color: #f0c869">${texts.h1[2]}</p>
+      <p dir="rtl" style="margin: 14px 0; text-align: left; font: 700 32px/2.6 Urdu; color: #f0c869">${texts.h1[2]}</p>
       <p style="margin: 0; font-size: 27px; line-height: 1.35">${texts.badge[0]}</p>
     </main>
-    ${phone('stock-ur', 'right: 36px; top: 130px')}${phone('home-en', 'right: 270px; top: 56px')}`,
+    ${phone('khata-ur', 'right: 36px; top: 130px')}${phone('home-en', 'right: 270px; top: 56px')}`,
   )
 }

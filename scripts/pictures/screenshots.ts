@@ -17,27 +17,35 @@ const today = shopDay(new Date())
 export const lastMonth = `?from=${addDays(today, -29)}&to=${today}`
 const idsOf = (records: { id: string }[]) => records.slice(0, 3).map(({ id }) => id)
 
+/** A page of the shop audit, from its figures on. */
+const audit =
+  (path: string): Scene =>
+  async ({ go, page, scrollTo }) => {
+    await go(path + lastMonth)
+    await scrollTo(page.locator(':has(> [data-testid=audit-period]) + *'))
+  }
+
 const both = {
   appearance: '/more/appearance',
-  audit: `/audit${lastMonth}`,
-  async books({ go, page, scrollTo }) {
-    await go('/reports?tab=books')
-    await scrollTo(page.locator('input[type=date]'), 200)
-  },
-  finance: `/audit/finance${lastMonth}`,
+  audit: audit('/audit'),
+  finance: audit('/audit/finance'),
   home: '/',
   invoice: '/invoices',
   items: ({ go, item }) => go(`/accessories/${item.id}`),
   repairlab: ({ go, lab }) => go(`/repairs/labs/${lab.party_id}`),
   stock: '/stock',
-  trade: `/audit/sales${lastMonth}`,
+  trade: audit('/audit/sales'),
 } satisfies Record<string, Scene>
 
 const onPhone: Record<PhoneShot, Scene> = {
   ...both,
-  auditrepairs: `/audit/repairs${lastMonth}`,
+  auditrepairs: audit('/audit/repairs'),
   bill: (visit) => showPaper(visit, `/sales/${visit.bill.id}/receipt?format=thermal`),
   billcheck: ({ go, bill }) => go(`/b/${bill.public_token}`),
+  async books({ go, page, scrollTo }) {
+    await go('/reports?tab=books')
+    await scrollTo(page.locator('input[type=date]'), 172)
+  },
   bulk: '/more/bulk',
   count: '/stock/count',
   expenses: '/expenses',
@@ -52,12 +60,16 @@ const onPhone: Record<PhoneShot, Scene> = {
     await go(`/stock/${sold.id}`)
     await scrollTo(page.getByRole('heading', { name: say('stock.history') }))
   },
+  async invoice({ go, scrollTo, page, say }) {
+    await go('/invoices')
+    await scrollTo(page.getByRole('button', { name: say('common.all'), exact: true }))
+  },
   itemreports: '/accessories/reports',
   khata: '/khata',
   label: (visit) => showPaper(visit, `/labels/devices?size=60x40&ids=${idsOf(visit.phones)}`),
   async lending({ go, borrower, scrollTo, page, say }) {
     await go(`/parties/${borrower.party_id}`)
-    await scrollTo(page.getByText(say('lending.entries'), { exact: true }), 480)
+    await scrollTo(page.getByText(say('lending.title'), { exact: true }), 100)
   },
   payments: '/payments',
   purchases: '/purchases',
@@ -73,7 +85,8 @@ const onPhone: Record<PhoneShot, Scene> = {
 
 const onLaptop: Record<WebShot, Scene> = {
   ...both,
-  repairs: `/audit/repairs${lastMonth}`,
+  books: '/reports?tab=books',
+  repairs: audit('/audit/repairs'),
   // Last: the design stays on this device.
   async bold({ go, page }) {
     await page.evaluate(() => localStorage.setItem('veltora.look', '{"dashboardLayout":"bold"}'))
@@ -122,6 +135,8 @@ async function showPaper({ page, go, ask, language }: Visit, path: string) {
       maxWidth: '80mm',
       minHeight: 0,
       margin: '4mm auto',
+      padding: '3mm',
+      boxSizing: 'content-box',
       background: '#fff',
     })
     body.style.zoom = String(

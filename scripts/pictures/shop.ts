@@ -40,12 +40,16 @@ export async function openDemoShop() {
 
   const first = <Row extends object>(query: ReturnType<typeof sql>) =>
     database.transaction(async (tx) => (await tx.find<Row>(query))!)
+  const idOf = async (list: string, name: string) =>
+    (await ask(`/catalogue/${list}`)).find((row: { name: string }) => row.name === name).id
   const takeIn = async (name: string, category: string, unit: object) => {
     const [model] = await ask(`/catalogue/models?q=${encodeURIComponent(name)}&category=${category}`)
     const kind = {
       category,
       brand_id: model.brand_id,
       model_id: model.id,
+      storage_id: await idOf('storages', '256GB'),
+      colour_id: await idOf('colours', 'Black'),
       condition: 'box_pack',
       pta_status: 'pta_approved',
     }
@@ -53,24 +57,25 @@ export async function openDemoShop() {
   }
   const sales = await ask('/sales')
   const bill = sales.find(
-    (sale: { lines: object[]; status: string }) => sale.lines.length > 1 && sale.status === 'paid',
+    (sale: { lines: object[]; status: string; total: number }) =>
+      sale.lines.length > 1 && sale.status === 'paid' && sale.total > 20_000,
   )
   const jobs = await ask('/repairs?open_only=true')
   const records = {
     bill: await first<{ id: string; public_token: string }>(
       sql`select id, public_token from sale where id = ${bill.id}`,
     ),
-    // The video names this model, and the demo shop keeps no tablets.
-    phone: await takeIn('Galaxy A56', 'phone', {
-      imei1: '356938035643809',
-      cost_price: 118_000,
-      asking_price: 127_000,
-    }),
+    // The demo shop keeps no tablets, and may be out of the phone that the video names.
     tablet: await takeIn('iPad Air', 'tablet', {
       serial: 'DMPX4K7QL2',
       ram_gb: 8,
       cost_price: 152_000,
       asking_price: 168_000,
+    }),
+    phone: await takeIn('Galaxy A56', 'phone', {
+      imei1: '356938035643809',
+      cost_price: 118_000,
+      asking_price: 127_000,
     }),
     phones: await ask('/devices?sellable=true&category=phone'),
     sold: (await ask('/devices?status=sold&conditions=used'))[0],
@@ -79,9 +84,7 @@ export async function openDemoShop() {
     lab: (await ask('/repairs/labs'))[0],
     jobs,
     job: await ask(`/repairs/${(jobs.find((job: { at_lab: unknown }) => job.at_lab) ?? jobs[0]).id}`),
-    borrower: await first<{ party_id: string }>(sql`
-      select party_id from payment where shop_id = ${shop} and is_lending and direction = 'out' and voided_at is null
-      order by created_at desc limit 1`),
+    borrower: (await ask('/shop-audit/lending')).people.find((one: { open: number }) => one.open > 0),
   }
 
   async function close() {

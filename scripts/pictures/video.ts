@@ -39,7 +39,7 @@ async function play({ page, say, button, phone, lab }: Visit) {
   await tap(button('sale.complete'), 3)
   await tap(button('confirm.go'), 6)
 
-  await open(`/audit${lastMonth}`, 520, 520)
+  await open(`/audit${lastMonth}`, 560, 520)
   await open('/stock', 480, 480)
   await open('/khata', 480)
   await open('/hisaab', 480, 480)

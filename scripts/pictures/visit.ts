@@ -53,7 +53,11 @@ export async function openVisit(
     },
     /** Brings it to so many points from the top; by default just below the bar. */
     scrollTo: (part: Locator, top = 84) =>
-      part.first().evaluate((one, top) => window.scrollBy(0, one.getBoundingClientRect().top - top), top),
+      part.first().evaluate((one, top) => {
+        // Also where it stands near the page's end.
+        document.querySelector('main')!.style.paddingBottom = '100vh'
+        window.scrollBy(0, one.getBoundingClientRect().top - top)
+      }, top),
   }
 }
 
