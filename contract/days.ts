@@ -12,6 +12,9 @@ export const shopDay = (instant: Date): Day =>
 export const shopClock = (instant: Date): string =>
   new Date(instant.getTime() + shopOffsetMinutes * 60_000).toISOString().slice(11, 16)
 
+/** Shops close after midnight: until this time on their clock, the night belongs to the evening before. */
+export const nightEnds = '06:00'
+
 /** The instant at which a day begins in the shop. */
 export const startOfDay = (day: Day): Date =>
   new Date(Date.parse(`${day}T00:00:00Z`) - shopOffsetMinutes * 60_000)

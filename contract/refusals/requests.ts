@@ -39,6 +39,7 @@ export const requestRefusals = {
     en: 'Someone else saved the same thing at this moment. Look again, then try once more.',
     ur: 'کسی اور نے ابھی یہی چیز محفوظ کی ہے۔ دوبارہ دیکھ لیں، پھر کوشش کریں۔',
   },
+  empty_file: { status: 422, en: 'This file is empty.', ur: 'یہ فائل خالی ہے۔' },
   no_file: { status: 422, en: 'Choose a file first.', ur: 'پہلے فائل چنیں۔' },
   no_picture: {
     status: 422,

@@ -277,6 +277,7 @@ test.each([
   { file: 'a quote that never closes', bytes: () => phones('"1,2', '3,4'), code: 'bulk_unreadable' },
   { file: '2,001 rows', bytes: () => phones(...Array(2001).fill('1')), code: 'bulk_too_many_rows' },
   { file: 'a sheet of another kind', bytes: () => utf16, code: 'bulk_columns_missing' },
+  { file: 'an empty file', bytes: () => Buffer.alloc(0), code: 'empty_file' },
   { file: 'headings alone', bytes: () => phones(), code: 'bulk_empty' },
 ])('$file gets a sentence', async ({ bytes, code }) => {
   expect((await send(await startShop(), 'import/stock', bytes())).code).toBe(code)

@@ -1,4 +1,4 @@
-import { addDays, type Day, shopDay } from '../../contract/days.ts'
+import { addDays, type Day, nightEnds, shopDay } from '../../contract/days.ts'
 import { sumOf, toPaisa } from '../../contract/money.ts'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
 import { logActivity } from '../core/activity.ts'
@@ -33,10 +33,8 @@ export const nightReport = (environment: Environment) =>
     })
   })
 
-// Who has the report sent after midnight means the day that has just closed.
-const nightEnds = '06:00'
-
 export const nightReportWorker = dailyWorker('night_report', async (tx, shop, day, wishes) => {
+  // Who has the report sent after midnight means the day that has just closed.
   const reported = wishes.daily_report_time < nightEnds ? addDays(day, -1) : day
   const topic = `night_report ${reported}`
   if (await tx.find(sql`select 1 as yes from message where shop_id = ${shop} and topic = ${topic} limit 1`))

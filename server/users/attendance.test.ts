@@ -39,12 +39,12 @@ test('a check-out after midnight closes the evening before; a forgotten one does
   const { check, own, days } = await start()
   await check('in')
   await goTo('2025-03-04', '00:30')
-  expect([(await own()).out_at, await check('in'), await check('out'), await own()]).toEqual([
+  expect([(await own()).out_at, await check('in'), await check('out')]).toEqual([
     null,
     'already_checked_in',
     undefined,
-    null,
   ])
+  expect([(await own()).hours, await check('in')]).toEqual([14.5, 'already_checked_in'])
   await goTo('2025-03-04')
   await check('in')
   await goTo('2025-03-05')

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { addDays, shopClock } from '../../contract/days.ts'
+import { addDays, nightEnds, shopClock, startOfDay } from '../../contract/days.ts'
 import { dayNotAfterToday } from '../../contract/fields.ts'
 import type { AttendanceDay, AttendanceSummaryRow } from '../../contract/users/attendance.ts'
 import { logActivity } from '../core/activity.ts'
@@ -26,16 +26,16 @@ const hours = sql`round(extract(epoch from out_at - in_at) / 3600, 1)`
 const selectDays = sql`
   select id, day, moment(in_at) as in_at, moment(out_at) as out_at, ${hours} as hours, note, status from attendance`
 
-// Shops close after midnight. Who comes in the morning has forgotten to check out, and begins a new day.
-const nightEnds = '06:00'
-
-/** The day that he has checked in for: today, or in the night an evening that is still open. */
+/**
+ * The day that he has checked in for: today, or in the night an evening that went past midnight. That stays his day once
+ * he has left, or a second tap would check him in for tomorrow. Who comes in the morning begins a new day.
+ */
 function findOwnDay(tx: Transaction, { shop, user, at, day }: Asker) {
   const since = shopClock(at) < nightEnds ? addDays(day, -1) : day
   return tx.find<AttendanceDay & { in_at: string }>(sql`
     ${selectDays}
     where shop_id = ${shop} and user_id = ${user.id} and day between ${since} and ${day}
-      and in_at is not null and (day = ${day} or out_at is null)
+      and in_at is not null and (day = ${day} or out_at is null or out_at >= ${startOfDay(day)})
     order by day desc limit 1`)
 }
 

@@ -37,6 +37,12 @@ const looks = {
 } as const
 const statuses = Object.keys(looks) as Status[]
 
+const noRows = {
+  en: 'This sheet has no row to import. Fill it in, save it, and choose it again.',
+  roman: 'Is sheet mein import ke liye koi row nahi. Isay bharein, save karein aur dobara chunein.',
+  ur: 'اس شیٹ میں امپورٹ کے لیے کوئی قطار نہیں۔ اسے بھریں، محفوظ کریں اور دوبارہ چنیں۔',
+}
+
 interface Props {
   kind: BulkKind
   check: BulkPreview
@@ -54,7 +60,8 @@ export function CheckResult({ kind, check, children }: Props) {
     <Card
       title="bulk.previewTitle"
       help="more.bulk.preview"
-      hint={{ en: check.file_name }}
+      // Without the marks, an Urdu screen shows 2025.csv as csv.2025.
+      hint={{ en: `\u2068${check.file_name}\u2069` }}
       icon={<ListChecks />}
       testid="bulk-check"
     >
@@ -84,8 +91,8 @@ export function CheckResult({ kind, check, children }: Props) {
       </VirtualRows>
       <BottomBar onCard>
         <div className="w-full space-y-2">
-          {!check.can_import && check.counts.error > 0 && (
-            <Text text="bulk.fixFirst" size="sm" tone="payable" />
+          {!check.can_import && (
+            <Text text={check.counts.error ? 'bulk.fixFirst' : noRows} size="sm" tone="payable" />
           )}
           {children}
         </div>
@@ -151,7 +158,7 @@ function RowLine({ kind, row, onOpen }: { kind: BulkKind; row: BulkPreviewRow; o
           {filled.map((key, at) => (
             <span key={key}>
               {at > 0 && ' · '}
-              <bdi>{values[key]}</bdi>
+              <bdi className="inline-block">{values[key]}</bdi>
             </span>
           ))}
           {!filled.length && '—'}

@@ -82,3 +82,9 @@ test('an import that finds errors shows their rows in place of the check', async
   await tap(line)
   await screen.findByText('Third')
 })
+
+test('a template that was not filled in says why it cannot be imported', async () => {
+  const samples = { ok: 0, warn: 0, error: 0, skip: 3 }
+  await check({ 'POST /bulk/preview/:kind': { ...passed, counts: samples, can_import: false } })
+  await screen.findByText(/^This sheet has no row to import/)
+})

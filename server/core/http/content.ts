@@ -56,6 +56,7 @@ export async function readUpload(request: FastifyRequest, megabytes: number): Pr
     // A form that breaks off halfway (a lost connection) carries no status of its own.
     throw (error as { statusCode?: number }).statusCode ? error : new Refusal('unreadable')
   }
-  if (!file?.bytes.length) throw new Refusal('no_file')
+  if (!file) throw new Refusal('no_file')
+  if (!file.bytes.length) throw new Refusal('empty_file')
   return { ...file, fields }
 }
