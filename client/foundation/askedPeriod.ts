@@ -7,3 +7,7 @@ export function useAskedPeriod(): DateRange | undefined {
   const [from, to] = [asked.get('from'), asked.get('to')]
   return from && to ? { from, to } : undefined
 }
+
+/** The address of a list on these days. */
+export const onDays = (path: string, { from, to }: DateRange) =>
+  `${path}${path.includes('?') ? '&' : '?'}${new URLSearchParams({ from, to })}`

@@ -13,6 +13,7 @@ import {
 import type { DashboardFigures } from '../../../contract/reports/dashboard.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
+import { onDays } from '../askedPeriod.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useDashboardQuery, useDayReportQuery } from '../connection/reads.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
@@ -41,7 +42,7 @@ export interface GlanceItem {
 export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
   `${negative ? '−' : ''}${plain ? (figure ?? 0) : formatWhole(figure)}`
 
-export const dayLink = ({ from, to }: DateRange) => `/hisaab?from=${from}&to=${to}`
+export const dayLink = (range: DateRange) => onDays('/hisaab', range)
 
 /** The audit's week and month are not the picker's, so only single days go by name. */
 function namedOr(range: DateRange, days: string) {
@@ -171,8 +172,8 @@ export function useGlance(range: DateRange) {
         icon: ReceiptText,
         tone: 'expense',
       },
-      to: '/expenses',
-      figure: day?.expenses,
+      to: onDays('/expenses', range),
+      ...signed(day?.expenses),
     },
   ]
   return items.filter((item) => item !== false)

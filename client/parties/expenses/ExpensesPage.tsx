@@ -37,6 +37,7 @@ type Sheet =
 export function ExpensesPage() {
   const categories = useShopQuery(['exp-cats'], '/api/v1/expenses/categories')
   const drawer = useShopQuery(['day-preview'], '/api/v1/expenses/day-close/preview')
+  const period = useAskedPeriod()
   const [sheet, setSheet] = useState<Sheet>()
   const [form, setForm] = useState<ExpenseFormValues>(emptyForm)
   const [counted, setCounted] = useState('')
@@ -57,7 +58,12 @@ export function ExpensesPage() {
       <PageHeader
         title="expense.title"
         help="expense.page"
-        right={<ExportButtons path="/api/v1/exports/expenses" name="expenses" />}
+        right={
+          <ExportButtons
+            path={`/api/v1/exports/expenses${period ? (`?${rangeQuery(period)}` as const) : ''}`}
+            name="expenses"
+          />
+        }
       />
       <Columns split="narrow-wide">
         <Column stays>

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { Link } from 'react-router'
 import type { Day } from '../../../contract/days.ts'
 import type { BookLine } from '../../../contract/reports/books.ts'
+import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { clampRange, localDate, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -130,6 +131,8 @@ function Trial({ day }: { day: Day }) {
     `/api/v1/reports/trial-balance?as_of=${day}`,
   )
   if (!data) return <LoadState error={error} retry={refetch} />
+  // The ledger ends on the same day, so that it closes with the figure that was tapped.
+  const month = { from: `${day.slice(0, 7)}-01`, to: day }
   const cell = (text: string) => <Digits className="text-right">{text}</Digits>
   return (
     <>
@@ -143,7 +146,7 @@ function Trial({ day }: { day: Day }) {
         {data.rows.map((row) => (
           <Link
             key={row.key}
-            to={`/reports/ledger?account=${encodeURIComponent(row.key)}`}
+            to={onDays(`/reports/ledger?account=${encodeURIComponent(row.key)}`, month)}
             className={`-outline-offset-2 hover:bg-ground ${trialLine}`}
           >
             <Text text={accountLabel(row)} className="break-words" />

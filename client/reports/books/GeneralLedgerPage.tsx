@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { accountKinds, mostLedgerRows } from '../../../contract/books.ts'
 import type { LedgerRow } from '../../../contract/reports/books.ts'
+import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
@@ -31,10 +32,7 @@ const isPeople = (key: string) => key === 'receivable' || key === 'payable'
 /** The chart of accounts, and with `?account=` every entry of one of them. */
 export function GeneralLedgerPage() {
   const [address, setAddress] = useSearchParams()
-  const [range, setRange] = useState<DateRange>(() => {
-    const [from, to] = [address.get('from'), address.get('to')]
-    return from && to ? { from, to } : rangeOfPreset('month')
-  })
+  const [range, setRange] = useState(useAskedPeriod() ?? rangeOfPreset('month'))
   const account = address.get('account')
   const choose = (key: string | null) => {
     const next = new URLSearchParams(address)

@@ -138,7 +138,7 @@ function Tiles({ day }: { day: DayReport }) {
       <DayTile
         label="counter.expenses"
         help="counter.glance.expenses"
-        figure={formatWhole(day.expenses)}
+        figure={minus(day.expenses) + formatWhole(day.expenses)}
         tone="text-payable"
       />
       {(day.returns_refunded > 0 || day.returns_kept > 0) && (

@@ -1,4 +1,5 @@
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
+import { onDays } from '../../foundation/askedPeriod.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -23,7 +24,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
     fill(pick('ret.ovN'), { n: count, p: phones })
   return (
     <>
-      <OverviewCard id="sales" title="ov.sales" help="ov.sales" to="/sales">
+      <OverviewCard id="sales" title="ov.sales" help="ov.sales" to={onDays('/invoices?kind=sale', range)}>
         <Tiles>
           {total(sales)}
           {show_cost ? (
@@ -35,7 +36,13 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           <OverviewTile label="ov.onCredit" value={wholeMoney(sales.credit)} tone="receivable" />
         </Tiles>
       </OverviewCard>
-      <OverviewCard id="purchases" title="ov.purchases" help="ov.purchases" to="/purchases">
+      <OverviewCard
+        id="purchases"
+        title="ov.purchases"
+        help="ov.purchases"
+        // The list of all bills shows staff no purchases.
+        to={show_cost ? onDays('/invoices?kind=purchase', range) : '/purchases'}
+      >
         <Tiles>
           {total(purchases)}
           <OverviewTile label="ov.phonesBought" value={purchases.phones} />
@@ -43,7 +50,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           <OverviewTile label="ov.onCredit" value={wholeMoney(purchases.credit)} tone="payable" />
         </Tiles>
       </OverviewCard>
-      <OverviewCard id="money" title="ov.money" help="ov.money" to="/payments">
+      <OverviewCard id="money" title="ov.money" help="ov.money" to={onDays('/payments', range)}>
         <Tiles>
           <OverviewTile
             label="ov.received"
@@ -67,12 +74,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           />
         </Tiles>
       </OverviewCard>
-      <OverviewCard
-        id="returns"
-        title="audit.nav.returns"
-        help="ret.card"
-        to={`/returns?from=${range.from}&to=${range.to}`}
-      >
+      <OverviewCard id="returns" title="audit.nav.returns" help="ret.card" to={onDays('/returns', range)}>
         <Tiles>
           <OverviewTile
             label="ret.fromCustomers"
@@ -96,7 +98,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         id="month"
         title="ov.month"
         help="ov.month"
-        to={`/hisaab?from=${month.from}&to=${range.to}`}
+        to={onDays('/hisaab', { from: month.from, to: range.to })}
       >
         <Tiles>
           <OverviewTile label="ov.salesMonth" value={wholeMoney(month.sales)} />

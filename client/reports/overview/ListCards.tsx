@@ -1,4 +1,5 @@
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
+import { onDays } from '../../foundation/askedPeriod.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { formatDateTime } from '../../foundation/format/index.ts'
 import { ListRow } from '../../foundation/kit/index.ts'
@@ -13,9 +14,10 @@ import { OverviewCard, OverviewPeopleList, Rows } from './pieces.tsx'
 
 interface Props {
   overview: BusinessOverview
+  range: DateRange
 }
 
-export const PeopleCards = ({ overview: { show_cost, dues, payments } }: Props) => (
+export const PeopleCards = ({ overview: { show_cost, dues, payments }, range }: Props) => (
   <>
     <OverviewCard id="get" title="ov.remindGet" help="ov.remind" to="/khata?f=get">
       <OverviewPeopleList people={dues.to_get_list} tone="text-receivable" empty="ov.nobody" />
@@ -23,29 +25,34 @@ export const PeopleCards = ({ overview: { show_cost, dues, payments } }: Props) 
     <OverviewCard id="give" title="ov.remindGive" help="ov.remind" to="/khata?f=give">
       <OverviewPeopleList people={dues.to_give_list} tone="text-payable" empty="ov.nobody" />
     </OverviewCard>
-    <OverviewCard id="from" title="ov.receivedFrom" help="ov.whom" to="/payments">
+    <OverviewCard id="from" title="ov.receivedFrom" help="ov.whom" to={onDays('/payments', range)}>
       <OverviewPeopleList people={payments.in.people} tone="text-emerald-deep" />
     </OverviewCard>
     {show_cost && (
-      <OverviewCard id="to" title="ov.paidTo" help="ov.whom" to="/payments">
+      <OverviewCard id="to" title="ov.paidTo" help="ov.whom" to={onDays('/payments', range)}>
         <OverviewPeopleList people={payments.out.people} tone="text-payable" />
       </OverviewCard>
     )}
   </>
 )
 
-export const GoodsCards = ({ overview, range }: Props & { range: DateRange }) => (
+export const GoodsCards = ({ overview, range }: Props) => (
   <>
     <OverviewCard
       id="top-sold"
       title="ov.topSold"
       help="ov.top"
-      to={`/audit/products?preset=custom&from=${range.from}&to=${range.to}`}
+      to={onDays('/audit/products?preset=custom', range)}
     >
       <GoodsList goods={overview.top_sold} />
     </OverviewCard>
     {overview.show_cost && (
-      <OverviewCard id="top-bought" title="ov.topBought" help="ov.top" to="/purchases">
+      <OverviewCard
+        id="top-bought"
+        title="ov.topBought"
+        help="ov.top"
+        to={onDays('/invoices?kind=purchase', range)}
+      >
         <GoodsList goods={overview.purchases.top} />
       </OverviewCard>
     )}
@@ -87,7 +94,7 @@ function GoodsList({
 
 const inWords = (code: string) => code.replaceAll('_', ' ')
 
-export function RecentCard({ overview }: Props) {
+export function RecentCard({ overview }: Pick<Props, 'overview'>) {
   const { pick } = useUiLanguage()
   // The whole log is the owner's alone.
   const isOwner = useSession(({ me }) => me?.user.role === 'owner')

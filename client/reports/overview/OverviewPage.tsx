@@ -43,7 +43,7 @@ export function OverviewPage() {
         <div className="grid grid-cols-1 gap-3 wide:grid-cols-2">
           <TradeCards overview={overview} range={range} />
           <ShopCards overview={overview} />
-          <PeopleCards overview={overview} />
+          <PeopleCards overview={overview} range={range} />
           <GoodsCards overview={overview} range={range} />
           <RecentCard overview={overview} />
           <ModulesCard overview={overview} />

@@ -1,6 +1,7 @@
 import { screen, within } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { BusinessOverview } from '../../../contract/reports/overview.ts'
+import { localDate } from '../../foundation/format/dates.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
@@ -20,6 +21,15 @@ test('without cost, the phones sold stand where the profit would', async () => {
   await openScreen(<OverviewPage />, 'salesman')
   expect(within(screen.getByTestId('ov-sales')).getByText('Phones sold')).toBeTruthy()
   expect(screen.queryByText('Profit')).toBeNull()
+})
+
+test('a card of the period opens its list on the same days', async () => {
+  serve({ 'GET /reports/overview': aRecord(BusinessOverview, { show_cost: true }) })
+  await openScreen(<OverviewPage />)
+  for (const card of ['sales', 'purchases', 'money', 'returns', 'from', 'to', 'top-sold', 'top-bought']) {
+    const link = within(screen.getByTestId(`ov-${card}`)).getByRole('link')
+    expect(link.getAttribute('href'), card).toContain(`from=${localDate()}&to=${localDate()}`)
+  }
 })
 
 test('an overview that fails says so instead of loading for ever', async () => {

@@ -1,5 +1,6 @@
 import { useSearchParams } from 'react-router'
 import type { Day } from '../../../../contract/days.ts'
+import { onDays } from '../../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { rangeOfPreset } from '../../../foundation/periods.tsx'
 
@@ -60,10 +61,7 @@ export function useWithAuditDays(answered?: { date_from: Day; date_to: Day }) {
   const { period } = useAuditPeriodState()
   const { data = answered } = useAuditDaysQuery()
   const days = period.preset === 'custom' ? period : data && { from: data.date_from, to: data.date_to }
-  return (path: string) =>
-    days
-      ? `${path}${path.includes('?') ? '&' : '?'}${new URLSearchParams({ from: days.from, to: days.to })}`
-      : path
+  return (path: string) => (days ? onDays(path, days) : path)
 }
 
 /**
