@@ -40,6 +40,11 @@ export const userRefusals = {
     en: 'The shop owner has not allowed this phone or computer.',
     ur: 'دکان کے مالک نے اس موبائل یا کمپیوٹر کی اجازت نہیں دی۔',
   },
+  password_first: {
+    status: 403,
+    en: 'The password was changed. Log in once with the new password on this device; then the PIN works again.',
+    ur: 'پاس ورڈ بدل چکا ہے۔ اس ڈیوائس پر ایک بار نئے پاس ورڈ سے لاگ اِن کریں، پھر پن دوبارہ چلے گا۔',
+  },
   fingerprint_off: {
     status: 403,
     en: 'Fingerprint login is off for you. The shop owner can switch it on in Settings.',

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { api } from '../../contract/api.ts'
 import { sql } from '../core/database/database.ts'
 import { knock, newPhone, startProvider, startShop, testApp } from '../testing/shop.ts'
+import { signIn } from '../users/sign-ins.ts'
 
 const wanted = (changes = {}) => ({
   shop_name: ' Madina  Mobiles ',
@@ -170,4 +171,20 @@ test("a provider's visit stands in the shop's log, and is no use of the shop", a
   expect(await local()).toMatchObject([{ shop_id: shop.id, online: false, last_used_at: null }])
   await logIn(shop.owner_phone, 'first word')
   expect(await local()).toMatchObject([{ online: true, last_used_at: expect.any(String) }])
+})
+
+test('a visit ends with the next one and with a new sign-in: there is no way back in that the log misses', async () => {
+  const provider = await startProvider()
+  const [first, second] = [await startShop(), await startShop()]
+  const reach = async () => [
+    (await provider.get('/parties', { 'x-shop-id': first.id })).status,
+    (await provider.get('/parties', { 'x-shop-id': second.id })).status,
+  ]
+  for (const { id } of [first, second]) await provider.post(`/admin/shops/${id}/enter`)
+  expect(await reach()).toEqual([403, 200])
+
+  const { database } = await testApp()
+  const browser = { key: null, agent: null, ip: '127.0.0.1' }
+  await database.transaction((tx) => signIn(tx, provider.id, 'password', { browser }))
+  expect(await reach()).toEqual([403, 403])
 })

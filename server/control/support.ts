@@ -4,6 +4,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
 import { listCredentialEvents, setPassword, setPin } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
+import { endProviderVisit } from '../users/sign-ins.ts'
 import { asProvider, byProvider, hashPassword, readBusinessOf, visit } from './customers.ts'
 
 /** What the provider does while an owner is on the phone. The owner finds each step in his shop's log. */
@@ -26,9 +27,13 @@ function hashPin(_: unknown, __: SignedIn, { pin }: { pin: string }) {
   return hashSecret(pin)
 }
 
-/** From now on he works in this shop with an owner's rights. He belongs to no business, so no list of staff holds him. */
+/**
+ * Until his next visit or sign-in he works in this shop with an owner's rights. He belongs to no business, so no list of staff
+ * holds him.
+ */
 async function enterShop(tx: Transaction, asker: SignedIn, { id }: { id: string }) {
   const { visitor, customer } = await visit(tx, asker, id)
+  await endProviderVisit(tx, asker.user.id)
   await tx.run(
     sql`insert into shop_member (shop_id, user_id) values (${id}, ${asker.user.id}) on conflict do nothing`,
   )

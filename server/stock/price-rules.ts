@@ -6,6 +6,7 @@ import { type Asker, mayManage } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { countAttempt, forgive } from '../users/attempts.ts'
 import { matchesSecret } from '../users/secrets.ts'
+import { staffOf } from '../users/staff.ts'
 
 /** The owner whose PIN came with a request. */
 export interface Approver {
@@ -56,7 +57,8 @@ export async function approvePrice(
   throw new Refusal(mayAsk ? 'pin_required' : 'approval_required', { what })
 }
 
+// Never a visiting provider: whoever guessed his PIN at a till could sign in as him.
 const listOwnersWithPin = (tx: Transaction, shop: string) =>
   tx.list<Approver & { pin_hash: string }>(sql`
-    select id, name, pin_hash from app_user join shop_member on user_id = app_user.id
-    where shop_id = ${shop} and role = 'owner' and is_active and pin_hash is not null`)
+    select id, name, pin_hash from app_user
+    where ${staffOf(shop)} and role = 'owner' and is_active and pin_hash is not null`)

@@ -17,10 +17,30 @@ export async function findSignInRefusal(
   const user = await readRules(tx, userId)
   if (!user.is_active) return new Refusal('account_off')
   if (user.is_closed) return new Refusal('business_closed')
+  const hash = browser.key && hashToken(browser.key)
+  if (method === 'pin' && (await needsPasswordFirst(tx, userId, hash))) return new Refusal('password_first')
   if (user.role === 'owner') return
   if ((method === 'fingerprint' || method === 'passkey') && !user.fingerprint_staff)
     return new Refusal('fingerprint_off')
-  return findOwnersRefusal(tx, user, { ...browser, hash: browser.key && hashToken(browser.key) })
+  return findOwnersRefusal(tx, user, { ...browser, hash })
+}
+
+/**
+ * Whoever knew the old password may have chosen the PIN. So a PIN that is older than the password lets in only on a device
+ * that has been signed in since the password changed.
+ */
+async function needsPasswordFirst(tx: Transaction, userId: string, device: string | null) {
+  const { needs } = await tx.one<{ needs: boolean }>(sql`
+    select exists (
+      select 1 from credential_event renewed
+      where user_id = ${userId} and kind = 'password' and action in ('changed', 'reset')
+        and not exists (select 1 from credential_event where user_id = ${userId} and kind = 'pin' and at > renewed.at)
+        and not exists (
+          select 1 from sign_in
+          where user_id = ${userId} and device_hash = ${device} and (ended_at is null or ended_at > renewed.at)
+        )
+    ) as needs`)
+  return needs
 }
 
 /** Why a user who is signed in may not stay, or nothing: the hours of the staff are over, or his device is not allowed. */

@@ -26,8 +26,14 @@ export async function signIn(
     values (${userId}, ${method}, ${browser.key && hashToken(browser.key)}, ${browser.agent}, ${browser.ip})
     returning id`)
   await tx.run(sql`update app_user set last_login_at = now() where id = ${userId}`)
+  await endProviderVisit(tx, userId)
   return { tokens: await issueTokens(tx, id), me: await readMe(tx, userId) }
 }
+
+/** A provider keeps no key to a shop: he comes back through the control room, which writes each visit into the shop's log. */
+export const endProviderVisit = (tx: Transaction, userId: string) =>
+  tx.run(sql`
+    delete from shop_member using app_user where app_user.id = ${userId} and is_superuser and user_id = app_user.id`)
 
 // Half an hour at most: the owner's sign-in hours promise that an open sign-in ends that soon after closing.
 const accessMinutes = 30

@@ -127,6 +127,21 @@ test('a changed password ends every other sign-in of its user, and his fingerpri
   expect((await logIn(phone, 'naya-password')).status).toBe(200)
 })
 
+test('the PIN that an intruder chose lets him in no more once the password is new', async () => {
+  const { phone, device, tokens } = await signUp()
+  const [intruder, laptop] = [randomUUID(), randomUUID()]
+  const { access_token: token } = (await logIn(phone, password, { device: intruder })).body.tokens
+  await knock('/me/pin', { password, pin: '6666' }, { method: 'PUT', token })
+  const changed = { current_password: password, new_password: 'naya-password' }
+  await knock('/me/password', changed, { method: 'PUT', token: tokens.access_token })
+
+  const byPin = async (device: string) =>
+    (await knock('/auth/pin-login', { phone, pin: '6666' }, { device })).code
+  expect([await byPin(intruder), await byPin(laptop)]).toEqual(['password_first', 'password_first'])
+  await logIn(phone, 'naya-password', { device: laptop })
+  expect([await byPin(device), await byPin(laptop)]).toEqual([undefined, undefined])
+})
+
 test('a refresh token serves two tabs that hold it, and nobody once its sign-in is over', async () => {
   const { tokens } = await signUp()
   const pairs = await Promise.all([knock('/auth/refresh', tokens), knock('/auth/refresh', tokens)])

@@ -7,6 +7,7 @@ import {
   Palette,
   Search,
   ShieldAlert,
+  ShieldCheck,
   Sparkles,
 } from 'lucide-react'
 import { useState } from 'react'
@@ -14,7 +15,7 @@ import { Link, useNavigate } from 'react-router'
 import type { HelpTerm } from '../../help/terms.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useAiStatusQuery, useDashboardQuery, useTallyAccessQuery } from '../connection/reads.ts'
-import { useIsOwnerOrManager, useSession, useTradeLines } from '../connection/session.ts'
+import { useActiveShop, useIsOwnerOrManager, useSession, useTradeLines } from '../connection/session.ts'
 import { partOfDay } from '../format/dates.ts'
 import { DirChevron, HelpButton, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
@@ -33,8 +34,16 @@ import { FastActions, MainJobs } from './Jobs.tsx'
 import { covering, TapCard } from './TapCard.tsx'
 import { TrendCharts } from './TrendCharts.tsx'
 
-/** The counter: what a shopkeeper opens the app for, one tap away, and how the shop stands. */
 export function HomePage() {
+  const isProvider = useSession(({ me }) => me?.user.is_superuser)
+  const shop = useActiveShop()
+  if (shop || !isProvider) return <Counter />
+  // He has opened no shop yet: every figure would be a zero that means nothing.
+  return <Door to="/control" icon={ShieldCheck} title="admin.title" hint="admin.newShop" />
+}
+
+/** What a shopkeeper opens the app for, one tap away, and how the shop stands. */
+function Counter() {
   const layout = useAppearance((look) => look.dashboardLayout)
   const mayManage = useIsOwnerOrManager()
   const jobs = jobsFor(useTradeLines())

@@ -15,7 +15,7 @@ import {
   sell,
   unitAt,
 } from '../../testing/goods.ts'
-import { startShop, testApp } from '../../testing/shop.ts'
+import { startProvider, startShop, testApp } from '../../testing/shop.ts'
 import { hashSecret } from '../../users/secrets.ts'
 
 const reason = { reason: 'A mistake' }
@@ -143,7 +143,7 @@ test('of two tills one gets the phone, and a repeated request is one sale, on th
 })
 
 test("a salesman goes under the asking price as the shop's rule says, and never under cost", async () => {
-  const { owner, hire } = await startShop()
+  const { id, owner, hire } = await startShop()
   const salesman = await hire('salesman')
   const phone = await enterPhone(owner)
   const cable = await enterItem(owner, { min_price: 250 })
@@ -154,10 +154,18 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
     owner.patch('/shops/current', { sale_rules: { below_asking: 'pin', asking_change: 'manager' } }),
   )
   expect(await offer(44_000), 'no owner has a PIN').toBe('approval_required')
+  const { database } = await testApp()
   const hash = await hashSecret('4321')
-  await (await testApp()).database.transaction((tx) =>
-    tx.run(sql`update app_user set pin_hash = ${hash} where id = ${owner.id}`),
+  const givePin = (user: string) =>
+    database.transaction((tx) => tx.run(sql`update app_user set pin_hash = ${hash} where id = ${user}`))
+  const provider = await startProvider()
+  await givePin(provider.id)
+  await provider.post(`/admin/shops/${id}/enter`)
+  expect(await offer(44_000, { approval_pin: '4321' }), 'a visiting provider is no owner').toBe('pin_wrong')
+  await database.transaction((tx) =>
+    tx.run(sql`delete from attempt where strpos(counted_for, ${salesman.id}) > 0`),
   )
+  await givePin(owner.id)
 
   expect(await offer(44_000)).toBe('pin_required')
   expect(await offer(45_000, { misc: [piecesOf(cable, 1, 200)] })).toBe('pin_required')
