@@ -135,18 +135,19 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Desk) 
   same('expenses entered', sum(spent.by_user, 'amount'), sum(spent.by_account, 'amount'))
   same('tax', hand.tax, tab.tax_collected, tax.tax_on_invoices, sum(tax.rows, 'tax_amount'))
   same('tax after returns', hand.tax_net, tax.tax_net_of_returns)
+  const jobs = overview.repairs ?? { profit: 0, income: 0, came: 0, delivered: 0 }
   const { income, parts, lab_customer, profit } = repairs.money
   same(
     'repair profit',
     hand.repair_income,
     tab.repair_income,
-    overview.repairs?.profit,
+    jobs.profit,
     profit,
     plus(income, -parts!, -lab_customer!),
   )
-  same('repair bills', hand.repair_bills, income, overview.repairs?.income)
-  same('repairs taken in', repairs.counts.came, overview.repairs?.came)
-  same('repairs given back', repairs.counts.given, overview.repairs?.delivered)
+  same('repair bills', hand.repair_bills, income, jobs.income)
+  same('repairs taken in', repairs.counts.came, jobs.came)
+  same('repairs given back', repairs.counts.given, jobs.delivered)
 
   await onPaper('/exports/profit-loss', '', [
     ...amounts({ ...tab, total_expenses: 0 }),
@@ -482,6 +483,12 @@ async function proveBalances({ read, same, byHand, period }: Desk) {
   )
   same('to give', to_give, sheet.liabilities.find(({ key }) => key === 'payable')?.amount)
   same('trial balance', trial.debit, trial.credit, sum(trial.rows, 'debit'), sum(trial.rows, 'credit'))
+  const [shelf, { stock }] = [
+    await read('/shop-audit/inventory', `as_of=${period.date_to}`),
+    await read('/shop-audit/overview'),
+  ]
+  same('units on the day', shelf.count, stock.closing.count, sum(shelf.by_condition, 'count'))
+  same('their cost on the day', shelf.cost_value, stock.closing.cost_value)
   expect.soft([sheet.balanced, trial.balanced]).toEqual([true, true])
 }
 
@@ -519,7 +526,7 @@ async function proveHome({ read, same, onPaper, byHand, period }: Desk) {
   const old = await read('/reports/stock-ageing')
   same(
     'units',
-    home.stock_count,
+    allTime.stock.closing.count,
     shelf.count,
     types.total.count,
     sum(old, 'count'),
@@ -528,7 +535,7 @@ async function proveHome({ read, same, onPaper, byHand, period }: Desk) {
   )
   same(
     'their cost',
-    home.stock_value_cost,
+    allTime.stock.current.cost_value,
     shelf.cost_value,
     types.total.cost,
     sum(old, 'value'),
@@ -537,13 +544,23 @@ async function proveHome({ read, same, onPaper, byHand, period }: Desk) {
   )
   same(
     'their asking',
-    home.stock_value_asking,
+    allTime.stock.current.asking_value,
     shelf.asking_value,
     types.total.retail,
     sum(shelf.by_brand, 'asking'),
   )
-  for (const path of ['/exports/stock-summary', '/exports/stock-cost', '/exports/stock-ageing'] as const)
-    await onPaper(path, '', [home.stock_value_cost])
+  const worth = await read('/reports/stock-summary')
+  const { in_repair, with_customer_for_approval } = shelf.status_counts
+  same(
+    'units in the shop',
+    plus(shelf.count, in_repair, with_customer_for_approval),
+    home.stock_count,
+    worth.count,
+  )
+  same('their worth', home.stock_value_cost, worth.value, sum(worth.brands, 'value'))
+  await onPaper('/exports/stock-summary', '', [worth.value])
+  await onPaper('/exports/stock-cost', '', [worth.value])
+  await onPaper('/exports/stock-ageing', '', [shelf.cost_value, shelf.asking_value])
   await onPaper('/shop-audit/report', 'sections=inventory,ageing', amounts(shelf))
   await onPaper('/exports/khata', '', [now.to_get, now.to_give])
   await onPaper(
