@@ -8,7 +8,7 @@ import type {
 } from '../../../contract/reports/audit-finance.ts'
 import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
 import type { AuditSales } from '../../../contract/reports/audit-trade.ts'
-import { addParty, enterPhone, saved, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { days, goTo, startWorkedExample } from '../../testing/worked-example.ts'
 
@@ -155,6 +155,29 @@ test('the bills add up whichever way they are listed, and a filter leaves its ow
   await fourthDay()
   expect(await read(owner, 'sales', on(third))).toMatchObject({ totals: { billed: 0, change_pct: -100 } })
   expect(await read(owner, 'sales')).toMatchObject({ totals: { billed: 85_190, units: 5, discount: 0 } })
+})
+
+test('goods sent back to a supplier count on the day they went, not on that of their bill', async () => {
+  await goTo(first)
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Hamza')
+  const bill = await buy(owner, { party_id, devices: [await phoneLine(40_000), await phoneLine(50_000)] })
+  await goTo(second)
+  const sendBack = (line: number) =>
+    saved<{ id: string }>(
+      owner.post('/returns/purchase', { purchase_id: bill.id, line_ids: [bill.lines[line]!.id] }),
+    )
+  await sendBack(0)
+  await saved(owner.post(`/returns/${(await sendBack(1)).id}/void`, { reason: 'A mistake' }))
+  for (const [query, returns, returns_amount] of [
+    [on(first), 0, 0],
+    [on(second), 1, 40_000],
+    [`${on(second)}&q=Hamza&status=unpaid`, 1, 40_000],
+    [`${on(second)}&q=Bilal`, 0, 0],
+  ] as const)
+    expect(await read(owner, 'purchases', query), query).toMatchObject({
+      totals: { returns, returns_amount },
+    })
 })
 
 test('repair profit is income less parts and labs, and what is late is listed', async () => {

@@ -183,9 +183,22 @@ export const listNewestBills = (
   )
 }
 
-function chosenBills(kind: Bill, shop: string, period: Period, { status, user_id, q }: TradeFilters): Sql {
+/** What went back to suppliers on the period's days, however old its bill is. The filters choose by that bill. */
+export const sumSentBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
+  tx.one<{ returns: number; returns_amount: number }>(sql`
+    select count(*) as returns, rupees(coalesce(sum(back.amount_paisa), 0)) as returns_amount
+    from bill_return back
+    where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null and exists (
+      select from purchase ${withDebt('purchase')}
+      where ${narrowed('purchase', shop, sql`purchase.shop_id = ${shop} and purchase.id = back.purchase_id`, filters)}
+    )`)
+
+const chosenBills = (kind: Bill, shop: string, period: Period, filters: TradeFilters) =>
+  narrowed(kind, shop, liveBills(kind, shop, period), filters)
+
+function narrowed(kind: Bill, shop: string, bills: Sql, { status, user_id, q }: TradeFilters): Sql {
   const bill = rawSql(kind)
-  const tests = [liveBills(kind, shop, period)]
+  const tests = [bills]
   if (status) tests.push(sql`${payStatus(kind)} = ${status}`)
   if (user_id) tests.push(sql`${bill}.user_id = ${user_id}`)
   if (q)

@@ -4,7 +4,7 @@ import type { Transaction } from '../../../core/database/database.ts'
 import { type Asker, ownerOrManager, shopStaff, subject } from '../../../core/http/requests.ts'
 import { type AuditPeriod, granularityOf } from '../../figures/periods.ts'
 import { forAuditPeriod } from '../section.ts'
-import { listNewestBills, sumTrade } from './bills.ts'
+import { listNewestBills, sumSentBack, sumTrade } from './bills.ts'
 
 export const auditTrade = subject((on) => {
   on.get('/shop-audit/sales', { who: shopStaff }, forAuditPeriod(readAuditSales))
@@ -78,8 +78,7 @@ export async function readAuditPurchases(
       phones: all.phones,
       items: all.pieces - all.phones,
       owed: all.due,
-      returns: all.returns,
-      returns_amount: all.returned,
+      ...(await sumSentBack(tx, shop, period, filters)),
     },
     by_status,
     series: series.map(({ bucket, amount, phones }) => ({ bucket, total: amount, phones })),
