@@ -19,6 +19,8 @@ interface Slice {
   label: string
   value: number
   key?: string
+  /** Where the colour means something. Else it is the next of `chartColours`. */
+  color?: string | undefined
 }
 
 interface Props<Item> {
@@ -83,7 +85,7 @@ export function DonutChart<Item extends Slice>({
                 cy="50"
                 r={radius}
                 fill="none"
-                stroke={chartColours[i]}
+                stroke={slices[i]?.color ?? chartColours[i]}
                 strokeWidth={selected === i ? 19 : 16}
                 strokeDasharray={`${length} ${around - length}`}
                 strokeDashoffset={-start}
@@ -129,7 +131,10 @@ export function DonutChart<Item extends Slice>({
               onClick={() => tap(i)}
               className={`flex min-h-9 w-full items-center gap-2 text-xs ${selected === i ? 'text-ink' : 'text-muted'}`}
             >
-              <span className="size-2.5 shrink-0 rounded-full" style={{ background: chartColours[i] }} />
+              <span
+                className="size-2.5 shrink-0 rounded-full"
+                style={{ background: slice.color ?? chartColours[i] }}
+              />
               <span
                 className={`flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2 ${ur ? 'urdu leading-[1.9]' : ''}`}
               >

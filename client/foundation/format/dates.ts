@@ -28,7 +28,10 @@ const dayFirst = (day: Day) => day.split('-').reverse().join('-')
 /** 07-03-2025, of a day or of a moment. */
 export function formatDate(value: string | null | undefined): string {
   if (!value) return ''
-  return dayFirst(/^\d{4}-\d\d-\d\d$/.test(value) ? value : localDate(0, readInstant(value)))
+  if (/^\d{4}-\d\d-\d\d$/.test(value)) return dayFirst(value)
+  const instant = readInstant(value)
+  // An address can hold anything.
+  return Number.isNaN(instant.getTime()) ? value : dayFirst(localDate(0, instant))
 }
 
 const atNoon = (day: Day) => new Date(`${day}T12:00`)

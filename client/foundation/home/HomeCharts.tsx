@@ -36,10 +36,25 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
           size={104}
           empty="audit.noData"
           data={[
-            { ...cash, value: Math.max(0, cash.value) },
-            { label: pick('counter.toGet'), value: figures.receivable, to: '/khata?f=get' },
-            { label: pick('counter.toGive'), value: figures.payable, to: '/khata?f=give' },
-            { label: pick('home.worth'), value: stockWorth(figures), to: stockPlace(lines).to },
+            { ...cash, value: Math.max(0, cash.value), color: 'var(--accent)' },
+            {
+              label: pick('counter.toGet'),
+              value: figures.receivable,
+              to: '/khata?f=get',
+              color: 'var(--receivable)',
+            },
+            {
+              label: pick('counter.toGive'),
+              value: figures.payable,
+              to: '/khata?f=give',
+              color: 'var(--payable)',
+            },
+            {
+              label: pick('home.worth'),
+              value: stockWorth(figures),
+              to: stockPlace(lines).to,
+              color: 'var(--ink)',
+            },
           ]}
           onTap={({ to }) => navigate(to)}
         />

@@ -6,6 +6,13 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { whole, wholeMoney } from '../audit/frame/display.ts'
 import { OverviewCard, OverviewTile, ProfitTile, Tiles } from './pieces.tsx'
 
+/** The home screen's profit of the same days is after them. */
+const beforeExpenses = {
+  en: 'on sales, before expenses',
+  roman: 'sale par, kharchon se pehle',
+  ur: 'فروخت پر، خرچوں سے پہلے',
+}
+
 /** What was traded in the period, and in its month. */
 export function TradeCards({ overview, range }: { overview: BusinessOverview; range: DateRange }) {
   const { pick } = useUiLanguage()
@@ -28,7 +35,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         <Tiles>
           {total(sales)}
           {show_cost ? (
-            <ProfitTile label="ov.profit" profit={sales.profit} />
+            <ProfitTile label="ov.profit" profit={sales.profit} note={pick(beforeExpenses)} />
           ) : (
             <OverviewTile label="ov.phonesSold" value={sales.phones} />
           )}

@@ -70,8 +70,11 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
   )
 }
 
-export const ProfitTile = ({ label, profit }: { label: TextValue; profit: number | null }) => (
-  <OverviewTile label={label} value={wholeMoney(profit)} tone={(profit ?? 0) < 0 ? 'payable' : 'ok'} />
+export const ProfitTile = ({
+  profit,
+  ...tile
+}: Pick<TileProps, 'label' | 'note'> & { profit: number | null }) => (
+  <OverviewTile {...tile} value={wholeMoney(profit)} tone={(profit ?? 0) < 0 ? 'payable' : 'ok'} />
 )
 
 /** The rows of a card, from edge to edge. */

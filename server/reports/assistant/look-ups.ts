@@ -149,10 +149,14 @@ async function listOnShelf(tx: Transaction, asker: Asker, text: string): Promise
 }
 
 async function stock(tx: Transaction, asker: Asker, { text }: About) {
-  const { units, by_kind, items, value_cost } = await countStock(tx, asker)
+  const { units, items, value_cost } = await countStock(tx, asker)
+  // "In stock" as the home screen and the reports count it: without what is in repair or out on amanat.
+  const [shelf] = await tx.list<{ devices: number; phones: number }>(sql`
+    select count(*) as devices, count(*) filter (where category = 'phone') as phones
+    from device where shop_id = ${asker.shop} and ${onShelf}`)
   return {
-    devices: units.on_hand,
-    of_them_phones: by_kind.phone,
+    devices: shelf!.devices,
+    of_them_phones: shelf!.phones,
     ready_to_sell: units.available,
     item_pieces: items.on_hand,
     items_running_low: items.low,

@@ -27,7 +27,7 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
     figures(
       [
         amount('Total', 'کل', sales.total),
-        amount('Profit', 'منافع', sales.profit, secret),
+        amount('Profit on sales', 'فروخت کا منافع', sales.profit, secret),
         amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', sales.paid),
         amount('On udhaar', 'ادھار پر', sales.credit),
         count('Bills', 'بل', sales.count),

@@ -104,22 +104,24 @@ function PeriodCard() {
       {period.preset === 'custom' && <PeriodEnds value={period} onChange={set} />}
       <div className="flex flex-wrap items-center gap-x-1 gap-y-1">
         {line}
-        <button
-          type="button"
-          aria-pressed={showsAsOf}
-          onClick={toggleAsOf}
-          className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-3 font-semibold ${cls('sm')}`}
-        >
-          <CalendarClock size={16} />
-          {pick('audit.asOf')}
-          {period.asOf && days && (
-            <>
-              {' · '}
-              <span className="number">{formatDate(days.as_of)}</span>
-            </>
-          )}
-        </button>
-        <HelpButton term="common.asOf" size="sm" />
+        <span className="flex items-center gap-1">
+          <button
+            type="button"
+            aria-pressed={showsAsOf}
+            onClick={toggleAsOf}
+            className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-3 font-semibold ${cls('sm')}`}
+          >
+            <CalendarClock size={16} />
+            {pick('audit.asOf')}
+            {period.asOf && days && (
+              <>
+                {' · '}
+                <span className="number">{formatDate(days.as_of)}</span>
+              </>
+            )}
+          </button>
+          <HelpButton term="common.asOf" size="sm" />
+        </span>
       </div>
       {showsAsOf && (
         <div className="flex max-w-md items-center gap-3">

@@ -65,18 +65,20 @@ export function SummaryTab() {
       </Columns>
       {stock.by_brand.length > 0 && <Brands stock={stock} />}
       {stock.by_supplier.length > 0 && <Suppliers stock={stock} />}
-      <AuditLine help="audit.stock.statusCounts">
-        <FactLines>
-          {Object.entries(stock.status_counts).map(
-            ([status, count]) =>
-              count > 0 && (
-                <span key={status}>
-                  {pick(keyOf('stock.status.', status))}: <Num>{count}</Num>
-                </span>
-              ),
-          )}
-        </FactLines>
-      </AuditLine>
+      {Object.values(stock.status_counts).some(Boolean) && (
+        <AuditLine help="audit.stock.statusCounts">
+          <FactLines>
+            {Object.entries(stock.status_counts).map(
+              ([status, count]) =>
+                count > 0 && (
+                  <span key={status}>
+                    {pick(keyOf('stock.status.', status))}: <Num>{count}</Num>
+                  </span>
+                ),
+            )}
+          </FactLines>
+        </AuditLine>
+      )}
       <Columns>
         <FiveUnits name="topCost" units={stock.most_expensive_cost} valueText={(unit) => whole(unit.cost)} />
         <FiveUnits
@@ -136,6 +138,14 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
   )
 }
 
+/** Red is for what must not be sold. */
+const checkColours: Record<string, string> = {
+  clear: 'var(--accent)',
+  pending: 'var(--gold)',
+  flagged: 'var(--payable)',
+  not_required: 'var(--muted)',
+}
+
 function Ring({
   stock,
   dimension,
@@ -151,6 +161,7 @@ function Ring({
             key,
             label: pick(keyOf(dimensions[dimension].labels, key)),
             value: count,
+            color: dimension === 'verification' ? checkColours[key] : undefined,
           }))}
           unit={pick('audit.phones')}
           empty="audit.noData"
