@@ -25,6 +25,9 @@ interface Props {
 export const ShopBinCard = (props: Props) =>
   props.shop.deleted_at ? <InBin {...props} /> : <MoveToBin {...props} />
 
+// The question opens at the very end of a long sheet.
+const bringIntoView = (box: HTMLElement | null) => box?.scrollIntoView({ block: 'end' })
+
 function MoveToBin({ shop, onChanged }: Props) {
   const [isAsking, setAsking] = useState(false)
   const [name, setName] = useState('')
@@ -35,7 +38,7 @@ function MoveToBin({ shop, onChanged }: Props) {
     moving.reset()
   }
   return (
-    <div data-testid="shop-bin" className="border-t border-line pt-4">
+    <div ref={isAsking ? bringIntoView : null} data-testid="shop-bin" className="border-t border-line pt-4">
       <Section title="admin.bin.title" help="admin.bin">
         {isAsking ? (
           <Form

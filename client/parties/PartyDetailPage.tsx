@@ -53,12 +53,13 @@ export function PartyDetailPage() {
           <div className={`space-y-4 ${unplaced}`}>
             <LendingSection party={party} />
             <OpeningBalancesSection party={party} />
-          </div>
-        </Column>
-        <div className={unplaced}>
-          <Column>
             <PartyJourneySection partyId={party.id} />
             <PartyPhonesSection party={party} />
+          </div>
+        </Column>
+        {/* At a desk the khata has this column to itself, so that it begins on the first screen. */}
+        <div className={unplaced}>
+          <Column>
             <PartyLedgerExport party={party} />
             <KhataHistory party={party} />
           </Column>

@@ -31,7 +31,14 @@ test.each([
   {
     shop: 'of accessories alone',
     has: { modules: ['no_mobiles', 'accessories'] },
-    lacks: ['more.loans', 'more.stock', 'dashboard.imeiSearch', 'more.openingStock', 'more.catalogue'],
+    lacks: [
+      'more.exchange',
+      'more.loans',
+      'more.stock',
+      'dashboard.imeiSearch',
+      'more.openingStock',
+      'more.catalogue',
+    ],
   },
 ])('a shop $shop lacks $lacks', ({ has, lacks }) => {
   const labels = (shop = {}) =>

@@ -95,7 +95,7 @@ export const moreMenu: MoreGroup[] = [
     { label: 'inst.title', icon: CalendarClock, to: '/installments', tone: 'khata', help: 'more.tile.installments' },
     { label: 'ai.title', icon: Sparkles, to: '/assistant', help: 'more.tile.assistant' },
     { label: 'counter.repair', icon: Wrench, to: '/repairs', tone: 'repair', help: 'more.tile.repairs' },
-    { label: 'more.exchange', icon: ArrowLeftRight, to: '/exchange/new', tone: 'sell', help: 'more.tile.exchange' },
+    { label: 'more.exchange', icon: ArrowLeftRight, to: '/exchange/new', tone: 'sell', help: 'more.tile.exchange', needs: 'devices' },
     { label: 'more.loans', icon: Handshake, to: '/loans', tone: 'stock', help: 'more.tile.loans', needs: 'devices' },
     { label: 'counter.dayTitle', icon: NotebookPen, to: '/hisaab', help: 'more.tile.hisaab' },
   ] },
