@@ -48,11 +48,17 @@ export async function openVisit(
     button: (key: TextKey) => page.getByRole('button', { name: say(key), exact: true }).last(),
     async go(path: string) {
       await page.goto(shop.address + path, { waitUntil: 'networkidle' })
+      // A busy machine is silent on the network long before it has drawn the screen.
+      await page.waitForFunction(
+        () =>
+          document.body.innerText.trim() &&
+          !document.querySelector('[aria-busy=true], [class*=animate-spin], [class*=animate-pulse]'),
+      )
       // An address that no screen has leads home.
       if (!page.url().includes(path.split('?')[0]!)) throw new Error(`There is no screen at ${path}.`)
     },
     /** Brings it to so many points from the top; by default just below the bar. */
-    scrollTo: (part: Locator, top = 84) =>
+    scrollTo: (part: Locator, top = isPhone ? 82 : 94) =>
       part.first().evaluate((one, top) => {
         // Also where it stands near the page's end.
         document.querySelector('main')!.style.paddingBottom = '100vh'

@@ -1,0 +1,87 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { openPage, type Server, startServer } from './product.ts'
+
+let server: Server
+beforeAll(async () => {
+  server = await startServer({ PROVIDER_WHATSAPP: '0300 1234567' })
+})
+
+const headOf = (page: Page) =>
+  page.evaluate(() => [
+    document.title,
+    ...[...document.querySelectorAll('meta, link[rel=canonical]')].map((entry) => entry.outerHTML),
+  ])
+
+test.each([
+  { language: 'ur', width: 390 },
+  { language: 'roman', width: 390 },
+  { language: 'en', width: 1440 },
+] as const)('the website is whole and stands still ($language, $width)', async (look) => {
+  const { page } = await openPage(server, { ...look, path: '/' })
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(request.url()))
+  await page.waitForURL('**/welcome')
+  await page.getByTestId('landing-faq').waitFor()
+  await page.waitForLoadState('networkidle')
+  expect(await page.locator('a[href="/login"]:visible').count()).toBe(1)
+
+  const seen = await page.evaluate(async () => {
+    const { documentElement: root } = document
+    for (const fold of document.querySelectorAll('details')) fold.open = true
+    root.getBoundingClientRect()
+    await document.fonts.ready
+    const before = root.scrollHeight
+    const pictures = [...document.images]
+    for (const picture of pictures) picture.loading = 'eager'
+    await Promise.all(
+      pictures.map(
+        (picture) => picture.complete || new Promise((done) => (picture.onload = picture.onerror = done)),
+      ),
+    )
+    return {
+      missing: pictures.filter((picture) => !picture.naturalWidth).map(({ src }) => src),
+      jumped: root.scrollHeight - before,
+      tooWide: root.scrollWidth - root.clientWidth,
+    }
+  })
+  expect(seen).toEqual({ missing: [], jumped: 0, tooWide: 0 })
+  expect(asked.filter((address) => address.endsWith('.webm'))).toEqual([])
+})
+
+test('the video plays, and the pictures that the head names are there', async () => {
+  const { page } = await openPage(server, { path: '/welcome' })
+  await page.locator('video').evaluate((video: HTMLVideoElement) => video.play())
+  expect(
+    await page.locator('video').evaluate((video: HTMLVideoElement) => Math.round(video.duration / 60)),
+  ).toBe(2)
+  for (const path of ['/landing/og-home.jpg', '/apple-touch-icon.png'])
+    expect((await fetch(server.address + path)).headers.get('content-type')).toMatch(/^image\//)
+})
+
+test('a topic keeps what was typed and has its own head, which is put back on leaving', async () => {
+  const { page, say } = await openPage(server)
+  const ownHead = await headOf(page)
+  await page.getByRole('link', { name: say('landing.about') }).click()
+  await page.getByLabel(say('landing.yourName')).fill('Rashid')
+  await page.getByTestId('for-laptops').click()
+  await page.getByTestId('landing-topic').waitFor()
+  await expect.poll(() => page.title()).toBe(say('landing.topic.laptops.metaTitle'))
+  expect(await page.locator('link[rel=canonical]').getAttribute('href')).toBe(
+    `${server.address}/laptop-shop-software`,
+  )
+  expect([await page.evaluate(() => scrollY), await page.getByTestId('for-laptops').count()]).toEqual([0, 0])
+
+  // This server has no provider.
+  await page.getByTestId('hero-cta').click()
+  await page.getByLabel(say('auth.shopName')).fill('Madina Covers')
+  await page.getByLabel(say('auth.phone')).fill('3001234567')
+  const [answer] = await Promise.all([page.waitForResponse('**/shop-requests'), page.keyboard.press('Enter')])
+  const { error } = await answer.json()
+  expect(error.code).toBe('nobody_reads_requests')
+  await page.getByRole('alert').getByText(error.message_en).waitFor()
+  expect(await page.getByLabel(say('landing.yourName')).inputValue()).toBe('Rashid')
+
+  await page.locator('a[href="/login"]:visible').click()
+  await expect.poll(() => headOf(page)).toEqual(ownHead)
+})
