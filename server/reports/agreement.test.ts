@@ -550,14 +550,8 @@ async function proveHome({ read, same, onPaper, byHand, period }: Desk) {
     sum(shelf.by_brand, 'asking'),
   )
   const worth = await read('/reports/stock-summary')
-  const { in_repair, with_customer_for_approval } = shelf.status_counts
-  same(
-    'units in the shop',
-    plus(shelf.count, in_repair, with_customer_for_approval),
-    home.stock_count,
-    worth.count,
-  )
-  same('their worth', home.stock_value_cost, worth.value, sum(worth.brands, 'value'))
+  same('units in the shop', shelf.count, home.stock_count, worth.count)
+  same('their worth', shelf.cost_value, home.stock_value_cost, worth.value, sum(worth.brands, 'value'))
   await onPaper('/exports/stock-summary', '', [worth.value])
   await onPaper('/exports/stock-cost', '', [worth.value])
   await onPaper('/exports/stock-ageing', '', [shelf.cost_value, shelf.asking_value])

@@ -13,8 +13,7 @@ import { listProfits } from './figures/by-book.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
 import { lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
 import { inRupees } from './figures/rupees.ts'
-import type { StockSums } from './figures/stock.ts'
-import { inTheShop } from './stock/worth.ts'
+import { type StockSums, sumStockOn } from './figures/stock.ts'
 
 /** The home screen's figures and its charts. */
 export const dashboard = subject((on) => {
@@ -25,7 +24,7 @@ export const dashboard = subject((on) => {
 async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFigures> {
   const { shop, day } = asker
   const { trades_devices, ...open } = await countWhatIsOpen(tx, asker)
-  const units = await sumUnits(tx, shop)
+  const { now: units } = await sumStockOn(tx, asker, { now: day })
   const goods = trades_devices ? units : await sumItems(tx, shop)
   const money = await sumMoney(tx, shop, day)
   const netToday = (isDrawer: boolean) =>
@@ -65,13 +64,6 @@ const countWhatIsOpen = (tx: Transaction, { shop, business }: Asker) =>
       (select count(*) from item where shop_id = ${shop} and ${isListed} and ${isLow}) as low_stock_items,
       coalesce('no_mobiles' <> all(modules) or 'laptops' = any(modules), true) as trades_devices
     from business where id = ${business}`)
-
-/** The same units as on the stock worth page, which this figure opens: those in repair or on approval too. */
-const sumUnits = (tx: Transaction, shop: string) =>
-  tx.one<StockSums>(sql`
-    select count(*) as count, coalesce(sum(cost_paisa), 0)::bigint as cost_value_paisa,
-      coalesce(sum(asking_paisa), 0)::bigint as asking_value_paisa
-    from device where shop_id = ${shop} and ${inTheShop}`)
 
 /** What was sold past zero is not on the shelf. */
 const sumItems = (tx: Transaction, shop: string) =>

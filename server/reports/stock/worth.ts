@@ -5,16 +5,13 @@ import { column, figure, figures, table } from '../../core/documents/content.ts'
 import { takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { onHand } from '../../stock/unit-sql.ts'
+import { onShelf } from '../../stock/unit-sql.ts'
 
 export const stockWorth = subject((on) => {
   on.get('/reports/stock-summary', { who: shopStaff }, readWorth)
   on.get('/exports/stock-summary', { who: shopStaff }, exportWorth)
   on.get('/exports/stock-cost', { who: shopStaff }, exportItemWise)
 })
-
-/** What is out on amanat is the shop's, but not in it. */
-export const inTheShop = sql`${onHand} and device.status <> 'on_loan'`
 
 interface ModelWorth {
   brand_id: string
@@ -30,7 +27,7 @@ const listModels = (tx: Transaction, asker: Asker) =>
   tx.list<ModelWorth>(sql`
     with worth as (
       select brand_id, model_id, count(*) as count, coalesce(sum(${mayManage(asker) ? sql`cost_paisa` : sql`asking_paisa`}), 0) as paisa
-      from device where shop_id = ${asker.shop} and ${inTheShop} group by brand_id, model_id
+      from device where shop_id = ${asker.shop} and ${onShelf} group by brand_id, model_id
     )
     select worth.*, brand.name as brand, model.name
     from worth join brand on brand.id = worth.brand_id join model on model.id = worth.model_id
@@ -107,7 +104,7 @@ async function exportItemWise(tx: Transaction, asker: Asker, query: RequestTo<'G
     join brand on brand.id = device.brand_id
     join model on model.id = device.model_id
     left join storage on storage.id = device.storage_id
-    where device.shop_id = ${asker.shop} and ${inTheShop}
+    where device.shop_id = ${asker.shop} and ${onShelf}
     group by brand.name, model.name, storage.name, storage.gigabytes
     order by lower(brand.name), lower(model.name), storage.gigabytes`)
   const isAtCost = paper.showsSecrets
