@@ -6,7 +6,7 @@ import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HelpButton } from './HelpButton.tsx'
 import { EmptyNote, LoadState } from './LoadState.tsx'
-import { exactHeight, nearSight, useRowsAhead } from './VirtualRows.tsx'
+import { lightly, useRowsAhead } from './VirtualRows.tsx'
 
 export interface TableColumn<Row> {
   key: string
@@ -204,9 +204,8 @@ function useRowsInSight(count: number) {
     enabled: count > 0,
     getScrollElement: () => box.current,
     estimateSize: () => 56,
-    measureElement: exactHeight,
     overscan: ahead,
-    rangeExtractor: nearSight,
+    ...lightly,
     // It is as high as its rows: without some to begin with, it would never have room for any.
     initialRect: { width: 0, height: window.innerHeight * 0.7 },
   })

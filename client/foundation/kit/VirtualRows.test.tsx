@@ -26,3 +26,24 @@ test('of ten thousand rows only those near the screen are drawn, wherever it is 
   expect(screen.queryByText('Ali 0')).toBeNull()
   expect(screen.getAllByText(/^Ali/).map(({ textContent }) => textContent)).toContain('Ali 5000')
 })
+
+test('in another order the rows in sight come first, and then those that are kept ready', async () => {
+  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(72)
+  vi.stubGlobal('scrollY', 0)
+  vi.spyOn(HTMLElement.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect())
+  const people = Array.from({ length: 100 }, (_, i) => `Ali ${i}`)
+  const list = (rows: string[]) => (
+    <MemoryRouter>
+      <VirtualRows rows={rows} keyOf={(name) => name}>
+        {(name) => name}
+      </VirtualRows>
+    </MemoryRouter>
+  )
+  const { rerender } = render(list(people))
+  await screen.findByText('Ali 20', {}, { timeout: 10_000 })
+
+  rerender(list([...people].reverse()))
+  expect(screen.getByText('Ali 99')).toBeTruthy()
+  expect(screen.queryByText('Ali 79')).toBeNull()
+  await screen.findByText('Ali 79', {}, { timeout: 10_000 })
+})

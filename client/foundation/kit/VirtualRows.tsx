@@ -42,7 +42,14 @@ export function VirtualRows<Row>({ rows, error, retry, more, empty, ...list }: P
   return (
     <>
       <CardList>
-        <DrawnRows rows={rows} {...list} guess={72} ahead={24} between="border-t border-line" />
+        <DrawnRows
+          rows={rows}
+          {...list}
+          first={list.keyOf(rows[0]!, 0)}
+          guess={72}
+          ahead={24}
+          between="border-t border-line"
+        />
       </CardList>
       {more && <MoreRows more={more} />}
     </>
@@ -89,6 +96,7 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAc
           key={across}
           rows={lines}
           keyOf={(_, i) => `${width} ${across} ${i}`}
+          first={rows[0] && keyOf(rows[0], 0)}
           guess={height + gap}
           ahead={7}
           between="pt-2.5"
@@ -107,6 +115,8 @@ export function VirtualTiles<Row>({ rows, keyOf, children, width, height, mostAc
 }
 
 interface DrawnProps<Row> extends RowsProps<Row> {
+  /** The key of what the list begins with. */
+  first: unknown
   /** Of a row's height: each is measured when it is drawn. */
   guess: number
   /** So many rows are kept ready, from the first in sight on. */
@@ -115,7 +125,7 @@ interface DrawnProps<Row> extends RowsProps<Row> {
   between: string
 }
 
-function DrawnRows<Row>({ rows, keyOf, children, guess, ahead, between }: DrawnProps<Row>) {
+function DrawnRows<Row>({ rows, keyOf, children, first, guess, ahead, between }: DrawnProps<Row>) {
   const list = useRef<HTMLDivElement>(null)
   const [top, setTop] = useState(0)
   const visit = useLocation().key
@@ -126,9 +136,8 @@ function DrawnRows<Row>({ rows, keyOf, children, guess, ahead, between }: DrawnP
     count: rows.length,
     getItemKey,
     estimateSize: () => guess,
-    overscan: useRowsAhead(ahead),
-    rangeExtractor: nearSight,
-    measureElement: exactHeight,
+    overscan: useRowsAhead(ahead, first),
+    ...lightly,
     scrollMargin: top,
     initialMeasurementsCache: heights.get(visit),
   })
@@ -161,15 +170,23 @@ function DrawnRows<Row>({ rows, keyOf, children, guess, ahead, between }: DrawnP
  * The rows that are kept ready, and a third as many behind the screen. Both ends move together, for with
  * each change the browser lays out and paints the page anew.
  */
-export function nearSight({ startIndex, endIndex, overscan: ready, count }: Range): number[] {
+function nearSight({ startIndex, endIndex, overscan: ready, count }: Range): number[] {
   const first = Math.max(0, startIndex - Math.floor(ready / 3))
   const end = Math.min(count, Math.max(endIndex + 1, startIndex + ready))
   return Array.from({ length: end - first }, (_, i) => first + i)
 }
 
 /** Rounded, the room of a row that goes would move all others by a hair, and each would be painted again. */
-export const exactHeight = (row: HTMLElement, seen?: ResizeObserverEntry) =>
+const exactHeight = (row: HTMLElement, seen?: ResizeObserverEntry) =>
   seen?.borderBoxSize[0]?.blockSize || row.getBoundingClientRect().height || row.offsetHeight
+
+/** What every long list tells its virtualizer. */
+export const lightly = {
+  rangeExtractor: nearSight,
+  measureElement: exactHeight,
+  // The row that comes near is still out of sight: it is made between two frames, not inside the one that scrolls.
+  useFlushSync: false,
+}
 
 interface KeptProps<Row> {
   row: Row
@@ -183,15 +200,17 @@ const KeptRow = memo(DrawnRow) as typeof DrawnRow
 
 /**
  * How many rows are kept ready. At first only those in sight, so that a tap is answered at once; then one more with
- * every frame, which is what a cheap phone can do without a hitch.
+ * every frame, which is what a cheap phone can do without a hitch. With another `first` row the list is in another order,
+ * and it begins again.
  */
-export function useRowsAhead(most: number) {
-  const [ahead, setAhead] = useState(0)
+export function useRowsAhead(most: number, first?: unknown) {
+  const [ready, setReady] = useState({ first, ahead: 0 })
+  const ahead = ready.first === first ? ready.ahead : 0
   useEffect(() => {
     if (ahead >= most) return
-    const frame = requestAnimationFrame(() => setAhead(ahead + 1))
+    const frame = requestAnimationFrame(() => setReady({ first, ahead: ahead + 1 }))
     return () => cancelAnimationFrame(frame)
-  }, [ahead, most])
+  }, [ahead, most, first])
   return ahead
 }
 

@@ -45,7 +45,7 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
         {action && (
           <ChipButton
             text={action.label}
-            tone="min-h-10! max-w-22 @lg/table:max-w-none border-transparent bg-surface px-1.5! text-emerald-deep"
+            tone="min-h-10! max-w-22 @lg/table:max-w-none border-transparent bg-surface px-1.5! text-end text-emerald-deep"
             onClick={action.run}
           />
         )}

@@ -38,7 +38,7 @@ import { ReportsSheet } from './ReportsSheet.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 import { type DeviceKind, StockKindChips } from './StockKindChips.tsx'
 import { ItemsStockCard, StockStatusCards } from './StockStatusCards.tsx'
-import { StockCardsView, StockGridView, StockListView, StockTableView } from './StockViews.tsx'
+import { StockUnits } from './StockViews.tsx'
 import { StockFieldsPicker, StockViewSwitch, useViewChoices } from './viewChoices.tsx'
 
 export function StockPage() {
@@ -47,8 +47,6 @@ export function StockPage() {
   // Nothing that was picked or filtered in one shop means anything in another.
   return <Stock key={`${shop} ${route}`} route={route} />
 }
-
-const views = { cards: StockCardsView, grid: StockGridView, list: StockListView }
 
 function Stock({ route }: { route: URLSearchParams }) {
   const navigate = useNavigate()
@@ -94,9 +92,7 @@ function Stock({ route }: { route: URLSearchParams }) {
         question.q || modelId || mode || countFilters(filters) > Number(sel.status.includes('in_stock'))
       return <EmptyNote text={isNarrowed ? 'common.nothingFound' : 'stock.noDevices'} />
     }
-    if (view === 'table') return <StockTableView rows={rows} by={by} onSort={setBy} {...controls} />
-    const View = views[view]
-    return <View rows={rows} {...controls} />
+    return <StockUnits view={view} rows={rows} by={by} onSort={setBy} {...controls} />
   }
 
   return (

@@ -1,5 +1,5 @@
 import { Square, SquareCheck } from 'lucide-react'
-import { memo, useMemo } from 'react'
+import { memo, useDeferredValue, useMemo } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { StockColumnKey } from '../../../contract/stock/lists.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -26,6 +26,7 @@ import {
 } from './columns.ts'
 import { CostLine, DeviceCard, DeviceRowActions } from './DeviceCard.tsx'
 import { AwayBadge, BrandMark } from './DeviceRow.tsx'
+import type { StockView } from './viewChoices.tsx'
 
 /* The four ways to show the list. Each draws only the units near the screen, and a unit again only when it has changed. */
 
@@ -48,9 +49,29 @@ interface UnitProps extends UnitControls {
   isPicked: boolean | undefined
 }
 
+type UnitsProps = TableProps & { view: StockView }
+
+/** The tap on another view or order is answered first, and the units follow. */
+export function StockUnits({ view, rows, by, ...rest }: UnitsProps) {
+  return (
+    <ChosenView
+      view={useDeferredValue(view)}
+      rows={useDeferredValue(rows)}
+      by={useDeferredValue(by)}
+      {...rest}
+    />
+  )
+}
+
+const ChosenView = memo(({ view, by, onSort, ...list }: UnitsProps) => {
+  if (view === 'table') return <StockTableView by={by} onSort={onSort} {...list} />
+  const View = { cards: StockCardsView, grid: StockGridView, list: StockListView }[view]
+  return <View {...list} />
+})
+
 const idOf = ({ id }: Device) => id
 
-export const StockCardsView = ({ rows, picked, ...controls }: ViewProps) => (
+const StockCardsView = ({ rows, picked, ...controls }: ViewProps) => (
   <VirtualTiles rows={rows} keyOf={idOf} width={360} height={210} mostAcross={2}>
     {(d) => <UnitCard d={d} isPicked={picked?.includes(d.id)} {...controls} />}
   </VirtualTiles>
@@ -68,7 +89,7 @@ const UnitCard = memo(({ d, isPicked, fields, onOpen, onPick, onSell }: UnitProp
   />
 ))
 
-export const StockGridView = ({ rows, picked, ...controls }: ViewProps) => (
+const StockGridView = ({ rows, picked, ...controls }: ViewProps) => (
   <VirtualTiles rows={rows} keyOf={idOf} width={135} height={210} mostAcross={5}>
     {(d) => <UnitTile d={d} isPicked={picked?.includes(d.id)} {...controls} />}
   </VirtualTiles>
@@ -105,7 +126,7 @@ const UnitTile = memo(({ d, isPicked, fields, onOpen, onPick }: UnitProps) => {
   )
 })
 
-export const StockListView = ({ rows, picked, ...controls }: ViewProps) => (
+const StockListView = ({ rows, picked, ...controls }: ViewProps) => (
   <VirtualRows rows={rows} keyOf={idOf}>
     {(d) => <UnitLine d={d} isPicked={picked?.includes(d.id)} {...controls} />}
   </VirtualRows>
@@ -150,7 +171,7 @@ interface TableProps extends ViewProps {
   onSort: (by: ColumnSort | null) => void
 }
 
-export function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPick }: TableProps) {
+function StockTableView({ rows, fields, by, onSort, onOpen, picked, onPick }: TableProps) {
   const { pick } = useUiLanguage()
   const visible = useMemo(() => visibleTableColumns(fields, rows), [fields, rows])
   const columns: TableColumn<Device>[] = [

@@ -43,9 +43,11 @@ export function PriceHintCard({ modelId, storageId, condition, excludeDeviceId, 
     last && fill(pick('hint.last'), { p: formatWhole(last.price), d: formatDate(last.date) }) + soldIn,
     hint.samples > 1 && fill(pick('hint.range'), range(hint.samples, hint.low, hint.high)),
     hint.cost_median && fill(pick('hint.cost'), { p: formatWhole(hint.cost_median) }),
-    hint.in_stock_same &&
+    // Units without an asking price would read as "Rs. 0 – 0".
+    hint.stock_asking_high &&
       fill(pick('hint.inStock'), range(hint.in_stock_same, hint.stock_asking_low, hint.stock_asking_high)),
   ].filter(Boolean)
+  if (!lines.length) return null
 
   return (
     <Notice tone="stock" title={titles[hint.basis]} help="price.hint" testid="price-hint">

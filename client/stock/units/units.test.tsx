@@ -84,6 +84,7 @@ test('a size is typed past a chip and its decimal point, and a second tap clears
 
 test.each<{ hint: Partial<PriceHint>; lines: string[] }>([
   { hint: {}, lines: [] },
+  { hint: { basis: 'stock', in_stock_same: 2, stock_asking_low: 0, stock_asking_high: 0 }, lines: [] },
   {
     hint: { basis: 'stock', in_stock_same: 2, stock_asking_low: 1000, stock_asking_high: 2000 },
     lines: ['2 in stock now at Rs. 1,000 – 2,000'],

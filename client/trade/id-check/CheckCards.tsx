@@ -60,7 +60,7 @@ export function SellerCard({ check, set, seller, onSeller }: SellerProps) {
         onChange={(cnic_no) => set({ cnic_no })}
       />
       <div>
-        <FieldLabel label={{ en: 'Photos', roman: 'Tasweerein', ur: 'تصویریں' }} help="stock.verify.photos" />
+        <FieldLabel label={{ en: 'Photos', roman: 'Tasveerein', ur: 'تصویریں' }} help="stock.verify.photos" />
         <div className="grid grid-cols-2 gap-3">
           <PhotoTile label="verify.cnicFront" purpose="cnic" {...photo('cnic_front_path')} />
           <PhotoTile label="verify.cnicBack" purpose="cnic" {...photo('cnic_back_path')} />
