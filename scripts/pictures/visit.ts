@@ -51,7 +51,7 @@ export async function openVisit(
       // A busy machine is silent on the network long before it has drawn the screen.
       await page.waitForFunction(
         () =>
-          document.body.innerText.trim() &&
+          document.body.textContent?.trim() &&
           !document.querySelector('[aria-busy=true], [class*=animate-spin], [class*=animate-pulse]'),
       )
       // An address that no screen has leads home.
