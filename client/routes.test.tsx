@@ -50,6 +50,7 @@ test.each([
   ['/stock/summary', '/accessories'],
   ['/stock/opening', '/accessories'],
   ['/loans', '/accessories'],
+  ['/audit/stock', '/accessories'],
 ])('in a shop of accessories alone %s leads to %s', async (address, opens) => {
   signIn()
   useSession.setState(({ me }) => ({

@@ -62,7 +62,6 @@ const routeTable: RouteObject[] = [
           { path: '/accounts', element: lazyPage('AccountsPage') },
           { path: '/audit/people', element: lazyPage('AuditPartiesPage') },
           { path: '/audit/udhaar', element: lazyPage('AuditUdhaarPage') },
-          { path: '/audit/stock', element: lazyPage('AuditInventoryPage') },
           { path: '/audit/products', element: lazyPage('AuditProductsPage') },
           { path: '/audit/bills', element: lazyPage('AuditInvoicePage') },
           { path: '/overview', element: lazyPage('OverviewPage') },
@@ -96,6 +95,7 @@ const routeTable: RouteObject[] = [
               { path: '/stock/opening', element: lazyPage('OpeningStockPage') },
               { path: '/exchange/new', element: lazyPage('ExchangeWizard') },
               { path: '/loans', element: lazyPage('LoansPage') },
+              { path: '/audit/stock', element: lazyPage('AuditInventoryPage') },
             ],
           },
           {

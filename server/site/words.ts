@@ -35,7 +35,7 @@ export const keywords = [
 export const features = (site: Site) => [
   "Used-phone buying with CNIC verification and the seller's signed consent",
   'IMEI-wise stock of phones, tablets and watches with PTA status',
-  'Laptops by serial number, with 1,143 built-in models',
+  'Laptops by serial number, with 1,546 built-in models',
   'Accessories-only shops, without phone screens',
   '45 reports and sheets in one list',
   'Old balances without IMEIs, and several pieces of one model at once',
@@ -82,7 +82,7 @@ export const questions = ({ app }: Site) =>
     ],
     laptops: [
       'Is it for laptop shops?',
-      'Yes. Each laptop is kept by its serial number with its specs; 1,143 models of 15 brands are built in.',
+      'Yes. Each laptop is kept by its serial number with its specs; 1,546 models of 28 brands are built in.',
     ],
     reports: [
       'Which reports does it have?',
@@ -157,7 +157,7 @@ export const modules = [
   'Shop audit: profit, cash, udhaar, stock and staff for any period',
   'Staff roles: owner, manager, salesman and technician',
   'Barcodes and stickers: for every phone and item, with any scanner',
-  'Laptops: by serial number, with 1,143 built-in models',
+  'Laptops: by serial number, with 1,546 built-in models',
   'Reports: 45 reports and sheets in one list',
   'Old dealings: balances from before the software, without IMEIs',
   'Several pieces at once: one model, an IMEI for each',

@@ -113,3 +113,9 @@ function linesOf(me: Me | null): TradeLines {
 
 export const tradeLines = () => linesOf(useSession.getState().me)
 export const useTradeLines = () => linesOf(useSession((session) => session.me))
+
+/** Whether a report shows these counts of phones. A shop of accessories alone sees only those from when it still had some. */
+export function useShowsPhones() {
+  const { devices } = useTradeLines()
+  return (...counts: number[]) => devices || counts.some(Boolean)
+}

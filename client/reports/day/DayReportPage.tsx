@@ -1,7 +1,7 @@
 import { useNavigate, useSearchParams } from 'react-router'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { useDayReportQuery } from '../../foundation/connection/reads.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShowsPhones, useTradeLines } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatWhole, localDate, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -73,6 +73,7 @@ export function DayReportPage() {
 }
 
 function Sold({ day }: { day: DayReport }) {
+  const showsPhones = useShowsPhones()
   const { pick, cls } = useUiLanguage()
   return (
     <div
@@ -81,15 +82,24 @@ function Sold({ day }: { day: DayReport }) {
     >
       <div>
         <Heading text="counter.sold" help="counter.glance.sales" />
-        <p className={cls('sm')}>
-          <span className="number">{day.phones_sold}</span> {pick('counter.phones')}
-        </p>
+        {showsPhones(day.phones_sold) && (
+          <p className={cls('sm')}>
+            <span className="number">{day.phones_sold}</span> {pick('counter.phones')}
+          </p>
+        )}
       </div>
       <span className="number text-3xl font-extrabold whitespace-nowrap">
         {withCurrency(formatWhole(day.sales_total))}
       </span>
     </div>
   )
+}
+
+/** Without the word on phones. */
+const inLessOut = {
+  en: 'Came in minus went out.',
+  roman: 'Jitna aaya, us mein se jitna gaya nikaal kar.',
+  ur: 'جتنا آیا، اس میں سے جتنا گیا نکال کر۔',
 }
 
 const Cash = ({ day }: { day: DayReport }) => (
@@ -104,7 +114,12 @@ const Cash = ({ day }: { day: DayReport }) => (
     </div>
     <MoneyFlowBox side="in" total={day.money_in} reasons={day.came_in} />
     <MoneyFlowBox side="out" total={day.money_out} reasons={day.went_out} />
-    <Text text="counter.netCashHint" size="sm" tone="inherit" className="text-white/85" />
+    <Text
+      text={useTradeLines().devices ? 'counter.netCashHint' : inLessOut}
+      size="sm"
+      tone="inherit"
+      className="text-white/85"
+    />
   </div>
 )
 

@@ -2,7 +2,7 @@ import { ClipboardCheck, LayoutGrid } from 'lucide-react'
 import { type ComponentType, useState } from 'react'
 import { Link, useNavigate } from 'react-router'
 import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { CardList, HelpButton, ListRow, PageHeader, Tabs, Text } from '../../foundation/kit/index.ts'
 import { type DateRange, PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
@@ -24,6 +24,8 @@ interface Tab {
   isDated?: boolean
   /** The server answers salesmen and technicians too: without cost, and of today. */
   forStaff?: boolean
+  /** It tells of phones and laptops alone. */
+  ofUnits?: boolean
 }
 
 const tabs: Tab[] = [
@@ -37,9 +39,16 @@ const tabs: Tab[] = [
     forStaff: true,
   },
   { value: 'estimate', text: 'counter.tabEstimate', Body: EstimateTab, download: downloads.estimate },
-  { value: 'old', text: 'counter.tabOld', Body: OldStockTab, download: downloads.oldStock, forStaff: true },
-  { value: 'types', text: 'devx.typesTab', Body: TypesTab, forStaff: true },
-  { value: 'prices', text: 'prices.tab', Body: PricesTab, isDated: true },
+  {
+    value: 'old',
+    text: 'counter.tabOld',
+    Body: OldStockTab,
+    download: downloads.oldStock,
+    forStaff: true,
+    ofUnits: true,
+  },
+  { value: 'types', text: 'devx.typesTab', Body: TypesTab, forStaff: true, ofUnits: true },
+  { value: 'prices', text: 'prices.tab', Body: PricesTab, isDated: true, ofUnits: true },
   { value: 'books', text: 'books.tab', Body: BooksView },
 ]
 
@@ -51,7 +60,8 @@ export function ReportTabs({ first }: { first: string }) {
   const [chosen, setChosen] = useState(first)
   const asked = useAskedPeriod()
   const [range, setRange] = useState(() => asked ?? rangeOfPreset(mayManage ? 'month' : 'today'))
-  const offered = tabs.filter((tab) => mayManage || tab.forStaff)
+  const { devices } = useTradeLines()
+  const offered = tabs.filter((tab) => (mayManage || tab.forStaff) && (devices || !tab.ofUnits))
   const { value, Body, download, isDated } = offered.find((tab) => tab.value === chosen) ?? offered[0]!
   return (
     <div className="space-y-3">

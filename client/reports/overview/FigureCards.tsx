@@ -1,10 +1,11 @@
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
+import { useShowsPhones } from '../../foundation/connection/session.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { whole, wholeMoney } from '../audit/frame/display.ts'
-import { OverviewCard, OverviewTile, ProfitTile, Tiles } from './pieces.tsx'
+import { OverviewCard, OverviewTile, ProfitTile, type TileProps, Tiles } from './pieces.tsx'
 
 /** The home screen's profit of the same days is after them. */
 const beforeExpenses = {
@@ -16,19 +17,25 @@ const beforeExpenses = {
 /** What was traded in the period, and in its month. */
 export function TradeCards({ overview, range }: { overview: BusinessOverview; range: DateRange }) {
   const { pick } = useUiLanguage()
+  const showsPhones = useShowsPhones()
   const { show_cost, sales, purchases, payments, returns, month } = overview
   const total = (bills: typeof sales | typeof purchases) => (
     <OverviewTile
       label="ov.total"
       value={wholeMoney(bills.total)}
-      counts={[
-        [bills.count, 'ov.bills'],
-        [bills.phones, 'ov.phones'],
-      ]}
+      counts={[[bills.count, 'ov.bills'], showsPhones(bills.phones) && [bills.phones, 'ov.phones']]}
     />
   )
-  const returned = ({ count, phones }: { count: number; phones: number }) =>
-    fill(pick('ret.ovN'), { n: count, p: phones })
+  const returned = ({
+    count,
+    phones,
+  }: {
+    count: number
+    phones: number
+  }): Pick<TileProps, 'note' | 'counts'> =>
+    showsPhones(phones)
+      ? { note: fill(pick('ret.ovN'), { n: count, p: phones }) }
+      : { counts: [[count, 'ov.returnsN']] }
   return (
     <>
       <OverviewCard id="sales" title="ov.sales" help="ov.sales" to={onDays('/invoices?kind=sale', range)}>
@@ -37,7 +44,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           {show_cost ? (
             <ProfitTile label="ov.profit" profit={sales.profit} note={pick(beforeExpenses)} />
           ) : (
-            <OverviewTile label="ov.phonesSold" value={sales.phones} />
+            showsPhones(sales.phones) && <OverviewTile label="ov.phonesSold" value={sales.phones} />
           )}
           <OverviewTile label="ov.paidNow" value={wholeMoney(sales.paid)} tone="ok" />
           <OverviewTile label="ov.onCredit" value={wholeMoney(sales.credit)} tone="receivable" />
@@ -52,7 +59,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       >
         <Tiles>
           {total(purchases)}
-          <OverviewTile label="ov.phonesBought" value={purchases.phones} />
+          {showsPhones(purchases.phones) && <OverviewTile label="ov.phonesBought" value={purchases.phones} />}
           <OverviewTile label="ov.paidNow" value={wholeMoney(purchases.paid)} tone="ok" />
           <OverviewTile label="ov.onCredit" value={wholeMoney(purchases.credit)} tone="payable" />
         </Tiles>
@@ -86,12 +93,12 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           <OverviewTile
             label="ret.fromCustomers"
             value={wholeMoney(returns.sale.amount)}
-            note={returned(returns.sale)}
+            {...returned(returns.sale)}
           />
           <OverviewTile
             label="ret.toSuppliers"
             value={wholeMoney(returns.purchase.amount)}
-            note={returned(returns.purchase)}
+            {...returned(returns.purchase)}
           />
           <OverviewTile label="ret.t.refund" value={wholeMoney(returns.sale.refund)} />
           <OverviewTile
@@ -123,6 +130,8 @@ export function ShopCards({
 }: {
   overview: BusinessOverview
 }) {
+  const { items_low, items_out, ...units } = alerts
+  const showsUnits = useShowsPhones()(...Object.values(units))
   return (
     <>
       {repairs && (
@@ -170,25 +179,25 @@ export function ShopCards({
         </Tiles>
       </OverviewCard>
       <OverviewCard id="alerts" title="ov.alerts" help="ov.alerts" to="/stock">
-        <Tiles three>
-          <OverviewTile label="ov.onHand" value={alerts.on_hand} />
-          <OverviewTile label="ov.available" value={alerts.available} />
-          <OverviewTile label="ov.faulty" value={alerts.faulty} tone={alerts.faulty > 0 && 'payable'} />
-          <OverviewTile
-            label="ov.idPending"
-            value={alerts.inspection}
-            tone={alerts.inspection > 0 && 'gold'}
-          />
-          <OverviewTile label="ov.inRepair" value={alerts.in_repair} />
-          <OverviewTile label="ov.old60" value={alerts.old_60d} tone={alerts.old_60d > 0 && 'gold'} />
-          <OverviewTile label="ov.reserved" value={alerts.reserved} />
-          {alerts.locked > 0 && <OverviewTile label="ov.locked" value={alerts.locked} tone="payable" />}
-          <OverviewTile label="ov.itemsLow" value={alerts.items_low} tone={alerts.items_low > 0 && 'gold'} />
-          <OverviewTile
-            label="ov.itemsOut"
-            value={alerts.items_out}
-            tone={alerts.items_out > 0 && 'payable'}
-          />
+        <Tiles three={showsUnits}>
+          {showsUnits && (
+            <>
+              <OverviewTile label="ov.onHand" value={alerts.on_hand} />
+              <OverviewTile label="ov.available" value={alerts.available} />
+              <OverviewTile label="ov.faulty" value={alerts.faulty} tone={alerts.faulty > 0 && 'payable'} />
+              <OverviewTile
+                label="ov.idPending"
+                value={alerts.inspection}
+                tone={alerts.inspection > 0 && 'gold'}
+              />
+              <OverviewTile label="ov.inRepair" value={alerts.in_repair} />
+              <OverviewTile label="ov.old60" value={alerts.old_60d} tone={alerts.old_60d > 0 && 'gold'} />
+              <OverviewTile label="ov.reserved" value={alerts.reserved} />
+              {alerts.locked > 0 && <OverviewTile label="ov.locked" value={alerts.locked} tone="payable" />}
+            </>
+          )}
+          <OverviewTile label="ov.itemsLow" value={items_low} tone={items_low > 0 && 'gold'} />
+          <OverviewTile label="ov.itemsOut" value={items_out} tone={items_out > 0 && 'payable'} />
         </Tiles>
       </OverviewCard>
     </>

@@ -40,12 +40,12 @@ export const Tiles = ({ three = false, children }: { three?: boolean; children: 
   <div className={`grid gap-2 ${three ? 'grid-cols-3' : 'grid-cols-2'}`}>{children}</div>
 )
 
-interface TileProps {
+export interface TileProps {
   label: TextValue
   value: string | number
   tone?: Tone | false
   /** A line under it, of counts and what they count: "3 bills · 2 phones". */
-  counts?: [count: number | string, of: TextValue][]
+  counts?: ([count: number | string, of: TextValue] | false)[]
   note?: string
   to?: string
 }
@@ -53,12 +53,14 @@ interface TileProps {
 export function OverviewTile({ label, value, tone, counts, note, to }: TileProps) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const line = counts?.map(([count, of], index) => (
-    <span key={index}>
-      {index > 0 && ' · '}
-      <Digits>{count}</Digits> {pick(of)}
-    </span>
-  ))
+  const line = counts
+    ?.filter((one) => one !== false)
+    .map(([count, of], index) => (
+      <span key={index}>
+        {index > 0 && ' · '}
+        <Digits>{count}</Digits> {pick(of)}
+      </span>
+    ))
   return (
     <Figure
       label={label}

@@ -5,6 +5,7 @@ import { countList, useSay } from '../words.ts'
 import {
   GuideExample,
   GuideFrame,
+  GuideOpening,
   GuideRows,
   GuideSection,
   GuideSteps,
@@ -30,13 +31,7 @@ export function FbrGuidePage() {
   const say = useSay()
   return (
     <GuideFrame id="fbr-guide" texts="fguide" prefix="fg" icon={Landmark}>
-      <GuideSection no={1}>
-        <GuideTickList group="fguide.s1.p" count={3} />
-      </GuideSection>
-      <GuideSection no={2}>
-        <p>{say('fguide.s2.p')}</p>
-        <GuideExample text="fguide.s2.ex" />
-      </GuideSection>
+      <GuideOpening points={3} />
       <GuideSection no={3}>
         <p className="text-muted">{say('fguide.s3.intro')}</p>
         <ol className="space-y-2.5">

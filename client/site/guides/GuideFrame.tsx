@@ -79,6 +79,23 @@ export function GuideSection({ no, children }: { no: number; children: ReactNode
   )
 }
 
+/** The first two sections of every guide: the short answer, and how the thing works, with an example. */
+export function GuideOpening({ points }: { points: number }) {
+  const { texts } = use(ThisGuide)
+  const say = useSay()
+  return (
+    <>
+      <GuideSection no={1}>
+        <GuideTickList group={`${texts}.s1.p`} count={points} />
+      </GuideSection>
+      <GuideSection no={2}>
+        <p>{say(`${texts}.s2.p`)}</p>
+        <GuideExample text={`${texts}.s2.ex`} />
+      </GuideSection>
+    </>
+  )
+}
+
 /** The texts `<group>.1` to `<group>.<count>`. */
 interface Numbered {
   group: string

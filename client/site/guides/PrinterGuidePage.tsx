@@ -5,6 +5,7 @@ import { countList, useSay } from '../words.ts'
 import {
   GuideExample,
   GuideFrame,
+  GuideOpening,
   GuideRows,
   GuideSection,
   GuideSteps,
@@ -26,13 +27,7 @@ export function PrinterGuidePage() {
   const say = useSay()
   return (
     <GuideFrame id="printer-guide" texts="pguide" prefix="pg" icon={Printer}>
-      <GuideSection no={1}>
-        <GuideTickList group="pguide.s1.p" count={4} />
-      </GuideSection>
-      <GuideSection no={2}>
-        <p>{say('pguide.s2.p')}</p>
-        <GuideExample text="pguide.s2.ex" />
-      </GuideSection>
+      <GuideOpening points={4} />
       <GuideSection no={3}>
         <p>{say('pguide.s3.p')}</p>
         <StickerTable />

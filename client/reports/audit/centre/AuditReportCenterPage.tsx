@@ -1,7 +1,7 @@
 import { FileSpreadsheet, FileText, Printer } from 'lucide-react'
 import { useState } from 'react'
 import type { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
-import { useSession } from '../../../foundation/connection/session.ts'
+import { useSession, useTradeLines } from '../../../foundation/connection/session.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import {
   Button,
@@ -44,9 +44,17 @@ export const AuditReportCenterPage = () => (
 
 const useRole = () => useSession((session) => session.me?.user.role)
 
+/** The sections and downloads that tell of phones and laptops alone. */
+const ofUnits = ['inventory', 'ageing', 'verification', 'stock']
+
+function useIsTraded() {
+  const { devices } = useTradeLines()
+  return (name: string) => devices || !ofUnits.includes(name)
+}
+
 function FullReport() {
   const { pick } = useUiLanguage()
-  const offered = sectionsFor(useRole())
+  const offered = sectionsFor(useRole()).filter(useIsTraded())
   const [chosen, choose] = useState<AuditSectionName[]>(offered)
   const [mode, setMode] = useState<'summary' | 'detail'>('summary')
   const { start, busy, failed } = useAuditReport(chosen, mode, 'shop-audit')
@@ -106,8 +114,9 @@ function FullReport() {
 }
 
 function IndividualReports() {
+  const isTraded = useIsTraded()
   const { pick } = useUiLanguage()
-  const offered = exportsFor(useRole())
+  const offered = exportsFor(useRole()).filter(({ key }) => isTraded(key))
   const { period } = useAuditPeriodState()
   const { data } = useAuditDaysQuery()
   const days =

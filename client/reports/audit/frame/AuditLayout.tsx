@@ -1,7 +1,7 @@
 import { CalendarClock } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { Link, useLocation } from 'react-router'
-import { useIsOwnerOrManager, useSession } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useSession, useTradeLines } from '../../../foundation/connection/session.ts'
 import { formatDate, localDate } from '../../../foundation/format/index.ts'
 import { HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
 import { PeriodEnd, PeriodEnds } from '../../../foundation/periods.tsx'
@@ -9,7 +9,7 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import { auditPresets, useAuditDaysQuery, useAuditPeriodState } from './period.ts'
 
-export const auditSections: { path: string; text: TextKey; ownerOnly?: boolean }[] = [
+export const auditSections: { path: string; text: TextKey; ownerOnly?: boolean; ofUnits?: boolean }[] = [
   { path: '/audit', text: 'audit.nav.overview' },
   { path: '/audit/finance', text: 'audit.nav.finance' },
   { path: '/audit/sales', text: 'audit.nav.sales' },
@@ -18,7 +18,7 @@ export const auditSections: { path: string; text: TextKey; ownerOnly?: boolean }
   { path: '/audit/udhaar', text: 'audit.nav.udhaar' },
   { path: '/audit/lending', text: 'audit.nav.lending' },
   { path: '/audit/repairs', text: 'audit.nav.repairs' },
-  { path: '/audit/stock', text: 'audit.nav.stock' },
+  { path: '/audit/stock', text: 'audit.nav.stock', ofUnits: true },
   { path: '/audit/products', text: 'audit.nav.products' },
   { path: '/audit/bills', text: 'audit.nav.bills' },
   { path: '/audit/staff', text: 'audit.nav.staff' },
@@ -43,11 +43,12 @@ export function AuditLayout({ children, right }: { children: ReactNode; right?: 
 function SectionTabs() {
   const { pick } = useUiLanguage()
   const { pathname, search } = useLocation()
+  const { devices } = useTradeLines()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
   return (
     <nav aria-label={pick('audit.title')} className="flex flex-wrap gap-1.5">
       {auditSections
-        .filter(({ ownerOnly }) => isOwner || !ownerOnly)
+        .filter(({ ownerOnly, ofUnits }) => (isOwner || !ownerOnly) && (devices || !ofUnits))
         .map(({ path, text }) => (
           <SmallChip key={path} to={`${path}${search}`} current={path === pathname} text={pick(text)} />
         ))}

@@ -14,7 +14,7 @@ import type { AuditOverview } from '../../../../contract/reports/audit-overview.
 import type { BooksChecks } from '../../../../contract/reports/checks.ts'
 import { DonutChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { Card, Column, Columns, Facts, Figures, LoadState, Section } from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
@@ -91,6 +91,7 @@ export function AuditOverviewPage() {
 
 function Headlines({ audit: { period, sales, profit, previous } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
+  const showsPhones = useShowsPhones()
   const withDays = useWithAuditDays(period)
   return (
     <div className="grid auto-cols-fr gap-2.5 wide:grid-flow-col">
@@ -104,7 +105,7 @@ function Headlines({ audit: { period, sales, profit, previous } }: { audit: Audi
       >
         <Facts>
           <Counted v={sales.invoices} k="audit.bills" />
-          <Counted v={sales.phones_sold} k="audit.phones" />
+          {showsPhones(sales.phones_sold) && <Counted v={sales.phones_sold} k="audit.phones" />}
           {sales.discounts !== 0 && <Named k="counter.discounts" v={sales.discounts} />}
           {sales.sales_returns !== 0 && <Named k="counter.salesReturns" v={sales.sales_returns} />}
         </Facts>
@@ -141,6 +142,7 @@ const AuditTile = ({
 function InPeriod({ audit: { period, purchases, expenses, money, previous } }: { audit: AuditOverview }) {
   const { pick } = useUiLanguage()
   const withDays = useWithAuditDays(period)
+  const showsPhones = useShowsPhones()
   const before = (amount: number) => (
     <>
       {pick('audit.vsPrevious')}: <Num>{amount}</Num>
@@ -159,7 +161,7 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
         >
           <Facts>
             <Counted v={purchases.purchases} k="audit.bills" />
-            <Counted v={purchases.phones_bought} k="audit.phones" />
+            {showsPhones(purchases.phones_bought) && <Counted v={purchases.phones_bought} k="audit.phones" />}
           </Facts>
         </AuditTile>
         <AuditTile

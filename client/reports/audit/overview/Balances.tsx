@@ -1,7 +1,7 @@
 import { HandCoins, Landmark, Send, Smartphone } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import type { AuditOverview } from '../../../../contract/reports/audit-overview.ts'
-import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
 import { Badge, Facts, Section } from '../../../foundation/kit/index.ts'
 import { nameOf, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -11,6 +11,7 @@ import { AuditFigureTile, Counted, Named, useAuditPeriodState, whole, wholeMoney
 export function Balances({ audit: { money, stock, debt } }: { audit: AuditOverview }) {
   const mayManage = useIsOwnerOrManager()
   const { asOf } = useAuditPeriodState().period
+  const showsPhones = useShowsPhones()
   const day = asOf ? 'as_of' : 'closing'
   const { opening, closing, as_of, current } = stock
   return (
@@ -28,23 +29,25 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
             <Named key={account.cash_account_id} k={nameOf(account)} v={account[day]} />
           ))}
         </AuditBalanceCard>
-        <AuditBalanceCard
-          label="audit.stock"
-          help="audit.overview.stock"
-          tone="stock"
-          icon={<Smartphone />}
-          to="/stock/summary"
-          unit="audit.phones"
-          balances={{
-            opening: opening.count,
-            closing: closing.count,
-            as_of: as_of.count,
-            current: current.count,
-          }}
-        >
-          {mayManage && current.cost_value != null && <Named k="audit.atCost" v={stock[day].cost_value} />}
-          <Named k="audit.atAsking" v={stock[day].asking_value} />
-        </AuditBalanceCard>
+        {showsPhones(opening.count, closing.count, as_of.count, current.count) && (
+          <AuditBalanceCard
+            label="audit.stock"
+            help="audit.overview.stock"
+            tone="stock"
+            icon={<Smartphone />}
+            to="/stock/summary"
+            unit="audit.phones"
+            balances={{
+              opening: opening.count,
+              closing: closing.count,
+              as_of: as_of.count,
+              current: current.count,
+            }}
+          >
+            {mayManage && current.cost_value != null && <Named k="audit.atCost" v={stock[day].cost_value} />}
+            <Named k="audit.atAsking" v={stock[day].asking_value} />
+          </AuditBalanceCard>
+        )}
         <AuditBalanceCard
           label="audit.receivable"
           help="audit.overview.receivable"

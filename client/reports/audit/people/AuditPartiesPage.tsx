@@ -2,7 +2,7 @@ import { Crown } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { AuditPeopleMetric, AuditRankings } from '../../../../contract/reports/audit-people.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useTradeLines } from '../../../foundation/connection/session.ts'
 import {
   CardList,
   Column,
@@ -33,13 +33,13 @@ import {
 } from '../frame/index.ts'
 
 /** In the order of the chips. */
-const metrics: Record<AuditPeopleMetric, { help: HelpTerm; isCount?: true }> = {
+const metrics: Record<AuditPeopleMetric, { help: HelpTerm; isCount?: true; ofUnits?: true }> = {
   customers_sales: { help: 'audit.people.m.customersSales' },
   customers_bills: { help: 'audit.people.m.customersBills', isCount: true },
   customers_profit: { help: 'audit.people.m.customersProfit' },
   suppliers_purchases: { help: 'audit.people.m.suppliersPurchases' },
-  suppliers_devices: { help: 'audit.people.m.suppliersDevices', isCount: true },
-  suppliers_profit: { help: 'audit.people.m.suppliersProfit' },
+  suppliers_devices: { help: 'audit.people.m.suppliersDevices', isCount: true, ofUnits: true },
+  suppliers_profit: { help: 'audit.people.m.suppliersProfit', ofUnits: true },
   receivable: { help: 'audit.people.m.receivable' },
   payable: { help: 'audit.people.m.payable' },
 }
@@ -52,8 +52,9 @@ export function AuditPartiesPage() {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
   const { query } = useAuditPeriodState()
+  const { devices } = useTradeLines()
   const offered = (Object.keys(metrics) as AuditPeopleMetric[]).filter(
-    (one) => mayManage || !one.endsWith('_profit'),
+    (one) => (mayManage || !one.endsWith('_profit')) && (devices || !metrics[one].ofUnits),
   )
   const [metric, choose] = useAuditChoice<AuditPeopleMetric>('metric', ['customers_sales', ...offered])
   const { data, error, refetch } = useShopQuery(

@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router'
 import type { AuditPurchases } from '../../../../contract/reports/audit-trade.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useShowsPhones } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Column, Columns, Facts, Figures, ListRow, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -28,6 +29,7 @@ import { TradeList } from './TradeList.tsx'
 export function PurchasesView() {
   const { pick } = useUiLanguage()
   const { query } = useAuditPeriodState()
+  const showsPhones = useShowsPhones()
   const { part } = useTradeFilters()
   const {
     data: bought,
@@ -50,7 +52,7 @@ export function PurchasesView() {
             key: bucket,
             label: bucketLabel(bucket, bought.granularity),
             value: total,
-            hint: `${phones} ${pick('audit.phones')}`,
+            hint: showsPhones(phones) ? `${phones} ${pick('audit.phones')}` : undefined,
           }))}
         />
       </AuditPanel>
@@ -120,7 +122,7 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
 const BillsAndPhones = ({ bills, phones, more }: { bills: number; phones: number; more?: ReactNode }) => (
   <FactLines>
     <Counted v={bills} k="audit.bills" />
-    <Counted v={phones} k="audit.phones" />
+    {useShowsPhones()(phones) && <Counted v={phones} k="audit.phones" />}
     {more}
   </FactLines>
 )

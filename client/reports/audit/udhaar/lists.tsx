@@ -1,5 +1,6 @@
 import { useNavigate } from 'react-router'
 import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
+import { useShowsPhones } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Badge, EmptyNote, Figure, Figures, ListRow, Section, Text } from '../../../foundation/kit/index.ts'
 import { fill, nameOf } from '../../../foundation/text/translator.ts'
@@ -65,6 +66,8 @@ export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditU
 
 export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
   const navigate = useNavigate()
+  const showsPhones = useShowsPhones()
+  if (!showsPhones(phones.length)) return null
   return (
     <Section title="audit.udhaar.phones" help="audit.udhaar.phones">
       <ShortList

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { ReturnKind, ReturnRecord, ReturnsReport } from '../../../../contract/trade/returns.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
 import { BillActions } from '../../../foundation/corrections/index.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import {
@@ -97,6 +97,7 @@ interface TilesProps {
 function Tiles({ kind, totals, showsCost }: TilesProps) {
   const { pick } = useUiLanguage()
   const isSale = kind === 'sale'
+  const showsPhones = useShowsPhones()
   const { net = 0 } = totals
   const rate = { sold: totals.phones_sold, n: totals.phones, pct: totals.rate_pct ?? 0 }
   return (
@@ -105,7 +106,7 @@ function Tiles({ kind, totals, showsCost }: TilesProps) {
         <Figure
           label="ret.t.count"
           value={String(totals.count)}
-          note={`${totals.phones} ${pick('ret.t.phones')}`}
+          note={showsPhones(totals.phones) && `${totals.phones} ${pick('ret.t.phones')}`}
         />
         <Figure label="ret.t.amount" value={wholeMoney(totals.amount)} />
         <Figure label={wordsOf[kind].refund} value={wholeMoney(totals.refund)} />

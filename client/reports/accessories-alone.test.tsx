@@ -1,0 +1,44 @@
+import { act } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { AuditOverview } from '../../contract/reports/audit-overview.ts'
+import { DayReport } from '../../contract/reports/day.ts'
+import { BusinessOverview } from '../../contract/reports/overview.ts'
+import { useSession } from '../foundation/connection/session.ts'
+import { aRecord } from '../testing/blank.ts'
+import { openScreen } from '../testing/screen.tsx'
+import { serve } from '../testing/server.ts'
+import { AuditReportCenterPage } from './audit/centre/AuditReportCenterPage.tsx'
+import { AuditOverviewPage } from './audit/overview/AuditOverviewPage.tsx'
+import { DayReportPage } from './day/DayReportPage.tsx'
+import { ReportTabs } from './hub/ReportTabs.tsx'
+import { OverviewPage } from './overview/OverviewPage.tsx'
+
+const tradeAccessoriesAlone = () =>
+  act(() =>
+    useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'accessories'] } } })),
+  )
+
+test.each([
+  ['day report', <DayReportPage key="" />, /phones/],
+  ['business overview', <OverviewPage key="" />, /phones/i],
+  ['audit', <AuditOverviewPage key="" />, /0 ?phones/],
+  ['report centre', <AuditReportCenterPage key="" />, /ID checks/],
+  ['choice of reports', <ReportTabs key="" first="top" />, /Old stock/],
+])('the %s says nothing of phones to a shop of accessories alone', async (_, page, words) => {
+  serve({
+    'GET /reports/day': aRecord(DayReport, {}),
+    'GET /reports/overview': aRecord(BusinessOverview, { show_cost: false }),
+    'GET /shop-audit/overview': aRecord(AuditOverview, {}),
+  })
+  const { container } = await openScreen(page)
+  expect(container.textContent).toMatch(words)
+  tradeAccessoriesAlone()
+  expect(container.textContent).not.toMatch(words)
+})
+
+test('phones that it sold before it gave them up are still counted', async () => {
+  serve({ 'GET /reports/day': aRecord(DayReport, { phones_sold: 2 }) })
+  const { container } = await openScreen(<DayReportPage />)
+  tradeAccessoriesAlone()
+  expect(container.textContent).toContain('2 phones')
+})
