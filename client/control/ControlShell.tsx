@@ -3,13 +3,8 @@ import { type ReactNode, useEffect } from 'react'
 import { Link, Navigate, NavLink, Outlet, useLocation } from 'react-router'
 import { useSession } from '../foundation/connection/session.ts'
 import { ChipButton, DirChevron, Text } from '../foundation/kit/index.ts'
-import {
-  languageNames,
-  switchLanguage,
-  type TextValue,
-  uiLanguages,
-  useLanguage,
-} from '../foundation/text/translator.ts'
+import { LanguageSwitch } from '../foundation/shell/LanguageSwitch.tsx'
+import { languageNames, type TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 
 /** Who left by the control room's own button is not brought back to it by the next sign-in. */
@@ -57,7 +52,6 @@ function rememberPlace(path: string | null) {
 const languageLabels = { ...languageNames, en: 'EN' }
 
 function TopLine() {
-  const current = useLanguage()
   const user = useSession(({ me }) => me?.user)
   const signOut = () => {
     signedOutHere = true
@@ -72,20 +66,7 @@ function TopLine() {
           <bdi>{user?.name || user?.phone}</bdi>
         </p>
       </div>
-      <div dir="ltr" className="flex gap-1">
-        {uiLanguages.map((language) => (
-          <button
-            key={language}
-            type="button"
-            lang={language === 'ur' ? 'ur' : 'en'}
-            aria-pressed={language === current}
-            onClick={() => switchLanguage(language)}
-            className={`choice min-h-11 rounded-control px-3 text-sm font-semibold ${language === 'ur' ? 'urdu' : ''}`}
-          >
-            {languageLabels[language]}
-          </button>
-        ))}
-      </div>
+      <LanguageSwitch labels={languageLabels} />
       <ChipButton
         icon={<LogOut size={18} />}
         text="auth.logout"

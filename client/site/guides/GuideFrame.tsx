@@ -2,9 +2,9 @@ import { ArrowLeft, Check, Lightbulb, type LucideIcon } from 'lucide-react'
 import { createContext, type ReactNode, use } from 'react'
 import { Link, useNavigate } from 'react-router'
 import { useSession } from '../../foundation/connection/session.ts'
+import { LanguageSwitch } from '../../foundation/shell/LanguageSwitch.tsx'
 import { languageNames } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { LanguageSwitch } from '../LanguageSwitch.tsx'
 import { countList, useReadingFace, useSay } from '../words.ts'
 
 interface Guide {

@@ -1,10 +1,4 @@
-import {
-  type Language,
-  languageNames,
-  switchLanguage,
-  uiLanguages,
-  useLanguage,
-} from '../foundation/text/translator.ts'
+import { type Language, languageNames, switchLanguage, uiLanguages, useLanguage } from '../text/translator.ts'
 
 /** In the same order in every language: whoever can't read the page finds his button where it was. */
 export function LanguageSwitch({ labels = languageNames }: { labels?: Record<Language, string> }) {
