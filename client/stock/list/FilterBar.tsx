@@ -49,7 +49,7 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, onRep
           aria-label={pick('sfx.sortBy')}
           value={sort}
           onChange={({ target }) => onChange({ sort: target.value as StockSort })}
-          className={`min-h-11 min-w-0 flex-1 rounded-control border border-line bg-surface px-2.5 font-bold ${cls('md')}`}
+          className={`min-h-11 min-w-0 flex-1 rounded-control border border-line bg-surface px-2 font-bold text-ellipsis ${cls('md')}`}
         >
           {stockSorts.map((value) => (
             <option key={value} value={value}>
@@ -57,7 +57,11 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, onRep
             </option>
           ))}
         </select>
-        <ChipButton icon={<FileText size={18} />} text="sfx.reports" onClick={onReports} />
+        <ChipButton
+          icon={<FileText size={18} className="hidden wide:block" />}
+          text="sfx.reports"
+          onClick={onReports}
+        />
       </div>
       <ActiveFilterChips
         sel={sel}
