@@ -40,6 +40,10 @@ const sold = (shop: string, { date_from, date_to }: Dates) => sql`(
   group by item_id
 )`
 
+/** The few items that were sold are looked up one by one (`offset 0`), however many the shop has. */
+const soldItems = (shop: string, dates: Dates) => sql`${sold(shop, dates)} sold
+  cross join lateral (select * from item where shop_id = ${shop} and id = item_id offset 0) item`
+
 async function readOrderList(tx: Transaction, shop: string): Promise<ItemsLow> {
   const groups = await tx.list<ItemsLow['groups'][number]>(sql`
     with low as (
@@ -84,12 +88,14 @@ async function readMovers(tx: Transaction, { shop }: Asker, dates: Dates): Promi
     fast: await tx.list(sql`
       select ${named}, pieces as sold, rupees(profit) as profit,
         case when qty > 0 then round(qty::numeric * ${days} / pieces) end as days_of_cover
-      from ${sold(shop, dates)} sold join item on item.shop_id = ${shop} and item.id = item_id
+      from ${soldItems(shop, dates)}
       order by pieces desc, revenue desc, sku limit 20`),
     slow: await tx.list(sql`
-      select ${named}, coalesce(pieces, 0) as sold from item left join ${sold(shop, dates)} sold on item_id = item.id
-      where shop_id = ${shop} and qty > 0
-      order by coalesce(pieces, 0), qty desc, sku limit 20`),
+      select ${named}, sold from (
+        select id, name, variant, sku, qty, coalesce(pieces, 0) as sold from item left join ${sold(shop, dates)} sold on item_id = item.id
+        where shop_id = ${shop} and qty > 0
+        order by coalesce(pieces, 0), qty desc, sku limit 20
+      ) item order by sold, qty desc, sku`),
   }
 }
 
@@ -97,7 +103,7 @@ function listProfit(tx: Transaction, asker: Asker, query: RequestTo<'GET /access
   const key = query.group === 'brand' ? sql`coalesce(brand, '')` : sql`category`
   return tx.list<ItemProfit>(sql`
     select min(${key}) as key, sum(pieces) as units, rupees(sum(revenue)::bigint) as revenue, rupees(sum(profit)::bigint) as profit
-    from ${sold(asker.shop, query)} sold join item on item.shop_id = ${asker.shop} and item.id = item_id
+    from ${soldItems(asker.shop, query)}
     group by lower(${key})
     order by ${mayManage(asker) ? sql`sum(profit)` : sql`sum(revenue)`} desc, key`)
 }

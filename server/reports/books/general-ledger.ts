@@ -1,8 +1,9 @@
 import { mostLedgerRows } from '../../../contract/books.ts'
+import type { Day } from '../../../contract/days.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import type { LedgerPage, LedgerRow } from '../../../contract/reports/books.ts'
 import { entryWords } from '../../books/entry-words.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, figure, figures, table } from '../../core/documents/content.ts'
 import { takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
@@ -117,6 +118,16 @@ const linesOf = (shop: string, account: Account, period: Period) => sql`
   from journal_line where shop_id = ${shop} and ${within(period)} and ${isOf(account)}
     and ${isPeople(account) ? sql`true` : sql`party_id is null`}`
 
+/** Debit less credit. The khatas know their balance of today, so only the days since are read; other accounts add up their past. */
+function balanceBefore(shop: string, account: Account, day: Day) {
+  const moved = (days: Sql) => sql`(
+    select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and ${days} and ${isOf(account)}
+  )`
+  if (!isPeople(account)) return moved(sql`day < ${day}`)
+  const today = sql`(select coalesce(sum(balance_paisa), 0) from party where shop_id = ${shop} and balance_paisa <> 0)`
+  return sql`${today} - ${moved(sql`day >= ${day}`)}`
+}
+
 type Row = Omit<LedgerRow, 'debit' | 'credit' | 'balance'> &
   Record<`${'debit' | 'credit' | 'balance'}_paisa`, Paisa>
 
@@ -130,10 +141,9 @@ async function readLedger(
 ) {
   const side = isPeople(account) ? 1 : sideOf(account)
   const sums = await tx.one<Record<`${'opening' | 'debit' | 'credit'}_paisa`, Paisa>>(sql`
-    select coalesce(${side}::int * sum(debit_paisa - credit_paisa) filter (where day < ${period.date_from}), 0)::bigint as opening_paisa,
-      coalesce(sum(debit_paisa) filter (where ${within(period)}), 0)::bigint as debit_paisa,
-      coalesce(sum(credit_paisa) filter (where ${within(period)}), 0)::bigint as credit_paisa
-    from ledger_day where shop_id = ${shop} and day <= ${period.date_to} and ${isOf(account)}`)
+    select (${side}::int * (${balanceBefore(shop, account, period.date_from)}))::bigint as opening_paisa,
+      coalesce(sum(debit_paisa), 0)::bigint as debit_paisa, coalesce(sum(credit_paisa), 0)::bigint as credit_paisa
+    from ledger_day where shop_id = ${shop} and ${within(period)} and ${isOf(account)}`)
   const rows = await listLong<Row>(
     tx,
     sql`

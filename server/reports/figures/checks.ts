@@ -36,14 +36,13 @@ export async function checkTheBooks(tx: Transaction, shop: string, period: Perio
 const comparisons = (shop: string, period: Period): Record<BooksCheck['key'], Sql> => ({
   // The period's own lines, between the daily sums before and after it, must lead to what the account holds.
   cash: sql`
-    select name, balance_paisa, coalesce(paisa, 0), true from cash_account left join (
-      select cash_account_id as id, sum(paisa) as paisa from (
-        select cash_account_id, debit_paisa - credit_paisa as paisa from journal_line
-        where shop_id = ${shop} and ${within(period)} and account = 'cash'
-        union all
-        select cash_account_id, debit_paisa - credit_paisa from ledger_day
-        where shop_id = ${shop} and not ${within(period)} and account = 'cash'
-      ) part group by 1
+    select name, balance_paisa, coalesce(paisa, 0) + (
+      select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day
+      where shop_id = ${shop} and cash_account_id = cash_account.id and not ${within(period)}
+    ), true
+    from cash_account left join (
+      select cash_account_id as id, sum(debit_paisa - credit_paisa) as paisa from journal_line
+      where shop_id = ${shop} and ${within(period)} and account = 'cash' group by 1
     ) moved using (id) where shop_id = ${shop}`,
 
   // Each entry by itself, and the daily sums from which profit is read against those same lines.

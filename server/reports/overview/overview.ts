@@ -149,10 +149,15 @@ async function countAlerts(tx: Transaction, asker: Asker): Promise<BusinessOverv
 }
 
 /** Transfers are those between branches, sent or received. */
-const countDocuments = (tx: Transaction, shop: string) =>
-  tx.one<BusinessOverview['counts']>(sql`
+function countDocuments(tx: Transaction, shop: string) {
+  // All less the deleted ones: indexes know both, and no paper is read.
+  const standing = (table: 'purchase' | 'payment') => sql`
+    (select count(*) from ${rawSql(table)} where shop_id = ${shop})
+    - (select count(*) from ${rawSql(table)} where shop_id = ${shop} and voided_at is not null)`
+  return tx.one<BusinessOverview['counts']>(sql`
     select (select count(*) from sale where shop_id = ${shop} and ${isLive('sale')}) as sales,
-      (select count(*) from purchase where shop_id = ${shop} and ${isLive('purchase')}) as purchases,
+      ${standing('purchase')} as purchases,
       (select count(*) from bill_return where shop_id = ${shop} and voided_at is null) as returns,
       (select count(*) from branch_transfer where ${shop} in (shop_id, to_shop_id)) as transfers,
-      (select count(*) from payment where shop_id = ${shop} and voided_at is null) as payments`)
+      ${standing('payment')} as payments`)
+}

@@ -40,9 +40,11 @@ export async function readAuditLending(
   const givenAndTaken = sql`${moved('out', period)} as lent, ${moved('in', period)} as borrowed`
 
   const people = await tx.list<RowOf<'people'>>(sql`
-    select party_id, ${name} as name, ${givenAndTaken}, max(day) as last_date, rupees(${openPaisa}) as open,
+    select party_id, ${name} as name, ${givenAndTaken},
+      (select max(day) from payment where ${live} and party_id = entry.party_id) as last_date, rupees(${openPaisa}) as open,
       (select rupees(balance_paisa) from party where shop_id = ${shop} and id = party_id) as khata
-    from payment where ${live} group by party_id having ${openPaisa} <> 0 or bool_or(${within(period)})
+    from (select * from payment where ${live} and (open_paisa > 0 or ${within(period)})) entry
+    group by party_id having ${openPaisa} <> 0 or bool_or(${within(period)})
     order by abs(${openPaisa}) desc, last_date desc, name, party_id`)
   const series = await tx.list<RowOf<'series'>>(
     sql`select ${bucketOf(period)} as bucket, ${givenAndTaken} from payment where ${inPeriod} group by 1`,
@@ -53,9 +55,9 @@ export async function readAuditLending(
       select ${givenAndTaken}, ${moved('out', period.previous)} as previous_lent, ${moved('in', period.previous)} as previous_borrowed,
         count(*) filter (where direction = 'out' and ${within(period)}) as lent_count,
         count(*) filter (where direction = 'in' and ${within(period)}) as borrowed_count,
-        rupees(coalesce(sum(allocated_paisa), 0)) as adjusted_on_bills,
+        (select rupees(coalesce(sum(allocated_paisa), 0)) from payment where ${live} and allocated_paisa > 0) as adjusted_on_bills,
         (select count(*) from payment where ${lending} and ${within(period)} and voided_at is not null and not ${wasEdited}) as voided
-      from payment where ${live}`),
+      from payment where ${live} and (${within(period)} or ${within(period.previous)})`),
     series: fillBuckets(period, series, { lent: 0, borrowed: 0 }),
     granularity: granularityOf(period),
     by_method: await tx.list<RowOf<'by_method'>>(sql`

@@ -1,6 +1,6 @@
 import type { AuditVerification } from '../../../../contract/reports/audit-goods.ts'
 import type { VerificationStatus } from '../../../../contract/stock/values.ts'
-import { listLong, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
+import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
 import { shopStaff, subject } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { isKnown, onShelf, unitLabel } from '../../../stock/unit-sql.ts'
@@ -22,9 +22,13 @@ export async function readIdChecks(
   shop: string,
   period: Period,
 ): Promise<AuditVerification> {
-  const countUnits = (which: Sql) =>
-    tx.list<{ status: VerificationStatus; units: number }>(sql`
-      select verification_status as status, count(*) as units from device where shop_id = ${shop} and ${which} group by 1`)
+  type Count = { status: VerificationStatus; units: number }
+  const inStock = await tx.list<Count>(sql`
+    select verification_status as status, count(*) as units from device where shop_id = ${shop} and ${onShelf} group by 1`)
+  // Status by status: the index counts the units of all years faster than they can be grouped.
+  const ever = await tx.list<Count>(sql`
+    select asked as status, (select count(*) from device where shop_id = ${shop} and ${isKnown} and verification_status = asked) as units
+    from unnest(${checkStatuses}::text[]) asked`)
   const checks = await tx.list<{ status: VerificationStatus; saved: number }>(sql`
     select result as status, count(*) as saved from id_check where shop_id = ${shop} and ${within(period)} group by 1`)
   const rows = await listLong<AuditVerification['rows'][number]>(
@@ -42,8 +46,8 @@ export async function readIdChecks(
     )
   const { not_required, ...checks_in_period } = byStatus(checks, 'saved')
   return {
-    in_stock: byStatus(await countUnits(onShelf), 'units'),
-    all_devices: byStatus(await countUnits(isKnown), 'units'),
+    in_stock: byStatus(inStock, 'units'),
+    all_devices: byStatus(ever, 'units'),
     checks_in_period,
     bypasses: rows.length,
     by_user: rows.length ? await listSkippers(tx, shop, period) : [],
