@@ -13,7 +13,7 @@ import { type Paisa, type Rupees, toPaisa } from '../../contract/money.ts'
 import { readKhata } from '../books/khata.ts'
 import { credit, debit, post } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
-import { joinSql, listText, noSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
+import { joinSql, listTexts, noSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
@@ -147,7 +147,7 @@ async function listItems(tx: Transaction, shop: string, filter: z.output<typeof 
   const hasWords = (q?.split(/\s+/) ?? []).map((word) => sql`strpos(search, ${word}) > 0`)
   const ofDealers = sql`select item_id from item_supplier_code code where code.shop_id = ${shop}`
   return new JsonAnswer(
-    await listText(
+    await listTexts(
       tx,
       sql`
       select ${await rowColumns(tx, shop)} from item

@@ -1,7 +1,14 @@
 import type { CustomerShop } from '../../contract/control.ts'
 import { isSameName } from '../../contract/names.ts'
 import { logActivity } from '../core/activity.ts'
-import { type Database, listText, noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import {
+  type Database,
+  listTexts,
+  noSql,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { lockBusiness } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -62,7 +69,7 @@ const selectCustomers = sql`
 async function listCustomers(tx: Transaction, _: SignedIn, { q, deleted }: RequestTo<'GET /admin/shops'>) {
   const inBin = deleted === 'true' ? sql`deleted_at is not null` : sql`deleted_at is null`
   return new JsonAnswer(
-    await listText(
+    await listTexts(
       tx,
       sql`${selectCustomers} where ${inBin} ${matching(q)} order by business.created_at desc, business.id`,
     ),

@@ -1,6 +1,6 @@
 import type { UsageCounts } from '../../contract/control.ts'
 import { startOfDay } from '../../contract/days.ts'
-import { listText, noSql, sql, type Transaction } from '../core/database/database.ts'
+import { listTexts, noSql, sql, type Transaction } from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
 import { asProvider, customerRows, matching, visit } from './customers.ts'
@@ -48,5 +48,5 @@ async function listUsage(
     from ${customerRows} ${lastUse}
     where deleted_at is null ${deployment ? sql`and deployment = ${deployment}` : noSql} ${matching(q)}
     order by used.at desc nulls last, shop.name, shop.id`
-  return new JsonAnswer(await listText(tx, shops))
+  return new JsonAnswer(await listTexts(tx, shops))
 }

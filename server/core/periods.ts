@@ -1,4 +1,4 @@
-import { type Day, daysBetween } from '../../contract/days.ts'
+import { addDays, type Day, daysBetween } from '../../contract/days.ts'
 import type { PeriodQuery } from '../../contract/reports/periods.ts'
 import { rawSql, sql } from './database/database.ts'
 import { Refusal } from './http/refusal.ts'
@@ -13,6 +13,14 @@ export interface Period {
 export const daysOf = ({ date_from, date_to }: Period) => daysBetween(date_from, date_to) + 1
 
 export const firstOfMonth = (day: Day): Day => `${day.slice(0, 8)}01`
+
+/** The period cut into stretches of so many days, the latest first. */
+export const stretchesOf = (period: Period, days: number): Period[] =>
+  Array.from({ length: Math.ceil(daysOf(period) / days) }, (_, index) => {
+    const date_to = addDays(period.date_to, -index * days)
+    const first = addDays(date_to, 1 - days)
+    return { date_from: first < period.date_from ? period.date_from : first, date_to }
+  })
 
 /** `within(period, 'sale.day')`. The column is the caller's own text, never a request's. */
 export const within = ({ date_from, date_to }: Period, column = 'day') =>

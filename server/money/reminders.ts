@@ -4,7 +4,7 @@ import { type Paisa, toPaisa } from '../../contract/money.ts'
 import type { ReminderRequest, ReminderRow } from '../../contract/settings/messages.ts'
 import type { ShopSettings } from '../../contract/settings/settings.ts'
 import { readKhata } from '../books/khata.ts'
-import { listLong, listText, noSql, sql, type Transaction } from '../core/database/database.ts'
+import { listLong, listTexts, noSql, sql, type Transaction } from '../core/database/database.ts'
 import { moneyText } from '../core/documents/format.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -19,7 +19,7 @@ export const reminders = subject((on) => {
   on.get(
     '/notifications/reminders',
     { who: shopStaff },
-    async (tx, asker, query) => new JsonAnswer(await listText(tx, whoOwes(asker, query))),
+    async (tx, asker, query) => new JsonAnswer(await listTexts(tx, whoOwes(asker, query))),
   )
   on.post('/notifications/reminders', { who: shopStaff, quiet: true }, remindOfKhatas)
   on.post('/payments/lending/:party_id/remind', { who: shopStaff, quiet: true }, remindOfLending)

@@ -4,7 +4,7 @@ import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import {
   assignments,
-  listText,
+  listTexts,
   noSql,
   removeUnused,
   type Sql,
@@ -47,7 +47,7 @@ async function listParties(
       ${with_balance === 'true' ? sql`and balance_paisa <> 0` : noSql}
       ${q ? sql`and (${partyMatches(q)})` : noSql}
     order by ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`
-  return new JsonAnswer(await listText(tx, found))
+  return new JsonAnswer(await listTexts(tx, found))
 }
 
 /** A typed number is compared by its digits, however it was written; everything else is looked for in the names. */

@@ -18,7 +18,7 @@ import { isListed, isLow, isOut } from '../accessories/item-sql.ts'
 import {
   joinSql,
   listLong,
-  listText,
+  listTexts,
   rawSql,
   type Sql,
   sql,
@@ -76,7 +76,7 @@ async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: 
   // A search has few hits. Walking the units in their order until the list is full would visit every one of them by index.
   const order: Sql = filter.q ? sql`last_event_at + interval '0' desc, id` : sql`last_event_at desc, id`
   const page = sql`select * from device where ${unitsWhere(asker, filter)} order by ${order} limit ${limit}`
-  return new JsonAnswer(await listText(tx, sql`select ${deviceColumns} from (${page}) device`))
+  return new JsonAnswer(await listTexts(tx, sql`select ${deviceColumns} from (${page}) device`))
 }
 
 export async function readDevice(tx: Transaction, shop: string, id: string): Promise<Device> {

@@ -144,12 +144,15 @@ export async function listLong<Row extends object>(tx: Transaction, query: Sql):
   return rows ?? []
 }
 
-/** The same rows as the text that a `JsonAnswer` sends: reading and writing them again would double the time. */
-export async function listText(tx: Transaction, query: Sql): Promise<string> {
-  const { rows } = await tx.one<{ rows: string | null }>(
-    sql`select json_agg(row)::text as rows from (${query}) row`,
-  )
-  return rows ?? '[]'
+/**
+ * The same rows as the texts that a `JsonAnswer` sends: reading and writing them again would double the time. Each is a
+ * list of up to 250 rows, and none is empty. One text of megabytes would be copied to fresh memory at every step of its way.
+ */
+export async function listTexts(tx: Transaction, query: Sql): Promise<string[]> {
+  const lists = await tx.list<{ text: string }>(sql`
+    select array_to_json(rows[first : first + 249])::text as text
+    from (select array_agg(row) as rows from (${query}) row) whole, generate_series(1, cardinality(rows), 250) first`)
+  return lists.map(({ text }) => text)
 }
 
 /** Writes `name = …, city = …` for an update. The names must be those of a schema, never the request's own. */

@@ -1,6 +1,7 @@
 import { randomInt } from 'node:crypto'
-import type { Readable } from 'node:stream'
+import { Readable } from 'node:stream'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import { sumOf } from '../../../contract/money.ts'
 import type { RefusalCode } from '../../../contract/refusals.ts'
 import type { FileStore } from '../files.ts'
 import { Refusal } from './refusal.ts'
@@ -29,15 +30,27 @@ export class LateAnswer {
 
 /** An answer that the database has written: a list of thousands. Its columns are the fields of the contract. */
 export class JsonAnswer {
-  readonly text: string
+  readonly pieces: string[]
 
-  constructor(text: string) {
-    this.text = text
+  /** The lists of `listTexts` as one. */
+  constructor(lists: string[], before = '', after = '') {
+    const rows = lists.map((list, at) => `${at ? ',' : ''}${list.slice(1, -1)}`)
+    this.pieces = [`${before}[`, ...rows, `]${after}`]
   }
 
   /** Such a list as one more field of a record that has others. */
-  static beside(others: object, field: string, list: string) {
-    return new JsonAnswer(`{${JSON.stringify(field)}:${list},${JSON.stringify(others).slice(1)}`)
+  static beside(others: object, field: string, lists: string[]) {
+    return new JsonAnswer(lists, `{${JSON.stringify(field)}:`, `,${JSON.stringify(others).slice(1)}`)
+  }
+
+  get text() {
+    return this.pieces.join('')
+  }
+
+  /** A long one leaves piece by piece: joined and encoded, it would be in memory three times. */
+  get content() {
+    const isLong = sumOf(this.pieces, ({ length }) => length) > 200_000
+    return isLong ? Readable.from(this.pieces, { objectMode: false }) : this.text
   }
 }
 
@@ -45,8 +58,8 @@ export function send(reply: FastifyReply, result: unknown) {
   if (result instanceof Refusal) return sendRefusal(reply, result)
   if (result instanceof FileAnswer) return sendFile(reply, result)
   if (result === undefined) return reply.code(204).send()
-  const text = result instanceof JsonAnswer ? result.text : JSON.stringify(result)
-  return reply.type('application/json; charset=utf-8').send(text)
+  const content = result instanceof JsonAnswer ? result.content : JSON.stringify(result)
+  return reply.type('application/json; charset=utf-8').send(content)
 }
 
 /** Starts printing by itself when the address asks for it (`autoprint=1`): the only script that a page may run. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { addDays } from '../../../contract/days.ts'
 import { sql } from '../../core/database/database.ts'
 import { enterItem, enterPhone, sell } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
@@ -153,6 +154,19 @@ test('sales at 23:30 and at 00:30 in Karachi fall on their own days', async () =
     { date: days[0], total: 300 },
     { date: days[1], total: 500 },
   ])
+})
+
+test('a period of several quarters tells each sold line once, the latest first', async () => {
+  // On both sides of the period's start and of the cuts between its quarters. Nothing is sold in the third.
+  const daysAgo = [301, 300, 276, 183, 92, 91, 0]
+  await goTo(addDays(days[0], -301))
+  const { owner } = await startShop()
+  for (const ago of daysAgo) {
+    await goTo(addDays(days[0], -ago))
+    await sell(owner, { misc: [{ description: `${ago} days ago`, qty: 1, unit_price: 300 }] })
+  }
+  const { items } = await read(owner, `/reports/day?${on(addDays(days[0], -300), days[0])}`)
+  expect(items).toMatchObject([0, 91, 92, 183, 276, 300].map((ago) => ({ name: `${ago} days ago` })))
 })
 
 test('an empty shop has zeros', async () => {

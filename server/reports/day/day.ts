@@ -1,10 +1,11 @@
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import type { PeriodQuery } from '../../../contract/reports/periods.ts'
-import { listLong, listText, sql, type Transaction } from '../../core/database/database.ts'
+import { listTexts, sql, type Transaction } from '../../core/database/database.ts'
 import { takePaper } from '../../core/documents/paper.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
+import { stretchesOf } from '../../core/periods.ts'
 import { liveBills, onCreditPaisa, sumBills, sumReturns } from '../figures/by-bill.ts'
 import { type Reader, readProfit } from '../figures/by-book.ts'
 import { groupReasons, readFlows } from '../figures/money.ts'
@@ -16,12 +17,12 @@ import { exportDay } from './export.ts'
 export const dayReport = subject((on) => {
   on.get('/reports/day', { who: shopStaff }, async (tx, asker, query) => {
     const period = allowedPeriod(asker, query)
-    const items = await listText(tx, soldLines(asker.shop, period))
+    const items = await listSoldLines(tx, asker.shop, period)
     return JsonAnswer.beside(await readDayFigures(tx, asker.shop, period, asker), 'items', items)
   })
   on.get('/exports/day', { who: shopStaff }, async (tx, asker, query) => {
     const period = allowedPeriod(asker, query)
-    const items = await listLong<DayItem>(tx, soldLines(asker.shop, period))
+    const items = (await listSoldLines(tx, asker.shop, period)).flatMap((list): DayItem[] => JSON.parse(list))
     const figures = await readDayFigures(tx, asker.shop, period, asker)
     return exportDay(await takePaper(tx, asker, query), period, { ...figures, items })
   })
@@ -69,6 +70,14 @@ async function sumReceived(tx: Transaction, shop: string, period: Period): Promi
     from sale ${withAccount} where ${liveBills('sale', shop, period)} group by 1`)
   const into = (kind: string) => toRupees(sumOf(sums, (sum) => (sum.kind === kind ? sum.paisa : 0)))
   return { cash: into('cash'), easypaisa: into('easypaisa'), jazzcash: into('jazzcash'), bank: into('bank') }
+}
+
+/** Quarter by quarter: five years at once take the embedded database 100 MB, which it never gives back. */
+async function listSoldLines(tx: Transaction, shop: string, period: Period) {
+  const lists: string[] = []
+  for (const stretch of stretchesOf(period, 92))
+    lists.push(...(await listTexts(tx, soldLines(shop, stretch))))
+  return lists
 }
 
 /** Each a `DayItem`. */

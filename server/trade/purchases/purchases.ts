@@ -1,6 +1,6 @@
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { logActivity } from '../../core/activity.ts'
-import { listText, sql, type Transaction } from '../../core/database/database.ts'
+import { listTexts, sql, type Transaction } from '../../core/database/database.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
@@ -36,7 +36,7 @@ const rowColumns = sql`
 async function listPurchases(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /purchases'>) {
   const page = await nextRows(tx, shop, 'purchase', before)
   return new JsonAnswer(
-    await listText(tx, sql`select ${rowColumns} from purchase ${withDebt('purchase')} where ${page}`),
+    await listTexts(tx, sql`select ${rowColumns} from purchase ${withDebt('purchase')} where ${page}`),
   )
 }
 

@@ -2,7 +2,7 @@ import { toRupees } from '../../../contract/money.ts'
 import type { Sale, SavedSale } from '../../../contract/trade/sales.ts'
 import { readKhata } from '../../books/khata.ts'
 import { logActivity } from '../../core/activity.ts'
-import { listText, noSql, sql, type Transaction } from '../../core/database/database.ts'
+import { listTexts, noSql, sql, type Transaction } from '../../core/database/database.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
@@ -65,7 +65,7 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
   // Said twice, so that the few unpaid bills are found from their debts and not among years of paid ones.
   const isUnpaid = status === 'open' || status === 'partially_paid'
   return new JsonAnswer(
-    await listText(
+    await listTexts(
       tx,
       sql`
       select ${rowColumns}, (select json_agg(json_build_object(${lineNames}) order by position) ${ofItsLines}) as lines
