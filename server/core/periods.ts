@@ -18,8 +18,8 @@ export const firstOfMonth = (day: Day): Day => `${day.slice(0, 8)}01`
 export const stretchesOf = (period: Period, days: number): Period[] =>
   Array.from({ length: Math.ceil(daysOf(period) / days) }, (_, index) => {
     const date_to = addDays(period.date_to, -index * days)
-    const first = addDays(date_to, 1 - days)
-    return { date_from: first < period.date_from ? period.date_from : first, date_to }
+    const length = Math.min(days, daysOf({ ...period, date_to }))
+    return { date_from: addDays(date_to, 1 - length), date_to }
   })
 
 /** `within(period, 'sale.day')`. The column is the caller's own text, never a request's. */
