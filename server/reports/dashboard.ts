@@ -13,7 +13,7 @@ import { listProfits } from './figures/by-book.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
 import { lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
 import { inRupees } from './figures/rupees.ts'
-import { type StockSums, sumStockOn } from './figures/stock.ts'
+import { type StockSums, sumStockOn, tradesDevices } from './figures/stock.ts'
 
 /** The home screen's figures and its charts. */
 export const dashboard = subject((on) => {
@@ -23,14 +23,15 @@ export const dashboard = subject((on) => {
 
 async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFigures> {
   const { shop, day } = asker
-  const { trades_devices, ...open } = await countWhatIsOpen(tx, asker)
+  const open = await countWhatIsOpen(tx, shop)
+  const withDevices = await tradesDevices(tx, shop)
   const { now: units } = await sumStockOn(tx, asker, { now: day })
-  const goods = trades_devices ? units : await sumItems(tx, shop)
+  const goods = withDevices ? units : await sumItems(tx, shop)
   const money = await sumMoney(tx, shop, day)
   const netToday = (isDrawer: boolean) =>
     toRupees(sumOf(money, (sums) => (sums.is_drawer === isDrawer ? sums.in_paisa - sums.out_paisa : 0)))
   const countReturns = async (period: Period) =>
-    (await sumReturns(tx, 'sale', shop, period))[trades_devices ? 'phones' : 'count']
+    (await sumReturns(tx, 'sale', shop, period))[withDevices ? 'phones' : 'count']
   const week = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
   const { installments_overdue, installments_due_today } = await countDueInstallments(tx, shop, day)
   const { lending_late, lending_we_owe_due } = await countDueLending(tx, shop, day)
@@ -53,17 +54,11 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
   }
 }
 
-const countWhatIsOpen = (tx: Transaction, { shop, business }: Asker) =>
-  tx.one<
-    Pick<DashboardFigures, 'pending_verification' | 'repairs_open' | 'low_stock_items'> & {
-      trades_devices: boolean
-    }
-  >(sql`
+const countWhatIsOpen = (tx: Transaction, shop: string) =>
+  tx.one<Pick<DashboardFigures, 'pending_verification' | 'repairs_open' | 'low_stock_items'>>(sql`
     select (select count(*) from device where shop_id = ${shop} and ${onShelf} and ${checkOpen}) as pending_verification,
       (select count(*) from repair_job where shop_id = ${shop} and closed_on is null) as repairs_open,
-      (select count(*) from item where shop_id = ${shop} and ${isListed} and ${isLow}) as low_stock_items,
-      coalesce('no_mobiles' <> all(modules) or 'laptops' = any(modules), true) as trades_devices
-    from business where id = ${business}`)
+      (select count(*) from item where shop_id = ${shop} and ${isListed} and ${isLow}) as low_stock_items`)
 
 /** What was sold past zero is not on the shelf. */
 const sumItems = (tx: Transaction, shop: string) =>

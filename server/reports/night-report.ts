@@ -18,7 +18,7 @@ import { readDayFigures } from './day/day.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
 import { listMoneyOn } from './figures/money.ts'
 import { oneDay } from './figures/periods.ts'
-import { sumStockOn } from './figures/stock.ts'
+import { sumStockOn, tradesDevices } from './figures/stock.ts'
 
 /** The day's hisaab as a message to the owner: every night, and whenever he asks for it. */
 export const nightReport = (environment: Environment) =>
@@ -88,8 +88,10 @@ async function writeReport(
   const rupees = (amount: number | null) => money(toPaisa(amount ?? 0))
   const held = (inCash: boolean) =>
     money(sumOf(accounts, ({ kind, paisa }) => ((kind === 'cash') === inCash ? paisa.day : 0)))
-  const lines: [en: string, ur: string, value: string | number][] = [
-    ['Phones sold', 'بکے فون', report.phones_sold],
+  const withDevices = await tradesDevices(tx, shop)
+  const ofPhones = (count: number, line: Line) => (withDevices || count ? [line] : [])
+  const lines: Line[] = [
+    ...ofPhones(report.phones_sold, ['Phones sold', 'بکے فون', report.phones_sold]),
     ['Sales', 'سیل', rupees(report.sales_total)],
     ['Given on udhaar', 'ادھار دیا', rupees(report.udhaar_given)],
     ['Udhaar received', 'ادھار واپس ملا', rupees(report.udhaar_received)],
@@ -99,7 +101,11 @@ async function writeReport(
     ['Banks and wallets', 'بینک اور والٹ', held(false)],
     ['To get', 'لینے ہیں', money(khatas.receivable_paisa)],
     ['To give', 'دینے ہیں', money(khatas.payable_paisa)],
-    ['Phones in stock', 'اسٹاک میں فون', `${stock.count} (${money(stock.cost_value_paisa)})`],
+    ...ofPhones(stock.count, [
+      'Phones in stock',
+      'اسٹاک میں فون',
+      `${stock.count} (${money(stock.cost_value_paisa)})`,
+    ]),
   ]
   const isUrdu = language === 'ur'
   // Without the marks around it, a date after Urdu words reads backwards.
@@ -113,3 +119,5 @@ async function writeReport(
     addresses.map((to) => ({ ...to, topic, about: shop, subject, body })),
   )
 }
+
+type Line = [en: string, ur: string, value: string | number]

@@ -11,6 +11,7 @@ import { type Reader, readProfit } from '../figures/by-book.ts'
 import { groupReasons, readFlows } from '../figures/money.ts'
 import { oneDay, type Period, readPeriod, within } from '../figures/periods.ts'
 import { eachInRupees } from '../figures/rupees.ts'
+import { tradesDevices } from '../figures/stock.ts'
 import { exportDay } from './export.ts'
 
 /** The hisaab: what was sold, what money came and went and why, and what was earned. */
@@ -24,7 +25,8 @@ export const dayReport = subject((on) => {
     const period = allowedPeriod(asker, query)
     const items = (await listSoldLines(tx, asker.shop, period)).flatMap((list): DayItem[] => JSON.parse(list))
     const figures = await readDayFigures(tx, asker.shop, period, asker)
-    return exportDay(await takePaper(tx, asker, query), period, { ...figures, items })
+    const paper = await takePaper(tx, asker, query)
+    return exportDay(paper, period, { ...figures, items }, await tradesDevices(tx, asker.shop))
   })
 })
 

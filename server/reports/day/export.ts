@@ -6,7 +6,7 @@ import { exportReport } from '../../core/documents/reports.ts'
 import type { Period } from '../figures/periods.ts'
 
 /** The screen's own figures, on paper. */
-export function exportDay(paper: Paper, period: Period, day: DayReport) {
+export function exportDay(paper: Paper, period: Period, day: DayReport, withDevices: boolean) {
   const isOneDay = period.date_from === period.date_to
   const amount = (
     en: string,
@@ -25,7 +25,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
     content: [
       figures([
         amount('Sold', 'سیل', day.sales_total, { strong: true }),
-        figure('count', 'Phones sold', 'بکے فون', day.phones_sold),
+        (withDevices || day.phones_sold > 0) && figure('count', 'Phones sold', 'بکے فون', day.phones_sold),
         amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
         amount('Profit', 'منافع', day.profit, { secret: true }),
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),

@@ -11,13 +11,16 @@ const amount = (en: string, ur: string, rupees: number | null, more?: Secrecy) =
   figure('money', en, ur, rupees === null ? null : toPaisa(rupees), more)
 
 /** The screen's cards on paper. */
-export const overviewSections = (overview: BusinessOverview): Section[] => [
-  tradeSection(overview),
+export const overviewSections = (overview: BusinessOverview, withDevices: boolean): Section[] => [
+  tradeSection(overview, withDevices),
   moneySection(overview),
-  shopSection(overview),
+  shopSection(overview, withDevices),
 ]
 
-function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOverview) {
+function tradeSection(
+  { sales, purchases, returns, month, top_sold }: BusinessOverview,
+  withDevices: boolean,
+) {
   const goods = <Row extends { name: string; qty: number; amount: number }>() => [
     column('text', 'Name', 'نام', (row: Row) => row.name),
     column('count', 'Qty', 'تعداد', (row: Row) => row.qty),
@@ -31,7 +34,7 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
         amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', sales.paid),
         amount('On udhaar', 'ادھار پر', sales.credit),
         count('Bills', 'بل', sales.count),
-        count('Phones sold', 'بکے فون', sales.phones),
+        (withDevices || sales.phones > 0) && count('Phones sold', 'بکے فون', sales.phones),
       ],
       titled('Sales', 'فروخت'),
     ),
@@ -41,7 +44,7 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
         amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', purchases.paid, secret),
         amount('On udhaar', 'ادھار پر', purchases.credit, secret),
         count('Bills', 'بل', purchases.count),
-        count('Phones bought', 'خریدے فون', purchases.phones),
+        (withDevices || purchases.phones > 0) && count('Phones bought', 'خریدے فون', purchases.phones),
       ],
       titled('Purchases', 'خریداری'),
     ),
