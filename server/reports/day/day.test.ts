@@ -210,4 +210,9 @@ test("the stock of a shop without devices is its items'", async () => {
     stock_value_asking: 600,
     low_stock_items: 1,
   })
+  for (const paper of ['/exports/day', '/reports/overview/export']) {
+    const sheet = await read(owner, `${paper}?format=csv&lang=en`)
+    expect(sheet).toMatch(/Udhaar/)
+    expect(sheet).not.toMatch(/Phones|ID check/)
+  }
 })

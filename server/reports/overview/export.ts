@@ -119,7 +119,7 @@ function moneySection({ payments, dues, ...overview }: BusinessOverview) {
   ])
 }
 
-const shopSection = ({ repairs, alerts, counts }: BusinessOverview) =>
+const shopSection = ({ repairs, alerts, counts }: BusinessOverview, withDevices: boolean) =>
   section({ en: 'The shop', ur: 'دکان' }, [
     !!repairs &&
       figures(
@@ -136,12 +136,16 @@ const shopSection = ({ repairs, alerts, counts }: BusinessOverview) =>
     figures(
       [
         count('On hand', 'موجود', alerts.on_hand),
-        count('For sale', 'فروخت کے لیے', alerts.available),
-        count('Faulty', 'خراب', alerts.faulty),
-        count('ID check pending', 'شناخت باقی', alerts.inspection),
-        count('In repair', 'مرمت میں', alerts.in_repair),
-        count('Older than 60 days', '60 دن سے پرانے', alerts.old_60d),
-        count('Reserved', 'ریزرو', alerts.reserved),
+        ...(withDevices
+          ? [
+              count('For sale', 'فروخت کے لیے', alerts.available),
+              count('Faulty', 'خراب', alerts.faulty),
+              count('ID check pending', 'شناخت باقی', alerts.inspection),
+              count('In repair', 'مرمت میں', alerts.in_repair),
+              count('Older than 60 days', '60 دن سے پرانے', alerts.old_60d),
+              count('Reserved', 'ریزرو', alerts.reserved),
+            ]
+          : []),
         alerts.locked > 0 && count('iCloud / FRP locked', 'iCloud / FRP لاک', alerts.locked),
         count('Items running low', 'کم ہوتا سامان', alerts.items_low),
         count('Items finished', 'ختم سامان', alerts.items_out),
