@@ -110,6 +110,8 @@ async function openFiles(files: string): Promise<PGlite> {
     throw new StartRefusal(cannotOpen(files, disk.lastWords || error.message))
   })
   disk.isOpen = true
+  // A browser's way to save. For files it does nothing, but queues for that four times a statement.
+  database.syncToFs = async () => {}
   return database
 }
 
