@@ -32,6 +32,8 @@ export default defineConfig({
           globalSetup: 'journeys/prepare.ts',
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          // As long as Playwright waits for a thing: on a busy machine a second is not enough.
+          expect: { poll: { timeout: 30_000 } },
         },
       },
     ],

@@ -1,7 +1,7 @@
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { luhnValid } from '../contract/stock/values.ts'
-import { openPage, signUp, startServer } from './product.ts'
+import { openPage, scanCode, signUp, startServer } from './product.ts'
 
 const imeis = Array.from({ length: 10 }, (_, piece) =>
   [...'0123456789'].map((digit) => `3569380356438${piece}${digit}`).find(luhnValid),
@@ -17,10 +17,9 @@ test('ten phones of one model are entered with scanner and keyboard alone', asyn
 
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const field = (name: string) => page.getByRole('textbox', { name, exact: true })
-  // All keys at once: waiting for each would be too slow for a scanner on a busy machine.
   const scan = async (code: string) => {
     await page.waitForTimeout(150)
-    await Promise.all([...code, 'Enter'].map((key) => keyboard.press(key)))
+    await scanCode(page, code)
   }
   const byHand = (text: string) => keyboard.type(text, { delay: 110 })
   async function tabTo(target: Locator) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openPage, signUp, startServer } from './product.ts'
+import { openPage, scanCode, signUp, startServer } from './product.ts'
 
 const imei = '356938035643809'
 
@@ -14,8 +14,7 @@ test('a scanner is told from a hand by how fast it types', async () => {
   const { keyboard } = visit.page
   await keyboard.type('12345', { delay: 100 })
   await keyboard.press('Enter')
-  // All keys at once: waiting for each would be too slow for a scanner on a busy machine.
-  await Promise.all([...imei, 'Enter'].map((key) => keyboard.press(key)))
+  await scanCode(visit.page, imei)
 
   const notice = visit.page.getByTestId('scan-miss')
   await notice.getByText(imei).waitFor()

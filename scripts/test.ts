@@ -1,4 +1,5 @@
 /** `npm test`: proves the whole house, and brings what it needs for that where it may. */
+import { availableParallelism } from 'node:os'
 import { bring, withPostgres } from './machine.ts'
 import { checkSources, close, leaveOut, runTests } from './proof.ts'
 
@@ -16,6 +17,10 @@ else {
 }
 
 if ('missing' in chromium) leaveOut(`No journeys in a browser: ${chromium.missing}`)
-else await runTests('journeys in a browser', ['journeys'], { CHROMIUM: chromium.path })
+else {
+  // Each journey is a server and a browser: more of them at once only slow each other down.
+  const VITEST_MAX_WORKERS = String(Math.ceil(availableParallelism() / 2))
+  await runTests('journeys in a browser', ['journeys'], { CHROMIUM: chromium.path, VITEST_MAX_WORKERS })
+}
 
 close()

@@ -80,14 +80,28 @@ async function copyDatabase() {
   return { pool, close: () => pool.end().then(() => lite.close()) }
 }
 
+/** The embedded database lives on the day that a test has set, by itself. A server's `now()` must be told. */
+class PoolOnTheTestsClock extends pg.Pool {
+  override async connect() {
+    const client = await super.connect()
+    const ahead = Math.round(Date.now() - performance.timeOrigin - performance.now())
+    // A connection that has broken says so at its next statement.
+    await client.query(`set test.ahead = '${Math.abs(ahead) < 1000 ? 0 : ahead} ms'`).catch(() => {})
+    return client
+  }
+}
+
 async function emptySchema(connectionString: string) {
   const schema = `test_${randomUUID().replaceAll('-', '')}`
   const admin = new pg.Pool({ connectionString, max: 1 })
   await admin.query(`create schema ${schema}`)
-  const pool = new pg.Pool({
+  await admin.query(`
+    create function ${schema}.now() returns timestamptz language sql stable
+    return pg_catalog.now() + current_setting('test.ahead')::interval`)
+  const pool = new PoolOnTheTestsClock({
     connectionString,
     max: 8,
-    options: `-c search_path=${schema},public`,
+    options: `-c search_path=${schema},public,pg_catalog -c test.ahead=0`,
     lock_timeout: 10_000,
   })
   return {

@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react'
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { IconButton, isAtDesk } from '../../../foundation/kit/index.ts'
 
 interface Props {
@@ -11,7 +11,8 @@ interface Props {
 /** The frame of a line. At a desk a new one takes the cursor: what is typed next is its price. */
 export function LineCard({ head, onRemove, children }: Props) {
   const card = useRef<HTMLDivElement>(null)
-  useEffect(() => {
+  // Before the line is seen: on a slow till the first digit of the price would otherwise be lost.
+  useLayoutEffect(() => {
     if (!isAtDesk()) return
     const first = card.current!.querySelector<HTMLInputElement>('input[data-first]')
     first?.focus()
