@@ -141,6 +141,7 @@ export async function openPage(
   const device = await (browser ?? (await usualBrowser)!).newContext({
     viewport: size,
     hasTouch: width === 390,
+    timezoneId: 'Asia/Karachi',
   })
   await device.addInitScript((locale) => localStorage.setItem('locale', locale), language)
   const page = await device.newPage()

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type DateRange, PeriodPicker, presetOfRange, rangeOfPreset, rangeQuery } from './periods.tsx'
 
-const on = (day: string) => vi.setSystemTime(new Date(`${day}T12:00:00`))
+const on = (day: string) => vi.setSystemTime(new Date(`${day}T12:00:00+05:00`))
 beforeEach(() => {
   vi.useFakeTimers()
   on('2025-05-20')

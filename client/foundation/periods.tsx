@@ -5,7 +5,7 @@ import { HelpButton } from './kit/index.ts'
 import type { TextValue } from './text/translator.ts'
 import { useUiLanguage } from './text/uiLanguage.ts'
 
-/** Days of the device's calendar: both ends belong to it, and it never reaches beyond today. */
+/** Days of the shop's calendar: both ends belong to it, and it never reaches beyond today. */
 export interface DateRange {
   from: Day
   to: Day

@@ -1,12 +1,12 @@
-import type { Day } from '../../../contract/days.ts'
+import { addDays, type Day, shopClock, shopDay } from '../../../contract/days.ts'
 
-const two = (number: number) => String(number).padStart(2, '0')
+/*
+ * Days and times are the shop's, also on a till whose clock keeps another zone and on an owner's phone abroad:
+ * the books go by the shop's day, and a figure asked for another one would be missing what was just sold.
+ */
 
-/** A day of the device's calendar: today, or so many days from `base`. */
-export function localDate(offset = 0, base = new Date()): Day {
-  const day = new Date(base.getFullYear(), base.getMonth(), base.getDate() + offset)
-  return `${String(day.getFullYear()).padStart(4, '0')}-${two(day.getMonth() + 1)}-${two(day.getDate())}`
-}
+/** A day of the shop's calendar: today, or so many days from `base`. */
+export const localDate = (offset = 0, base = new Date()): Day => addDays(shopDay(base), offset)
 
 /** Keeps a period out of the future and in order; the end that was just changed (`mode`) gives way. */
 export function clampRange(from: Day, to: Day, mode: 'from' | 'to' = 'from'): { from: Day; to: Day } {
@@ -34,22 +34,19 @@ export function formatDate(value: string | null | undefined): string {
   return Number.isNaN(instant.getTime()) ? value : dayFirst(localDate(0, instant))
 }
 
-const atNoon = (day: Day) => new Date(`${day}T12:00`)
-
 /** Mon, or پیر */
 export const weekdayName = (day: Day, ur: boolean, weekday: 'short' | 'long' = 'short') =>
-  atNoon(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', { weekday })
+  new Date(day).toLocaleDateString(ur ? 'ur-PK' : 'en-GB', { weekday, timeZone: 'UTC' })
 
 /** 5 Jan, in every language. */
 export const dayAndMonth = (day: Day) =>
-  `${Number(day.slice(8))} ${atNoon(day).toLocaleDateString('en-US', { month: 'short' })}`
+  `${Number(day.slice(8))} ${new Date(day).toLocaleDateString('en-US', { month: 'short', timeZone: 'UTC' })}`
 
 /** 3:05 PM */
 export function clockTime(timestamp: string | null | undefined): string {
   if (!timestamp) return ''
-  const instant = readInstant(timestamp)
-  const hour = instant.getHours()
-  return `${hour % 12 || 12}:${two(instant.getMinutes())} ${hour < 12 ? 'AM' : 'PM'}`
+  const [hour, minutes] = shopClock(readInstant(timestamp)).split(':')
+  return `${Number(hour) % 12 || 12}:${minutes} ${Number(hour) < 12 ? 'AM' : 'PM'}`
 }
 
 /** 07-03-2025 3:05 PM */
@@ -57,6 +54,6 @@ export const formatDateTime = (timestamp: string | null | undefined) =>
   timestamp ? `${dayFirst(localDate(0, readInstant(timestamp)))} ${clockTime(timestamp)}` : ''
 
 export function partOfDay(): 'morning' | 'afternoon' | 'evening' {
-  const hour = new Date().getHours()
+  const hour = Number(shopClock(new Date()).slice(0, 2))
   return hour < 12 ? 'morning' : hour < 17 ? 'afternoon' : 'evening'
 }

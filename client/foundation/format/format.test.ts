@@ -1,10 +1,12 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { rangeOfPreset } from '../periods.tsx'
 import {
   clampRange,
   composePhone,
   countries,
   countryByIso,
   countryOfNumber,
+  dayAndMonth,
   findImei,
   formatCnic,
   formatDate,
@@ -17,9 +19,11 @@ import {
   nationalPart,
   parseInternational,
   parseStorageSize,
+  partOfDay,
   phoneForApi,
   setCurrencySettings,
   typedAmount,
+  weekdayName,
   whatsappNumber,
 } from './index.ts'
 
@@ -57,40 +61,56 @@ describe('money', () => {
   ])('an amount typed as %s is kept as %s', (typed, kept) => expect(typedAmount(typed)).toBe(kept))
 })
 
-describe('dates on a phone in Pakistan', () => {
-  beforeEach(() => void vi.stubEnv('TZ', 'Asia/Karachi'))
-  afterEach(() => {
-    vi.unstubAllEnvs()
-    vi.useRealTimers()
-  })
+// The till of a shop may keep another zone's time, and an owner may look at his shop from abroad.
+describe.each(['Asia/Karachi', 'UTC', 'America/Los_Angeles'])(
+  "dates are the shop's on a device in %s",
+  (zone) => {
+    beforeEach(() => void vi.stubEnv('TZ', zone))
+    afterEach(() => {
+      vi.unstubAllEnvs()
+      vi.useRealTimers()
+    })
 
-  test('days move over the ends of months and years', () => {
-    expect(localDate(-1, new Date(2024, 2, 1))).toBe('2024-02-29')
-    expect(localDate(1, new Date(2025, 11, 31, 23, 59))).toBe('2026-01-01')
-  })
+    test('days move over the ends of months and years', () => {
+      expect(localDate(-1, new Date('2024-02-29T19:00:00Z'))).toBe('2024-02-29')
+      expect(localDate(1, new Date('2025-12-31T18:59:00Z'))).toBe('2026-01-01')
+    })
 
-  test.each([
-    ['2025-03-07T10:05:00', '07-03-2025', '07-03-2025 3:05 PM'],
-    ['2025-03-07T10:05:00+05:00', '07-03-2025', '07-03-2025 10:05 AM'],
-    ['2025-03-06T19:00:00Z', '07-03-2025', '07-03-2025 12:00 AM'],
-    ['2025-03-07T07:00:00.123456', '07-03-2025', '07-03-2025 12:00 PM'],
-    [null, '', ''],
-  ])('%s', (timestamp, date, dateTime) => {
-    expect([formatDate(timestamp), formatDateTime(timestamp)]).toEqual([date, dateTime])
-  })
+    test('today begins at midnight in the shop', () => {
+      vi.useFakeTimers({ now: new Date('2025-03-11T18:59:00Z') })
+      expect([localDate(), partOfDay(), rangeOfPreset('today').to]).toEqual([
+        '2025-03-11',
+        'evening',
+        '2025-03-11',
+      ])
+      vi.setSystemTime(new Date('2025-03-11T19:00:00Z'))
+      expect([localDate(), partOfDay()]).toEqual(['2025-03-12', 'morning'])
+      expect(rangeOfPreset('yesterday')).toEqual({ from: '2025-03-11', to: '2025-03-11' })
+      expect([weekdayName('2025-03-12', false), dayAndMonth('2025-03-12')]).toEqual(['Wed', '12 Mar'])
+    })
 
-  test('a plain day is no moment: it stays the same everywhere', () => {
-    vi.stubEnv('TZ', 'America/New_York')
-    expect(formatDate('2025-03-07')).toBe('07-03-2025')
-  })
+    test.each([
+      ['2025-03-07T10:05:00', '07-03-2025', '07-03-2025 3:05 PM'],
+      ['2025-03-07T10:05:00+05:00', '07-03-2025', '07-03-2025 10:05 AM'],
+      ['2025-03-06T19:00:00Z', '07-03-2025', '07-03-2025 12:00 AM'],
+      ['2025-03-07T07:00:00.123456', '07-03-2025', '07-03-2025 12:00 PM'],
+      [null, '', ''],
+    ])('%s', (timestamp, date, dateTime) => {
+      expect([formatDate(timestamp), formatDateTime(timestamp)]).toEqual([date, dateTime])
+    })
 
-  test('a period ends today at the latest, and the end just changed gives way', () => {
-    vi.useFakeTimers({ now: new Date('2025-03-12T08:00:00Z') })
-    expect(clampRange('2025-03-10', '2025-03-05')).toEqual({ from: '2025-03-05', to: '2025-03-05' })
-    expect(clampRange('2025-03-10', '2025-03-05', 'to')).toEqual({ from: '2025-03-10', to: '2025-03-10' })
-    expect(clampRange('2025-04-01', '2025-05-01')).toEqual({ from: '2025-03-12', to: '2025-03-12' })
-  })
-})
+    test('a plain day is no moment: it stays the same everywhere', () => {
+      expect(formatDate('2025-03-07')).toBe('07-03-2025')
+    })
+
+    test('a period ends today at the latest, and the end just changed gives way', () => {
+      vi.useFakeTimers({ now: new Date('2025-03-12T08:00:00Z') })
+      expect(clampRange('2025-03-10', '2025-03-05')).toEqual({ from: '2025-03-05', to: '2025-03-05' })
+      expect(clampRange('2025-03-10', '2025-03-05', 'to')).toEqual({ from: '2025-03-10', to: '2025-03-10' })
+      expect(clampRange('2025-04-01', '2025-05-01')).toEqual({ from: '2025-03-12', to: '2025-03-12' })
+    })
+  },
+)
 
 describe('phones', () => {
   test('the table is whole, and no two countries beside the named ones share a code', () => {

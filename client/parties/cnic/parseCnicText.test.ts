@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { type CnicReading, cnicNoteLine, parseCnicText } from './parseCnicText.ts'
 
-const today = new Date(2026, 5, 15, 12)
+const today = new Date('2026-06-15T12:00+05:00')
 const read = (...lines: string[]) => parseCnicText(lines.join('\n'), today)
 
 test('a clear card gives everything', () => {

@@ -1,3 +1,4 @@
+import { localDate } from '../../foundation/format/index.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
 
 /** What was read on an identity card. Dates are written DD.MM.YYYY. */
@@ -103,24 +104,22 @@ const findDates = (text: string) => [
 
 /** The earliest is the birth of a grown-up; of the others the latest is the expiry and the one before it the issue. */
 function sortDates(dates: string[], now: Date) {
-  const sorted = [...dates].sort((a, b) => startOfDay(a) - startOfDay(b))
-  const grownUpSince = new Date(now.getFullYear() - 18, now.getMonth(), now.getDate())
-  const dob = sorted[0] && startOfDay(sorted[0]) <= +grownUpSince ? sorted.shift() : undefined
+  const sorted = [...dates].sort((a, b) => dayOf(a).localeCompare(dayOf(b)))
+  const today = localDate(0, now)
+  const grownUpSince = `${Number(today.slice(0, 4)) - 18}${today.slice(4)}`
+  const dob = sorted[0] && dayOf(sorted[0]) <= grownUpSince ? sorted.shift() : undefined
 
   let expiry = sorted.pop()
   let issue = sorted.pop()
-  if (expiry && !issue && startOfDay(expiry) <= +now) [issue, expiry] = [expiry, undefined]
+  if (expiry && !issue && dayOf(expiry) <= today) [issue, expiry] = [expiry, undefined]
   return { dob, issue, expiry, ...(expiry && { expired: isPast(expiry, now) }) }
 }
 
-function startOfDay(date: string): number {
-  const [day, month, year] = date.split('.').map(Number) as [number, number, number]
-  return +new Date(year, month - 1, day)
-}
+const dayOf = (date: string) => date.split('.').reverse().join('-')
 
 /** Whether the day, written DD.MM.YYYY, began before now. A day in any other form did not. */
 export const isPast = (date: string, now = new Date()) =>
-  /^\d\d\.\d\d\.\d{4}$/.test(date) && startOfDay(date) < +now
+  /^\d\d\.\d\d\.\d{4}$/.test(date) && dayOf(date) <= localDate(0, now)
 
 /** What is kept of a reading in the person's notes. */
 export function cnicNoteLine({ fatherName, dob, expiry, expired }: CnicReading): string {

@@ -1,8 +1,8 @@
 import type { PackUnit } from '../../../contract/accessories/values.ts'
+import { shopClock, shopDay, shopMoment } from '../../../contract/days.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Purchase, PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import { useDraftFields } from '../../foundation/drafts.ts'
-import { localDate } from '../../foundation/format/index.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 
@@ -57,7 +57,8 @@ export interface DraftProps {
 }
 
 /** As a date-and-time field has it: 2026-03-07T15:05. */
-export const localDateTime = (moment: Date) => `${localDate(0, moment)}T${moment.toTimeString().slice(0, 5)}`
+export const localDateTime = (moment: Date) => `${shopDay(moment)}T${shopClock(moment)}`
+export const momentOf = (when: string) => shopMoment(when.slice(0, 10), when.slice(11, 16))
 export const nowLocalDateTime = () => localDateTime(new Date())
 
 /** Somebody who comes with an IMEI has one phone in his hand: a customer's. */

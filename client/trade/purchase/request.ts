@@ -5,7 +5,7 @@ import type { PurchaseMiscLine, PurchaseRequest } from '../../../contract/trade/
 import { billPaymentComplete, billPaymentDetails } from '../../parties/payments/paymentDraft.ts'
 import { deviceLinePayload } from '../../stock/form/line.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { localDateTime, type MiscLine, nowLocalDateTime, type PurchaseDraft } from './draft.ts'
+import { localDateTime, type MiscLine, momentOf, nowLocalDateTime, type PurchaseDraft } from './draft.ts'
 
 const paisaOf = (typed: string) => toPaisa(Number(typed) || 0)
 
@@ -55,7 +55,7 @@ export function purchaseRequest(draft: PurchaseDraft): PurchaseRequest {
     reference: draft.reference.trim(),
     payment: billPaymentDetails(draft.payment, draft.partPay, paid),
     due_date: draft.payment.method === 'udhaar' && draft.dueDate,
-    purchased_at: draft.earlier && new Date(draft.when).toISOString(),
+    purchased_at: draft.earlier && momentOf(draft.when).toISOString(),
   }
   return {
     kind: draft.kind,
@@ -80,7 +80,7 @@ const miscLinePayload = (line: MiscLine): PurchaseMiscLine => ({
 /** The server keeps what an edit leaves out: so what was emptied is named, and a time that was not touched is not. */
 export function replacementRequest(draft: PurchaseDraft): PurchaseReplacement {
   // "Just now" is when it was tapped: a second try after a lost answer must send the same again.
-  const { purchased_at = new Date(draft.when).toISOString(), ...request } = purchaseRequest(draft)
+  const { purchased_at = momentOf(draft.when).toISOString(), ...request } = purchaseRequest(draft)
   const isSameTime = draft.earlier && draft.when === localDateTime(new Date(draft.replaces!.purchased_at))
   return {
     reference: null,
