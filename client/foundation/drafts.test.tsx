@@ -29,6 +29,27 @@ test.each([
   expect(open().current[0]).toBe(opensWith)
 })
 
+/** In the page as it is loaded now. */
+const signIn = async (id: string) => (await import('../testing/server.ts')).signIn({ id })
+
+test('a draft is there for its own user alone, and gone once another one has signed in', async () => {
+  await signIn('bilal')
+  fill(open('purchase.cost'), '40,000')
+  await reload()
+  expect(open('purchase.cost').current[0]).toBe('40,000')
+
+  drafts.presetDrafts('sale.', { lines: "Bilal's" })
+  await signIn('ali')
+  expect(sessionStorage).toHaveLength(0)
+  expect([open(), open('purchase.cost')].map((field) => field.current[0])).toEqual(['empty', 'empty'])
+
+  // Somebody signs in from another tab while this one is loading: only the draft itself can tell whose it is.
+  fill(open('purchase.cost'), "Ali's")
+  localStorage.setItem('veltora.auth', localStorage.getItem('veltora.auth')!.replace('"ali"', '"bilal"'))
+  await reload()
+  expect(open('purchase.cost').current[0]).toBe('empty')
+})
+
 test('coming back to a form from another screen opens it empty', () => {
   fill(open(), 'one phone')
   drafts.noteDraftPath('/stock')

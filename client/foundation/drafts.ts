@@ -1,7 +1,9 @@
 import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
+import { useSession } from './connection/session.ts'
 
 /*
  * Long forms survive a reload of their page. Coming back to a form from another screen opens it empty.
+ * A draft belongs to its user: it may hold what things cost, and the next one at this till must not see it.
  */
 
 const longestRest = 30 * 60_000
@@ -62,9 +64,13 @@ function keepDraft(key: string, value: unknown) {
 /** After a form was saved: its drafts go, and stay away until it is opened anew. */
 export function clearDrafts(prefix: string) {
   saved.add(prefix)
+  forgetDrafts((key) => key.startsWith(prefix))
+}
+
+function forgetDrafts(which: (key: string) => boolean) {
   try {
-    for (const key of Object.keys(sessionStorage)) {
-      if (key.startsWith(place(prefix))) sessionStorage.removeItem(key)
+    for (const name of Object.keys(sessionStorage)) {
+      if (name.startsWith(place('')) && which(name.slice(place('').length))) sessionStorage.removeItem(name)
     }
   } catch {
     // Without storage there are no drafts.
@@ -84,13 +90,24 @@ export function noteDraftPath(path: string) {
 
 interface DraftEntry<Value> {
   at: number
+  /** Whose it is. */
+  by: string | undefined
   v: Value
 }
+
+const userId = () => useSession.getState().me?.user.id
+
+// Signing out leaves them: he may be back in a minute. They go when somebody else comes.
+useSession.subscribe(({ me }, before) => {
+  if (!me || me.user.id === before.me?.user.id) return
+  presets.clear()
+  forgetDrafts((key) => !readDraft(key))
+})
 
 function readDraft<Value>(key: string): DraftEntry<Value> | null {
   try {
     const draft = JSON.parse(sessionStorage.getItem(place(key)) ?? 'null') as DraftEntry<Value> | null
-    return draft && Date.now() - draft.at < longestRest ? draft : null
+    return draft && draft.by === userId() && Date.now() - draft.at < longestRest ? draft : null
   } catch {
     return null
   }
@@ -98,7 +115,7 @@ function readDraft<Value>(key: string): DraftEntry<Value> | null {
 
 function writeDraft(key: string, v: unknown) {
   try {
-    sessionStorage.setItem(place(key), JSON.stringify({ at: Date.now(), v }))
+    sessionStorage.setItem(place(key), JSON.stringify({ at: Date.now(), by: userId(), v }))
   } catch {
     // The field goes on without a draft.
   }

@@ -10,6 +10,7 @@ import {
   verificationStatuses,
 } from '../../../contract/stock/values.ts'
 import { activeShopKey, queryString } from '../../foundation/connection/queries.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import type { ColumnSort } from './columns.ts'
 import type { DeviceKind } from './StockKindChips.tsx'
 
@@ -56,8 +57,8 @@ const defaults: StockFilters = {
   fx: noExtraFilters,
 }
 
-// Brands and dealers are one shop's: in another they would empty the list.
-const place = () => `stock.filters.v2.${activeShopKey()}`
+// Brands and dealers are one shop's: in another they would empty the list. And the next user starts with his own.
+const place = () => `stock.filters.v2.${activeShopKey()}.${useSession.getState().me?.user.id}`
 
 /** A link that names what to list starts from the defaults; else the page is as it was left in this tab. */
 export function firstFilters(route: URLSearchParams): StockFilters {
