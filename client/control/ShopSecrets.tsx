@@ -86,6 +86,7 @@ function PasswordCard({ shop, userId }: { shop: CustomerShop; userId: string | u
           help="admin.newPassword"
           dir="ltr"
           autoComplete="off"
+          data-secret
           value={password}
           onChange={setPassword}
         />
@@ -131,6 +132,7 @@ function ShopPinCard({ shopId, userId }: { shopId: string; userId: string | unde
             dir="ltr"
             inputMode="numeric"
             autoComplete="off"
+            data-secret
             value={pin}
             onChange={(typed) => setPin(typed.replace(/[^0-9]/g, '').slice(0, 6))}
           />

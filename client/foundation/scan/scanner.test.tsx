@@ -122,6 +122,30 @@ test('codes that nobody took wait for the next sign-in', () => {
   leave()
 })
 
+test.each([
+  { what: 'a password', form: <input type="password" /> },
+  { what: 'a code sent to him', form: <input autoComplete="one-time-code" /> },
+  { what: 'a PIN that is shown as he types', form: <input data-secret /> },
+  { what: 'a new PIN, below his password', form: [<input key="new" />, <input key="old" type="password" />] },
+  {
+    what: 'his PIN with the cursor on a button',
+    form: [<button type="submit" key="b" />, <input key="p" type="password" />],
+  },
+])('$what, typed as fast as a scanner, is no scanned code', ({ form }) => {
+  const onScan = vi.fn()
+  window.addEventListener('scan', onScan)
+  const { container, unmount } = render(<form>{form}</form>)
+  const goesOn = scan('8234', 'Enter', container.querySelector('form > *')!)
+  // Before the sign-in nobody listens yet, and nothing may wait for it.
+  scan('8234')
+  unmount()
+  const take = vi.fn()
+  subscribeScans(take)()
+  expect(goesOn, 'Enter sends the form').toBe(true)
+  window.removeEventListener('scan', onScan)
+  expect([...take.mock.calls, ...onScan.mock.calls]).toEqual([])
+})
+
 function openApp() {
   const element = (
     <>

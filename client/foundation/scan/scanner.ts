@@ -4,7 +4,7 @@ import { ScanBuffer } from './scanBuffer.ts'
 
 /*
  * Scanners that act as a keyboard. A code goes to the newest screen that asked for codes; without one, to the app's own
- * handling; and while nobody listens, as on the sign-in page, it waits.
+ * handling; and while nobody listens yet, it waits. A form that asks for a PIN or password is never listened to.
  */
 
 type Take = (code: string) => unknown
@@ -55,6 +55,7 @@ export function installScanListener(): () => void {
 function listen(event: KeyboardEvent) {
   // When a browser fills in a saved password it sends key events without a key.
   if (event.isComposing || !event.key) return
+  if (asksForSecret(event.target)) return buffer.reset()
   const code = buffer.push(event)
   if (buffer.hasJustBegun) beforeScan.clear()
   rememberField(event.target)
@@ -64,6 +65,18 @@ function listen(event: KeyboardEvent) {
   event.stopImmediatePropagation()
   deliver(code)
   window.dispatchEvent(new CustomEvent('scan', { detail: { code, at: Date.now() } }))
+}
+
+/**
+ * Somebody may type his PIN as fast as a scanner. Before the sign-in the whole page counts: the cursor may stand beside the
+ * field. A secret that is shown in clear as it is typed has the mark `data-secret`.
+ */
+function asksForSecret(target: EventTarget | null) {
+  const form = target instanceof Element && target.closest('form')
+  const place = form || (subscribers.size + scanHandlers.length ? undefined : document)
+  return (
+    place?.querySelector('input:is([type=password], [autocomplete=one-time-code], [data-secret])') != null
+  )
 }
 
 /** A key that is held down repeats as fast as a scanner types: the zeros of a price must stay. */
