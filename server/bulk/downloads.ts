@@ -1,10 +1,10 @@
 import Papa from 'papaparse'
 import type { DocumentLanguage } from '../../contract/documents.ts'
 import { logActivity } from '../core/activity.ts'
+import { runAside } from '../core/aside.ts'
 import type { Transaction } from '../core/database/database.ts'
 import { FileAnswer, LateAnswer } from '../core/http/answers.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
-import { runInThread } from '../core/threads.ts'
 import { type Cell, type Column, type Lists, mostRows, type Sheet, say, words } from './sheet.ts'
 import { readSheet } from './sheets/index.ts'
 
@@ -85,7 +85,10 @@ function workbook(
     ],
   }
   return new LateAnswer(async () => {
-    const bytes = await runInThread<Uint8Array>(new URL('./files/write.mjs', import.meta.url), data)
+    const bytes = await runAside<Uint8Array>(new URL('./files/write.mjs', import.meta.url), data, {
+      megabytes: 768,
+      seconds: 60,
+    })
     const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
     return new FileAnswer(type, Buffer.from(bytes), `${name}.xlsx`)
   })

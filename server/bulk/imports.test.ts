@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { strFromU8, unzipSync, zipSync } from 'fflate'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import readSheets from 'read-excel-file/node'
 import { expect, test } from 'vitest'
 import writeExcelFile from 'write-excel-file/node'
@@ -262,6 +262,15 @@ test('number cells give back IMEIs and phones whole, and a column that is not re
 })
 
 const bomb = () => zipSync({ 'xl/sharedStrings.xml': new Uint8Array(50_000_000) }, { level: 1 })
+
+/** A workbook whose sheet says just this. */
+async function workbookOf(sheet: string) {
+  const parts = unzipSync(new Uint8Array(await writeExcelFile([['a']]).toBuffer()))
+  const page = `<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><sheetData>${sheet}</sheetData></worksheet>`
+  return zipSync({ ...parts, 'xl/worksheets/sheet1.xml': strToU8(page) }, { level: 1 })
+}
+const cellAt = (row: number, column: string) => `<row r="${row}"><c r="${column}${row}"><v>1</v></c></row>`
+const manyRows = Array.from({ length: 100_000 }, (_, at) => cellAt(at + 1, 'A')).join('')
 test.each([
   {
     file: 'a picture',
@@ -274,13 +283,31 @@ test.each([
     code: 'bulk_unreadable',
   },
   { file: 'a workbook that unpacks without end', bytes: bomb, code: 'bulk_too_large' },
+  {
+    file: 'a cell where no sheet has one',
+    bytes: () => workbookOf(manyRows + cellAt(99_999_999_999, 'ZZZZZZZZ')),
+    code: 'bulk_too_large',
+  },
+  {
+    file: 'a row that no sheet has',
+    bytes: () => workbookOf('<row r="9e9"><c r="A1"><v>1</v></c></row>'),
+    code: 'bulk_too_large',
+  },
   { file: 'a quote that never closes', bytes: () => phones('"1,2', '3,4'), code: 'bulk_unreadable' },
   { file: '2,001 rows', bytes: () => phones(...Array(2001).fill('1')), code: 'bulk_too_many_rows' },
   { file: 'a sheet of another kind', bytes: () => utf16, code: 'bulk_columns_missing' },
   { file: 'an empty file', bytes: () => Buffer.alloc(0), code: 'empty_file' },
   { file: 'headings alone', bytes: () => phones(), code: 'bulk_empty' },
-])('$file gets a sentence', async ({ bytes, code }) => {
-  expect((await send(await startShop(), 'import/stock', bytes())).code).toBe(code)
+])('$file gets a sentence, while tills sell', async ({ bytes, code }) => {
+  const shop = await startShop()
+  const file = await bytes()
+  const phones = await Promise.all(Array.from({ length: 8 }, () => enterPhone(shop.owner)))
+  const [refused, ...sales] = await Promise.all([
+    send(shop, 'import/stock', file),
+    ...phones.map((phone) => sell(shop.owner, { devices: [unitAt(phone, 45_000)], paid: 45_000 })),
+  ])
+  expect(refused.code).toBe(code)
+  expect(sales).toHaveLength(8)
 })
 
 test('a failure in the middle leaves nothing, also when errors may be skipped', async () => {

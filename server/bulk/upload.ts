@@ -1,6 +1,6 @@
+import { RanOut, runAside } from '../core/aside.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { ranOut, runInThread } from '../core/threads.ts'
 import { Row } from './row.ts'
 import { type Column, type Lists, mostRows, plain, type Sheet, say } from './sheet.ts'
 
@@ -21,13 +21,13 @@ const headingsWithin = 10
 
 /** The first sheet of the file that has the columns which this kind needs. */
 export async function readTable(sheet: Sheet, bytes: Buffer): Promise<Table> {
-  const pages = await runInThread<Line[][] | 'bulk_too_large' | 'bulk_unreadable'>(
+  const pages = await runAside<Line[][] | 'bulk_too_large' | 'bulk_unreadable'>(
     new URL('./files/read.mjs', import.meta.url),
     // Enough to see that there are too many.
     { bytes, mostRows: 2 * mostRows },
     { megabytes: 256, seconds: 15 },
   ).catch((error) => {
-    throw ranOut(error) ? new Refusal('bulk_too_large') : error
+    throw error instanceof RanOut ? new Refusal('bulk_too_large') : error
   })
   if (typeof pages === 'string') throw new Refusal(pages)
 

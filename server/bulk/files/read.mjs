@@ -1,16 +1,20 @@
 /*
- * Reads an uploaded workbook or CSV into texts. `upload.ts` runs this in a thread of its own, with little memory and
+ * Reads an uploaded workbook or CSV into texts. `upload.ts` runs this in a process of its own, with little memory and
  * time: the file is anybody's.
  */
-import { parentPort, workerData } from 'node:worker_threads'
-import { unzipSync, zipSync } from 'fflate'
+import { strFromU8, unzipSync, zipSync } from 'fflate'
 import Papa from 'papaparse'
 import readWorkbook from 'read-excel-file/universal'
+import { answer, given } from '../../core/aside.mjs'
 
-const { bytes, mostRows } = workerData
+const { bytes, mostRows } = given
 
 // Two thousand full rows unpack to about 2 MB.
 const mostUnpacked = 40 * 1024 * 1024
+// A cell that strayed into the last row of a sheet with ten columns.
+const mostPlaces = 12_000_000
+const mostColumns = 100
+const mostLetters = 20 * 1024 * 1024
 
 class TooLarge extends Error {}
 
@@ -25,8 +29,25 @@ async function readExcel() {
       return true
     },
   })
+  for (const [name, part] of Object.entries(parts))
+    if (/worksheets\//.test(name)) checkPlaces(strFromU8(part))
   const sheets = await readWorkbook(new Blob([zipSync(parts, { level: 0 })]))
   return sheets.map(({ data }) => data)
+}
+
+/** The reader makes room for every place up to the last that the sheet names, whatever stands there. */
+function checkPlaces(xml) {
+  let [rows, columns] = [0, 0]
+  for (const [, place] of xml.matchAll(/\sr\s*=\s*["']([^"']*)["']/g)) {
+    const [, letters, number] = /^([A-Z]{0,3})(\d{0,7})$/.exec(place) ?? []
+    if (number === undefined) throw new TooLarge()
+    rows = Math.max(rows, number)
+    columns = Math.max(
+      columns,
+      [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0),
+    )
+  }
+  if (rows * columns > mostPlaces) throw new TooLarge()
 }
 
 function readCsv() {
@@ -68,15 +89,20 @@ function toText(cell) {
 function toLines(rows) {
   const lines = []
   for (let at = 0; at < rows.length && lines.length < mostRows; at++) {
-    const cells = rows[at].slice(0, 100).map(toText)
+    const cells = rows[at].slice(0, mostColumns).map(toText)
     if (cells.some(Boolean)) lines.push({ no: at + 1, cells })
   }
   return lines
 }
 
-try {
+async function readPages() {
   const isArchive = bytes[0] === 0x50 && bytes[1] === 0x4b && bytes[2] === 3
-  parentPort.postMessage((isArchive ? await readExcel() : readCsv()).map(toLines))
-} catch (error) {
-  parentPort.postMessage(error instanceof TooLarge ? 'bulk_too_large' : 'bulk_unreadable')
+  const pages = (isArchive ? await readExcel() : readCsv()).map(toLines)
+  // A workbook holds a text once, however many cells show it.
+  let letters = 0
+  for (const { cells } of pages.flat()) for (const { length } of cells) letters += length
+  if (letters > mostLetters) throw new TooLarge()
+  return pages
 }
+
+answer(await readPages().catch((error) => (error instanceof TooLarge ? 'bulk_too_large' : 'bulk_unreadable')))

@@ -1,13 +1,13 @@
-/* Writes a sheet to fill in, with its Help and Lists. `downloads.ts` runs this in a thread of its own. */
-import { parentPort, workerData } from 'node:worker_threads'
+/* Writes a sheet to fill in, with its Help and Lists. `downloads.ts` runs this in a process of its own. */
 import writeExcelFile from 'write-excel-file/node'
 import {
   getCellAddress,
   getOrderOfSiblings,
   insertElementMarkupAccordingToOrderOfSiblings as insertInOrder,
 } from 'write-excel-file/utility'
+import { answer, given } from '../../core/aside.mjs'
 
-const { title, columns, rows, areSamples, room, help, isUrdu } = workerData
+const { title, columns, rows, areSamples, room, help, isUrdu } = given
 
 const head = (value) => ({
   value,
@@ -85,4 +85,4 @@ const workbook = writeExcelFile(
   sheets.map((sheet) => ({ ...sheet, rightToLeft: isUrdu })),
   { features: [{ files: { transform: { [sheetFile]: { transform: withDropDowns } } } }] },
 )
-parentPort.postMessage(await workbook.toBuffer())
+answer(await workbook.toBuffer())

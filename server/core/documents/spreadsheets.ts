@@ -1,6 +1,6 @@
 import { shopClock, shopDay } from '../../../contract/days.ts'
 import { toRupees } from '../../../contract/money.ts'
-import { runInThread } from '../threads.ts'
+import { runAside } from '../aside.ts'
 import { type Block, type Cell, headingText, isEmpty, type Kind, type Line, type Section } from './content.ts'
 import type { Paper, Text } from './paper.ts'
 
@@ -99,5 +99,10 @@ export async function writeWorkbook(paper: Paper, { title, head, parts, result }
   }))
   // In a thread of its own: twenty thousand rows take seconds on a shop's machine, and its tills must not wait for them.
   const data = { sheets, isUrdu: paper.lang === 'ur', decimals: paper.settings.currency.decimals }
-  return Buffer.from(await runInThread<Uint8Array>(new URL('./workbook.mjs', import.meta.url), data))
+  return Buffer.from(
+    await runAside<Uint8Array>(new URL('./workbook.mjs', import.meta.url), data, {
+      megabytes: 768,
+      seconds: 60,
+    }),
+  )
 }

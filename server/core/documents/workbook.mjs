@@ -1,11 +1,11 @@
 /*
- * Writes rows as an Excel workbook. `spreadsheets.ts` runs this in a thread of its own; it is plain JavaScript because
+ * Writes rows as an Excel workbook. `spreadsheets.ts` runs this in a process of its own; it is plain JavaScript because
  * Node 20 loads nothing else there.
  */
-import { parentPort, workerData } from 'node:worker_threads'
 import writeExcelFile from 'write-excel-file/node'
+import { answer, given } from '../aside.mjs'
 
-const { sheets, isUrdu, decimals } = workerData
+const { sheets, isUrdu, decimals } = given
 
 const bold = { fontWeight: 'bold' }
 const looks = {
@@ -74,4 +74,4 @@ const workbook = writeExcelFile(
     }
   }),
 )
-parentPort.postMessage(await workbook.toBuffer())
+answer(await workbook.toBuffer())
