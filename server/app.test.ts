@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest'
 import { api } from '../contract/api.ts'
+import { listEndpoints } from './app.ts'
+import { openFileStore } from './core/files.ts'
+import type { AnyRoute } from './core/http/requests.ts'
+import { rights } from './testing/rights.ts'
 import { testApp } from './testing/shop.ts'
 
 test('the server answers at every address that the contract promises to the screens', async () => {
@@ -9,4 +13,26 @@ test('the server answers at every address that the contract promises to the scre
     return !app.hasRoute({ method, url: `/api/v1${path}` })
   })
   expect(unanswered).toEqual([])
+})
+
+const groupOf = ({ who: { needs, roles } }: AnyRoute) =>
+  needs === 'shop'
+    ? (roles?.join(', ') ?? 'staff')
+    : { nothing: 'everybody', signIn: 'signed in', provider: 'provider' }[needs]
+
+test('every request is open to those for whom it is written down, and to nobody else', async () => {
+  const { environment } = await testApp()
+  const written = Object.entries(rights).flatMap(([who, requests]) =>
+    requests
+      .trim()
+      .split('\n')
+      .flatMap((line) => {
+        const [path, ...methods] = line.trim().split(' ')
+        return methods.map((method) => `${method} ${path}: ${who}`)
+      }),
+  )
+  const declared = listEndpoints(environment, openFileStore('')).map(
+    ({ method, path, route }) => `${method} ${path}: ${groupOf(route)}`,
+  )
+  expect(declared.sort()).toEqual(written.sort())
 })

@@ -54,17 +54,21 @@ test.each([
 })
 
 test('two tills that take money at once never pay the same debt twice', async () => {
-  const { id } = await addDebtor([6_000])
   const salesman = await shop.hire('salesman')
-  const answers = await Promise.all([
-    receive(id, 5_000),
-    salesman.post('/payments', { party_id: id, direction: 'in', amount: 5_000 }),
-  ])
-  const paid = answers.flatMap(({ body }) =>
-    body.allocations.map((share: { amount: number }) => share.amount),
-  )
-  expect(paid.sort()).toEqual([1_000, 5_000])
-  expect((await shop.owner.get(`/parties/${id}`)).body.balance).toBe(-4_000)
+  // On a server one pair may miss each other by luck. The embedded database does one thing at a time.
+  const pairs = process.env.TEST_DATABASE_URL ? 20 : 1
+  for (let pair = 0; pair < pairs; pair++) {
+    const { id } = await addDebtor([6_000])
+    const answers = await Promise.all([
+      receive(id, 5_000),
+      salesman.post('/payments', { party_id: id, direction: 'in', amount: 5_000 }),
+    ])
+    const paid = answers.flatMap(({ body }) =>
+      body.allocations.map((share: { amount: number }) => share.amount),
+    )
+    expect(paid.sort()).toEqual([1_000, 5_000])
+    expect((await shop.owner.get(`/parties/${id}`)).body.balance).toBe(-4_000)
+  }
 })
 
 test('a payment sent again after a lost answer is booked once; after a refusal its key is free', async () => {

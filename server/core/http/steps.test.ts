@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { money, record } from '../../../contract/answers.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { logActivity } from '../activity.ts'
-import { sql, type Transaction } from '../database/database.ts'
+import { type Database, sql, type Transaction } from '../database/database.ts'
 import { answerFailures } from './answers.ts'
 import { openGate } from './gate.ts'
 import { Refusal } from './refusal.ts'
@@ -24,9 +24,12 @@ async function openRoute(
     tx.one<{ total: number }>(
       sql`select count(*) as total from activity where shop_id = ${shop.id} and entity = 'shop'`,
     )
-  const rule = vi.fn(async (tx: Transaction, asker: Asker, _request: unknown, _prepared: unknown) => {
-    await logActivity(tx, asker, { action: 'create', entity: 'shop' })
-    return answer ?? count(tx)
+  const rule = vi.fn(async (work: Transaction | Database, asker: Asker, _request, _prepared) => {
+    const write = async (tx: Transaction) => {
+      await logActivity(tx, asker, { action: 'create', entity: 'shop' })
+      return answer ?? count(tx)
+    }
+    return 'transaction' in work ? work.transaction(write) : write(work)
   })
   const user = { id: shop.owner.id, name: 'Bilal', phone: '', role: 'owner', is_superuser: false } as const
   const house = {
@@ -47,6 +50,11 @@ async function openRoute(
   return {
     rule,
     saved: async () => (await database.snapshot(count)).total,
+    /** The transaction that last locked the business. */
+    lastTurn: () =>
+      database.snapshot((tx) =>
+        tx.one(sql`select xmax::text as transaction from business where id = ${business.id}`),
+      ),
     async send(payload: object, key = 'one key') {
       const headers = { authorization: 'Bearer any', 'idempotency-key': key }
       const body = (await server.inject({ method: 'POST', url: '/api/v1/trial', headers, payload })).json()
@@ -80,6 +88,17 @@ test('two requests under one key that both stand in the step before have one eff
   const { send, saved } = await openRoute({ once: true, before })
   expect(await Promise.all([send({ amount: 5 }), send({ amount: 5 })])).toEqual([{ total: 1 }, { total: 1 }])
   expect(await saved()).toBe(1)
+})
+
+test.each([
+  ['a write', {}],
+  ['a preview', { preview: true }],
+  ['a write in transactions of its own', { ownTransactions: true }],
+] as const)('%s waits for the turn of its business', async (_, route) => {
+  const { send, lastTurn } = await openRoute(route)
+  const before = await lastTurn()
+  expect(await send({ amount: 5 })).toEqual({ total: 1 })
+  expect(await lastTurn()).not.toEqual(before)
 })
 
 test('a preview sees what it wrote and keeps nothing, not even its key', async () => {
