@@ -11,23 +11,23 @@ export interface DateRange {
   to: Day
 }
 
-const presets = ['today', 'yesterday', 'week', 'month'] as const
-export type PeriodPreset = (typeof presets)[number] | 'custom'
+const presets = {
+  today: (today) => ({ from: today, to: today }),
+  yesterday: () => ({ from: localDate(-1), to: localDate(-1) }),
+  week: (today) => ({ from: localDate(-6), to: today }),
+  month: (today) => ({ from: `${today.slice(0, 7)}-01`, to: today }),
+} satisfies Record<string, (today: Day) => DateRange>
+type Preset = keyof typeof presets
+export type PeriodPreset = Preset | 'custom'
 
-export function rangeOfPreset(preset: PeriodPreset): DateRange {
-  const today = localDate()
-  if (preset === 'today') return { from: today, to: today }
-  if (preset === 'yesterday') return { from: localDate(-1), to: localDate(-1) }
-  if (preset === 'week') return { from: localDate(-6), to: today }
-  return { from: `${today.slice(0, 7)}-01`, to: today }
-}
+export const rangeOfPreset = (preset: Preset): DateRange => presets[preset](localDate())
 
 export function presetOfRange({ from, to }: DateRange): PeriodPreset {
-  const isSame = (preset: PeriodPreset) => {
+  const isSame = (preset: Preset) => {
     const range = rangeOfPreset(preset)
     return range.from === from && range.to === to
   }
-  return presets.find(isSame) ?? 'custom'
+  return (Object.keys(presets) as Preset[]).find(isSame) ?? 'custom'
 }
 
 /** The period as the server's reports and exports take it. */

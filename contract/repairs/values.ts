@@ -14,11 +14,18 @@ export type RepairStatus = (typeof repairStatuses)[number]
 export const repairStages = ['take', 'fix', 'ready', 'given'] as const
 export type RepairStage = (typeof repairStages)[number]
 
-export function stageOf(status: string): RepairStage {
-  if (status === 'received' || status === 'diagnosed') return 'take'
-  if (status === 'in_progress' || status === 'waiting_parts') return 'fix'
-  return status === 'repaired' || status === 'unclaimed' ? 'ready' : 'given'
+const stages: Record<RepairStatus, RepairStage> = {
+  received: 'take',
+  diagnosed: 'take',
+  in_progress: 'fix',
+  waiting_parts: 'fix',
+  repaired: 'ready',
+  unclaimed: 'ready',
+  delivered: 'given',
+  returned_unrepaired: 'given',
+  cancelled: 'given',
 }
+export const stageOf = (status: RepairStatus) => stages[status]
 
 /** What a customer may leave with his phone. */
 export const receivedItems = ['sim', 'memory_card', 'cover', 'charger', 'box', 'earphones'] as const

@@ -47,11 +47,10 @@ export function InstallmentsPage() {
   )
 }
 
+const planTones = { active: 'warn', closed: 'ok', cancelled: 'bad', void: 'bad' } as const
+
 export const PlanStatus = ({ status }: Pick<InstallmentRow, 'status'>) => (
-  <Badge
-    text={keyOf('inst.status.', status)}
-    tone={status === 'active' ? 'warn' : status === 'closed' ? 'ok' : 'bad'}
-  />
+  <Badge text={keyOf('inst.status.', status)} tone={planTones[status]} />
 )
 
 const PlanRow = memo(({ plan }: { plan: InstallmentRow }) => {

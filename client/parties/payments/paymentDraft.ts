@@ -43,10 +43,17 @@ export const remittanceRupees = ({ foreign, rate }: PaymentDraft) =>
 
 export function paymentDraftComplete(draft: PaymentDraft): boolean {
   const { method, bank, reference, foreign, rate, sender } = draft
-  if (method === 'online') return bank !== ''
-  if (method === 'cheque') return bank !== '' && reference.trim() !== ''
-  if (method === 'remittance') return Number(foreign) > 0 && Number(rate) > 0 && sender.trim() !== ''
-  return true
+  switch (method) {
+    case 'cash':
+    case 'udhaar':
+      return true
+    case 'online':
+      return bank !== ''
+    case 'cheque':
+      return bank !== '' && reference.trim() !== ''
+    case 'remittance':
+      return Number(foreign) > 0 && Number(rate) > 0 && sender.trim() !== ''
+  }
 }
 
 /** What a request says about the method. Cash and udhaar say nothing. */
@@ -55,6 +62,9 @@ export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefine
   const typed = draft.reference.trim()
   const reference = typed ? { reference: typed } : {}
   switch (method) {
+    case 'cash':
+    case 'udhaar':
+      return undefined
     case 'online':
       return { method, bank, ...reference }
     case 'cheque':
@@ -72,6 +82,9 @@ export function paymentDetailsOf(draft: PaymentDraft): PaymentDetails | undefine
         ...(Number(draft.fee) > 0 && { fee: Number(draft.fee) }),
         ...(status && { status }),
       }
+    default:
+      // A method that is missing above would be booked as cash.
+      return method satisfies never
   }
 }
 

@@ -87,12 +87,20 @@ const daysSince = (moment: string) => Math.max(0, Math.floor((Date.now() - Date.
 
 function LoanBadge({ loan: { status, overdue, out_at } }: { loan: Loan }) {
   const { pick } = useUiLanguage()
-  if (status === 'sold') return <Badge tone="ink" text="loan.sold" />
-  if (status === 'cancelled') return <Badge text="del.deleted" />
-  if (status === 'returned') return <Badge tone="ok" text="loan.returned" />
-  return overdue ? (
-    <Badge tone="bad" text="loan.overdue" />
-  ) : (
-    <Badge text={{ en: fill(pick('loan.since'), { n: daysSince(out_at) }) }} />
-  )
+  switch (status) {
+    case 'sold':
+      return <Badge tone="ink" text="loan.sold" />
+    case 'cancelled':
+      return <Badge text="del.deleted" />
+    case 'returned':
+      return <Badge tone="ok" text="loan.returned" />
+    case 'out':
+      return overdue ? (
+        <Badge tone="bad" text="loan.overdue" />
+      ) : (
+        <Badge text={{ en: fill(pick('loan.since'), { n: daysSince(out_at) }) }} />
+      )
+    default:
+      return status satisfies never
+  }
 }

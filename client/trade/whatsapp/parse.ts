@@ -88,8 +88,15 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
     case 'by':
     case 'note':
       return { [field]: value }
-    default:
+    case 'price':
+    case 'udhaar':
+    case 'cost':
+    case 'asking':
+    case 'battery':
+    case 'ram':
       return { [field]: amount }
+    default:
+      return field satisfies never
   }
 }
 

@@ -6,13 +6,23 @@ import type { Paper, Text } from './paper.ts'
 /** A value as it is printed. Money comes without its currency. */
 export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withDecimals = false): string {
   if (isEmpty(cell)) return ''
-  if (kind === 'money') return amountText(cell as number, withDecimals ? { decimals: 2 } : settings.currency)
-  if (kind === 'count') return numberText(cell as number)
-  if (kind === 'percent')
-    return `${numberText(cell as number)}${withDecimals && Number.isInteger(cell) ? '.0' : ''}%`
-  if (kind === 'day') return dayText(cell as string)
-  if (kind === 'moment') return momentText(cell as string)
-  return say(cell as Text)
+  switch (kind) {
+    case 'money':
+      return amountText(cell as number, withDecimals ? { decimals: 2 } : settings.currency)
+    case 'count':
+      return numberText(cell as number)
+    case 'percent':
+      return `${numberText(cell as number)}${withDecimals && Number.isInteger(cell) ? '.0' : ''}%`
+    case 'day':
+      return dayText(cell as string)
+    case 'moment':
+      return momentText(cell as string)
+    case 'text':
+    case 'code':
+    case 'tick':
+    case 'blank':
+      return say(cell as Text)
+  }
 }
 
 export const isNumber = (kind: Kind) => kind === 'money' || kind === 'count' || kind === 'percent'

@@ -47,12 +47,13 @@ export const summed = { total: 'sum' } as const
 export const walkIn: Words = { en: 'Walk-in customer', ur: 'عام گاہک' }
 
 /** The first column of a series. */
-export const bucketColumn = (granularity: Granularity): Column<{ bucket: Day }> =>
-  granularity === 'month'
-    ? column('code', 'Month', 'مہینہ', (row) => row.bucket.slice(0, 7))
-    : granularity === 'week'
-      ? column('day', 'Week from', 'ہفتے کا آغاز', (row) => row.bucket)
-      : column('day', 'Date', 'تاریخ', (row) => row.bucket)
+export const bucketColumn = (granularity: Granularity): Column<{ bucket: Day }> => bucketColumns[granularity]
+
+const bucketColumns: Record<Granularity, Column<{ bucket: Day }>> = {
+  day: column('day', 'Date', 'تاریخ', (row) => row.bucket),
+  week: column('day', 'Week from', 'ہفتے کا آغاز', (row) => row.bucket),
+  month: column('code', 'Month', 'مہینہ', (row) => row.bucket.slice(0, 7)),
+}
 
 /** The screens take a section's notes in English only. */
 export const inEnglish = (notes: Words[]) => notes.map(({ en }) => en)
