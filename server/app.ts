@@ -35,6 +35,7 @@ import { fbrWorker } from './trade/tax-authority/sending.ts'
 import { taxAuthority } from './trade/tax-authority/tax-authority.ts'
 import { userRoutes } from './users/routes.ts'
 import { identify } from './users/sign-ins.ts'
+import { findStaff } from './users/staff.ts'
 
 declare module 'fastify' {
   interface FastifyInstance {
@@ -65,7 +66,14 @@ export async function buildApp(database: Database, environment: Environment): Pr
   await declareChannels(database, environment)
   await makeVaultKey(environment.DATA_DIR)
   const files = openFileStore(join(environment.DATA_DIR, 'files'))
-  const house = { database, files, identify, dateLateEntry, checksAnswers: environment.CHECK_ANSWERS }
+  const house = {
+    database,
+    files,
+    identify,
+    findStaff,
+    dateLateEntry,
+    checksAnswers: environment.CHECK_ANSWERS,
+  }
   openGate(server, house, listEndpoints(environment, files))
 
   const jobs = openJobRunner(database, jobWorkers(environment), (error, job) =>

@@ -11,15 +11,21 @@ interface Activity {
   amount_paisa?: number
 }
 
-/** Leaves the entry by which the owner sees who did what. Every write leaves one, under the moment at which it arrived. */
+/**
+ * Leaves the entry by which the owner sees who did what. Every write leaves one, under the moment at which it arrived. Who
+ * sends what another one made has an entry of his own.
+ */
 export async function logActivity(
   tx: Transaction,
   asker: Asker,
   { action, entity, ref, amount_paisa }: Activity,
 ) {
   asker.hasLogged = true
-  await tx.run(sql`
-    insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, made_at)
-    values (${asker.shop}, ${asker.user.id}, ${action}, ${entity}, ${ref ?? null}, ${amount_paisa ?? null},
-      ${asker.madeAt ?? null})`)
+  const leave = (user: string, did: ActivityAction) =>
+    tx.run(sql`
+      insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, made_at)
+      values (${asker.shop}, ${user}, ${did}, ${entity}, ${ref ?? null}, ${amount_paisa ?? null},
+        ${asker.madeAt ?? null})`)
+  await leave(asker.user.id, action)
+  if (asker.sender && action === 'create') await leave(asker.sender.id, 'send')
 }

@@ -24,7 +24,8 @@ export async function checkOwnerPin(
   { approval_pin }: { approval_pin?: string | null | undefined },
 ): Promise<Approver | null> {
   if (!approval_pin || mayManage(asker)) return null
-  const limit = { of: `owner's PIN by ${asker.user.id}`, free: 5, hours: 30 * 24, longestWait: 12 * 60 }
+  const typist = asker.sender ?? asker.user
+  const limit = { of: `owner's PIN by ${typist.id}`, free: 5, hours: 30 * 24, longestWait: 12 * 60 }
   const counted = await countAttempt(database, [limit])
   for (const { pin_hash, ...owner } of await database.snapshot((tx) => listOwnersWithPin(tx, asker.shop))) {
     if (!(await matchesSecret(approval_pin, pin_hash))) continue
@@ -32,7 +33,7 @@ export async function checkOwnerPin(
     return owner
   }
   await database.transaction((tx) =>
-    logActivity(tx, asker, { action: 'pin_wrong', entity: 'user', ref: asker.user.name }),
+    logActivity(tx, { ...asker, user: typist }, { action: 'pin_wrong', entity: 'user', ref: typist.name }),
   )
   throw new Refusal('pin_wrong')
 }

@@ -2,7 +2,7 @@ import type { StaffUser } from '../../contract/users/staff.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
+import { type Asker, owner, type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
 import { logCredential, setPassword } from './credentials.ts'
 import { hashSecret } from './secrets.ts'
 import { endSignIns } from './sign-ins.ts'
@@ -22,6 +22,10 @@ export const staff = subject((on) => {
 /** The `where` of a shop's users in `app_user`. The provider has a key to the shop while he visits, but is none of them. */
 export const staffOf = (shop: string) =>
   sql`app_user.id in (select user_id from shop_member where shop_id = ${shop}) and not app_user.is_superuser`
+
+export const findStaff = (tx: Transaction, shop: string, id: string) =>
+  tx.find<SignedIn['user']>(sql`
+    select id, name, phone, role, is_superuser from app_user where id = ${id} and ${staffOf(shop)}`)
 
 const staffColumns = sql`id, name, phone, role, is_active`
 

@@ -38,6 +38,8 @@ interface House {
   database: Database
   files: FileStore
   identify: Identify
+  /** Somebody who works in the shop, or did until he was dismissed. */
+  findStaff: (tx: Transaction, shop: string, id: string) => Promise<SignedIn['user'] | undefined>
   dateLateEntry: (tx: Transaction, asker: Asker, madeAt: Date) => Promise<Date>
   /** Holds every answer to the contract: too slow for a till, right for a test. */
   checksAnswers: boolean
@@ -106,6 +108,7 @@ async function serve(
 
   const enter = async (tx: Transaction) => {
     const asker = await findAsker(tx)
+    if (route.late) await nameMaker(tx, house, asker, request)
     const content = readContent(request, address, upload)
     return { asker, content, key: route.once && readKey(request, asker.shop, upload) }
   }
@@ -219,6 +222,19 @@ function readVisitor({ headers, ip, host }: FastifyRequest, pass: Pass | null): 
 }
 
 const momentOf = (at: Date) => ({ at, day: shopDay(at) })
+
+/**
+ * A write that waited on a phone counts as its maker's, with his rights and under his name, whoever is signed in when it
+ * leaves. Only an owner or manager may send what another one made.
+ */
+async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { headers }: FastifyRequest) {
+  const id = headers['x-made-by']
+  if (id === undefined || id === asker.user.id) return
+  const maker =
+    mayManage(asker) && typeof id === 'string' && isId(id) && (await findStaff(tx, asker.shop, id))
+  if (!maker) throw new Refusal('made_by_another')
+  Object.assign(asker, { user: maker, sender: asker.user })
+}
 
 const longestWait = 60 * 86_400_000
 

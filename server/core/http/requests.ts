@@ -37,7 +37,8 @@ interface Route<A extends Visitor, Request> {
   preview?: true
   /**
    * A new sale, purchase, payment or expense, which may have waited on a phone for days. Only here `asker.at` and
-   * `asker.day` follow the device's clock, and only as far as the books allow (books/days.ts).
+   * `asker.day` follow the device's clock, and only as far as the books allow (books/days.ts), and `asker.user` may be
+   * another than the one who is signed in: its maker.
    */
   late?: true
   /** Needs much memory, and waits for one of a few places (heavy-work.ts). Whatever offers `format=xlsx` does so unasked. */
@@ -99,6 +100,8 @@ export interface SignedIn extends Visitor {
 export interface Asker extends SignedIn {
   shop: string
   business: string
+  /** On a `late` route: who sent it, where `user` made it on a device and another one is signed in there by now. */
+  sender?: SignedIn['user']
   /** On a `late` route: when the device says that it was made, whether the books take that day or not. */
   madeAt?: Date
   /** Old bills brought in from a sheet are no news: no message is written about them. */
