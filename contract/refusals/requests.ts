@@ -14,7 +14,7 @@ export const requestRefusals = {
   made_by_another: {
     status: 403,
     en: 'Somebody else made this. It goes when he logs in here, or when an owner or manager sends it.',
-    ur: 'یہ کسی اور نے بنایا تھا۔ یہ تب جائے گا جب وہ یہاں لاگ اِن کرے، یا مالک یا مینیجر اسے بھیجے۔',
+    ur: 'یہ کسی اور نے بنایا تھا۔ یہ تب جائے گا جب وہ یہاں لاگ اِن کرے، یا مالک یا منیجر اسے بھیجے۔',
   },
   no_shop: { status: 403, en: 'Choose a shop first.', ur: 'پہلے دکان چنیں۔' },
   too_many_requests: {

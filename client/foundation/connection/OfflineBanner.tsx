@@ -1,14 +1,13 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { Check, Send, WifiOff } from 'lucide-react'
 import { useEffect, useReducer, useState } from 'react'
-import { ConfirmDelete } from '../corrections/ConfirmDelete.tsx'
-import { formatDateTime } from '../format/dates.ts'
-import { BottomSheet, Button, EmptyNote, Text } from '../kit/index.ts'
-import { fill, type TextValue } from '../text/translator.ts'
+import { BottomSheet } from '../kit/index.ts'
+import { fill } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { type OutboxItem, useOutbox } from './outbox.ts'
-import { flushOutbox, isOurs, retryOutboxItem } from './sendOutbox.ts'
+import { flushOutbox, rightsTo } from './sendOutbox.ts'
 import { useSession } from './session.ts'
+import { WaitingList } from './WaitingList.tsx'
 
 const tones = {
   green: 'bg-emerald-tint text-emerald-deep',
@@ -69,79 +68,14 @@ function useMessage(waiting: OutboxItem[], justQueued: boolean): { text: string;
   return { text: fill(pick('offline.pendingN'), { n: waiting.length }), tone: 'neutral' }
 }
 
-function WaitingList({ items }: { items: OutboxItem[] }) {
-  if (!items.length) return <EmptyNote text="offline.empty" />
-  return (
-    <>
-      <Text text="offline.listHint" tone="muted" />
-      <ul className="mt-3 space-y-3">
-        {items.map((item) => (
-          <WaitingCard key={item.id} item={item} />
-        ))}
-      </ul>
-    </>
-  )
-}
-
-const otherShop: TextValue = {
-  en: 'Waits until someone of that shop logs in here',
-  roman: 'Us dukaan ka koi yahan login kare to chala jayega',
-  ur: 'اس دکان کا کوئی یہاں لاگ اِن کرے گا تو چلا جائے گا',
-}
-
-function WaitingCard({ item }: { item: OutboxItem }) {
-  const { cls } = useUiLanguage()
-  const cache = useQueryClient()
-  const { online, remove } = useOutbox()
-  const [asking, setAsking] = useState(false)
-  const state = !isOurs(item) ? otherShop : online ? 'offline.waiting' : 'offline.waitingNet'
-
-  return (
-    <li className="rounded-card border border-line p-4">
-      <p dir="auto" className={`font-bold ${cls('md')}`}>
-        {item.label}
-      </p>
-      <p className="number w-fit text-sm text-muted">{formatDateTime(item.createdAt)}</p>
-      {item.error === null ? (
-        <Text text={state} size="sm" tone="muted" className="mt-1" />
-      ) : (
-        <p dir="auto" className="mt-1 text-sm text-payable">
-          {item.error}
-        </p>
-      )}
-      <div className="mt-3 flex gap-2">
-        {item.error !== null && (
-          <Button
-            type="button"
-            size="sm"
-            text="offline.retry"
-            onClick={() => retryOutboxItem(item.id, cache)}
-          />
-        )}
-        <Button
-          type="button"
-          size="sm"
-          variant="secondary"
-          text="crud.delete"
-          onClick={() => setAsking(true)}
-        />
-      </div>
-      <ConfirmDelete
-        open={asking}
-        onClose={() => setAsking(false)}
-        name={item.label}
-        hint="offline.deleteAsk"
-        onConfirm={async () => remove(item.id)}
-      />
-    </li>
-  )
-}
-
 /** What concerns the signed-in user: his own entries and those of his shops. Others on this device are not his to see. */
 function useWaiting(): OutboxItem[] {
   const queue = useOutbox((outbox) => outbox.queue)
-  const userId = useSession((session) => session.me?.user.id)
-  return queue.filter((item) => item.userId === userId || isOurs(item))
+  const me = useSession((session) => session.me)
+  return queue.filter((item) => {
+    const { isOwn, inShop } = rightsTo(item, me)
+    return isOwn || inShop
+  })
 }
 
 /** True for six seconds after a write was queued. */

@@ -4,8 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { ExpenseRequest } from '../../../contract/expenses.ts'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { type OutboxItem, useOutbox } from './outbox.ts'
-import { flushOutbox, retryOutboxItem } from './sendOutbox.ts'
-import { useSession } from './session.ts'
+import { flushOutbox, sendOutboxItem } from './sendOutbox.ts'
 import { isQueued, useShopMutation } from './shopMutation.ts'
 
 const cache = new QueryClient()
@@ -30,14 +29,14 @@ function openForm(options: object = { queue }) {
   const send = (expense: ExpenseRequest): Promise<unknown> => result.current.mutateAsync(expense)
   return { send, save: async (expense: ExpenseRequest) => act(() => send(expense)) }
 }
-const wait = (id: string, shopId = 'shop') =>
+const wait = (id: string, shopId = 'shop', userId: string | null = 'bilal') =>
   outbox().enqueue({
     id,
     kind: 'expense',
     path: '/api/v1/expenses',
     body: tea(50),
     shopId,
-    userId: 'bilal',
+    userId,
     label: id,
   })
 const keyOf = ({ headers }: Asked) => headers['Idempotency-Key']
@@ -147,20 +146,52 @@ test('a refused write goes again only when asked to, and a deleted one never', a
   const requests = serve({}, () => void outbox().remove('c'))
   await flushOutbox(cache)
   expect(requests.map(keyOf)).toEqual(['b'])
-  await retryOutboxItem('a', cache)
+  await sendOutboxItem(cache, { id: 'a' })
   expect(onDevice()).toEqual([])
 })
 
-test('a write waits for a user of its own shop, whichever shop is active', async () => {
-  wait('a')
-  signIn({ id: 'stranger' }, ['elsewhere'])
+test.each<{
+  who: string
+  user?: Parameters<typeof signIn>[0]
+  shops?: string[]
+  /** Who stands on the write. */
+  maker?: string | null
+  goes: 'by itself' | 'when he says so' | 'not'
+}>([
+  { who: 'its maker, now in his other shop', shops: ['second', 'shop'], goes: 'by itself' },
+  { who: 'its maker, who left that shop', shops: ['second'], goes: 'not' },
+  { who: 'a colleague', user: { id: 'ali', role: 'salesman' }, goes: 'not' },
+  { who: 'a manager', user: { id: 'hamza', role: 'manager' }, goes: 'when he says so' },
+  { who: 'an owner of another shop', user: { id: 'omar' }, shops: ['elsewhere'], goes: 'not' },
+  { who: 'an owner, where no maker was noted', maker: null, goes: 'when he says so' },
+])('a write waits, and $who signs in: it goes $goes', async ({ user, shops, maker = 'bilal', goes }) => {
+  wait('a', 'shop', maker)
+  signIn(user, shops)
   const requests = serve()
   await flushOutbox(cache)
-  expect(requests).toEqual([])
-  signIn({ id: 'ali', role: 'salesman' }, ['second', 'shop'])
-  useSession.getState().setActiveShop('second')
+  expect(requests).toHaveLength(goes === 'by itself' ? 1 : 0)
+  await sendOutboxItem(cache, { id: 'a' })
+  expect(onDevice()).toHaveLength(goes === 'not' ? 1 : 0)
+  for (const { headers } of requests) {
+    expect([headers['X-Shop-Id'], headers['X-Made-By'] ?? null]).toEqual(['shop', maker])
+  }
+})
+
+test('a sale that needs the owner takes his PIN along, and keeps it nowhere', async () => {
+  wait('a')
+  const answers = ['pin_required', 'pin_wrong', undefined]
+  const requests = serve({}, () => {
+    const code = answers.shift()
+    return code ? refusal(403, code) : undefined
+  })
   await flushOutbox(cache)
-  expect(requests[0]!.headers['X-Shop-Id']).toBe('shop')
+  expect(onDevice()).toMatchObject([{ refusal: 'pin_required' }])
+  await sendOutboxItem(cache, { id: 'a', pin: '1111' })
+  expect(onDevice()).toMatchObject([{ refusal: 'pin_wrong', body: tea(50) }])
+  expect(JSON.stringify(localStorage)).not.toContain('1111')
+  await sendOutboxItem(cache, { id: 'a', pin: '8234' })
+  expect(requests.map(({ body }) => body.approval_pin)).toEqual([undefined, '1111', '8234'])
+  expect(onDevice()).toEqual([])
 })
 
 test('two tabs keep each other’s writes, and only one of them sends', async () => {

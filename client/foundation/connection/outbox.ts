@@ -14,13 +14,17 @@ export interface OutboxItem {
   path: string
   body: unknown
   shopId: string | null
-  /** Who made it. */
-  userId: string | null
+  /** Who made it: it is booked under his name, whoever sends it. Null where an earlier version didn't note it. */
+  userId?: string | null
+  userName?: string | undefined
   label: string
   createdAt: string
-  /** Why the server refused it. */
+  /** Why the server refused it, in words and as a code. */
   error: string | null
+  refusal?: string | undefined
 }
+
+export type NewOutboxItem = Omit<OutboxItem, 'method' | 'createdAt' | 'error' | 'refusal'>
 
 interface Outbox {
   /** Whether the last request was answered, or what the browser says about its connection. */
@@ -30,9 +34,9 @@ interface Outbox {
   lastQueuedAt: number | null
   setOnline: (online: boolean) => void
   /** False when this device had no room to keep it. */
-  enqueue: (item: Omit<OutboxItem, 'method' | 'createdAt' | 'error'>) => boolean
+  enqueue: (item: NewOutboxItem) => boolean
   remove: (id: string) => void
-  setError: (id: string, error: string | null) => void
+  setError: (id: string, error: string | null, refusal?: string) => void
   setSending: (sending: boolean) => void
 }
 
@@ -72,8 +76,8 @@ export const useOutbox = create<Outbox>()((set, get) => {
       return kept
     },
     remove: (id) => void change((queue) => queue.filter((item) => item.id !== id)),
-    setError: (id, error) =>
-      void change((queue) => queue.map((item) => (item.id === id ? { ...item, error } : item))),
+    setError: (id, error, refusal) =>
+      void change((queue) => queue.map((item) => (item.id === id ? { ...item, error, refusal } : item))),
     setSending: (sending) => set({ sending }),
   }
 })

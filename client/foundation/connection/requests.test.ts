@@ -92,6 +92,19 @@ test('tokens that another tab has bought are used instead of buying again', asyn
   expect(paths(requests)).toEqual([parties, parties])
 })
 
+test('a request is not sent again as somebody else who has signed in meanwhile', async () => {
+  const requests = serve({
+    'POST /expenses': () => {
+      signIn({ id: 'ali' })
+      return refusal(401, 'signed_out')
+    },
+    'POST /auth/refresh': { access_token: 'access 2', refresh_token: 'refresh 2' },
+  })
+  signIn({ id: 'bilal' })
+  await expect(apiPost('/api/v1/expenses', { category_id: 'tea', amount: 500 })).rejects.toThrow()
+  expect(requests.filter(({ address }) => address === 'POST /expenses')).toHaveLength(1)
+})
+
 test('a refresh that is answered after the sign-out signs nobody in', async () => {
   serveExpired(() => {
     session().logout()

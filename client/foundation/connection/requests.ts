@@ -40,6 +40,8 @@ interface RequestOptions {
   idempotencyKey?: string
   /** When a write was made that waited on this device. */
   madeAt?: string
+  /** The user who made it. */
+  madeBy?: string | undefined
   /** After so many milliseconds without an answer the connection counts as lost. */
   patience?: number
 }
@@ -57,6 +59,7 @@ export async function rawRequest<Answer>(
   if (auth) Object.assign(headers, authHeaders(options.shopId))
   if (options.idempotencyKey) headers['Idempotency-Key'] = options.idempotencyKey
   if (options.madeAt) headers['X-Made-At'] = options.madeAt
+  if (options.madeBy) headers['X-Made-By'] = options.madeBy
 
   const { setOnline } = useOutbox.getState()
   let response: Response
@@ -143,14 +146,15 @@ export function authHeaders(shopId?: string | null): Record<string, string> {
   }
 }
 
-/** Sends once more when only the access token had expired. */
+/** Sends once more when only the access token had expired. Never as somebody else, who has signed in meanwhile. */
 async function withFreshToken<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+  const asked = useSession.getState()
   try {
     return await send()
   } catch (error) {
     // A wrong password is a 401, too, and no new token makes it right.
     const expired = error instanceof ApiError && error.status === 401 && error.code !== 'bad_credentials'
-    if (!expired || !(await refreshTokens())) throw error
+    if (!expired || !(await refreshTokens()) || !isSameUser(asked)) throw error
     return send()
   }
 }

@@ -4,14 +4,40 @@ import { type OutboxItem, useOutbox } from './outbox.ts'
 import { ApiError, patience, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
-/** Sends what waits, in its order. Afterwards every answer in the cache is read again. */
+/** A write that somebody sends knowingly: a refused one again, with the owner's PIN, or one that another user made. */
+interface Chosen {
+  id: string
+  pin?: string | undefined
+}
+
+let flushing: Promise<void> | undefined
+
+/** Sends what the signed-in user made here, in its order. Afterwards every answer in the cache is read again. */
 export async function flushOutbox(cache: QueryClient): Promise<void> {
-  const { sending, queue, setSending } = useOutbox.getState()
-  const ids = queue.filter(canGo).map(({ id }) => id)
-  if (sending || !ids.length) return
+  if (!flushing) await flush(cache)
+}
+
+/** Sends one write because its user says so, after those that are on their way. */
+export async function sendOutboxItem(cache: QueryClient, chosen: Chosen): Promise<void> {
+  while (flushing) await flushing
+  useOutbox.getState().setError(chosen.id, null)
+  await flush(cache, chosen)
+}
+
+function flush(cache: QueryClient, chosen?: Chosen) {
+  flushing = sendWaiting(cache, chosen).finally(() => {
+    flushing = undefined
+  })
+  return flushing
+}
+
+async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
+  const { queue, setSending } = useOutbox.getState()
+  const ids = queue.filter((item) => canGo(item, chosen)).map(({ id }) => id)
+  if (!ids.length) return
   setSending(true)
   try {
-    await asOnlyTab(() => sendAll(ids))
+    await asOnlyTab(() => sendAll(ids, chosen))
     const { queue: left } = useOutbox.getState()
     // Also what another tab has sent: the lists in this one don't know it yet.
     if (ids.some((id) => !left.some((item) => item.id === id))) void cache.invalidateQueries()
@@ -20,35 +46,47 @@ export async function flushOutbox(cache: QueryClient): Promise<void> {
   }
 }
 
-export async function retryOutboxItem(id: string, cache: QueryClient): Promise<void> {
-  useOutbox.getState().setError(id, null)
-  await flushOutbox(cache)
+/**
+ * What the signed-in user may do with a write: an owner or manager also with another one's. `inShop` is false while he may
+ * not work in its shop: it waits for somebody who may.
+ */
+export function rightsTo({ shopId, userId }: OutboxItem, me = useSession.getState().me) {
+  const inShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
+  const isOwn = me !== null && me.user.id === userId
+  const manages = me?.user.role === 'owner' || me?.user.role === 'manager'
+  return { inShop, isOwn, maySend: inShop && (isOwn || manages), mayDelete: isOwn || (inShop && manages) }
 }
 
-/** Whether the signed-in user may work in the item's shop. If not, it waits for somebody who may. */
-export function isOurs({ shopId }: OutboxItem): boolean {
-  const { me } = useSession.getState()
-  return me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
+function canGo(item: OutboxItem, chosen?: Chosen) {
+  const { inShop, isOwn, maySend } = rightsTo(item)
+  return item.error === null && (item.id === chosen?.id ? maySend : inShop && isOwn)
 }
-const canGo = (item: OutboxItem) => item.error === null && isOurs(item)
 
-async function sendAll(ids: string[]) {
+async function sendAll(ids: string[], chosen?: Chosen) {
   const { remove, setError } = useOutbox.getState()
   for (const id of ids) {
     // Read anew each time: the user may have deleted it, or signed out, while the ones before it went.
     const item = useOutbox.getState().queue.find((waiting) => waiting.id === id)
-    if (!item || !canGo(item)) continue
+    if (!item || !canGo(item, chosen)) continue
+    const pin = id === chosen?.id && chosen.pin
     try {
-      await sendRequest(item.method, item.path, item.body, {
-        shopId: item.shopId,
-        idempotencyKey: item.id,
-        madeAt: item.createdAt,
-        patience,
-      })
+      await sendRequest(
+        item.method,
+        item.path,
+        pin ? { ...(item.body as object), approval_pin: pin } : item.body,
+        {
+          shopId: item.shopId,
+          idempotencyKey: item.id,
+          madeAt: item.createdAt,
+          madeBy: item.userId ?? undefined,
+          patience,
+        },
+      )
       remove(id)
     } catch (error) {
       if (isUndecided(error)) break
-      setError(id, error instanceof ApiError ? error.messageEn : String(error))
+      const known = error instanceof ApiError
+      setError(id, known ? error.messageEn : String(error), known ? error.code : undefined)
     }
   }
 }

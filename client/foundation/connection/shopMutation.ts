@@ -2,7 +2,7 @@ import { type UseMutationResult, useMutation } from '@tanstack/react-query'
 import { useRef } from 'react'
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
-import { type OutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
+import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
 import { useInvalidateShop } from './queries.ts'
 import { ApiError, patience, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -83,6 +83,7 @@ export function useShopMutation<Variables, Answer>(
           body,
           shopId,
           userId: me?.user.id ?? null,
+          userName: me?.user.name,
           label,
         })
       })
@@ -113,7 +114,7 @@ const mayWait = (error: unknown, body: unknown) =>
   error.code === 'offline' &&
   !(body as { approval_pin?: string } | undefined)?.approval_pin
 
-function keepForLater(item: Omit<OutboxItem, 'method' | 'createdAt' | 'error'>): QueuedWrite {
+function keepForLater(item: NewOutboxItem): QueuedWrite {
   if (useOutbox.getState().enqueue(item)) return { queued: true, id: item.id }
   throw new ApiError(
     0,

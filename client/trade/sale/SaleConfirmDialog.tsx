@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { sumOf } from '../../../contract/money.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
-import { digitsOnly, formatNumber, withCurrency } from '../../foundation/format/index.ts'
+import { formatNumber, withCurrency } from '../../foundation/format/index.ts'
 import {
   Alert,
   BottomBar,
@@ -12,8 +12,8 @@ import {
   Form,
   HelpButton,
   KeyValueRow,
+  OwnerPinField,
   Text,
-  TextField,
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { fill, type TextValue } from '../../foundation/text/translator.ts'
@@ -79,19 +79,11 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
             ) : (
               <>
                 {asksPin && (
-                  <TextField
-                    autoFocus
-                    dir="ltr"
-                    type="password"
-                    inputMode="numeric"
-                    // No browser is to offer the owner's PIN to the next salesman.
-                    autoComplete="one-time-code"
-                    maxLength={6}
-                    label="confirm.ownerPin"
+                  <OwnerPinField
                     help="sale.ownerPin"
-                    error={codeOf(error) === 'pin_wrong' ? 'confirm.pinWrong' : 'confirm.pinNeeded'}
+                    wasWrong={codeOf(error) === 'pin_wrong'}
                     value={pin}
-                    onChange={(typed) => setPin(digitsOnly(typed))}
+                    onChange={setPin}
                   />
                 )}
                 {!wantsPin(error) && <ErrorNote error={error} />}

@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import { ApiError } from '../../../foundation/connection/requests.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
-import { digitsOnly } from '../../../foundation/format/index.ts'
 import {
   Alert,
   AmountField,
   BottomSheet,
   Form,
+  OwnerPinField,
   SaveButton,
   TextField,
 } from '../../../foundation/kit/index.ts'
@@ -66,17 +66,11 @@ export function AskingPriceSheet({ d, onClose }: SheetProps) {
           onChange={setReason}
         />
         {pinRefusal && (
-          <TextField
-            label="confirm.ownerPin"
+          <OwnerPinField
             help="price.ownerPin"
-            type="password"
-            inputMode="numeric"
-            autoComplete="one-time-code"
-            dir="ltr"
-            autoFocus
-            error={pinRefusal === 'pin_wrong' ? 'confirm.pinWrong' : 'confirm.pinNeeded'}
+            wasWrong={pinRefusal === 'pin_wrong'}
             value={pin}
-            onChange={(typed) => setPin(digitsOnly(typed).slice(0, 6))}
+            onChange={setPin}
           />
         )}
         {refused === 'approval_required' && <Alert text="confirm.blocked" />}
