@@ -36,6 +36,8 @@ test.each([
     expect(made).toMatchObject({ no: 'EX-000001', new_balance: balance, original_invoice_no: null })
     const { cash = 0, inventory } = (await readTradeState(shop.id)).ledger
     expect([cash, inventory]).toEqual([money.paid - money.refund, value])
+    const { went_out } = (await owner.get('/reports/day')).body
+    expect(went_out, 'the shop bought no stock with it').toMatchObject({ stock: 0, returns: money.refund })
     expect((await owner.get(`/sales/${made.invoice_id}`)).body.balance_due).toBe(Math.max(0, balance))
     expect((await owner.post(`/sales/${made.invoice_id}/void`, why)).code).toBe('blocked')
 

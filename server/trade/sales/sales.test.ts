@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { addDays, shopDay } from '../../../contract/days.ts'
+import { dueDayAfter } from '../../../contract/trade/schedule.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
@@ -172,6 +173,10 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   expect(await offer(45_000, { misc: [piecesOf(cable, 1, 100)], approval_pin: '4321' })).toBe(
     'approval_required',
   )
+  expect(
+    await offer(0, { devices: [], misc: [piecesOf(cable, 2, 250)], paid: 500 }),
+    'a fair price',
+  ).toBeUndefined()
   expect(await offer(39_000, { approval_pin: '4321', below_cost_ok: true })).toBe('approval_required')
   expect(await offer(0, { devices: [{ ...unitAt(phone, 44_000), new_asking_price: 44_000 }] })).toBe(
     'approval_required',
@@ -226,6 +231,8 @@ test('kept change pays old udhaar, too much from abroad stays as an advance, and
     paid: 10_000,
     installments: { months: 6 },
   })
+  const { next_due } = (await owner.get(`/installments/${old.installment_plan_id}`)).body
+  expect(next_due).toBe(dueDayAfter(old.date, 1, 10))
   const misc = [{ description: 'Cover', qty: 1, unit_price: 1180 }]
   const change = await sell(owner, {
     party_id,
@@ -249,7 +256,8 @@ test('kept change pays old udhaar, too much from abroad stays as an advance, and
     rate: 74,
     sender_name: 'Umar',
   } as const
-  expect((await sell(owner, { party_id, misc, payment })).party_balance_after).toBe(49_200)
+  const advance = await sell(owner, { party_id, misc, payment })
+  expect(advance.party_balance_after).toBe(49_200)
 
   expect((await owner.get(`/sales/${old.id}`)).body.balance_due).toBe(49_500)
   expect(await readLedger(id)).toMatchObject({
@@ -265,5 +273,9 @@ test('kept change pays old udhaar, too much from abroad stays as an advance, and
   expect((await owner.get(`/delete-check/sale/${change.id}`)).body.blockers).toMatchObject([
     { code: 'later_payment', amount: 500 },
   ])
+  expect((await owner.post(`/sales/${advance.id}/void`, reason)).code).toBe('blocked')
+  const [advanced] = (await owner.get('/payments')).body
+  await saved(owner.post(`/payments/${advanced.id}/void`, reason))
+  await saved(owner.post(`/sales/${advance.id}/void`, reason))
   await checkBooks(id)
 })
