@@ -8,7 +8,8 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { readItem } from './items.ts'
 import { readListedItem } from './listed.ts'
-import { type ItemMove, moveItems } from './moves.ts'
+import { moveItems } from './moves.ts'
+import type { ItemMove } from './plan-moves.ts'
 
 export const adjustments = subject((on) => {
   on.post('/accessories/:id/adjust', { who: ownerOrManager, once: true }, adjustCount)

@@ -1,197 +1,115 @@
-import { randomUUID } from 'node:crypto'
-import type { PackUnit } from '../../contract/accessories/values.ts'
 import type { EntryType } from '../../contract/books.ts'
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import type { Day } from '../../contract/days.ts'
-import type { Paisa } from '../../contract/money.ts'
 import {
   credit,
   dayOfReversal,
   debit,
   momentOn,
-  post,
+  postAll,
   type Reversal,
   typeWhenReversed,
 } from '../books/ledger.ts'
 import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
-import { readShopSettings } from '../core/shop-settings.ts'
+import { priceByMarkup } from './costing.ts'
+import { giveBackToReservations, heldPieces, itemLabel, takeFromReservations } from './item-sql.ts'
 import {
-  type Holding,
-  levelBatches,
-  priceByMarkup,
-  putBack,
-  putIn,
-  type Taking,
-  takeBack,
-  takeOut,
-} from './costing.ts'
-import {
-  giveBackToReservations,
-  heldPieces,
-  itemLabel,
-  type Taken,
-  takeFromReservations,
-} from './item-sql.ts'
-
-/** Why pieces move, and on which document. */
-export interface ItemCause {
-  reason: 'purchase' | 'sale' | 'return' | 'adjust' | 'void' | 'repair'
-  document: { type: EntryType | 'adjust_undo'; id: string; no?: string | null }
-  /** Without one, the day of the request. */
-  day?: Day
-  /** Pieces that are kept for the customer of a sale are his to take. */
-  party?: string | null
-  note?: string | null
-  /** Only what is there and free, also where the shop sells past zero: for a transfer, or a piece made a unit. */
-  onlyOnHand?: true
-}
-
-interface NewBatch {
-  source: 'opening' | 'purchase' | 'adjust' | 'transfer' | 'return'
-  batch_ref?: string | null
-  pack_unit?: PackUnit
-  pack_qty?: number
-}
-
-export type ItemMove =
-  /** A new batch. The value is that of all its pieces. */
-  | ({ item: string; in: number; value_paisa: Paisa } & NewBatch)
-  | { item: string; out: number }
-  /** The opposite of an earlier movement at the same value: back as they left, or out of the batch that they came in. */
-  | { undo: string }
-
-export interface MovedItem {
-  /** The movement's. */
-  id: string
-  item: string
-  /** Both above 0 into stock, below 0 out of it. The caller books `debit({ item }, value_paisa)`. */
-  qty_delta: number
-  value_paisa: Paisa
-}
+  buyerOf,
+  type ItemCause,
+  type ItemMove,
+  isUndone,
+  type MovedItem,
+  type MovePlan,
+  planMoves,
+} from './plan-moves.ts'
 
 /**
  * The one door through which an item's count and value change. It answers what each move is worth, in their order, and
  * the caller posts exactly that with his document. What pieces turn out to have cost beyond it is posted here.
  */
-export async function moveItems(
+export const moveItems = async (tx: Transaction, asker: Asker, cause: ItemCause, moves: ItemMove[]) =>
+  carryOut(tx, asker, cause, await planMoves(tx, asker, cause, moves))
+
+/** The same door for who had to know before what his pieces cost. */
+export async function carryOut(
   tx: Transaction,
   asker: Asker,
   cause: ItemCause,
-  moves: ItemMove[],
+  plan: MovePlan,
 ): Promise<MovedItem[]> {
-  if (!moves.length) return []
-  const { valuation, allow_negative_stock } = (await readShopSettings(tx, asker.shop)).item_prefs
-  const undone = await readMovements(
-    tx,
-    asker.shop,
-    moves.flatMap((move) => ('undo' in move ? move.undo : [])),
-  )
-  const itemOf = (move: ItemMove) => ('undo' in move ? undone.get(move.undo)!.item : move.item)
-  const buyer = cause.reason === 'sale' ? (cause.party ?? null) : null
-  const items = await readHoldings(tx, asker.shop, moves.map(itemOf), buyer, [...undone.values()])
-  const before = structuredClone(items)
-  const newBatches: (NewBatch & { id: string; item: string; qty_in: number; value_in: Paisa })[] = []
-
-  const openBatch = (item: Item, batch: NewBatch, qty: number, value: Paisa): Taking => {
-    const id = randomUUID()
-    item.batches.push({ id, size: qty, qty: 0, value: 0 })
-    newBatches.push({ ...batch, id, item: item.id, qty_in: qty, value_in: value })
-    return { batch: id, qty, value }
-  }
-  const refuseShortage = (item: Item, qty: number, pastZero: boolean) => {
-    // A piece that is lost is lost, for whomever it was kept.
-    const free = item.qty - (cause.reason === 'adjust' && !cause.onlyOnHand ? 0 : item.held_for_others)
-    if (qty > free && !pastZero)
-      throw new Refusal('no_stock', { item: item.label, free: Math.max(0, free), qty })
-  }
-  const mayPassZero = allow_negative_stock && !cause.onlyOnHand
-
-  const apply = (item: Item, move: ItemMove) => {
-    if ('in' in move) {
-      const takings = [openBatch(item, move, move.in, move.value_paisa)]
-      return {
-        qty_delta: move.in,
-        value_paisa: move.value_paisa,
-        takings,
-        difference: putIn(item, move.value_paisa, takings),
-      }
-    }
-    if ('out' in move) {
-      refuseShortage(item, move.out, mayPassZero)
-      const { value, takings } = takeOut(item, move.out, valuation)
-      return { qty_delta: -move.out, value_paisa: -value, takings, difference: 0 }
-    }
-    const old = undone.get(move.undo)!
-    const mirror = { qty_delta: -old.qty_delta, value_paisa: -old.value_paisa, undoes: old.id }
-    if (old.qty_delta < 0) {
-      const unbatched = old.takings.flatMap(({ batch, qty, value }) =>
-        batch ? [] : openBatch(item, { source: 'return' }, qty, value),
-      )
-      // A batch is full again when the pieces of an undone return were taken from another: these then begin their own.
-      const room = new Map(item.batches.map(({ id, size, qty }) => [id, size - qty]))
-      const batched = old.takings.flatMap((taking) => {
-        if (!taking.batch) return []
-        const left = room.get(taking.batch)! - taking.qty
-        if (left < 0) return openBatch(item, { source: 'return' }, taking.qty, taking.value)
-        room.set(taking.batch, left)
-        return taking
-      })
-      const difference = putBack(item, mirror.value_paisa, old.difference, unbatched, batched)
-      return { ...mirror, takings: [...batched, ...unbatched], difference }
-    }
-    const batch = item.batches.find(({ id }) => id === old.takings[0]?.batch)
-    if (old.opened_batch && (batch?.qty ?? 0) < old.qty_delta)
-      throw new Refusal('pieces_gone', { item: item.label })
-    refuseShortage(item, old.qty_delta, mayPassZero && !old.opened_batch)
-    return { ...mirror, ...takeBack(item, old.value_paisa, old.takings, valuation) }
-  }
-  const moved = moves.map((move) => {
-    const item = items.get(itemOf(move))!
-    if (valuation === 'fifo') levelBatches(item)
-    const reservations = null as Taken[] | null
-    return { id: randomUUID(), item: item.id, ...apply(item, move), qty_after: item.qty, reservations }
+  const { moved, items } = plan
+  if (!moved.length) return []
+  const taken = await settleReservations(tx, asker, cause, plan)
+  const prices = cause.document.type === 'purchase' ? reprice(plan) : []
+  await save(tx, asker, cause, {
+    ...listChangedBatches(plan),
+    items: [...items.values()],
+    moved: moved.map((move) => ({ ...move, reservations: taken.get(move) ?? null })),
+    prices,
   })
+  // Entries of their own: the document's may be reversed one day, and these stay true.
+  await postAll(
+    tx,
+    asker,
+    moved.map(({ id, item, difference }) => ({
+      type: 'other',
+      document: { id, no: cause.document.no ?? null },
+      day: cause.day ?? asker.day,
+      memo: `Cost of ${items.get(item)!.label}`,
+      lines: [debit('cogs', difference), credit({ item }, difference)],
+    })),
+  )
+  return moved
+}
+
+/** What became of each of a document's lines, in whose order their pieces were moved. */
+export const movesByLine = <Line>(lines: Line[], moved: MovedItem[]) =>
+  new Map(lines.map((line, at) => [line, moved[at]!]))
+
+/** A sale takes what was kept for its customer, and deleting it gives that back. */
+async function settleReservations(
+  tx: Transaction,
+  { shop }: Asker,
+  cause: ItemCause,
+  { moved, items, undone }: MovePlan,
+) {
+  const buyer = buyerOf(cause)
+  const taken = new Map<MovedItem, object[]>()
   for (const move of moved)
     if (buyer && items.get(move.item)!.held_for_buyer)
-      move.reservations = await takeFromReservations(tx, asker.shop, move.item, buyer, -move.qty_delta)
-  for (const { reservations } of undone.values())
-    if (reservations && cause.reason === 'void') await giveBackToReservations(tx, asker.shop, reservations)
+      taken.set(move, await takeFromReservations(tx, shop, move.item, buyer, -move.qty_delta))
+  for (const { reservations } of undone)
+    if (reservations && cause.reason === 'void') await giveBackToReservations(tx, shop, reservations)
+  return taken
+}
 
-  const isPurchase = cause.document.type === 'purchase'
-  const prices = [...items.values()].flatMap((item) => {
+/** An item that is priced by its cost follows it. Answers what has changed. */
+function reprice({ items, before }: MovePlan) {
+  return [...items.values()].flatMap((item) => {
     const old = before.get(item.id)!
-    if (isPurchase && item.markup_pct !== null && item.average > 0)
+    if (item.markup_pct !== null && item.average > 0)
       item.price = priceByMarkup(item.average, item.markup_pct)
     return [
       { item: item.id, field: 'avg_cost', old: old.average, new: item.average },
       { item: item.id, field: 'price', old: old.price, new: item.price },
-    ].filter((change) => isPurchase && change.old !== change.new)
+    ].filter((change) => change.old !== change.new)
   })
-  const batches = [...items.values()].flatMap((item) => item.batches)
-  const stood = new Map(
-    [...before.values()].flatMap((item) => item.batches.map((batch) => [batch.id, batch] as const)),
-  )
-  const changed = batches.filter(
-    ({ id, qty, value }) => stood.get(id)?.qty !== qty || stood.get(id)?.value !== value,
-  )
-  await save(tx, asker, cause, { items: [...items.values()], batches: changed, newBatches, moved, prices })
+}
 
-  // An entry of its own: the document's may be reversed one day, and this stays true.
-  for (const { id, item, difference } of moved)
-    await post(
-      tx,
-      asker,
-      {
-        type: 'other',
-        document: { id, no: cause.document.no ?? null },
-        day: cause.day ?? asker.day,
-        memo: `Cost of ${items.get(item)!.label}`,
-      },
-      [debit('cogs', difference), credit({ item }, difference)],
-    )
-  return moved.map(({ id, item, qty_delta, value_paisa }) => ({ id, item, qty_delta, value_paisa }))
+function listChangedBatches({ items, before }: MovePlan) {
+  const stood = new Map(
+    [...before.values()].flatMap(({ batches }) => batches.map((batch) => [batch.id, batch])),
+  )
+  const all = [...items.values()].flatMap((item) =>
+    item.batches.map((batch) => ({ ...batch, item: item.id })),
+  )
+  return {
+    batches: all.filter(({ id, qty, value }) => stood.get(id)?.qty !== qty || stood.get(id)?.value !== value),
+    newBatches: all.flatMap(({ begun, id, item, size }) =>
+      begun ? { ...begun, id, item, qty_in: size } : [],
+    ),
+  }
 }
 
 /** Takes back all that a document has moved, as `reverse` takes back what it has posted. */
@@ -250,64 +168,8 @@ export async function listItemBlockers(
   return blockers
 }
 
-/** Of `item_movement movement`. An undoing that was undone itself, such as a deleted return, does not count. */
-export const isUndone = sql`exists (
-  select from item_movement undoing where undoing.shop_id = movement.shop_id and undoing.undoes_id = movement.id
-    and not exists (select from item_movement again where again.shop_id = undoing.shop_id and again.undoes_id = undoing.id)
-)`
-
 const movesOf = (shop: string, document: string): Sql =>
   sql`movement.shop_id = ${shop} and document_id = ${document} and reason <> 'void' and not ${isUndone}`
-
-interface Movement extends MovedItem {
-  takings: Taking[]
-  difference: Paisa
-  reservations: Taken[] | null
-  opened_batch: boolean
-}
-
-async function readMovements(tx: Transaction, shop: string, ids: string[]) {
-  if (!ids.length) return new Map<string, Movement>()
-  const found = await tx.list<Movement>(sql`
-    select id, item_id as item, qty_delta, value_paisa, takings, difference_paisa as difference, reservations,
-      undoes_id is null as opened_batch
-    from item_movement movement where shop_id = ${shop} and id = any(${ids}::uuid[]) and not ${isUndone}`)
-  if (found.length < ids.length) throw new Refusal('already_voided')
-  return new Map(found.map((movement) => [movement.id, movement]))
-}
-
-interface Item extends Holding {
-  id: string
-  label: string
-  price: Paisa
-  markup_pct: number | null
-  held_for_others: number
-  held_for_buyer: number
-}
-
-/** With the batches that hold something, and the empty ones that pieces are about to come back to. */
-async function readHoldings(
-  tx: Transaction,
-  shop: string,
-  ids: string[],
-  buyer: string | null,
-  undone: Movement[],
-) {
-  const named = undone.flatMap(({ takings }) => takings.flatMap((taking) => taking.batch ?? []))
-  const found = await tx.list<Item>(sql`
-    select id, ${itemLabel} as label, qty, value_paisa as value, avg_cost_paisa as average, price_paisa as price, markup_pct,
-      ${heldPieces(buyer)} as held_for_others, ${heldPieces()} - ${heldPieces(buyer)} as held_for_buyer, (
-        select coalesce(json_agg(json_build_object('id', id, 'size', qty_in, 'qty', qty_left, 'value', value_left_paisa) order by seq), '[]')
-        from (
-          select * from item_batch where shop_id = item.shop_id and item_id = item.id and qty_left > 0
-          union all
-          select * from item_batch where shop_id = item.shop_id and id = any(${named}::uuid[]) and item_id = item.id and qty_left = 0
-        ) batch
-      ) as batches
-    from item where shop_id = ${shop} and id = any(${ids}::uuid[])`)
-  if (found.length < new Set(ids).size) throw new Refusal('not_found')
-  return new Map(found.map((item) => [item.id, item]))
-}
 
 type Changes = Record<'items' | 'batches', { id: string }[]> &
   Record<'newBatches' | 'moved' | 'prices', object[]>

@@ -1,6 +1,6 @@
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import { stageOf } from '../../contract/repairs/values.ts'
-import { moveItems } from '../accessories/moves.ts'
+import { moveItems, movesByLine } from '../accessories/moves.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { credit, debit, type Line, post } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
@@ -98,9 +98,9 @@ async function takeParts(tx: Transaction, asker: Asker, job: Job) {
     select position, item_id as item, qty as out from repair_part where ${ofThisJob} and item_id is not null order by position`)
   const cause = { reason: 'repair', document: documentOf(job), party: job.party_id } as const
   const moved = await moveItems(tx, asker, cause, parts)
-  for (const [at, { position }] of parts.entries())
+  for (const [{ position }, { value_paisa }] of movesByLine(parts, moved))
     await tx.run(sql`
-      update repair_part set cost_paisa = ${0 - moved[at]!.value_paisa} where ${ofThisJob} and position = ${position}`)
+      update repair_part set cost_paisa = ${0 - value_paisa} where ${ofThisJob} and position = ${position}`)
   return {
     cost: 0 - sumOf(moved, (move) => move.value_paisa),
     lines: moved.map(({ item, value_paisa }) => debit({ item }, value_paisa)),

@@ -8,10 +8,10 @@ import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
 import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
 import { packSizes } from '../../accessories/item-sql.ts'
-import { moveItems } from '../../accessories/moves.ts'
+import { moveItems, movesByLine } from '../../accessories/moves.ts'
 import { accountFor } from '../../books/cash-accounts.ts'
 import { readKhata } from '../../books/khata.ts'
-import { credit, debit, post } from '../../books/ledger.ts'
+import { debit, post } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
@@ -21,6 +21,7 @@ import { openDebt } from '../../money/debts.ts'
 import { takeIn } from '../../stock/intake.ts'
 import { afterPurchase, type BookedBill } from '../after-bills.ts'
 import { type BillOptions, checkPaid, insertBill, refuseTooLarge } from '../bills.ts'
+import { goodsLines, purchaseEntries } from '../entries.ts'
 import { planPayings } from './money.ts'
 
 export type NewPurchase = Omit<z.output<typeof PurchaseRequest>, 'kind'> & { kind: PurchaseKind }
@@ -35,46 +36,74 @@ export async function bookPurchase(
   options: BillOptions = {},
 ): Promise<BookedBill> {
   const { shop } = asker
+  const purchase = await checkPurchase(tx, asker, request, options)
+  const no = options.no ?? (await nextPurchaseNumber(tx, shop))
+  const { day, party, paid } = purchase
+  const cause = { document: { type: 'purchase', id: randomUUID(), no }, party } as const
+
+  const { lines, goods } = await takeGoodsIn(tx, asker, purchase, cause, options)
+  const cash = paid ? await accountFor(tx, shop, asker.day, request.payment) : null
+  const payings = cash ? await planPayings(tx, asker, { cash, day, paisa: paid }, options.replaces) : []
+  const reason = options.exchange ? 'refunds' : 'stock_now'
+  for (const { lines, ...on } of purchaseEntries({ party, day, goods, payings, reason }))
+    await post(tx, asker, { type: 'purchase', ...cause, ...on }, lines)
+  return savePurchase(tx, asker, purchase, { ...cause.document, cash, lines }, options)
+}
+
+type CheckedPurchase = Awaited<ReturnType<typeof checkPurchase>>
+
+/** All that a purchase is, worked out and allowed. Writes nothing. */
+async function checkPurchase(
+  tx: Transaction,
+  asker: Asker,
+  request: NewPurchase,
+  { exchange, replaces }: BillOptions,
+) {
   const { devices, misc } = request
-  const party = (await readKhata(tx, shop, request.party_id)).id
+  const party = (await readKhata(tx, asker.shop, request.party_id)).id
   refuseTooLarge(
     sumOf(devices, (line) => line.cost) +
       sumOf(misc, (line) => line.qty * line.unit_cost) +
       request.extra_costs,
   )
-  const prices = [
-    ...devices.map((line) => toPaisa(line.cost)),
-    ...misc.map((line) => toPaisa(line.unit_cost)),
+  const priced = [
+    ...devices.map((line) => ({ qty: 1, price: toPaisa(line.cost) })),
+    ...misc.map((line) => ({ qty: line.qty, price: toPaisa(line.unit_cost) })),
   ]
-  const quantities = [...devices.map(() => 1), ...misc.map((line) => line.qty)]
-  const freight = toPaisa(request.extra_costs)
+  if (!priced.length) throw new Refusal('empty_bill')
   const totals = purchaseTotals(
-    prices.map((price, index) => price * quantities[index]!),
+    priced.map(({ qty, price }) => qty * price),
     toPaisa(request.discount),
-    freight,
+    toPaisa(request.extra_costs),
   )
-  if (!prices.length) throw new Refusal('empty_bill')
-  const setOff = options.exchange?.set_off_paisa ?? 0
+  const setOff = exchange?.set_off_paisa ?? 0
   const paid = checkPaid(totals.total, setOff, toPaisa(request.paid))
-  const others = (await countPieces(tx, shop, misc, options.replaces?.id)).map((line, index) => ({
+  const sums = priced.map((line, index) => ({ ...line, ...totals.lines[index]! }))
+  const others = (await countPieces(tx, asker.shop, misc, replaces?.id)).map((line, index) => ({
     ...line,
-    ...totals.lines[devices.length + index]!,
+    landed: sums[devices.length + index]!.landed,
   }))
-
-  const claimed = request.purchased_at ? new Date(request.purchased_at) : (options.replaces?.at ?? asker.at)
+  const claimed = request.purchased_at ? new Date(request.purchased_at) : (replaces?.at ?? asker.at)
   const at = new Date(Math.min(claimed.getTime(), asker.at.getTime()))
-  const day = shopDay(at)
-  const id = randomUUID()
-  const document = { type: 'purchase', id, no: options.no ?? (await nextPurchaseNumber(tx, shop)) } as const
+  return { request, at, day: shopDay(at), party, totals, sums, others, setOff, paid }
+}
 
+/** Answers what each line of the bill has become, and what the books must know of the goods. */
+async function takeGoodsIn(
+  tx: Transaction,
+  asker: Asker,
+  { request, at, day, party, sums, others }: CheckedPurchase,
+  { document }: { document: { type: 'purchase'; id: string; no: string } },
+  { replaces }: BillOptions,
+) {
   const units = await takeIn(
     tx,
     asker,
-    { document, party, at, replaces: options.replaces?.id },
-    devices.map(({ device, asking_price, accessories }, index) => ({
+    { document, party, at, replaces: replaces?.id },
+    request.devices.map(({ device, asking_price, accessories }, index) => ({
       device,
-      cost_paisa: totals.lines[index]!.landed,
-      price_paisa: prices[index]!,
+      cost_paisa: sums[index]!.landed,
+      price_paisa: sums[index]!.price,
       asking_paisa: toPaisa(asking_price ?? 0),
       accessories,
       // Only a dealer's sealed box has no owner before it.
@@ -97,86 +126,69 @@ export async function bookPurchase(
       pack_qty: line.qty,
     })),
   )
+  const moveOf = movesByLine(counted, moved)
+  const typed = sumOf(others, (line) => (line.accessory_id ? 0 : line.landed))
+  return {
+    lines: [
+      ...units.map((unit) => ({ ...blankLine, device_id: unit.id, round: unit.round, label: unit.label })),
+      ...others.map((line) => ({
+        ...blankLine,
+        item_id: line.accessory_id ?? null,
+        movement_id: moveOf.get(line)?.id ?? null,
+        pack_unit: line.unit,
+        pieces: line.pieces,
+        label: line.description,
+      })),
+    ],
+    goods: [...goodsLines('in', units, moved), debit('purchases', typed)],
+  }
+}
 
-  const cash = paid ? await accountFor(tx, shop, asker.day, request.payment) : null
-  const bill = {
-    id,
-    no: document.no,
-    party_id: party,
-    total_paisa: totals.total,
-    replaces_id: options.replaces?.id ?? null,
-  }
-  const blank = {
-    device_id: null,
-    round: null,
-    item_id: null,
-    movement_id: null,
-    pack_unit: 'piece',
-    pieces: 1,
-  }
-  const lines = [
-    ...units.map((unit) => ({ ...blank, device_id: unit.id, round: unit.round, label: unit.label })),
-    ...others.map((line) => ({
-      ...blank,
-      item_id: line.accessory_id ?? null,
-      movement_id: moved[counted.indexOf(line)]?.id ?? null,
-      pack_unit: line.unit,
-      pieces: line.pieces,
-      label: line.description,
-    })),
-  ]
-  await insertBill(
-    tx,
-    shop,
-    'purchase',
-    {
-      ...bill,
-      kind: request.kind,
-      day,
-      at,
-      subtotal_paisa: totals.subtotal,
-      discount_paisa: totals.discount,
-      extra_costs_paisa: freight,
-      extra_costs_note: request.extra_costs_note,
-      paid_paisa: paid,
-      set_off_paisa: setOff,
-      payment: cash && request.payment ? JSON.stringify(request.payment) : null,
-      cash_account_id: cash,
-      reference: request.reference,
-      supplier_invoice_no: request.supplier_invoice_no,
-      exchange_id: options.exchange?.id ?? null,
-      user_id: asker.user.id,
-    },
-    lines.map((line, position) => ({
-      ...line,
-      id: randomUUID(),
-      purchase_id: id,
-      position,
-      qty: quantities[position],
-      unit_cost_paisa: prices[position],
-      net_cost_paisa: totals.lines[position]!.net,
-      landed_cost_paisa: totals.lines[position]!.landed,
-      day,
-    })),
-  )
+const blankLine = {
+  device_id: null,
+  round: null,
+  item_id: null,
+  movement_id: null,
+  pack_unit: 'piece',
+  pieces: 1,
+}
 
-  const khata = { party, movement: 'udhaar_taken' } as const
-  const goods = [
-    ...units.map((unit) => debit({ unit: unit.id }, unit.cost_paisa)),
-    ...others.map(({ accessory_id: item, landed }) => debit(item ? { item } : 'purchases', landed)),
-    credit(khata, totals.total),
-  ]
-  const payings = cash ? await planPayings(tx, asker, { cash, day, paisa: paid }, options.replaces) : []
-  const reason = options.exchange ? 'refunds' : 'stock_now'
-  const entry = { type: 'purchase', document, party } as const
-  for (const on of new Set([day, ...payings.map((paying) => paying.day)])) {
-    const money = payings.flatMap(({ cash, day, paisa }) =>
-      day === on ? [debit(khata, paisa), credit({ cash, reason }, paisa)] : [],
-    )
-    await post(tx, asker, { ...entry, day: on }, on === day ? [...goods, ...money] : money)
+async function savePurchase(
+  tx: Transaction,
+  asker: Asker,
+  { request, at, day, party, totals, sums, setOff, paid }: CheckedPurchase,
+  { id, no, cash, lines }: { id: string; no: string; cash: string | null; lines: object[] },
+  { exchange, replaces }: BillOptions,
+): Promise<BookedBill> {
+  const bill = { id, no, party_id: party, total_paisa: totals.total, replaces_id: replaces?.id ?? null }
+  const row = {
+    ...bill,
+    kind: request.kind,
+    day,
+    at,
+    subtotal_paisa: totals.subtotal,
+    discount_paisa: totals.discount,
+    extra_costs_paisa: toPaisa(request.extra_costs),
+    extra_costs_note: request.extra_costs_note,
+    paid_paisa: paid,
+    set_off_paisa: setOff,
+    payment: cash && request.payment ? JSON.stringify(request.payment) : null,
+    cash_account_id: cash,
+    reference: request.reference,
+    supplier_invoice_no: request.supplier_invoice_no,
+    exchange_id: exchange?.id ?? null,
+    user_id: asker.user.id,
   }
+  const rows = lines.map((line, position) => {
+    const { qty, price, net, landed } = sums[position]!
+    const costs = { unit_cost_paisa: price, net_cost_paisa: net, landed_cost_paisa: landed }
+    return { ...line, id: randomUUID(), purchase_id: id, position, qty, ...costs, day }
+  })
+  await insertBill(tx, asker.shop, 'purchase', row, rows)
   await openDebt(tx, asker, {
-    ...entry,
+    type: 'purchase',
+    document: { id, no },
+    party,
     day,
     amount_paisa: totals.total - paid - setOff,
     due_date: request.due_date ?? null,

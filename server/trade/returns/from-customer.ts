@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { DeleteBlocker } from '../../../contract/corrections.ts'
-import { shopDay } from '../../../contract/days.ts'
+import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
-import { moveItems } from '../../accessories/moves.ts'
+import { moveItems, movesByLine } from '../../accessories/moves.ts'
 import { readKhata } from '../../books/khata.ts'
-import { credit, debit, post } from '../../books/ledger.ts'
+import { post } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
@@ -14,6 +14,7 @@ import { recordUnitEvents } from '../../stock/moves.ts'
 import { nameOf, readUnits } from '../../stock/units.ts'
 import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
 import { inFigures, type LiveBill, readLiveBill } from '../bills.ts'
+import { goodsLines, saleReturnEntry } from '../entries.ts'
 import { accountOfRefund, type LiveReturn, readOpenLines, refuseWhileBlocked, saveReturn } from './rows.ts'
 
 type Request = RequestTo<'POST /returns/sale'>
@@ -21,12 +22,53 @@ type Request = RequestTo<'POST /returns/sale'>
 /** Goods come back at the cost they left with, for what the customer was charged. `replaces` was taken back just before. */
 export async function bookSaleReturn(tx: Transaction, asker: Asker, request: Request, replaces?: LiveReturn) {
   const { shop } = asker
+  const back = await checkReturn(tx, asker, request, replaces)
+  const { bill, lines, day, party, refund, kept } = back
+  const no = await nextNumber(tx, shop, 'sale_return', 'SR')
+  const cause = { document: { type: 'sale_return', id: randomUUID(), no }, day, party } as const
+
+  const { returned, goods } = await takeGoodsBack(tx, asker, back, cause)
+  const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
+  const tax = sumOf(lines, (line) => line.tax_paisa)
+  const entry = saleReturnEntry({ party: bill.party_id, cash, goods, value: back.value, tax, refund, kept })
+  await post(tx, asker, { type: 'sale_return', ...cause }, entry)
+  return saveReturn(
+    tx,
+    asker,
+    bill,
+    {
+      id: cause.document.id,
+      no,
+      kind: 'sale',
+      party_id: party,
+      day,
+      at: back.at,
+      replaces_id: back.replaces_id,
+      item_condition: back.item_condition,
+      refund_paisa: refund,
+      kept_paisa: kept,
+      cash_account_id: cash,
+      settlement: refund ? 'refund' : kept ? 'income' : 'credit',
+      reason_code: request.reason_code ?? null,
+      reason: request.reason,
+    },
+    returned,
+  )
+}
+
+type CheckedReturn = Awaited<ReturnType<typeof checkReturn>>
+
+/** Writes nothing. */
+async function checkReturn(tx: Transaction, asker: Asker, request: Request, replaces?: LiveReturn) {
+  const { shop } = asker
   const bill = await readLiveBill(tx, shop, 'sale', request.invoice_id)
   const lines = await readOpenLines(tx, shop, 'sale', bill, request.line_ids)
   const unitLines = lines.filter((line) => line.device_id)
-  const itemLines = lines.filter((line) => line.item_id)
-  const unitIds = unitLines.map((line) => line.device_id!)
-  const units = await readUnits(tx, shop, unitIds)
+  const units = await readUnits(
+    tx,
+    shop,
+    unitLines.map((line) => line.device_id!),
+  )
   refuseWhileBlocked(
     bill,
     units
@@ -36,69 +78,71 @@ export async function bookSaleReturn(tx: Transaction, asker: Asker, request: Req
       ),
   )
   const value = sumOf(lines, (line) => line.amount_paisa)
-  const { refund, kept } = await checkMoney(tx, shop, bill, value, request)
+  const money = await checkMoney(tx, shop, bill, value, request)
   const party = bill.party_id ?? (request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null)
   const replaces_id = replaces?.id ?? (await checkUndone(tx, shop, request.replaces_id))
-
   // A correction may have chosen another bill, and nothing comes back before it was sold.
   const at = replaces && shopDay(replaces.at) >= shopDay(bill.at) ? replaces.at : asker.at
-  const day = shopDay(at)
-  const id = randomUUID()
-  const document = { type: 'sale_return', id, no: await nextNumber(tx, shop, 'sale_return', 'SR') } as const
   const item_condition = units.length ? (request.item_condition ?? 'ok') : null
+  return {
+    request,
+    bill,
+    lines,
+    units,
+    value,
+    ...money,
+    party,
+    replaces_id,
+    at,
+    day: shopDay(at),
+    item_condition,
+  }
+}
+
+/** Answers how each line came back, and what the books must know of the goods. */
+async function takeGoodsBack(
+  tx: Transaction,
+  asker: Asker,
+  { request, lines, units, item_condition }: CheckedReturn,
+  cause: { document: { type: 'sale_return'; id: string; no: string }; day: Day; party: string | null },
+) {
+  const unitLines = lines.filter((line) => line.device_id)
+  const itemLines = lines.filter((line) => line.item_id)
+  const unitIds = units.map(({ id }) => id)
   await recordUnitEvents(
     tx,
     asker,
     unitLines.map((line, index) => ({
-      ...{ document, day, party, unit: units[index]!, type: 'sale_returned' },
+      ...cause,
+      unit: units[index]!,
+      type: 'sale_returned',
       amount_paisa: line.amount_paisa,
       changes: { cost_paisa: line.booked_paisa, ...(item_condition === 'damaged' && { status: 'faulty' }) },
       data: { reason: request.reason ?? undefined },
     })),
   )
-  const boxes = await listHandedOver(tx, shop, unitIds)
-  await takeBackBoxItems(tx, shop, unitIds)
+  const boxes = await listHandedOver(tx, asker.shop, unitIds)
+  await takeBackBoxItems(tx, asker.shop, unitIds)
   const moved = await moveItems(
     tx,
     asker,
-    { reason: 'return', document, day, party },
+    { ...cause, reason: 'return' },
     itemLines.map((line) => ({ undo: line.movement_id! })),
   )
-
-  const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
-  const tax = sumOf(lines, (line) => line.tax_paisa)
-  const khata = bill.party_id && ({ party: bill.party_id, movement: 'sale_returns' } as const)
-  await post(tx, asker, { type: 'sale_return', document, day, party }, [
-    debit('sales', value - tax),
-    debit('tax_payable', tax),
-    ...(khata ? [credit(khata, value), debit(khata, refund), debit(khata, kept)] : []),
-    ...(cash ? [credit({ cash, reason: 'refunds' }, refund)] : []),
-    credit('other_income', kept),
-    ...unitLines.map((line) => debit({ unit: line.device_id! }, line.booked_paisa)),
-    ...moved.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
-    credit(
-      'cogs',
-      sumOf(lines, (line) => line.booked_paisa),
-    ),
-  ])
-  return saveReturn(
-    tx,
-    asker,
-    bill,
-    {
-      ...{ id, no: document.no, kind: 'sale', party_id: party, day, at, replaces_id, item_condition },
-      ...{ refund_paisa: refund, kept_paisa: kept, cash_account_id: cash },
-      settlement: refund ? 'refund' : kept ? 'income' : 'credit',
-      reason_code: request.reason_code ?? null,
-      reason: request.reason,
-    },
-    lines.map((line) => ({
+  const moveOf = movesByLine(itemLines, moved)
+  return {
+    returned: lines.map((line) => ({
       line,
-      movement_id: moved[itemLines.indexOf(line)]?.id ?? null,
+      movement_id: moveOf.get(line)?.id ?? null,
       cost_paisa: line.booked_paisa,
       accessories: boxes.find((box) => box.id === line.device_id),
     })),
-  )
+    goods: goodsLines(
+      'in',
+      unitLines.map((line) => ({ id: line.device_id!, cost_paisa: line.booked_paisa })),
+      moved,
+    ),
+  }
 }
 
 /** What is handed back and what the shop keeps. The rest of the value goes to the khata, where it first clears this bill. */

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { DeleteBlocker } from '../../../contract/corrections.ts'
 import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
-import { listItemBlockers, moveItems } from '../../accessories/moves.ts'
-import { credit, debit, post } from '../../books/ledger.ts'
+import { listItemBlockers, moveItems, movesByLine } from '../../accessories/moves.ts'
+import { post } from '../../books/ledger.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, mayManage, type RequestTo } from '../../core/http/requests.ts'
@@ -12,6 +12,7 @@ import { findDebt } from '../../money/debts.ts'
 import { listMovedUnits, recordUnitEvents } from '../../stock/moves.ts'
 import { readUnits } from '../../stock/units.ts'
 import { inFigures, type LiveBill, readLiveBill } from '../bills.ts'
+import { goodsLines, purchaseReturnEntry } from '../entries.ts'
 import { whatHolds } from '../purchases/void.ts'
 import { accountOfRefund, type BillLine, readOpenLines, refuseWhileBlocked, saveReturn } from './rows.ts'
 
@@ -20,70 +21,89 @@ type Request = RequestTo<'POST /returns/purchase'>
 /** Goods leave at their book cost. What the seller does not give for them is a loss: his cut, freight, repairs. */
 export async function bookPurchaseReturn(tx: Transaction, asker: Asker, request: Request) {
   const { shop, day, at } = asker
-  const bill = await readLiveBill(tx, shop, 'purchase', request.purchase_id)
-  const lines = await readOpenLines(tx, shop, 'purchase', bill, request.line_ids)
-  refuseWhileBlocked(bill, await listGoodsNotFree(tx, shop, bill, lines))
-  const value = sumOf(lines, (line) => line.amount_paisa)
-  const { refund, cut } = await checkMoney(tx, asker, bill, value, request)
-
-  const id = randomUUID()
+  const back = await checkReturn(tx, asker, request)
+  const { bill, lines, value, refund, cut } = back
   const party = bill.party_id!
-  const document = {
-    type: 'purchase_return',
-    id,
-    no: await nextNumber(tx, shop, 'purchase_return', 'PR'),
-  } as const
+  const no = await nextNumber(tx, shop, 'purchase_return', 'PR')
+  const cause = { document: { type: 'purchase_return', id: randomUUID(), no }, party } as const
+
+  const { returned, goods } = await sendGoodsBack(tx, asker, request, lines, cause)
+  const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
+  const typed = sumOf(lines, (line) => (line.device_id || line.item_id ? 0 : line.booked_paisa))
+  const entry = purchaseReturnEntry({ party, cash, goods, value, cut, refund, typed })
+  await post(tx, asker, { type: 'purchase_return', ...cause }, entry)
+  return saveReturn(
+    tx,
+    asker,
+    bill,
+    {
+      id: cause.document.id,
+      no,
+      kind: 'purchase',
+      party_id: party,
+      day,
+      at,
+      refund_paisa: refund,
+      kept_paisa: cut,
+      cash_account_id: cash,
+      reason_code: request.reason_code ?? null,
+      reason: request.reason,
+    },
+    returned,
+  )
+}
+
+/** Writes nothing. */
+async function checkReturn(tx: Transaction, asker: Asker, request: Request) {
+  const bill = await readLiveBill(tx, asker.shop, 'purchase', request.purchase_id)
+  const lines = await readOpenLines(tx, asker.shop, 'purchase', bill, request.line_ids)
+  refuseWhileBlocked(bill, await listGoodsNotFree(tx, asker.shop, bill, lines))
+  const value = sumOf(lines, (line) => line.amount_paisa)
+  return { bill, lines, value, ...(await checkMoney(tx, asker, bill, value, request)) }
+}
+
+/** Answers how each line left, and what the books must know of the goods. */
+async function sendGoodsBack(
+  tx: Transaction,
+  asker: Asker,
+  { reason }: Request,
+  lines: BillLine[],
+  cause: { document: { type: 'purchase_return'; id: string; no: string }; party: string },
+) {
   const unitLines = lines.filter((line) => line.device_id)
   const itemLines = lines.filter((line) => line.item_id)
   const units = await readUnits(
     tx,
-    shop,
+    asker.shop,
     unitLines.map((line) => line.device_id!),
   )
   await recordUnitEvents(
     tx,
     asker,
     unitLines.map((line, index) => ({
-      ...{ document, party, unit: units[index]!, type: 'returned_to_supplier' },
+      ...cause,
+      unit: units[index]!,
+      type: 'returned_to_supplier',
       amount_paisa: line.amount_paisa,
-      data: { reason: request.reason ?? undefined },
+      data: { reason: reason ?? undefined },
     })),
   )
   const moved = await moveItems(
     tx,
     asker,
-    { reason: 'return', document, party },
+    { ...cause, reason: 'return' },
     itemLines.map((line) => ({ undo: line.movement_id! })),
   )
-  const returned = lines.map((line) => {
-    const move = moved[itemLines.indexOf(line)]
-    const cost_paisa = units[unitLines.indexOf(line)]?.cost_paisa ?? Math.abs(move?.value_paisa ?? 0)
-    return { line, movement_id: move?.id ?? null, cost_paisa }
-  })
-
-  const cash = await accountOfRefund(tx, asker, refund, request.cash_account_id)
-  const typed = sumOf(lines, (line) => (line.device_id || line.item_id ? 0 : line.booked_paisa))
-  const khata = { party, movement: 'purchase_returns' } as const
-  await post(tx, asker, { type: 'purchase_return', document, party }, [
-    debit(khata, value - cut),
-    debit('expense:stock_loss', sumOf(returned, (line) => line.cost_paisa) + typed - (value - cut)),
-    ...units.map((unit) => credit({ unit: unit.id }, unit.cost_paisa)),
-    ...moved.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
-    credit('purchases', typed),
-    ...(cash ? [debit({ cash, reason: 'refund_from_supplier' }, refund), credit(khata, refund)] : []),
-  ])
-  return saveReturn(
-    tx,
-    asker,
-    bill,
-    {
-      ...{ id, no: document.no, kind: 'purchase', party_id: party, day, at },
-      ...{ refund_paisa: refund, kept_paisa: cut, cash_account_id: cash },
-      reason_code: request.reason_code ?? null,
-      reason: request.reason,
-    },
-    returned,
-  )
+  const moveOf = movesByLine(itemLines, moved)
+  const unitOf = new Map(unitLines.map((line, index) => [line, units[index]!]))
+  return {
+    returned: lines.map((line) => {
+      const move = moveOf.get(line)
+      const cost_paisa = unitOf.get(line)?.cost_paisa ?? Math.abs(move?.value_paisa ?? 0)
+      return { line, movement_id: move?.id ?? null, cost_paisa }
+    }),
+    goods: goodsLines('out', units, moved),
+  }
 }
 
 /** A salesman knows the prices of a purchase only when he entered it himself. */

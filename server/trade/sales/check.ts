@@ -1,15 +1,21 @@
 import type { z } from 'zod'
-import type { Day } from '../../../contract/days.ts'
-import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
+import { type Day, shopDay } from '../../../contract/days.ts'
+import { type Paisa, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
+import { type SaleTotals, saleTotals } from '../../../contract/trade/sale-totals.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import { dueDayAfter, evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
 import { itemLabel } from '../../accessories/item-sql.ts'
+import { movesByLine } from '../../accessories/moves.ts'
+import { planMoves } from '../../accessories/plan-moves.ts'
+import { readKhata } from '../../books/khata.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, mayManage } from '../../core/http/requests.ts'
+import { readShopSettings } from '../../core/shop-settings.ts'
 import { type Approver, approvePrice } from '../../stock/price-rules.ts'
 import { keptFor, nameOf, readUnits, type Unit, wordsFor } from '../../stock/units.ts'
+import { type BillOptions, checkPaid, refuseTooLarge } from '../bills.ts'
 
 /* What must hold before a sale is saved. */
 
@@ -22,8 +28,55 @@ export type UnitLine = NewSale['devices'][number] & {
   asking_paisa: Paisa | null
 }
 
+export interface SaleOptions extends BillOptions {
+  /** What `checkOwnerPin` answered. Left out by a form that has no field for a PIN. */
+  approver?: Approver | null
+  /** The unit that is on amanat, and is sold from there. Closing the loan is the caller's. */
+  fromLoan?: string | undefined
+}
+
+export type CheckedSale = Awaited<ReturnType<typeof checkSale>>
+
+/** All that a sale is, worked out and allowed. Writes nothing. */
+export async function checkSale(tx: Transaction, asker: Asker, request: NewSale, options: SaleOptions) {
+  const { shop } = asker
+  const at = options.replaces?.at ?? asker.at
+  const day = shopDay(at)
+  const party = request.party_id ? (await readKhata(tx, shop, request.party_id)).id : null
+  const units = await readUnitLines(tx, asker, request, options.fromLoan)
+  const typed = await readOtherLines(tx, shop, request)
+
+  const totals = saleTotals(
+    {
+      ...request,
+      units: units.map(({ price, unit }) => ({ price, category: unit.category })),
+      misc: typed.map(({ qty, unit_price, item }) => ({
+        qty,
+        unit_price,
+        tax_rate: item?.tax_rate,
+        tax_inclusive: item?.tax_inclusive,
+      })),
+    },
+    await readShopSettings(tx, shop),
+  )
+  const money = checkMoney(request, totals, options.exchange?.set_off_paisa ?? 0)
+  const plan = checkPlan(request, money.open, day)
+
+  const counted = typed.filter((line) => line.item)
+  const moves = counted.map((line) => ({ item: line.item!.id, out: line.qty }))
+  const pieces = await planMoves(tx, asker, { reason: 'sale', party }, moves)
+  const moveOf = movesByLine(counted, pieces.moved)
+  const others = typed.map((line) => {
+    const move = moveOf.get(line)
+    return { ...line, movement_id: move?.id ?? null, cost_paisa: 0 - (move?.value_paisa ?? 0) }
+  })
+  const approved = await checkPrices(tx, asker, request, units, others, options.approver)
+  checkDiscount(asker, request, toPaisa(totals.total) - toPaisa(totals.tax), units, others)
+  return { request, at, day, party, units, others, pieces, totals, ...money, plan, approved }
+}
+
 /** Each with its unit, which this user may sell to this customer now. */
-export async function readUnitLines(
+async function readUnitLines(
   tx: Transaction,
   asker: Asker,
   sale: NewSale,
@@ -75,10 +128,10 @@ interface SoldItem {
   tax_inclusive: boolean | null
 }
 
-export type OtherLine = NewSale['misc'][number] & { item: SoldItem | undefined; price_paisa: Paisa }
+type OtherLine = NewSale['misc'][number] & { item: SoldItem | undefined; price_paisa: Paisa }
 
 /** Items and typed lines, the former with what their item says of price, tax and warranty. */
-export async function readOtherLines(tx: Transaction, shop: string, { misc }: NewSale): Promise<OtherLine[]> {
+async function readOtherLines(tx: Transaction, shop: string, { misc }: NewSale): Promise<OtherLine[]> {
   const ids = misc.flatMap((line) => line.accessory_id ?? [])
   const items = ids.length
     ? await tx.list<SoldItem>(sql`
@@ -93,7 +146,7 @@ export async function readOtherLines(tx: Transaction, shop: string, { misc }: Ne
 }
 
 /** Answers the owner whose PIN it took, for the bill and for a revised asking price. No refusal names a cost. */
-export async function checkPrices(
+async function checkPrices(
   tx: Transaction,
   asker: Asker,
   sale: NewSale,
@@ -121,18 +174,30 @@ export async function checkPrices(
 }
 
 /** A discount is a lower price too: with it a salesman could give away what he may not price under its cost. */
-export function checkDiscount(
+function checkDiscount(
   asker: Asker,
   { discount }: NewSale,
   net: Paisa,
-  lines: { label: string; cost_paisa: Paisa }[],
+  units: UnitLine[],
+  others: (OtherLine & { cost_paisa: Paisa })[],
 ) {
-  if (discount > 0 && !mayManage(asker) && net < sumOf(lines, (line) => line.cost_paisa))
-    throw new Refusal('approval_required', { what: lines[0]!.label })
+  const cost = sumOf(units, ({ unit }) => unit.cost_paisa) + sumOf(others, (line) => line.cost_paisa)
+  const first = units[0] ? units[0].unit.label : others[0]!.description
+  if (discount > 0 && !mayManage(asker) && net < cost) throw new Refusal('approval_required', { what: first })
 }
 
-/** What came beside the bill's own money: change that is kept against old udhaar, and too much from abroad. */
-export function checkOtherMoney(sale: NewSale, toPay: Paisa, paid: Paisa) {
+/** What is paid with the bill, what stays open, and what came beside the bill's own money. */
+function checkMoney(sale: NewSale, totals: SaleTotals, setOff: Paisa) {
+  refuseTooLarge(Math.max(totals.subtotal, totals.total))
+  const total = toPaisa(totals.total)
+  const paid = checkPaid(total, setOff, toPaisa(sale.paid))
+  const beside = checkOtherMoney(sale, total - setOff, paid)
+  refuseTooLarge(toRupees(beside.advance))
+  return { total, setOff, paid, open: total - setOff - paid, ...beside }
+}
+
+/** Change that is kept against old udhaar, and too much from abroad. */
+function checkOtherMoney(sale: NewSale, toPay: Paisa, paid: Paisa) {
   const { party_id, payment } = sale
   if (paid < toPay && !party_id) throw new Refusal('udhaar_needs_customer')
   // He may owe less by now than when a phone without internet took it. The cash is in the drawer: the rest is his advance.
@@ -149,7 +214,7 @@ export function checkOtherMoney(sale: NewSale, toPay: Paisa, paid: Paisa) {
   return { kept, advance }
 }
 
-export function checkPlan({ installments: terms, party_id, devices }: NewSale, rest_paisa: Paisa, day: Day) {
+function checkPlan({ installments: terms, party_id, devices }: NewSale, rest_paisa: Paisa, day: Day) {
   if (!terms) return undefined
   const plan = {
     ...terms,

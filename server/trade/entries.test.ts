@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest'
+import { sumOf } from '../../contract/money.ts'
+import { type SaleSums, saleTotals, type TaxSettings } from '../../contract/trade/sale-totals.ts'
+import type { Line } from '../books/ledger.ts'
+import { goodsLines, purchaseEntries, purchaseReturnEntry, saleEntry, saleReturnEntry } from './entries.ts'
+
+/** By account, above 0 on the debit side. An entry that does not balance fails. */
+function sumUp(lines: Line[]) {
+  expect(sumOf(lines, (line) => line.amount)).toBe(0)
+  const sums: Record<string, number> = {}
+  for (const { account, amount } of lines) {
+    const name = typeof account === 'string' ? account : Object.keys(account)[0]!
+    sums[name] = (sums[name] ?? 0) + amount
+  }
+  return Object.fromEntries(Object.entries(sums).filter(([, amount]) => amount !== 0))
+}
+
+/** A phone that cost 40,000 and cables that cost 300. */
+const phone = { id: 'phone', cost_paisa: 40_000 }
+const cables = (value_paisa: number) => [{ id: 'move', item: 'cable', qty_delta: 2, value_paisa }]
+const soldGoods = goodsLines('out', [phone], cables(-300))
+
+const holdTax = { tax_enabled: true, tax_inclusive: true }
+test.each<[string, Partial<SaleSums>, Partial<TaxSettings>, { party?: string; paid: number }, object]>([
+  [
+    'paid in cash',
+    {},
+    {},
+    { paid: 50_000 },
+    { cash: 50_000, sales: -50_000, cogs: 40_300, unit: -40_000, item: -300 },
+  ],
+  [
+    'partly on udhaar, with a discount and tax on top',
+    { discount: 10, tax_rate: 10 },
+    {},
+    { party: 'Ali', paid: 30_000 },
+    { cash: 30_000, party: 23_900, discounts: 1000, sales: -50_000, tax_payable: -4900, cogs: 40_300 },
+  ],
+  [
+    'at prices that hold their tax',
+    { discount: 50, tax_rate: 25 },
+    holdTax,
+    { paid: 45_000 },
+    { cash: 45_000, discounts: 4000, sales: -40_000, tax_payable: -9000 },
+  ],
+  ['wholly on udhaar', {}, {}, { party: 'Ali', paid: 0 }, { party: 50_000, sales: -50_000 }],
+])('the entry of a sale %s', (_, sums, shop, { party = null, paid }, entry) => {
+  const totals = saleTotals({ units: [{ price: 500 }], misc: [], discount: 0, tax_rate: 0, ...sums }, shop)
+  const cash = paid ? 'drawer' : null
+  expect(sumUp(saleEntry({ party, cash, goods: soldGoods, totals, paid }))).toMatchObject(entry)
+})
+
+test('a purchase whose drawer is counted moves its goods on its day and its money on others', () => {
+  const goods = goodsLines('in', [phone], cables(300))
+  const pay = (day: string, paisa: number) => ({ cash: 'drawer', day, paisa })
+  const purchase = { party: 'Hamza', day: '2026-03-01', goods, reason: 'stock_now' } as const
+  const entries = (payings: ReturnType<typeof pay>[]) =>
+    purchaseEntries({ ...purchase, payings }).map(({ day, lines }) => [day, sumUp(lines)])
+  const stock = { unit: 40_000, item: 300 }
+  expect(entries([])).toEqual([['2026-03-01', { ...stock, party: -40_300 }]])
+  expect(entries([pay('2026-03-01', 300), pay('2026-03-05', 1000)])).toEqual([
+    ['2026-03-01', { ...stock, party: -40_000, cash: -300 }],
+    ['2026-03-05', { party: 1000, cash: -1000 }],
+  ])
+})
+
+test.each([
+  {
+    rule: 'from a customer who gets most of it back',
+    lines: saleReturnEntry({
+      party: 'Ali',
+      cash: 'drawer',
+      goods: goodsLines('in', [phone], cables(300)),
+      value: 55_000,
+      tax: 5000,
+      refund: 45_000,
+      kept: 4000,
+    }),
+    entry: {
+      sales: 50_000,
+      tax_payable: 5000,
+      cash: -45_000,
+      other_income: -4000,
+      party: -6000,
+      unit: 40_000,
+      item: 300,
+      cogs: -40_300,
+    },
+  },
+  {
+    rule: 'from a walk-in',
+    lines: saleReturnEntry({
+      party: null,
+      cash: 'drawer',
+      goods: goodsLines('in', [phone], []),
+      value: 50_000,
+      tax: 0,
+      refund: 49_000,
+      kept: 1000,
+    }),
+    entry: { sales: 50_000, cash: -49_000, other_income: -1000, unit: 40_000, cogs: -40_000 },
+  },
+  {
+    rule: 'to a seller who cuts some of it, with freight lost',
+    lines: purchaseReturnEntry({
+      party: 'Hamza',
+      cash: 'drawer',
+      goods: soldGoods,
+      value: 40_500,
+      cut: 2000,
+      refund: 8000,
+      typed: 700,
+    }),
+    entry: {
+      party: 30_500,
+      cash: 8000,
+      'expense:stock_loss': 2500,
+      purchases: -700,
+      unit: -40_000,
+      item: -300,
+    },
+  },
+])('the entry of a return $rule', ({ lines, entry }) => {
+  expect(sumUp(lines)).toEqual(entry)
+})

@@ -1,0 +1,102 @@
+import type { Day } from '../../contract/days.ts'
+import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
+import { type LineTotals, roundTax, type SaleTotals } from '../../contract/trade/sale-totals.ts'
+import type { MovedItem } from '../accessories/plan-moves.ts'
+import { credit, debit, type Line } from '../books/ledger.ts'
+import type { Paying } from './purchases/money.ts'
+
+/*
+ * What each document of the trade posts. Nothing here touches the database. `goods` are the lines of the units and items
+ * that the document has moved, at cost: above 0 they came in.
+ */
+
+interface Document {
+  party: string | null
+  /** The account that its money moves. */
+  cash: string | null
+  goods: Line[]
+}
+
+export const goodsLines = (
+  way: 'in' | 'out',
+  units: { id: string; cost_paisa: Paisa }[],
+  moved: MovedItem[],
+): Line[] => [
+  ...units.map(({ id, cost_paisa }) => debit({ unit: id }, way === 'in' ? cost_paisa : -cost_paisa)),
+  ...moved.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
+]
+
+const worthOf = (goods: Line[]): Paisa => sumOf(goods, (line) => line.amount)
+
+export function saleEntry(sale: Document & { totals: SaleTotals; paid: Paisa }): Line[] {
+  const { party, cash, goods, totals, paid } = sale
+  const [total, tax] = [toPaisa(totals.total), toPaisa(totals.tax)]
+  const listed = sumOf(totals.lines, withoutTax)
+  const khata = party && ({ party, movement: 'udhaar_given' } as const)
+  return [
+    ...(khata ? [debit(khata, total), credit(khata, paid)] : []),
+    ...(cash ? [debit({ cash, reason: 'sales_now' }, paid)] : []),
+    debit('discounts', listed - (total - tax)),
+    credit('sales', listed),
+    credit('tax_payable', tax),
+    credit('cogs', worthOf(goods)),
+    ...goods,
+  ]
+}
+
+/** The books take sales and discounts without the tax that a price holds. */
+const withoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
+  toPaisa(amount) - (inclusive ? toPaisa(roundTax((amount * rate) / (100 + rate))) : 0)
+
+/** One entry for each day on which its money moves: goods may be entered for a day whose drawer is counted. */
+export function purchaseEntries(purchase: {
+  party: string
+  day: Day
+  goods: Line[]
+  payings: Paying[]
+  reason: 'stock_now' | 'refunds'
+}): { day: Day; lines: Line[] }[] {
+  const { party, day, goods, payings, reason } = purchase
+  const khata = { party, movement: 'udhaar_taken' } as const
+  return [...new Set([day, ...payings.map((paying) => paying.day)])].map((on) => ({
+    day: on,
+    lines: [
+      ...(on === day ? [...goods, credit(khata, worthOf(goods))] : []),
+      ...payings.flatMap((paying) =>
+        paying.day === on
+          ? [debit(khata, paying.paisa), credit({ cash: paying.cash, reason }, paying.paisa)]
+          : [],
+      ),
+    ],
+  }))
+}
+
+/** From a customer. Of the value, some is handed back and some kept; the rest goes to the khata. */
+export function saleReturnEntry(back: Document & Record<'value' | 'tax' | 'refund' | 'kept', Paisa>): Line[] {
+  const { party, cash, goods, value, tax, refund, kept } = back
+  const khata = party && ({ party, movement: 'sale_returns' } as const)
+  return [
+    debit('sales', value - tax),
+    debit('tax_payable', tax),
+    ...(khata ? [credit(khata, value), debit(khata, refund), debit(khata, kept)] : []),
+    ...(cash ? [credit({ cash, reason: 'refunds' }, refund)] : []),
+    credit('other_income', kept),
+    ...goods,
+    credit('cogs', worthOf(goods)),
+  ]
+}
+
+/** To the seller. What he does not give for the goods is a loss: his cut, freight, repairs. */
+export function purchaseReturnEntry(
+  back: Document & { party: string } & Record<'value' | 'cut' | 'refund' | 'typed', Paisa>,
+): Line[] {
+  const { party, cash, goods, value, cut, refund, typed } = back
+  const khata = { party, movement: 'purchase_returns' } as const
+  return [
+    debit(khata, value - cut),
+    debit('expense:stock_loss', typed - worthOf(goods) - (value - cut)),
+    ...goods,
+    credit('purchases', typed),
+    ...(cash ? [debit({ cash, reason: 'refund_from_supplier' }, refund), credit(khata, refund)] : []),
+  ]
+}

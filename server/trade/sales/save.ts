@@ -1,0 +1,144 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import { daysBetween, shopDay } from '../../../contract/days.ts'
+import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
+import type { LineTotals } from '../../../contract/trade/sale-totals.ts'
+import { sql, type Transaction } from '../../core/database/database.ts'
+import type { Asker } from '../../core/http/requests.ts'
+import { openDebt } from '../../money/debts.ts'
+import { bookPayment } from '../../money/payments.ts'
+import type { HandedOver } from '../../stock/box-items.ts'
+import { afterSale, type BookedBill } from '../after-bills.ts'
+import { type BillOptions, insertBill, paisaOrNull } from '../bills.ts'
+import type { CheckedSale, UnitLine } from './check.ts'
+
+/** Keeps a sale whose goods and books are done: its debt, the money that came beside it, the bill, its installments. */
+export async function saveSale(
+  tx: Transaction,
+  asker: Asker,
+  sale: CheckedSale,
+  { id, no, cash }: { id: string; no: string; cash: string | null },
+  options: BillOptions,
+): Promise<BookedBill> {
+  const { shop } = asker
+  const { request, day, party, totals, plan } = sale
+  if (party)
+    await openDebt(tx, asker, {
+      type: 'invoice',
+      document: { id, no },
+      party,
+      day,
+      amount_paisa: sale.open,
+      due_date: request.due_date ?? null,
+    })
+  const take = async (
+    amount_paisa: Paisa,
+    payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'pays'>,
+  ) =>
+    party && amount_paisa
+      ? (await bookPayment(tx, asker, { party, direction: 'in', amount_paisa, ...payment })).id
+      : null
+
+  const lines = listLines(sale).map((line) => ({ ...line, id: randomUUID(), sale_id: id, day }))
+  const bill = {
+    id,
+    no,
+    party_id: party,
+    total_paisa: sale.total,
+    replaces_id: options.replaces?.id ?? null,
+  }
+  const row = {
+    ...bill,
+    day,
+    at: sale.at,
+    subtotal_paisa: toPaisa(totals.subtotal),
+    discount_paisa: toPaisa(totals.discount),
+    tax_rate: request.tax_rate,
+    tax_paisa: toPaisa(totals.tax),
+    cost_paisa: sumOf(lines, (line) => line.cost_paisa),
+    paid_paisa: sale.paid,
+    set_off_paisa: sale.setOff,
+    payment: cash && request.payment ? JSON.stringify(request.payment) : null,
+    cash_account_id: cash,
+    tendered_paisa: paisaOrNull(request.cash_tendered),
+    change_payment_id: await take(sale.kept, { notes: `Change of ${no}` }),
+    advance_payment_id: await take(sale.advance, {
+      notes: `Above ${no}`,
+      details: request.payment ?? null,
+      pays: [],
+    }),
+    override_reason: sale.units.some(isUnchecked) ? request.override_reason : null,
+    approved_by: sale.approved.ofBill?.id ?? null,
+    public_token: randomBytes(18).toString('base64url'),
+    exchange_id: options.exchange?.id ?? null,
+    user_id: asker.user.id,
+  }
+  await insertBill(tx, shop, 'sale', row, lines)
+  if (plan)
+    await tx.run(sql`
+      insert into installment_plan
+        (shop_id, sale_id, rest_paisa, months, monthly_paisa, due_day, first_due, guarantor_name, guarantor_phone, guarantor_cnic)
+      values (${shop}, ${id}, ${plan.rest_paisa}, ${plan.months}, ${plan.monthly_paisa}, ${plan.due_day}, ${plan.first_due},
+        ${plan.guarantor_name}, ${plan.guarantor_phone}, ${plan.guarantor_cnic})`)
+  await afterSale(tx, asker, bill)
+  return bill
+}
+
+/** Units first, then the others, as the totals have them. */
+function listLines({ units, others, totals, day }: CheckedSale) {
+  return [
+    ...units.map((line) => ({
+      ...blankLine,
+      device_id: line.unit.id,
+      round: line.unit.round,
+      label: line.unit.label,
+      unit_price_paisa: line.price_paisa,
+      cost_paisa: line.unit.cost_paisa,
+      asking_paisa: line.asking_paisa,
+      warranty_days: line.warranty_days,
+      accessories: boxItemsOf(line),
+      faults: line.unit.faults,
+      lock_type: line.unit.lock_type,
+      condition: line.unit.condition,
+      days_in_stock: Math.max(0, daysBetween(shopDay(new Date(line.unit.came_in_at)), day)),
+    })),
+    ...others.map((line) => ({
+      ...blankLine,
+      item_id: line.item?.id ?? null,
+      movement_id: line.movement_id,
+      qty: line.qty,
+      label: line.description,
+      unit_price_paisa: line.price_paisa,
+      cost_paisa: line.cost_paisa,
+      asking_paisa: line.item?.min_price_paisa ?? null,
+      warranty_days: line.item?.warranty_days ?? 0,
+    })),
+  ].map((line, position) => ({ ...line, position, ...taxColumns(totals.lines[position]!) }))
+}
+
+const blankLine = {
+  ...{ device_id: null, round: null, item_id: null, movement_id: null, qty: 1 },
+  ...{ accessories: null, faults: null, lock_type: null, condition: null, days_in_stock: null },
+}
+
+const taxColumns = (line: LineTotals) => ({
+  discount_paisa: toPaisa(line.discount),
+  tax_rate: line.rate,
+  tax_inclusive: line.inclusive,
+  tax_paisa: toPaisa(line.tax),
+  net_total_paisa: toPaisa(line.net_total),
+})
+
+export const isUnchecked = ({ unit }: UnitLine) =>
+  unit.verification_status === 'pending' || unit.verification_status === 'flagged'
+
+/** Each kind once: what is given is not owed. */
+export function boxItemsOf(line: UnitLine): HandedOver {
+  const given = [...new Set(line.accessories_given)]
+  const owed = new Map(
+    line.accessories_pending.map(({ kind, promised_at }) => [
+      kind,
+      { kind, promised_at: promised_at ?? null },
+    ]),
+  )
+  return { given, pending: [...owed.values()].filter(({ kind }) => !given.includes(kind)) }
+}
