@@ -90,14 +90,21 @@ test('an expense is corrected in its place, and a category in use can not be del
   const shop = await startShop()
   const { owner } = shop
   const [rent, bills] = (await owner.get('/expenses/categories')).body
-  const expense = (await owner.post('/expenses', { category_id: rent.id, amount: 900, description: 'March' }))
-    .body
+  const [salesman, technician] = [await shop.hire('salesman'), await shop.hire('technician')]
+  const expense = (
+    await salesman.post('/expenses', { category_id: rent.id, amount: 900, description: 'March' })
+  ).body
   const change = {
     category_id: bills.id,
     amount: 1_000.5,
     cash_account_id: expense.cash_account_id,
     date: expense.date,
+    staff_user_id: technician.id,
   }
+  const stranger = await (await startShop()).hire('technician')
+  expect((await owner.put(`/expenses/${expense.id}`, { ...change, staff_user_id: stranger.id })).status).toBe(
+    404,
+  )
   const corrected = (await owner.put(`/expenses/${expense.id}`, change)).body
   expect(corrected).toMatchObject({
     id: expense.id,
@@ -105,6 +112,8 @@ test('an expense is corrected in its place, and a category in use can not be del
     category_key: 'bills',
     amount: 1_000.5,
     description: null,
+    staff_name: 'technician',
+    user_name: 'salesman',
   })
   expect((await owner.get('/ledger/accounts')).body[0].balance).toBe(-1_000.5)
   expect((await owner.post('/expenses', { category_id: rent.id, amount: 0 })).code).toBe('validation')
