@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { ItemPicker } from '../accessories/ItemPicker.tsx'
+import { readRecord, savedAnswers } from '../foundation/connection/device.ts'
+import { cachePersister, queryCache } from '../foundation/connection/queryCache.ts'
+import { ExpensesPage } from '../parties/expenses/ExpensesPage.tsx'
+import { PartyPicker } from '../parties/PartyPicker.tsx'
+import { DeviceForm } from '../stock/form/DeviceForm.tsx'
+import { blankDeviceLine } from '../stock/form/line.ts'
+import { openScreen } from '../testing/screen.tsx'
+import { serve } from '../testing/server.ts'
+import { SaleWizard } from './sale/SaleWizard.tsx'
+
+test('what sales, purchases, payments and expenses are entered with is the last to leave a full device', async () => {
+  serve()
+  const ignore = () => {}
+  await openScreen(
+    <>
+      <SaleWizard />
+      <PartyPicker label="party.name" value={null} onChange={ignore} />
+      <DeviceForm initial={{ ...blankDeviceLine(), brand_id: 'brand' }} onSave={ignore} />
+      <ItemPicker mode="buy" onPick={ignore} />
+      <ExpensesPage />
+    </>,
+  )
+  // Of what may go the smallest goes last, so behind it stands all that a full device gives up.
+  queryCache.setQueryData(['shop', 'smallest'], 0)
+  cachePersister.save()
+  const names = readRecord<{ queries: { queryKey: string[] }[] }>(savedAnswers)!.queries.map(
+    (one) => one.queryKey[1],
+  )
+  expect(names.slice(names.indexOf('smallest') + 1).sort()).toEqual([
+    'ai-status',
+    'day-preview',
+    'expenses',
+    'held-sales',
+  ])
+})
