@@ -138,6 +138,7 @@ export function DonutChart<Item extends Slice>({
               <span
                 className={`flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2 ${ur ? 'urdu leading-[1.9]' : ''}`}
               >
+                {/* biome-ignore lint/plugin: beside its dot in either script */}
                 <span dir="auto" className="min-w-0 grow basis-14 one-line text-left">
                   {slice.label}
                 </span>

@@ -45,8 +45,9 @@ interface Props<Row> {
 
 const cellBox =
   'px-[var(--cell,0.75rem)] whitespace-nowrap first:sticky first:start-0 first:bg-inherit first:ps-4 last:pe-4'
-// Figures end on the right in Urdu too.
-const sideOf = ({ figure }: { figure?: boolean }) => (figure ? 'text-right' : 'text-start')
+// biome-ignore lint/plugin: figures end on the right in Urdu too
+export const figureSide = 'text-right'
+const sideOf = ({ figure }: { figure?: boolean }) => (figure ? figureSide : 'text-start')
 
 /** Figures in columns. On a phone it scrolls sideways inside itself, and its first column stays. */
 export function DataTable<Row>({ rows, error, retry, empty = 'common.nothingFound', ...table }: Props<Row>) {

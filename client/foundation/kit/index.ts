@@ -15,7 +15,7 @@ export {
 export { Card, DonePanel, Notice } from './Card.tsx'
 export { ChoiceCards, ChoiceChips, FilterChip, Tabs, toggled } from './Choices.tsx'
 export { CnicField } from './CnicField.tsx'
-export { DataTable, type TableColumn } from './DataTable.tsx'
+export { DataTable, figureSide, type TableColumn } from './DataTable.tsx'
 export { onEnter } from './enter.ts'
 export { Facts } from './Facts.tsx'
 export { Figure, Figures, ShareBar } from './Figures.tsx'

@@ -12,6 +12,7 @@ import {
   Columns,
   DirChevron,
   FieldLabel,
+  figureSide,
   LoadState,
   Notice,
   Section,
@@ -133,15 +134,15 @@ function Trial({ day }: { day: Day }) {
   if (!data) return <LoadState error={error} retry={refetch} />
   // The ledger ends on the same day, so that it closes with the figure that was tapped.
   const month = { from: `${day.slice(0, 7)}-01`, to: day }
-  const cell = (text: string) => <Digits className="text-right">{text}</Digits>
+  const cell = (text: string) => <Digits className={figureSide}>{text}</Digits>
   return (
     <>
       <Text text="books.trialHint" tone="muted" />
       <CardList>
         <div className={`bg-ground font-semibold text-muted ${trialLine}`}>
           <span className={cls('sm')}>{pick('books.account')}</span>
-          <span className={`text-right ${cls('sm')}`}>{pick('books.debit')}</span>
-          <span className={`text-right ${cls('sm')}`}>{pick('books.credit')}</span>
+          <span className={`${figureSide} ${cls('sm')}`}>{pick('books.debit')}</span>
+          <span className={`${figureSide} ${cls('sm')}`}>{pick('books.credit')}</span>
         </div>
         {data.rows.map((row) => (
           <Link
