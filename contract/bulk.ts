@@ -47,6 +47,10 @@ const created = z.record(z.enum(createdNames), z.number())
 export const BulkImportResult = record({ created, counts })
 export type BulkImportResult = z.output<typeof BulkImportResult>
 
+/** How many rows of a sheet are checked, or in. */
+const BulkProgress = record({ step: z.enum(['preview', 'import']), done: z.number(), total: z.number() })
+export type BulkProgress = z.output<typeof BulkProgress>
+
 export const BulkImportRecord = record({
   id: z.string(),
   kind: BulkKind,
@@ -55,6 +59,8 @@ export const BulkImportRecord = record({
   by: z.string().nullable(),
   created,
   rows_ok: z.number(),
+  /** It was cut off: the same file brings the other rows. */
+  is_cut_off: z.boolean(),
 })
 export type BulkImportRecord = z.output<typeof BulkImportRecord>
 
@@ -68,5 +74,6 @@ export const bulkApi = {
   },
   'POST /bulk/preview/:kind': { query, body: BulkOptions, answer: BulkPreview },
   'POST /bulk/import/:kind': { query, body: BulkOptions, answer: BulkImportResult },
+  'GET /bulk/progress': { answer: BulkProgress.nullable() },
   'GET /bulk/imports': { answer: z.array(BulkImportRecord) },
 } as const

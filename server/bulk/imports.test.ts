@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import readSheets from 'read-excel-file/node'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import writeExcelFile from 'write-excel-file/node'
 import { BulkKind, type BulkOptions, type BulkPreview } from '../../contract/bulk.ts'
 import { addDays, shopDay } from '../../contract/days.ts'
@@ -308,6 +308,109 @@ test.each([
   ])
   expect(refused.code).toBe(code)
   expect(sales).toHaveLength(8)
+})
+
+/** Every step of a sheet becomes a piece of its own. */
+function bookEachStepAlone() {
+  let clock = 0
+  const watch = vi.spyOn(performance, 'now').mockImplementation(() => (clock += 1000))
+  onTestFinished(() => watch.mockRestore())
+}
+
+test.each([
+  {
+    kind: 'people',
+    lines: () => [
+      'name,phone,type',
+      'Ali,03001234567,Customer',
+      'Ali,,Customer',
+      'Ayesha,03001234567,Supplier',
+    ],
+    says: [/^ok/, /second khata/, /^error.*Ali/],
+  },
+  {
+    kind: 'items',
+    lines: () => ['name,category,price', 'Cable,Cable,350', 'cable,Cable,350'],
+    says: [/^ok/, /^error.*further up/],
+  },
+  {
+    kind: 'stock',
+    lines: () => [
+      'imei1,brand,model,condition,cost,supplier_name,supplier_phone',
+      `${newImei()},Zorbo,Z1,box_pack,100,Madina,03001234567`,
+      `${newImei()},Zorbo,Z1,box_pack,100,Makka,03001234568`,
+      `${newImei()},zorbo,z 1,box_pack,100`,
+    ],
+    says: [/Zorbo, Z1.*Madina is new/, /^warn \| Makka is new[^|]*$/, /^ok/],
+  },
+  {
+    kind: 'sales',
+    lines: ([first, second]: string[]) => [
+      'imei1,price,paid,customer_name,customer_phone',
+      `${first},45000,0,Ali,03001234567`,
+      `${first},45000`,
+      `${second},45000,0,,03001234567`,
+    ],
+    says: [/Ali is new/, /^error.*already sold/, /^ok/],
+  },
+])('what a row of $kind builds on may stand in an earlier piece', async ({ kind, lines, says }) => {
+  const shop = await startShop()
+  const imeis = [await enterPhone(shop.owner), await enterPhone(shop.owner)].map(({ imei1 }) => imei1)
+  const file = csv(...lines(imeis))
+  const whole = (await send(shop, `preview/${kind}`, file)).body
+  expect(told(whole)).toEqual(like(...says))
+  bookEachStepAlone()
+  expect((await send(shop, `preview/${kind}`, file)).body).toEqual(whole)
+  const { counts } = (await send(shop, `import/${kind}`, file, { skip_errors: true })).body
+  expect(counts).toEqual(whole.counts)
+  await checkBooks(shop.id)
+})
+
+test('an import that is cut off says which rows are in, and the same file brings the others', async () => {
+  const shop = await startShop()
+  const { database } = await testApp()
+  // Only what is kept comes to this point: the check before it passes.
+  await database.transaction((tx) =>
+    tx.script(`
+      create function fail_once() returns trigger language plpgsql as $$ begin raise exception 'the machine stops'; end $$;
+      create constraint trigger fails after insert on expense deferrable initially deferred
+        for each row when (new.amount_paisa = 30000) execute function fail_once()`),
+  )
+  const file = csv('category,amount', 'Shop rent,100', 'Shop rent,200', 'Shop rent,300', 'Shop rent,400')
+  bookEachStepAlone()
+  const key = randomUUID()
+  expect((await send(shop, 'import/expenses', file, {}, key)).code).toBe('fault')
+  expect(await readLedger(shop.id)).toEqual({ 'expense:rent': 300, cash: -300 })
+  const history = async () => (await shop.owner.get('/bulk/imports')).body
+  expect(await history()).toMatchObject([{ rows_ok: 2, is_cut_off: true, created: { expenses: 2 } }])
+  const check = (await send(shop, 'preview/expenses', file)).body
+  expect(told(check)).toEqual(like(/^skip.*In already/, /^skip.*In already/, /^ok/, /^ok/))
+
+  await database.transaction((tx) => tx.script('drop trigger fails on expense'))
+  const done = await send(shop, 'import/expenses', file, {}, key)
+  expect(done.body).toMatchObject({ created: { expenses: 4 }, counts: { ok: 4, skip: 0 } })
+  expect((await send(shop, 'import/expenses', file, {}, key)).body).toEqual(done.body)
+  expect(await readLedger(shop.id)).toEqual({ 'expense:rent': 1000, cash: -1000 })
+  expect(await history()).toMatchObject([{ rows_ok: 4, is_cut_off: false }])
+  await checkBooks(shop.id)
+})
+
+test('others are served between the pieces of a sheet, which tells how far it is', async () => {
+  const shop = await startShop()
+  const file = csv('category,amount', ...Array.from({ length: 300 }, () => 'Shop rent,100'))
+  for (const step of ['preview', 'import']) {
+    let isOver = false
+    const work = send(shop, `${step}/expenses`, file).finally(() => (isOver = true))
+    const seen: { step: string; done: number; total: number }[] = []
+    while (!isOver) {
+      const { body } = await shop.owner.get('/bulk/progress')
+      if (body) seen.push(body)
+    }
+    expect((await work).status).toBe(200)
+    expect(seen.at(-1)).toMatchObject({ step, total: 300 })
+    expect(new Set(seen.map(({ done }) => done)).size).toBeGreaterThan(1)
+  }
+  expect((await shop.owner.get('/bulk/progress')).body).toBeNull()
 })
 
 test('a failure in the middle leaves nothing, also when errors may be skipped', async () => {

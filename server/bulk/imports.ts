@@ -1,14 +1,17 @@
-import { createHash } from 'node:crypto'
-import { setImmediate as letOthersCome } from 'node:timers/promises'
-import { ZodError } from 'zod'
-import { type BulkImportRecord, type BulkPreview, createdNames } from '../../contract/bulk.ts'
+import { createHash, randomUUID } from 'node:crypto'
+import {
+  type BulkImportRecord,
+  type BulkImportResult,
+  type BulkPreview,
+  createdNames,
+} from '../../contract/bulk.ts'
 import { logActivity } from '../core/activity.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { cleanTexts } from '../core/http/content.ts'
-import { refusalFor } from '../core/http/problems.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject, type Upload } from '../core/http/requests.ts'
-import type { Import } from './sheet.ts'
+import { bookInPieces, findProgress, nothing, type Piece, type Step } from './pieces.ts'
+import type { Row } from './row.ts'
 import { readSheet } from './sheets/index.ts'
 import { readTable, type Table, toRows } from './upload.ts'
 
@@ -19,95 +22,141 @@ export const imports = subject((on) => {
     who: ownerOrManager,
     uploadMegabytes: 5,
     heavy: true,
+    ownTransactions: true,
     before: (_: unknown, __: Asker, { kind, file }: Request) => readTable(readSheet(kind), file.bytes),
   } as const
-  on.post(
-    '/bulk/preview/:kind',
-    { ...upload, preview: true },
-    async (...given) => (await bookSheet(...given)).check,
-  )
+  on.post('/bulk/preview/:kind', { ...upload, quiet: true }, async (database, asker, request, table) => {
+    const sheet = await readRows(database, asker, request, table)
+    await bookInPieces(database, { asker, options: request, steps: sheet.steps })
+    return checkOf(sheet, request)
+  })
   on.post('/bulk/import/:kind', { ...upload, once: true }, importSheet)
-  on.get('/bulk/imports', { who: ownerOrManager }, (tx, asker) =>
-    tx.list<BulkImportRecord>(sql`
-      select bulk_import.id, kind, file_name, moment(at) as at, app_user.name as by, created, rows_ok
+  on.get('/bulk/progress', { who: ownerOrManager }, async (_, { shop }) => findProgress(shop))
+  on.get('/bulk/imports', { who: ownerOrManager }, async (tx, asker) => {
+    const all = await tx.list<BulkImportRecord>(sql`
+      select bulk_import.id, kind, file_name, moment(at) as at, app_user.name as by, created, rows_ok, not is_whole as is_cut_off
       from bulk_import join app_user on app_user.id = user_id
-      where shop_id = ${asker.shop} order by bulk_import.at desc`),
-  )
+      where shop_id = ${asker.shop} order by bulk_import.at desc`)
+    return all.filter(({ is_cut_off }) => !is_cut_off || !findProgress(asker.shop))
+  })
 })
 
-async function importSheet(tx: Transaction, asker: Asker, request: Request, table: Table) {
-  const { check, created } = await bookSheet(tx, asker, request, table)
-  const { counts, file_name } = check
+/**
+ * The check, and then the same again to keep: whatever can be wrong with the sheet is told before a row is in. What is left
+ * to go wrong is the machine. Then the rows that are in are known, and the same file brings the others.
+ */
+async function importSheet(database: Database, asker: Asker, request: Request, table: Table) {
+  const sheet = await readRows(database, asker, request, table)
+  const { steps, earlier } = sheet
+  await bookInPieces(database, { asker, options: request, steps })
+  const check = checkOf(sheet, request)
   if (!check.can_import)
-    throw counts.error ? new Refusal('bulk_has_errors', {}, check) : new Refusal('bulk_empty')
-  await tx.run(sql`
-    insert into bulk_import (shop_id, kind, file_name, digest, created, rows_ok, user_id, at)
-    values (${asker.shop}, ${request.kind}, ${file_name}, ${digestOf(request.file)}, ${JSON.stringify(created)},
-      ${counts.ok + counts.warn}, ${asker.user.id}, ${asker.at})`)
-  await logActivity(tx, asker, { action: 'import', entity: 'bulk_import', ref: file_name })
-  return { created, counts }
+    throw check.counts.error ? new Refusal('bulk_has_errors', {}, check) : new Refusal('bulk_empty')
+
+  const run = await database.transaction((tx) => beginRun(tx, asker, request, earlier))
+  let result: BulkImportResult | undefined
+  const keep = async ({ tx, created }: Piece, rows: Row[], isLast: boolean) => {
+    const sound = rows.filter((row) => row.isSound).map((row) => row.no)
+    const all = { ...created }
+    for (const name of createdNames) all[name] += earlier?.created[name] ?? 0
+    const isMine = await tx.run(sql`
+      update bulk_import set rows_in = rows_in || ${sound}::int[], rows_ok = rows_ok + ${sound.length}, is_whole = ${isLast},
+        created = ${JSON.stringify(all)}, at = ${asker.at}
+      where shop_id = ${asker.shop} and run = ${run}`)
+    if (!isMine) throw new Refusal('in_progress')
+    if (!isLast) return
+    const { counts } = checkOf(sheet, request)
+    const before = earlier?.rows_in.length ?? 0
+    result = { created: all, counts: { ...counts, ok: counts.ok + before, skip: counts.skip - before } }
+    await asker.keepAnswer?.(tx, result)
+  }
+  await bookInPieces(database, { asker, options: request, steps, keep })
+  return result!
 }
 
-/** Saves every sound row, and tells what became of each. Whether that is kept is the caller's to say. */
-async function bookSheet(tx: Transaction, asker: Asker, request: Request, table: Table) {
-  const { kind, file, lang } = request
-  const sheet = readSheet(kind)
-  const rows = toRows(sheet, table, await sheet.listChoices(tx, asker.shop))
-  const work = startImport(tx, asker, request)
-  await sheet.book(
-    work,
-    rows.filter((row) => row.isSound),
-  )
+/** Opens the import's record, or takes over that of one that was cut off. */
+async function beginRun(tx: Transaction, asker: Asker, request: Request, earlier: CutOff | undefined) {
+  const run = randomUUID()
+  const name = fileNameOf(request)
+  if (earlier)
+    await tx.run(
+      sql`update bulk_import set run = ${run} where shop_id = ${asker.shop} and id = ${earlier.id} and not is_whole`,
+    )
+  else
+    await tx.run(sql`
+      insert into bulk_import (shop_id, kind, file_name, digest, created, rows_ok, user_id, at, rows_in, is_whole, run)
+      values (${asker.shop}, ${request.kind}, ${name}, ${digestOf(request.file)}, ${JSON.stringify(nothing())}, 0, ${asker.user.id}, ${asker.at},
+        '{}', false, ${run})`)
+  await logActivity(tx, asker, { action: 'import', entity: 'bulk_import', ref: name })
+  return run
+}
 
+interface CutOff {
+  id: string
+  rows_in: number[]
+  created: BulkImportResult['created']
+}
+
+interface ReadSheet {
+  rows: Row[]
+  steps: Step[]
+  /** An import of the same file that was cut off. */
+  earlier: CutOff | undefined
+  already_imported_at: string | null
+}
+
+async function readRows(
+  database: Database,
+  asker: Asker,
+  request: Request,
+  table: Table,
+): Promise<ReadSheet> {
+  // Nobody wants two thousand WhatsApp messages about last year's bills.
+  asker.tellsNobody = true
+  const sheet = readSheet(request.kind)
+  const which = sql`shop_id = ${asker.shop} and kind = ${request.kind} and digest = ${digestOf(request.file)}`
+  const { lists, at, earlier } = await database.transaction(async (tx) => ({
+    lists: await sheet.listChoices(tx, asker.shop),
+    ...(await tx.one<{ at: string | null }>(
+      sql`select moment(max(at)) as at from bulk_import where ${which} and is_whole`,
+    )),
+    earlier: await tx.find<CutOff>(
+      sql`select id, rows_in, created from bulk_import where ${which} and not is_whole`,
+    ),
+  }))
+  const rows = toRows(sheet, table, lists)
+  const areIn = new Set(earlier?.rows_in)
+  for (const row of rows)
+    if (areIn.has(row.no))
+      row.skip(
+        'In already: an import of this file was cut off after it.',
+        'یہ پہلے سے محفوظ ہے: اس فائل کا امپورٹ اس کے بعد رک گیا تھا۔',
+      )
+  const sound = rows.filter((row) => row.isSound)
+  const steps = await sheet.plan({ database, asker, options: request }, sound)
+  for (const row of rows) row.endReading()
+  return { rows, steps, earlier, already_imported_at: at }
+}
+
+/** What became of each row. */
+function checkOf({ rows, already_imported_at }: ReadSheet, request: Request): BulkPreview {
+  const { lang } = request
   const counts = { ok: 0, warn: 0, error: 0, skip: 0 }
   for (const { status } of rows) counts[status]++
-  const earlier = await tx.one<{ at: string | null }>(sql`
-    select moment(max(at)) as at from bulk_import
-    where shop_id = ${asker.shop} and kind = ${kind} and digest = ${digestOf(file)}`)
-  const check: BulkPreview = {
-    file_name: String(cleanTexts((file.name ?? '').slice(-200))),
+  return {
+    file_name: fileNameOf(request),
     counts,
-    already_imported_at: earlier.at,
+    already_imported_at,
     rows: rows.map(({ no, status, values, messages }) => ({
       row: no,
       status,
       values,
       messages: messages.map((message) => message[lang]),
     })),
-    columns: sheet.columns.map(({ key, label }) => ({ key, label: label[lang] })),
+    columns: readSheet(request.kind).columns.map(({ key, label }) => ({ key, label: label[lang] })),
     can_import: counts.ok + counts.warn > 0 && (!counts.error || request.skip_errors),
   }
-  return { check, created: work.created }
 }
 
 const digestOf = ({ bytes }: Upload) => createHash('sha256').update(bytes).digest('hex')
-
-function startImport(tx: Transaction, asker: Asker, options: Request): Import {
-  const created = Object.fromEntries(createdNames.map((name) => [name, 0])) as Import['created']
-  return {
-    tx,
-    // Nobody wants two thousand WhatsApp messages about last year's bills.
-    asker: { ...asker, tellsNobody: true },
-    options,
-    created,
-    async save(rows, work) {
-      if (!rows.length || !rows.every((row) => row.isSound)) return
-      // The embedded database never pauses by itself, and phones are waiting for the app's files.
-      await letOthersCome()
-      const before = { ...created }
-      await tx.run(sql`savepoint sheet_rows`)
-      try {
-        await work()
-      } catch (error) {
-        const refusal = error instanceof ZodError ? refusalFor(error) : error
-        if (!(refusal instanceof Refusal)) throw error
-        for (const row of rows) row.refuse(refusal)
-      }
-      if (!rows.every((row) => row.isSound)) {
-        await tx.run(sql`rollback to savepoint sheet_rows`)
-        Object.assign(created, before)
-      }
-      await tx.run(sql`release savepoint sheet_rows`)
-    },
-  }
-}
+const fileNameOf = ({ file }: Request) => String(cleanTexts((file.name ?? '').slice(-200)))

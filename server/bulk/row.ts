@@ -18,6 +18,7 @@ export class Row {
   private readonly errors: Words[] = []
   private readonly notes: Words[] = []
   private isSkipped = false
+  private read = { errors: 0, notes: 0 }
 
   constructor(no: number, values: Record<string, string>, columns: Column[], lists: Lists) {
     this.no = no
@@ -36,6 +37,16 @@ export class Row {
 
   get messages() {
     return [...this.errors, ...this.notes]
+  }
+
+  /** What was said of it so far is how it was read. Everything later is how it was booked, which may happen again. */
+  endReading() {
+    this.read = { errors: this.errors.length, notes: this.notes.length }
+  }
+
+  beginAnew() {
+    this.errors.length = this.read.errors
+    this.notes.length = this.read.notes
   }
 
   skip(en: string, ur: string) {

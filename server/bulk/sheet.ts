@@ -1,7 +1,8 @@
-import type { BulkImportResult, BulkOptions } from '../../contract/bulk.ts'
-import type { Transaction } from '../core/database/database.ts'
+import type { BulkOptions } from '../../contract/bulk.ts'
+import type { Database, Transaction } from '../core/database/database.ts'
 import type { Text, Words } from '../core/documents/paper.ts'
 import type { Asker } from '../core/http/requests.ts'
+import type { Step } from './pieces.ts'
 import type { Row } from './row.ts'
 
 export const mostRows = 2000
@@ -14,10 +15,16 @@ export interface Sheet {
   samples: (Text | number | null)[][]
   /** What the drop-downs offer, by the key of their column. */
   listChoices(tx: Transaction, shop: string): Promise<Lists>
-  /** Reads the rows and saves the sound ones, through the same doors as the screens. A check is this, taken back. */
-  book(work: Import, rows: Row[]): Promise<void>
+  /** Reads the rows, and says how the sound ones are saved: through the same doors as the screens. */
+  plan(work: Planning, rows: Row[]): Promise<Step[]>
   /** The shop's own rows under the keys of the columns, a choice as its `value`. */
   listExported(tx: Transaction, shop: string): Promise<Record<string, Cell>[]>
+}
+
+export interface Planning {
+  database: Database
+  asker: Asker
+  options: BulkOptions
 }
 
 export type Cell = string | number | null
@@ -57,15 +64,9 @@ export const namedChoice = (row: { id: string; name: string; name_ur?: string | 
   name: words(row.name, row.name_ur || row.name),
 })
 
-/** An import under way. */
-export interface Import {
-  tx: Transaction
-  asker: Asker
-  options: BulkOptions
-  created: BulkImportResult['created']
-  /** Saves what the rows make together, unless one has an error. A refusal takes it back and becomes their error. */
-  save(rows: Row[], work: () => Promise<unknown>): Promise<void>
-}
+/** So many at a time, as keep no till waiting. */
+export const inParts = <One>(all: One[], most: number): One[][] =>
+  Array.from({ length: Math.ceil(all.length / most) }, (_, part) => all.slice(part * most, (part + 1) * most))
 
 export const say = (text: Text, lang: keyof Words) => (typeof text === 'string' ? text : text[lang])
 

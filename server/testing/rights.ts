@@ -95,6 +95,7 @@ export const rights = {
     /bulk/import/:kind POST
     /bulk/imports GET
     /bulk/preview/:kind POST
+    /bulk/progress GET
     /bulk/template/:kind GET
     /catalogue/brands/:id PATCH DELETE
     /catalogue/colours/:id PATCH DELETE

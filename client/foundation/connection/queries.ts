@@ -39,6 +39,7 @@ interface ReadOptions<Answer> {
   known?: () => Answer | undefined
   /** The server is still at work on it: it is read again every few seconds. */
   watchWhile?: (answer: Answer | undefined) => boolean
+  watchSeconds?: number
   /** A record that need not exist: 403 and 404 read as `null`. Every other failure stays one. */
   mayBeNone?: boolean
 }
@@ -51,6 +52,7 @@ export function useShopQuery<Path extends string>(
     search = false,
     known,
     watchWhile,
+    watchSeconds = 5,
     mayBeNone = false,
     ...options
   }: ReadOptions<AnswerAt<'GET', NoInfer<Path>>> = {},
@@ -73,7 +75,7 @@ export function useShopQuery<Path extends string>(
       return (known?.() as typeof last) ?? lastFound
     },
     ...(search && { gcTime: 60_000, meta: { passing: true } }),
-    refetchInterval: ({ state }) => (watchWhile?.(state.data) ? 5_000 : false),
+    refetchInterval: ({ state }) => (watchWhile?.(state.data) ? watchSeconds * 1000 : false),
     ...options,
   })
 }

@@ -105,7 +105,7 @@ export function BulkPage() {
                 {check && (
                   <CheckResult kind={kind} check={check}>
                     <ErrorNote error={error} />
-                    {busy === 'import' && <Working text={importing} />}
+                    {busy === 'import' && <Working step="import" />}
                     <Button
                       full
                       text="bulk.import"
@@ -128,10 +128,11 @@ export function BulkPage() {
   )
 }
 
-const importing = {
-  en: 'Importing the rows…',
-  roman: 'Rows import ho rahi hain…',
-  ur: 'قطاریں امپورٹ ہو رہی ہیں…',
+const cutOff = {
+  en: 'Cut off halfway. Import the same file again: the missing rows follow, and none is entered twice.',
+  roman:
+    'Beech mein ruk gaya. Wohi file dobara import karein: baqi rows aa jayengi, koi row do dafa nahi aayegi.',
+  ur: 'بیچ میں رک گیا۔ وہی فائل دوبارہ امپورٹ کریں: باقی قطاریں آ جائیں گی، کوئی قطار دو دفعہ نہیں آئے گی۔',
 }
 
 /** Each count above zero, with its name. */
@@ -223,19 +224,22 @@ function History() {
     <Section title="bulk.history" help="more.bulk.history">
       {imports ? (
         <CardList>
-          {imports.map(({ id, kind, file_name, at, by, created, rows_ok }) => (
+          {imports.map(({ id, kind, file_name, at, by, created, rows_ok, is_cut_off }) => (
             <ListRow
               key={id}
               whole
               title={<Facts>{[pick(`bulk.kind.${kind}`), file_name]}</Facts>}
               sub={
-                <Facts>
-                  {[
-                    formatDateTime(at),
-                    by,
-                    createdText(created) || `${formatNumber(rows_ok)} ${pick('bulk.rows')}`,
-                  ]}
-                </Facts>
+                <>
+                  <Facts>
+                    {[
+                      formatDateTime(at),
+                      by,
+                      createdText(created) || `${formatNumber(rows_ok)} ${pick('bulk.rows')}`,
+                    ]}
+                  </Facts>
+                  {is_cut_off && <Text text={cutOff} size="sm" tone="payable" />}
+                </>
               }
             />
           ))}

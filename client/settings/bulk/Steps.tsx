@@ -2,7 +2,9 @@ import { Download, FileUp, LoaderCircle } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { BulkKind, BulkOptions } from '../../../contract/bulk.ts'
 import type { DocumentLanguage } from '../../../contract/documents.ts'
+import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { downloadFile } from '../../foundation/documents/index.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
 import { Button, ErrorNote, HelpButton, OnOff, Text, tints } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { type useBulkFile, useDownload } from './upload.ts'
@@ -15,10 +17,17 @@ interface Props {
   upload: ReturnType<typeof useBulkFile>
 }
 
-const checking = {
-  en: 'Checking every row…',
-  roman: 'Har row check ho rahi hai…',
-  ur: 'ہر قطار چیک ہو رہی ہے…',
+const atWork = {
+  preview: {
+    en: 'Checking every row…',
+    roman: 'Har row check ho rahi hai…',
+    ur: 'ہر قطار چیک ہو رہی ہے…',
+  },
+  import: {
+    en: 'Importing the rows…',
+    roman: 'Rows import ho rahi hain…',
+    ur: 'قطاریں امپورٹ ہو رہی ہیں…',
+  },
 }
 
 /** Download the sheet, fill it in, upload it. */
@@ -76,7 +85,7 @@ export function Steps({ kind, lang, options, onOptions, upload }: Props) {
           disabled={!file || !!busy}
           onClick={() => upload.send('preview', { kind, lang, options })}
         />
-        {busy === 'preview' && <Working text={checking} />}
+        {busy === 'preview' && <Working step="preview" />}
       </BulkStep>
     </ol>
   )
@@ -118,8 +127,10 @@ const BulkSwitch = ({ option, name, options, onOptions }: SwitchProps) => (
   />
 )
 
-/** A long sheet takes a while: the seconds show that nothing hangs. */
-export function Working({ text }: { text: TextValue }) {
+/** A long sheet takes a while: how far it is, and the seconds, show that nothing hangs. */
+export function Working({ step }: { step: keyof typeof atWork }) {
+  const watch = { watchWhile: () => true, watchSeconds: 1 }
+  const { data: progress } = useShopQuery(['bulk-progress'], '/api/v1/bulk/progress', watch)
   const [seconds, setSeconds] = useState(0)
   useEffect(() => {
     const clock = setInterval(() => setSeconds((passed) => passed + 1), 1000)
@@ -128,7 +139,13 @@ export function Working({ text }: { text: TextValue }) {
   return (
     <div role="status" className="flex items-center justify-center gap-2 text-muted">
       <LoaderCircle size={18} className="shrink-0 animate-spin" />
-      <Text text={text} size="sm" tone="muted" />
+      {/* An import checks all rows first. */}
+      <Text text={atWork[progress?.step ?? step]} size="sm" tone="muted" />
+      {progress && (
+        <bdi className="number text-sm">
+          {formatNumber(progress.done)} / {formatNumber(progress.total)}
+        </bdi>
+      )}
       <span aria-hidden className="number text-sm">
         {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}
       </span>

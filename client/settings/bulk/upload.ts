@@ -73,6 +73,8 @@ export function useBulkFile() {
         error.code === 'bulk_has_errors' &&
         (error.details as BulkPreview | undefined)
       tell({ error, ...(check && { check }) })
+      // It may have been cut off with some rows in.
+      if (step === 'import' && !check) await refresh()
     }
   }
 

@@ -1,8 +1,9 @@
 import { ModelRequest, NamedRequest, StorageRequest } from '../../../contract/catalogue.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { addName, findName } from '../../catalogue/catalogue.ts'
+import type { Piece } from '../pieces.ts'
 import type { Row } from '../row.ts'
-import type { Import } from '../sheet.ts'
+import { plain } from '../sheet.ts'
 
 type Table = 'brand' | 'model' | 'storage' | 'colour'
 type Name = { name: string; brand_id?: string }
@@ -14,15 +15,15 @@ interface NamedUnit {
 }
 
 /** Gives the device of each sound row the ids of its brand, model, storage and colour, and adds those that are new. */
-export async function nameUnits({ tx, asker, options, created, save }: Import, units: NamedUnit[]) {
-  // Thousands of rows name a few dozen things.
-  const ids = new Map<string, string>()
+export async function nameUnits(piece: Piece, units: NamedUnit[]) {
+  const { tx, asker, options, created, known, here, save } = piece
   const keyOf = (table: Table, { name, brand_id }: Name) => `${table} ${brand_id} ${name}`
 
+  // Thousands of rows name a few dozen things.
   async function find(table: Table, name: Name) {
     const key = keyOf(table, name)
-    const id = ids.get(key) ?? (await findName(tx, asker.shop, table, name))?.id ?? null
-    if (id) ids.set(key, id)
+    const id = (here.get(key) as string) ?? (await findName(tx, asker.shop, table, name))?.id ?? null
+    if (id) here.set(key, id)
     return id
   }
 
@@ -59,14 +60,20 @@ export async function nameUnits({ tx, asker, options, created, save }: Import, u
         )
         if (size) found.storage_id ??= await add('storage', StorageRequest.parse(size))
         if (names.colour) found.colour_id ??= await add('colour', NamedRequest.parse({ name: names.colour }))
-        if (lacking.includes('brand')) created.brands++
-        if (lacking.includes('model')) created.models++
-        const added = lacking.map((table) => names[table]).join(', ')
-        row.note(`New in your list: ${added}.`, `آپ کی فہرست میں نیا: ${added}`)
+        // In a check an earlier piece may have told it already.
+        const added = lacking.filter((table) => !known.has(newNameOf(table, names)))
+        for (const table of added) known.set(newNameOf(table, names), table)
+        if (added.includes('brand')) created.brands++
+        if (added.includes('model')) created.models++
+        const told = added.map((table) => names[table]).join(', ')
+        if (told) row.note(`New in your list: ${told}.`, `آپ کی فہرست میں نیا: ${told}`)
       })
     Object.assign(device, found)
   }
 }
+
+const newNameOf = (table: Table, names: NamedUnit['names']) =>
+  plain(`${table} ${table === 'model' ? names.brand : ''} ${names[table]}`)
 
 /** "128", "128 gb" and "1TB". */
 function readSize(row: Row, typed: string) {

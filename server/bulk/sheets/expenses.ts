@@ -4,6 +4,7 @@ import { momentOn } from '../../books/ledger.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import { listCategories } from '../../money/expense-categories.ts'
 import { addExpense } from '../../money/expenses.ts'
+import { oneByOne } from '../pieces.ts'
 import {
   dateHelp,
   freeText,
@@ -42,14 +43,14 @@ export const expenses: Sheet = {
     account: (await listAccounts(tx, shop)).map(namedChoice),
   }),
 
-  async book({ tx, asker, created, save }, rows) {
-    for (const row of rows) {
-      const day = row.day('date', asker.day) ?? asker.day
+  plan: async ({ asker: { day: today } }, rows) =>
+    rows.map((row) => {
+      const day = row.day('date', today) ?? today
       const category_id = row.choice('category')!
       const amount = row.money('amount', 0.01)!
       const description = row.text('description', 300)
       const account = row.choice('account') ?? undefined
-      await save([row], async () => {
+      return oneByOne(row, async ({ tx, asker, created }) => {
         // On its own day however long ago, as when an expense's date is corrected: last year's rent is not today's loss.
         await addExpense(
           tx,
@@ -64,8 +65,7 @@ export const expenses: Sheet = {
             'یہ دن بند ہو چکا ہے یا دکان کے یہاں شروع ہونے سے پہلے کا ہے۔ رقم پھر بھی اکاؤنٹ سے نکلے گی: آج کا بیلنس دیکھ لیں۔',
           )
       })
-    }
-  },
+    }),
 
   listExported: (tx, shop) =>
     listLong(

@@ -6,6 +6,7 @@ import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { addItem, listKinds } from '../../accessories/items.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import type { Words } from '../../core/documents/paper.ts'
+import { oneByOne } from '../pieces.ts'
 import { freeText, notesColumn, optional, required, type Sheet, sample, words } from '../sheet.ts'
 
 const kinds = {
@@ -98,11 +99,13 @@ export const items: Sheet = {
     }
   },
 
-  async book({ tx, asker, created, save }, rows) {
-    const known = await tx.list<Named>(sql`
-      select ${itemLabel} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isListed}`)
+  async plan({ database, asker }, rows) {
+    const known = await database.transaction((tx) =>
+      tx.list<Named>(sql`
+        select ${itemLabel} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isListed}`),
+    )
     const taken = new Set(known.map(identityOf))
-    for (const row of rows) {
+    return rows.map((row) => {
       const item = {
         name: row.text('name', 150),
         category: row.choice('category', { orOwn: true }),
@@ -115,15 +118,18 @@ export const items: Sheet = {
       }
       const qty = row.count('qty', 0, mostPieces) ?? 0
       const cost = row.money('cost') ?? 0
-      if (taken.has(identityOf(item)))
+      const identity = identityOf(item)
+      const refuseTwin = () =>
         row.fail(
           'name',
           'this item is in the shop already, or further up in the sheet.',
           'یہ آئٹم دکان میں یا شیٹ میں اوپر پہلے سے ہے۔',
         )
-      await save([row], async () => {
+      if (taken.has(identity)) refuseTwin()
+      return oneByOne(row, async ({ tx, asker, created, known }) => {
+        if (known.has(identity)) return refuseTwin()
         await addItem(tx, asker, ItemRequest.parse(item), { opening: { qty, cost_paisa: toPaisa(cost) } })
-        taken.add(identityOf(item))
+        known.set(identity, item)
         created.items++
         if (qty && !cost)
           row.note(
@@ -132,7 +138,7 @@ export const items: Sheet = {
           )
         if (item.price! < cost) row.note('The sale price is under the cost.', 'قیمتِ فروخت لاگت سے کم ہے۔')
       })
-    }
+    })
   },
 
   listExported: (tx, shop) =>

@@ -1,12 +1,13 @@
+import type { z } from 'zod'
 import { OpeningBalanceRequest, type PartyKind, PartyRequest } from '../../../contract/parties.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import { addOpeningBalance } from '../../money/opening-balances.ts'
 import { addParty } from '../../parties/parties.ts'
+import { oneByOne, type Piece } from '../pieces.ts'
 import type { Row } from '../row.ts'
 import {
   choicesOf,
   freeText,
-  type Import,
   inList,
   notesColumn,
   optional,
@@ -97,12 +98,13 @@ export const people: Sheet = {
   ],
   listChoices: async () => ({ type: choicesOf(types), direction: choicesOf(directions) }),
 
-  async book(work, rows) {
-    const { tx, asker, created } = work
-    const known = await tx.list<{ name: string }>(sql`
-      select lower(name) as name from party where shop_id = ${asker.shop} and hidden_at is null`)
+  async plan({ database, asker }, rows) {
+    const known = await database.transaction((tx) =>
+      tx.list<{ name: string }>(sql`
+        select lower(name) as name from party where shop_id = ${asker.shop} and hidden_at is null`),
+    )
     const names = new Set(known.map(({ name }) => name))
-    for (const row of rows) {
+    return rows.map((row) => {
       const party = {
         name: row.text('name', 120),
         phone: row.phone('phone'),
@@ -115,21 +117,26 @@ export const people: Sheet = {
       }
       const amount = row.money('opening')
       const direction = amount && !row.values.direction ? row.missing('direction') : row.choice('direction')
-      await work.save([row], async () => {
-        const { id, name, phone } = await addParty(tx, asker, PartyRequest.parse(party))
+      return oneByOne(row, async (piece) => {
+        const { tx, asker, created, known } = piece
+        const request = PartyRequest.parse(party)
+        if (request.phone) await recallPeople(piece, request)
+        const { id, name, phone } = await addParty(tx, asker, request)
         created.parties++
-        if (!phone && names.has(name.toLowerCase()))
+        const twins = `called ${name.toLowerCase()}`
+        if (!phone && (names.has(name.toLowerCase()) || known.has(twins)))
           row.note(
             `There is a ${name} already. This row makes a second khata.`,
             `${name} پہلے سے موجود ہے۔ اس قطار سے دوسرا کھاتہ بنے گا۔`,
           )
-        names.add(name.toLowerCase())
+        known.set(twins, name)
+        rememberPerson(piece, request)
         if (!amount) return
         const balance = OpeningBalanceRequest.parse({ party_owes: direction === 'receivable', amount })
         await addOpeningBalance(tx, asker, { ...balance, id })
         created.opening_balances++
       })
-    }
+    })
   },
 
   listExported: (tx, shop) =>
@@ -148,16 +155,42 @@ export interface Person {
   phone: string | null
 }
 
+type NewPerson = z.output<typeof PartyRequest>
+
+const keyOf = ({ name, phone }: Person) => `person ${phone ?? name}`
+
+function rememberPerson({ known, here }: Piece, person: NewPerson) {
+  if (!known.has(keyOf(person))) known.set(keyOf(person), person)
+  here.set(keyOf(person), person)
+}
+
+/** Brings back those of this number, or this name, whom a check has taken back with an earlier piece. */
+async function recallPeople(piece: Piece, { name, phone }: Person) {
+  const { tx, asker, isCheck, known, here } = piece
+  if (!isCheck) return
+  const wanted = phone
+    ? [known.get(keyOf({ name, phone }))]
+    : [...known].flatMap(([key, person]) => (key.startsWith('person ') ? person : []))
+  for (const person of wanted as (NewPerson | undefined)[]) {
+    if (!person || here.has(keyOf(person))) continue
+    if (!phone && person.name.toLowerCase() !== name?.toLowerCase()) continue
+    await addParty(tx, asker, person)
+    here.set(keyOf(person), person)
+  }
+}
+
 /**
  * The khata of a supplier or customer: the one with his number, without a number the one dealer of his name, else a new
  * one. Null: the rows don't say who he is, and have an error.
  */
 export async function findOrAddPerson(
-  { tx, asker, created }: Import,
+  piece: Piece,
   rows: Row[],
   kind: 'supplier' | 'customer',
   { name, phone }: Person,
 ): Promise<string | null> {
+  const { tx, asker, created } = piece
+  await recallPeople(piece, { name, phone })
   const [known, namesake] = await tx.list<{ id: string; name: string }>(sql`
     select id, name from party where shop_id = ${asker.shop} and hidden_at is null
       and ${phone ? sql`phone = ${phone}` : sql`lower(name) = lower(${name}) and kinds && '{supplier,shop}'`}`)
@@ -188,7 +221,9 @@ export async function findOrAddPerson(
       )
     return null
   }
-  const { id } = await addParty(tx, asker, PartyRequest.parse({ name, phone, kinds: [kind] }))
+  const person = PartyRequest.parse({ name, phone, kinds: [kind] })
+  const { id } = await addParty(tx, asker, person)
+  rememberPerson(piece, person)
   created.parties++
   rows[0]!.note(`${name} is new and gets a khata.`, `${name} کا نیا کھاتہ بنے گا۔`)
   return id

@@ -5,24 +5,26 @@ import { SaleRequest } from '../../../contract/trade/sales.ts'
 import { bookingDay } from '../../books/days.ts'
 import { momentOn } from '../../books/ledger.ts'
 import { listLong, sql } from '../../core/database/database.ts'
+import { Refusal } from '../../core/http/refusal.ts'
 import { numbersOf } from '../../stock/moves.ts'
-import { isKnown } from '../../stock/unit-sql.ts'
-import { goesBy, listUnits, type Unit } from '../../stock/units.ts'
+import { type Unit, wordsFor } from '../../stock/units.ts'
 import { isKept } from '../../trade/bill-sql.ts'
 import { bookSale } from '../../trade/sales/book.ts'
 import { listUnitDeals } from '../../trade/unit-deals.ts'
+import { oneByOne, type Piece, type Step } from '../pieces.ts'
 import type { Row } from '../row.ts'
 import {
   type Cell,
   choicesOf,
   dateHelp,
-  type Import,
   optional,
+  type Planning,
   required,
   type Sheet,
   words,
 } from '../sheet.ts'
 import { findOrAddPerson } from './people.ts'
+import { findUnits } from './units.ts'
 
 /** Other than cash, the value is the bank of an online payment. */
 const ways = {
@@ -119,26 +121,24 @@ export const sales: Sheet = {
   ],
   listChoices: async () => ({ method: choicesOf(ways) }),
 
-  async book(work, rows) {
+  async plan(work, rows) {
     const numbers = rows.map(readNumber)
-    const { shop } = work.asker
-    const asked = numbers.filter((number) => number !== null)
-    // Where two units have gone by a number, the latest counts.
-    const units = await listUnits(
-      work.tx,
-      shop,
-      sql`${goesBy(shop, asked)} and ${isKnown} order by last_event_at`,
+    const found = await findUnits(
+      work,
+      numbers.filter((number) => number !== null),
     )
+    const units = found.filter(({ status }) => status !== 'removed')
+    // Where two units have gone by a number, the latest counts.
     const byNumber = new Map(
       units.flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
     )
-    for (const [at, row] of rows.entries()) {
+    return rows.map((row, at) => {
       const number = numbers[at]
       const unit = number ? byNumber.get(number) : undefined
       if (number && !unit)
         row.fail('imei1', 'no phone with this number is in stock.', 'اس نمبر کا کوئی موبائل اسٹاک میں نہیں۔')
-      await sell(work, row, unit)
-    }
+      return planSale(work, row, unit)
+    })
   },
 
   async listExported(tx, shop) {
@@ -170,8 +170,7 @@ function readNumber(row: Row) {
   return /[a-z]/i.test(typed) && !typed.includes('+') ? serialKey(typed) : row.imei('imei1')
 }
 
-async function sell(work: Import, row: Row, unit: Unit | undefined) {
-  const { tx, asker, options } = work
+function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined): Step {
   const price = row.money('price', 0.01)
   const paid = row.money('paid') ?? price
   const customer = { name: row.text('customer_name', 120), phone: row.phone('customer_phone') }
@@ -179,7 +178,7 @@ async function sell(work: Import, row: Row, unit: Unit | undefined) {
   const way = row.choice('method') ?? 'cash'
   const warranty_days = row.count('warranty_days', 0, 3650) ?? 0
   const override_reason = row.text('reason', 500)
-  if (!unit || price === null || paid === null) return
+  if (!unit || price === null || paid === null) return { rows: [row], book: async () => {} }
   if (paid < price && !row.values.customer_phone)
     row.fail(
       'customer_phone',
@@ -194,10 +193,12 @@ async function sell(work: Import, row: Row, unit: Unit | undefined) {
       'موبائل کی لاگت سے کم ہے۔ درست کریں، یا لاگت سے کم پر بیچنے کی اجازت دیں۔',
     )
 
-  await work.save([row], async () => {
-    const party_id = customer.phone && (await findOrAddPerson(work, [row], 'customer', customer))
+  return oneByOne(row, async (piece) => {
+    const { tx, asker, created, known } = piece
+    if (known.has(unit.id)) throw new Refusal('not_sellable', wordsFor({ ...unit, status: 'sold' }))
+    const party_id = customer.phone && (await findOrAddPerson(piece, [row], 'customer', customer))
     if (!row.isSound) return
-    const day = await dayOfSale(work, written, unit)
+    const day = await dayOfSale(piece, written, unit)
     const sale = SaleRequest.parse({
       party_id,
       devices: [{ device_id: unit.id, price, warranty_days }],
@@ -207,7 +208,8 @@ async function sell(work: Import, row: Row, unit: Unit | undefined) {
       below_cost_ok: options.allow_below_cost,
     })
     await bookSale(tx, { ...asker, day, at: momentOn(asker, day) }, sale)
-    work.created.invoices++
+    known.set(unit.id, row.no)
+    created.invoices++
 
     if (isLoss) row.note('Sold under its cost: a loss.', 'لاگت سے کم پر بکا: نقصان۔')
     if (customer.name && !party_id)
@@ -231,7 +233,7 @@ async function sell(work: Import, row: Row, unit: Unit | undefined) {
 }
 
 /** As for a sale that waited on a phone, and never before the unit came in: no past day may have less than no stock. */
-async function dayOfSale({ tx, asker }: Import, written: Day, unit: Unit): Promise<Day> {
+async function dayOfSale({ tx, asker }: Piece, written: Day, unit: Unit): Promise<Day> {
   const cameIn = shopDay(new Date(unit.came_in_at))
   const day = written < cameIn ? cameIn : written
   return day === asker.day ? day : bookingDay(tx, asker.shop, day)

@@ -10,17 +10,19 @@ import { numbersOf } from '../../stock/moves.ts'
 import { bookOpeningStock } from '../../stock/opening-stock.ts'
 import { onHand } from '../../stock/unit-sql.ts'
 import { conditionWords, ptaWords } from '../../stock/unit-words.ts'
-import { goesBy, listUnits, wordsFor } from '../../stock/units.ts'
+import { wordsFor } from '../../stock/units.ts'
 import { bookPurchase } from '../../trade/purchases/book.ts'
+import type { Piece, Step } from '../pieces.ts'
 import type { Row } from '../row.ts'
 import {
   choicesOf,
   freeText,
-  type Import,
   inList,
+  inParts,
   namedChoice,
   notesColumn,
   optional,
+  type Planning,
   required,
   type Sheet,
   sample,
@@ -28,6 +30,7 @@ import {
 } from '../sheet.ts'
 import { nameUnits } from './catalogue-names.ts'
 import { findOrAddPerson } from './people.ts'
+import { findUnits } from './units.ts'
 
 const categories = {
   phone: words('Phone', 'موبائل'),
@@ -134,18 +137,15 @@ export const stock: Sheet = {
     }
   },
 
-  /** The rows are checked one by one and taken in together: two thousand intakes would take a minute. */
-  async book(work, rows) {
+  /** Taken in together: two thousand intakes one by one would take a minute. */
+  async plan(work, rows) {
     const lines = rows.map(readLine)
     await refuseKnownNumbers(work, lines)
-    await nameUnits(work, lines)
-    for (const group of bySupplier(lines.filter(({ row }) => row.isSound))) {
-      const { supplier } = group[0]!
-      await work.save(
-        group.map(({ row }) => row),
-        () => (supplier.name || supplier.phone ? buy(work, group) : bringOldStock(work, group)),
-      )
-    }
+    return bySupplier(lines.filter(({ row }) => row.isSound)).flatMap((group) =>
+      inParts(group, mostTogether).map(
+        (part): Step => ({ rows: part.map(({ row }) => row), book: (piece) => takeIn(piece, part) }),
+      ),
+    )
   },
 
   listExported: (tx, shop) =>
@@ -165,7 +165,21 @@ export const stock: Sheet = {
     ),
 }
 
+const mostTogether = 100
+
 type Line = ReturnType<typeof readLine>
+
+async function takeIn(piece: Piece, group: Line[]) {
+  await nameUnits(piece, group)
+  const lines = group.filter(({ row }) => row.isSound)
+  await piece.save(
+    lines.map(({ row }) => row),
+    () => {
+      const { name, phone } = lines[0]!.supplier
+      return name || phone ? buy(piece, lines) : bringOldStock(piece, lines)
+    },
+  )
+}
 
 function readLine(row: Row) {
   const category = (row.choice('category') ?? 'phone') as DeviceCategory
@@ -212,10 +226,10 @@ function readLine(row: Row) {
 }
 
 /** The intake would refuse these too, but only the first of them, and all its neighbours with it. */
-async function refuseKnownNumbers({ tx, asker }: Import, lines: Line[]) {
+async function refuseKnownNumbers(work: Planning, lines: Line[]) {
   const ownNumbers = ({ device: { imei1, imei2, serial } }: Line) =>
     [imei1, imei2, serial && serialKey(serial)].filter((number) => number !== null)
-  const units = await listUnits(tx, asker.shop, sql`${goesBy(asker.shop, lines.flatMap(ownNumbers))}`)
+  const units = await findUnits(work, lines.flatMap(ownNumbers))
   const isHeld = ({ status }: (typeof units)[number]) => status !== 'removed' && holdsItsNumber(status)
   const known = new Map(
     units
@@ -256,29 +270,29 @@ function bySupplier(lines: Line[]): Line[][] {
   return [...groups.values()]
 }
 
-async function bringOldStock({ tx, asker, created }: Import, lines: Line[]) {
+async function bringOldStock({ tx, asker, created }: Piece, lines: Line[]) {
   const units = lines.map(({ device, cost, asking_price }) =>
     OpeningStockRequest.parse({ ...device, cost_price: cost, asking_price }),
   )
   created.devices += (await bookOpeningStock(tx, asker, units)).length
 }
 
-async function buy(work: Import, lines: Line[]) {
+async function buy(piece: Piece, lines: Line[]) {
   const { supplier } = lines.find(({ supplier }) => supplier.name) ?? lines[0]!
   const party_id = await findOrAddPerson(
-    work,
+    piece,
     lines.map(({ row }) => row),
     'supplier',
     supplier,
   )
   if (!party_id) return
   await bookPurchase(
-    work.tx,
-    work.asker,
+    piece.tx,
+    piece.asker,
     PurchaseRequest.parse({ kind: 'supplier', party_id, devices: lines, paid: 0 }),
   )
-  work.created.purchases++
-  work.created.devices += lines.length
+  piece.created.purchases++
+  piece.created.devices += lines.length
   for (const { row, device } of lines)
     if (device.condition !== 'box_pack')
       row.note(

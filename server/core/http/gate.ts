@@ -7,7 +7,7 @@ import type { FileStore } from '../files.ts'
 import { FileAnswer, JsonAnswer, LateAnswer, send } from './answers.ts'
 import { isId, readContent, readUpload } from './content.ts'
 import { openQueue } from './heavy-work.ts'
-import { findFirstAnswer, once, readKey } from './once.ts'
+import { findFirstAnswer, keepAnswer, once, readKey } from './once.ts'
 import { Refusal } from './refusal.ts'
 import {
   type AnyRoute,
@@ -53,7 +53,7 @@ export function openGate(server: FastifyInstance, house: House, endpoints: Endpo
   const inTurn = openQueue()
   for (const endpoint of endpoints) {
     const { method, path, address, route } = endpoint
-    if (route.ownTransactions && (route.once || route.late || route.preview))
+    if (route.ownTransactions && (route.late || route.preview))
       throw new Error(`${method} ${path}: the gate can do that only in a transaction of its own`)
     const schema = address.answer === file ? undefined : (address.answer ?? z.undefined())
     const keepSecrets = schema && secretKeeper(schema)
@@ -113,12 +113,15 @@ async function serve(
     return { asker, content, key: route.once && readKey(request, asker.shop, upload) }
   }
 
-  let prepared: unknown
-  if (route.before) {
-    const { asker, content, first } = await open(async (tx) => {
+  const enterOnce = () =>
+    open(async (tx) => {
       const entered = await enter(tx)
       return { ...entered, first: entered.key && (await findFirstAnswer(tx, entered.key)) }
     })
+
+  let prepared: unknown
+  if (route.before) {
+    const { asker, content, first } = await enterOnce()
     if (first) return { asker, result: first.answer }
     prepared = await route.before(database, asker, content)
   }
@@ -133,7 +136,9 @@ async function serve(
   }
 
   if (route.ownTransactions) {
-    const { asker, content } = await open(enter)
+    const { asker, content, key, first } = await enterOnce()
+    if (first) return { asker, result: first.answer }
+    if (key) asker.keepAnswer = (tx, answer) => keepAnswer(tx, key, answer)
     const transaction: Database['transaction'] = (work) =>
       open(async (tx) => {
         if (writes) await takeTurn(tx, route, asker)

@@ -6,7 +6,7 @@ import { Refusal } from './refusal.ts'
 import type { Upload } from './requests.ts'
 
 /** A request's idempotency key, and what tells its content from another that comes under the same key. */
-interface Key {
+export interface Key {
   shop: string
   key: string
   fingerprint: string
@@ -35,11 +35,14 @@ export async function once(tx: Transaction, key: Key, rule: () => Promise<unknow
   const answer = await rule()
   // A refusal that keeps what it wrote still leaves the key free: the form corrects its input and sends it again.
   if (answer instanceof Refusal) return answer
-  await tx.run(sql`
-    insert into answered_request (shop_id, key, fingerprint, answer)
-    values (${key.shop}, ${key.key}, ${key.fingerprint}, ${JSON.stringify(answer ?? null)})`)
+  await keepAnswer(tx, key, answer)
   return answer
 }
+
+export const keepAnswer = (tx: Transaction, { shop, key, fingerprint }: Key, answer: unknown) =>
+  tx.run(sql`
+    insert into answered_request (shop_id, key, fingerprint, answer)
+    values (${shop}, ${key}, ${fingerprint}, ${JSON.stringify(answer ?? null)})`)
 
 export async function findFirstAnswer(tx: Transaction, { shop, key, fingerprint }: Key) {
   const first = await tx.find<{ fingerprint: string; answer: unknown }>(sql`

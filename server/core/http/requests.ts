@@ -26,7 +26,10 @@ export function subject(declare: (on: Routes) => void): Endpoint[] {
 
 interface Route<A extends Visitor, Request> {
   who: Who<A>
-  /** Honours `Idempotency-Key`: the same key with the same content has one effect, and gets the first answer again. */
+  /**
+   * Honours `Idempotency-Key`: the same key with the same content has one effect, and gets the first answer again. With
+   * `ownTransactions` the rule calls `asker.keepAnswer` in the last of them.
+   */
   once?: true
   /** A write that leaves no activity entry. Every other one must call `logActivity`, or it fails. */
   quiet?: true
@@ -108,6 +111,8 @@ export interface Asker extends SignedIn {
   tellsNobody?: true
   /** Set by `logActivity`. */
   hasLogged?: true
+  /** Keeps the answer for a repeated request: in the transaction with which the work is whole. */
+  keepAnswer?: (tx: Transaction, answer: unknown) => Promise<unknown>
 }
 
 /** A file that came with the request; `fields` are the texts sent beside it. */

@@ -1,0 +1,132 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { ZodError } from 'zod'
+import {
+  type BulkImportResult,
+  type BulkOptions,
+  type BulkProgress,
+  createdNames,
+} from '../../contract/bulk.ts'
+import { sumOf } from '../../contract/money.ts'
+import { type Database, rehearse, sql, type Transaction } from '../core/database/database.ts'
+import { refusalFor } from '../core/http/problems.ts'
+import { Refusal } from '../core/http/refusal.ts'
+import type { Asker } from '../core/http/requests.ts'
+import type { Row } from './row.ts'
+
+/** What is saved together, and the rows that it comes from. Each row belongs to one step. */
+export interface Step {
+  rows: Row[]
+  book(piece: Piece): Promise<unknown>
+}
+
+/** Some steps of a sheet, in one transaction. */
+export interface Piece {
+  tx: Transaction
+  asker: Asker
+  options: BulkOptions
+  created: BulkImportResult['created']
+  /** A check takes every piece back: what `known` tells of earlier ones is not in the database. */
+  isCheck: boolean
+  /** What the sheet's rows have brought so far. */
+  known: Map<string, unknown>
+  /** What this piece has found or made. */
+  here: Map<string, unknown>
+  /** Saves what the rows make together, unless one has an error. A refusal takes it back and becomes their error. */
+  save(rows: Row[], work: () => Promise<unknown>): Promise<void>
+}
+
+/** A row that is saved by itself. */
+export const oneByOne = (row: Row, work: (piece: Piece) => Promise<unknown>): Step => ({
+  rows: [row],
+  book: (piece) => piece.save([row], () => work(piece)),
+})
+
+interface Work {
+  asker: Asker
+  options: BulkOptions
+  steps: Step[]
+  /** Ends each piece of an import. Without it this is a check, and nothing is kept. */
+  keep?: (piece: Piece, rows: Row[], isLast: boolean) => Promise<unknown>
+}
+
+export const nothing = () =>
+  Object.fromEntries(createdNames.map((name) => [name, 0])) as BulkImportResult['created']
+
+/** In milliseconds. A till waits for one of them at most. */
+const longestPiece = 80
+
+const underWay = new Map<string, BulkProgress>()
+/** How far the sheet is that a shop checks or imports now. */
+export const findProgress = (shop: string) => underWay.get(shop) ?? null
+
+/** Books the steps piece by piece. Between two pieces the tills have their turn. */
+export async function bookInPieces(database: Database, { asker, options, steps, keep }: Work) {
+  const created = nothing()
+  const known: Piece['known'] = new Map()
+  const countRows = (some: Step[]) => sumOf(some, ({ rows }) => rows.length)
+  try {
+    for (let first = 0; first < steps.length; ) {
+      const done = countRows(steps.slice(0, first))
+      underWay.set(asker.shop, { step: keep ? 'import' : 'preview', done, total: countRows(steps) })
+      // The embedded database works inside this process: without a pause, a sale that has arrived is not even read.
+      await pause(2)
+      const goBack = markPlace({ created, known })
+      first = await database.transaction(async (tx) => {
+        // A piece that is tried again begins as it did the first time.
+        goBack()
+        const piece = openPiece({ tx, asker, options, created, isCheck: !keep, known })
+        const book = async () => {
+          const end = performance.now() + longestPiece
+          let next = first
+          do {
+            const { rows, book } = steps[next++]!
+            for (const row of rows) row.beginAnew()
+            await book(piece)
+          } while (next < steps.length && performance.now() < end)
+          return next
+        }
+        if (!keep) return rehearse(tx, book)
+        const next = await book()
+        const rows = steps.slice(first, next).flatMap(({ rows }) => rows)
+        await keep(piece, rows, next === steps.length)
+        return next
+      })
+    }
+  } finally {
+    underWay.delete(asker.shop)
+  }
+}
+
+function openPiece(given: Omit<Piece, 'here' | 'save'>): Piece {
+  const { tx } = given
+  const here: Piece['here'] = new Map()
+  async function save(rows: Row[], work: () => Promise<unknown>) {
+    if (!rows.length || !rows.every((row) => row.isSound)) return
+    const goBack = markPlace({ ...given, here })
+    await tx.run(sql`savepoint sheet_rows`)
+    try {
+      await work()
+    } catch (error) {
+      const refusal = error instanceof ZodError ? refusalFor(error) : error
+      if (!(refusal instanceof Refusal)) throw error
+      for (const row of rows) row.refuse(refusal)
+    }
+    if (!rows.every((row) => row.isSound)) {
+      await tx.run(sql`rollback to savepoint sheet_rows`)
+      goBack()
+    }
+    await tx.run(sql`release savepoint sheet_rows`)
+  }
+  return { ...given, here, save }
+}
+
+/** What is counted and remembered goes back with what was saved. */
+function markPlace({ created, known, here = new Map() }: Pick<Piece, 'created' | 'known'> & Partial<Piece>) {
+  const before = { ...created }
+  const memories = [known, here].map((memory) => ({ memory, size: memory.size }))
+  return () => {
+    Object.assign(created, before)
+    for (const { memory, size } of memories)
+      for (const key of [...memory.keys()].slice(size)) memory.delete(key)
+  }
+}
