@@ -92,8 +92,8 @@ export const goodsRefusals = {
   },
   approval_required: {
     status: 403,
-    en: '{{what}}: only the owner or a manager can allow this price.',
-    ur: '{{what}}: اس قیمت کی اجازت صرف مالک یا منیجر دے سکتا ہے۔',
+    en: 'Only the owner or a manager can allow this price.',
+    ur: 'اس قیمت کی اجازت صرف مالک یا منیجر دے سکتا ہے۔',
   },
   pin_required: {
     status: 403,

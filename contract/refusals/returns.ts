@@ -37,8 +37,13 @@ export const returnRefusals = {
   },
   return_money_needs_manager: {
     status: 403,
-    en: 'Somebody else entered this purchase. Only the owner or a manager can take money back or agree a cut on it.',
-    ur: 'یہ خریداری کسی اور نے لکھی تھی۔ اس پر رقم واپس لینا یا کٹوتی طے کرنا صرف مالک یا منیجر کر سکتا ہے۔',
+    en: 'Somebody else entered this purchase. Only the owner or a manager can take money back on it.',
+    ur: 'یہ خریداری کسی اور نے لکھی تھی۔ اس پر رقم واپس صرف مالک یا منیجر لے سکتا ہے۔',
+  },
+  cut_needs_manager: {
+    status: 403,
+    en: 'Only the owner or a manager can agree to a cut. Ask them to enter this return.',
+    ur: 'کٹوتی صرف مالک یا منیجر طے کر سکتا ہے۔ ان سے کہیں کہ یہ واپسی وہ لکھیں۔',
   },
   return_not_undone: {
     status: 409,

@@ -16,6 +16,7 @@ export const SecurityKind = z.enum([
   'opening_balance',
   'bypass',
   'pin_wrong',
+  'price_refused',
   'delete',
   'security',
   'transfer',

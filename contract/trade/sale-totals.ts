@@ -1,4 +1,4 @@
-import { type Rupees, spread, sumOf, toPaisa, toRupees } from '../money.ts'
+import { type Paisa, type Rupees, spread, sumOf, toPaisa, toRupees } from '../money.ts'
 import type { ShopSettings } from '../settings/settings.ts'
 import type { DeviceCategory } from '../stock/values.ts'
 
@@ -47,6 +47,10 @@ export interface SaleTotals {
   /** Units first, then the others. */
   lines: LineTotals[]
 }
+
+/** What the customer pays for a line after its share of the discount: the price that the owner's rules judge. */
+export const judgedPaisa = ({ amount, discount }: Pick<LineTotals, 'amount' | 'discount'>): Paisa =>
+  toPaisa(amount) - toPaisa(discount)
 
 export const roundTax = (amount: number) => Math.round((amount + Number.EPSILON) * 100) / 100
 

@@ -2,7 +2,7 @@ import type { ActivityAction, ActivityEntity } from '../../contract/activity.ts'
 import { sql, type Transaction } from './database/database.ts'
 import type { Asker } from './http/requests.ts'
 
-interface Activity {
+export interface Activity {
   /** What was done to what, as the staff activity log names it: `create` a `payment`, `void` an `expense`. */
   action: ActivityAction
   entity: ActivityEntity

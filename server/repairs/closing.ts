@@ -6,11 +6,12 @@ import { credit, debit, type Line, post } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { openDebt } from '../money/debts.ts'
 import { addDeviceEvent } from '../stock/changes/events.ts'
 import { readDevice } from '../stock/devices.ts'
 import { recordUnitEvents } from '../stock/moves.ts'
+import { refusePrice } from '../stock/price-rules.ts'
 import { readUnit } from '../stock/units.ts'
 import { documentOf, entryOf, type Job, moveJob, readOpenJob, refuseAtLab } from './progress.ts'
 
@@ -33,6 +34,8 @@ async function giveBack(tx: Transaction, asker: Asker, job: Job, handover: Hando
   const paid = party ? toPaisa(handover.paid) : 0
   const outside = party ? 0 : toPaisa(handover.outside_cost ?? 0)
   const parts = await takeParts(tx, asker, job)
+  if (party && !mayManage(asker) && job.total_paisa < parts.cost)
+    throw refusePrice({ entity: 'repair', name: job.no, paisa: job.total_paisa })
   const cash = await accountFor(tx, asker.shop, asker.day, null)
   if (party) {
     await settle(tx, asker, job, party, { bill: job.total_paisa, paid, parts: parts.cost }, [
@@ -55,8 +58,9 @@ async function giveBack(tx: Transaction, asker: Asker, job: Job, handover: Hando
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'repair',
-    ref: job.no,
-    ...(party && { amount_paisa: job.total_paisa }),
+    ref: party ? job.no : `${job.no} · ${job.device_desc}`,
+    // Of an own phone: what left the drawer for it.
+    ...((party || outside > 0) && { amount_paisa: party ? job.total_paisa : outside }),
   })
 }
 

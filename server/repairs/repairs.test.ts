@@ -166,6 +166,8 @@ describe('the shop’s own phone', () => {
     await saved(job.post('deliver', { paid: 1_300, outside_cost: 500 }))
     expect(await unit()).toMatchObject({ status: 'in_stock', faults: [], cost_price: 42_650 })
     expect(await ledger()).toEqual({ inventory: 44_000, cash: -500, people: -2_000, equity: -41_500 })
+    const [logged] = (await owner.get(`/staff-activity/${owner.id}/log`)).body
+    expect(logged).toMatchObject({ entity: 'repair', ref: `${job.no} · Samsung Galaxy A15`, amount: 500 })
     await checkBooks(id)
   })
 
@@ -195,6 +197,25 @@ describe('the shop’s own phone', () => {
     })
     await checkBooks(id)
   })
+})
+
+test('a bill below the cost of its parts is given by the owner or a manager, who read who tried', async () => {
+  const { owner, hire, cable, take } = await openDesk()
+  const [salesman, manager] = [await hire('salesman'), await hire('manager')]
+  const job = await take()
+  await saved(
+    owner.put(`${job.at}/parts`, [{ description: 'Cable', accessory_id: cable.id, qty: 3, unit_price: 0 }]),
+  )
+  await saved(owner.patch(job.at, { labour: 449 }))
+  await job.become('repaired')
+  const refused = await salesman.post(`${job.at}/deliver`, {})
+  expect([refused.code, JSON.stringify(refused.body)]).toEqual([
+    'approval_required',
+    expect.not.stringContaining('450'),
+  ])
+  const [logged] = (await owner.get(`/staff-activity/${salesman.id}/log`)).body
+  expect(logged).toMatchObject({ action: 'price_refused', ref: job.no, amount: 449 })
+  await saved(manager.post(`${job.at}/deliver`, {}))
 })
 
 test('what cannot be is refused, and changes nothing', async () => {

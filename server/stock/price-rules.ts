@@ -1,3 +1,4 @@
+import type { Paisa } from '../../contract/money.ts'
 import type { SaleRules } from '../../contract/settings/settings.ts'
 import { logActivity } from '../core/activity.ts'
 import { type Database, sql, type Transaction } from '../core/database/database.ts'
@@ -38,15 +39,34 @@ export async function checkOwnerPin(
   throw new Refusal('pin_wrong')
 }
 
+/** What somebody wants to sell or price, and for how much. */
+export interface Offer {
+  entity: 'device' | 'accessory' | 'repair'
+  name: string
+  paisa: Paisa
+}
+
 /**
- * Refuses unless the shop's rule lets this user sell `what` under its asking price, or change that price. Answers the owner
+ * Names neither the goods nor a figure: the cost may have chosen them. The owner reads what was tried, because whoever may
+ * try often enough finds out a cost all the same.
+ */
+export const refusePrice = ({ entity, name, paisa }: Offer) =>
+  new Refusal('approval_required').leaving({
+    action: 'price_refused',
+    entity,
+    ref: name,
+    amount_paisa: paisa,
+  })
+
+/**
+ * Refuses unless the shop's rule lets this user sell under the asking price, or change that price. Answers the owner
  * where it took his PIN.
  */
 export async function approvePrice(
   tx: Transaction,
   asker: Asker,
   rule: keyof SaleRules,
-  what: string,
+  offer: Offer,
   approver: Approver | null | undefined,
 ): Promise<Approver | null> {
   if (mayManage(asker)) return null
@@ -55,7 +75,7 @@ export async function approvePrice(
   if (who === 'pin' && approver) return approver
   // Undefined: the form has no field for a PIN, so asking for one would lead nowhere.
   const mayAsk = who === 'pin' && approver === null && (await listOwnersWithPin(tx, asker.shop)).length > 0
-  throw new Refusal(mayAsk ? 'pin_required' : 'approval_required', { what })
+  throw mayAsk ? new Refusal('pin_required', { what: offer.name }) : refusePrice(offer)
 }
 
 // Never a visiting provider: whoever guessed his PIN at a till could sign in as him.

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import type { PurchaseReturnRequest } from '../../../contract/trade/returns.ts'
 import { useCashAccountsQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { useLoadChangePreview } from '../../foundation/corrections/index.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
@@ -46,6 +47,7 @@ type Why = keyof typeof reasonCodes
 
 function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   const { pick } = useUiLanguage()
+  const mayAgreeCut = useIsOwnerOrManager()
   const accounts = useCashAccountsQuery()
   const openLines = purchase.lines.filter((line) => !line.returned_at)
   const [ticked, setTicked] = useState(lineIds?.length ? lineIds : openLines.map((line) => line.id))
@@ -122,15 +124,17 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
       <TextField label="pret.note" maxLength={200} value={note} onChange={setNote} />
       {knowsPrices ? (
         <>
-          <AmountField
-            compact
-            label="pret.cut"
-            value={cut}
-            onChange={(typed) => {
-              setCut(typed)
-              setReceived(null)
-            }}
-          />
+          {mayAgreeCut && (
+            <AmountField
+              compact
+              label="pret.cut"
+              value={cut}
+              onChange={(typed) => {
+                setCut(typed)
+                setReceived(null)
+              }}
+            />
+          )}
           <Summary money={money} />
         </>
       ) : (

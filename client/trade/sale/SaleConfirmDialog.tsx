@@ -20,7 +20,7 @@ import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
-import { type Bill, type CartLine, newAskingOf, underAsking } from './bill.ts'
+import { type Bill, type CartLine, newAskingOf } from './bill.ts'
 import type { BillFigures } from './figures.ts'
 
 interface Props {
@@ -49,7 +49,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
   if (!asksPin && wantsPin(error)) setAsksPin(true)
 
   const items = sumOf(bill.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
-  const isMarked = bill.lines.some((line) => newAskingOf(line) !== undefined || underAsking(line) > 0)
+  const isMarked = bill.lines.some((line, at) => newAskingOf(line) !== undefined || figures.under[at]! > 0)
   const figure = (text: string) => <span className="number">{text}</span>
   return (
     <BottomSheet open onClose={onClose} title="confirm.title">
@@ -57,8 +57,8 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
         <WithHelp help="sale.confirm">
           <Text text="confirm.hint" size="sm" tone="muted" />
         </WithHelp>
-        {bill.lines.map((line) => (
-          <UnitCheck key={line.device.id} line={line} />
+        {bill.lines.map((line, at) => (
+          <UnitCheck key={line.device.id} line={line} under={figures.under[at]!} />
         ))}
         <div className="card divide-y divide-line px-4 py-1">
           {items > 0 && <KeyValueRow k="confirm.items" v={figure(whole(items))} />}
@@ -103,13 +103,12 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
   )
 }
 
-function UnitCheck({ line }: { line: CartLine }) {
+function UnitCheck({ line, under }: { line: CartLine; under: number }) {
   const { pick } = useUiLanguage()
   const seesCost = useIsOwnerOrManager()
   const { device, asking_reason } = line
   const sold = Number(line.price)
   const newAsking = newAskingOf(line)
-  const under = underAsking(line)
   const profit = seesCost && device.cost_price != null ? sold - device.cost_price : undefined
   const changed = fill(pick('confirm.askingChanged'), {
     a: whole(device.asking_price ?? 0),

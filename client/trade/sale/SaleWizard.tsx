@@ -164,6 +164,7 @@ export function SaleWizard() {
     >
       <CartLines
         bill={bill}
+        under={figures.under}
         change={change}
         sellsPastZero={sellsPastZero}
         onPickUnit={() => setSheet('unit')}

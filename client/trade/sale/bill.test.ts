@@ -53,6 +53,20 @@ test.each<[string, Partial<Bill>, object, object?]>([
     { taxOn: true, lines: [], misc: [cable({ unit_price: '11800', tax_rate: 18, tax_inclusive: true })] },
     { tax: 1_800, total: 11_800, isTaxOnTop: false },
   ],
+  [
+    'shows which price its discount takes too low',
+    {
+      lines: [phone('45000', { asking_price: 45_000 }), phone('44000', { asking_price: 40_000 })],
+      misc: [cable({ min_price: 900 })],
+      discount: '900',
+    },
+    { under: [450, 0, 0], isUnderByDiscount: true },
+  ],
+  [
+    'is not under by its discount where the price is under already',
+    { lines: [phone('44000', { asking_price: 45_000 })] },
+    { under: [1000], isUnderByDiscount: false },
+  ],
   ['is paid no more than its total', { payment: udhaar, paidNow: '50000' }, { paid: 45_000, rest: 0 }],
   [
     'leaves the rest of a remittance on udhaar',

@@ -141,10 +141,6 @@ export const typedLine = (): CartItemLine => ({ key: newUuid(), description: '',
 export const newAskingOf = ({ revise, new_asking }: CartLine) =>
   revise && new_asking ? Number(new_asking) : undefined
 
-/** By how much the unit goes under the asking price that counts; 0 or less when it does not. */
-export const underAsking = (line: CartLine) =>
-  (newAskingOf(line) ?? line.device.asking_price ?? 0) - Number(line.price)
-
 /** Only those who know the cost can see it coming. The server refuses the others. */
 export const isBelowCost = ({ device, price }: CartLine) =>
   device.cost_price != null && price !== '' && Number(price) < device.cost_price

@@ -1,10 +1,10 @@
 import { type Rupees, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import { isTaxOnTop, saleTotals } from '../../../contract/trade/sale-totals.ts'
+import { isTaxOnTop, judgedPaisa, saleTotals } from '../../../contract/trade/sale-totals.ts'
 import { evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
 import { toNumber } from '../../foundation/format/index.ts'
 import { remittanceRupees } from '../../parties/payments/paymentDraft.ts'
-import type { Bill } from './bill.ts'
+import { type Bill, newAskingOf } from './bill.ts'
 
 /** What a bill comes to. The screen, the confirmation, a held cart and the request all read these. */
 export interface BillFigures {
@@ -13,6 +13,10 @@ export interface BillFigures {
   tax: Rupees
   isTaxOnTop: boolean
   total: Rupees
+  /** By how much each line goes under its asking or lowest price, its share of the discount taken off. Units first. */
+  under: Rupees[]
+  /** It is the discount that does it. */
+  isUnderByDiscount: boolean
   /** Now, with this bill. */
   paid: Rupees
   /** What stays on udhaar, or is paid month by month. */
@@ -48,6 +52,11 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     shop,
   )
   const { tax, total } = totals
+  const lowest = [
+    ...bill.lines.map((line) => newAskingOf(line) ?? line.device.asking_price ?? 0),
+    ...bill.misc.map(({ min_price, qty }) => toNumber(qty) * (min_price ?? 0)),
+  ]
+  const under = totals.lines.map((line, at) => less(lowest[at]!, toRupees(judgedPaisa(line))))
 
   const isOnCredit = inst.on || payment.method === 'udhaar'
   const isFromAbroad = !isOnCredit && payment.method === 'remittance'
@@ -69,6 +78,8 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     tax,
     isTaxOnTop: isTaxOnTop(totals),
     total,
+    under,
+    isUnderByDiscount: totals.lines.some(({ amount }, at) => under[at]! > 0 && amount >= lowest[at]!),
     paid,
     rest,
     // Less than a rupee is the rate's rounding.

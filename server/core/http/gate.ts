@@ -2,6 +2,7 @@ import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { z } from 'zod'
 import { file } from '../../../contract/answers.ts'
 import { shopDay } from '../../../contract/days.ts'
+import { logActivity } from '../activity.ts'
 import { type Database, rehearse, sql, type Transaction } from '../database/database.ts'
 import type { FileStore } from '../files.ts'
 import { FileAnswer, JsonAnswer, LateAnswer, send } from './answers.ts'
@@ -126,8 +127,14 @@ async function serve(
     prepared = await route.before(database, asker, content)
   }
 
+  let leaveActivity: (() => Promise<void>) | undefined
   const run = async (work: Transaction | Database, asker: Asker, content: object) => {
-    const result = await rule(work as never, asker as never, content as never, prepared as never)
+    const asked = rule(work as never, asker as never, content as never, prepared as never)
+    const result = await asked.catch((error) => {
+      const activity = error instanceof Refusal && error.activity
+      if (activity) leaveActivity = () => database.transaction((tx) => logActivity(tx, asker, activity))
+      throw error
+    })
     const isDocument = result instanceof FileAnswer || result instanceof LateAnswer
     if (pass?.opens && !isDocument) return new Refusal('link_over')
     const mustLog = writes && !route.quiet && !route.preview && !(result instanceof Refusal)
@@ -147,13 +154,17 @@ async function serve(
     return { asker, result: await run({ ...database, transaction }, asker, content) }
   }
 
-  return open(async (tx) => {
+  const served = open(async (tx) => {
     const { asker, content, key } = await enter(tx)
     if (writes) await takeTurn(tx, route, asker)
     const madeAt = route.late && readMadeAt(request)
     if (madeAt) Object.assign(asker, { madeAt }, momentOf(await house.dateLateEntry(tx, asker, madeAt)))
     const work = () => run(tx, asker, content)
     return { asker, result: await (route.preview ? rehearse(tx, work) : key ? once(tx, key, work) : work()) }
+  })
+  return served.catch(async (error) => {
+    await leaveActivity?.()
+    throw error
   })
 }
 

@@ -1,4 +1,5 @@
 import { type RefusalBody, type RefusalCode, refusals } from '../../../contract/refusals.ts'
+import type { Activity } from '../activity.ts'
 
 type Values = Record<string, string | number>
 
@@ -9,6 +10,8 @@ type Values = Record<string, string | number>
 export class Refusal extends Error {
   readonly status: number
   readonly body: RefusalBody
+  /** What the owner reads of it. The gate writes it when everything else is undone. */
+  activity?: Activity
 
   constructor(code: RefusalCode, values: Values = {}, details?: unknown) {
     const { status, en, ur } = refusals[code]
@@ -22,5 +25,10 @@ export class Refusal extends Error {
       message_ur: fill(ur),
       ...(details === undefined ? {} : { details }),
     }
+  }
+
+  leaving(activity: Activity): this {
+    this.activity = activity
+    return this
   }
 }

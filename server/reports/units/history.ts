@@ -87,6 +87,7 @@ function sayDetails(
 const correctedFields: Record<string, Words> = {
   imei1: { en: 'IMEI 1', ur: 'IMEI 1' },
   imei2: { en: 'IMEI 2', ur: 'IMEI 2' },
+  model: { en: 'Model', ur: 'ماڈل' },
   seller: { en: 'Bought from', ur: 'جس سے خریدا' },
   cost: { en: 'Purchase price', ur: 'قیمتِ خرید' },
   customer: { en: 'Customer', ur: 'گاہک' },

@@ -47,6 +47,20 @@ test('an edit changes only what it names, cleans as the intake does, and leaves 
   expect(await historyOf(owner, phone)).toHaveLength(2)
 })
 
+test('another model stays in the history and the log by both names, and old stock can still be removed', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const phone = await enterPhone(owner)
+  await saved(salesman.patch(at(phone), await findModel('Galaxy A05')))
+  expect((await historyOf(owner, phone)).at(-1)).toMatchObject({
+    type: 'corrected',
+    data: { field: 'model', from: 'Samsung Galaxy A15', to: 'Samsung Galaxy A05' },
+  })
+  const [logged] = (await owner.get(`/staff-activity/${salesman.id}/log`)).body
+  expect(logged.ref).toBe(`Samsung Galaxy A15 → Samsung Galaxy A05 (${phone.imei1})`)
+  await saved(owner.post(at(phone, 'cancel-opening'), { reason: 'Never was here' }))
+})
+
 test('units without IMEI can be edited, and keep the number they go by', async () => {
   const { owner } = await startShop()
   for (const kind of [

@@ -22,24 +22,26 @@ type Request = RequestTo<'PATCH /devices/:id'>
 async function changeUnit(tx: Transaction, asker: Asker, request: Request, approver: Approver | null) {
   const unit = await readUnit(tx, asker.shop, request.id)
   const sent = editableDetails.filter((name) => request[name] !== undefined)
-  if (sent.length)
-    await editDetails(tx, asker, unit, Object.fromEntries(sent.map((name) => [name, request[name]])))
+  const label = sent.length
+    ? await editDetails(tx, asker, unit, Object.fromEntries(sent.map((name) => [name, request[name]])))
+    : unit.label
   if (request.asking_price !== undefined) await changeAsking(tx, asker, unit, request, approver)
   if (request.lock_type === null) await removeLock(tx, asker, unit)
-  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: nameOf(unit) })
+  const was = label === unit.label ? '' : `${unit.label} → `
+  await logActivity(tx, asker, { action: 'update', entity: 'device', ref: was + nameOf({ ...unit, label }) })
   return readDevice(tx, asker.shop, unit.id)
 }
 
-/** Only a changed IMEI stands in the history: old stock whose colour was put right can still be removed. */
+/** Answers what the unit is called now. Its history keeps another name or IMEI, but not a colour put right. */
 async function editDetails(
   tx: Transaction,
   asker: Asker,
   unit: Unit,
   sent: Partial<Pick<Unit, EditableDetail>>,
-) {
+): Promise<string> {
   const { shop } = asker
   const details = cleanDetails({ ...unit, ...sent })
-  await readLabels(tx, shop, [details])
+  const label = (await readLabels(tx, shop, [details]))[0]!
 
   // A unit without IMEI is known by its serial number, on its sticker and its bills.
   const serial = takesImei(unit) ? details.serial : unit.serial
@@ -50,6 +52,11 @@ async function editDetails(
   if (unit.category === 'phone')
     await changeImeis(tx, asker, unit, { imei1: unit.imei1, imei2: details.imei2 })
 
+  if (label !== unit.label)
+    await recordUnitEvents(tx, asker, [
+      { unit, type: 'corrected', data: { field: 'model', from: unit.label, to: label } },
+    ])
+
   const columns = rawSql([...editableDetails.filter((name) => name !== 'imei2'), 'lock_checks'].join(', '))
   await tx.run(sql`
     update device set (${columns}) = (
@@ -57,6 +64,7 @@ async function editDetails(
     )
     where shop_id = ${shop} and id = ${unit.id}`)
   await learnWords(tx, shop, [details])
+  return label
 }
 
 /** A price under the cost is not refused: a salesman could find the cost by trying. */
@@ -69,7 +77,13 @@ async function changeAsking(
 ) {
   const asking_paisa = toPaisa(asking_price) || null
   if (asking_paisa === unit.asking_paisa) return
-  const owner = await approvePrice(tx, asker, 'asking_change', nameOf(unit), approver)
+  const owner = await approvePrice(
+    tx,
+    asker,
+    'asking_change',
+    { entity: 'device', name: nameOf(unit), paisa: asking_paisa ?? 0 },
+    approver,
+  )
   const data = {
     from: unit.asking_paisa && toRupees(unit.asking_paisa),
     to: asking_paisa && toRupees(asking_paisa),

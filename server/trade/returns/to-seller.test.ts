@@ -121,7 +121,7 @@ test('a salesman sends back what another bought without learning its price, and 
   const { shop, back } = await startWithPurchase()
   const salesman = await shop.hire('salesman')
   const shown = await saved(salesman.post('/returns/purchase/preview', back()))
-  expect((await salesman.post('/returns/purchase/preview', back({ cut_amount: 50_000 }))).code).toBe(
+  expect((await salesman.post('/returns/purchase/preview', back({ refund_amount: 50_000 }))).code).toBe(
     'return_money_needs_manager',
   )
   const made = await saved<SavedReturn>(salesman.post('/returns/purchase', back()))
@@ -134,10 +134,13 @@ test('a salesman sends back what another bought without learning its price, and 
   expect(JSON.stringify(his)).not.toMatch(/:-?[246]0000\b/)
 
   const own = await buy(salesman, { devices: [await phoneLine(9000)], paid: 9000 })
-  const terms = { purchase_id: own.id, line_ids: [own.lines[0]!.id], refund_amount: 8000, cut_amount: 1000 }
+  const terms = { purchase_id: own.id, line_ids: [own.lines[0]!.id], refund_amount: 8000 }
   expect((await salesman.post('/returns/purchase/preview', terms)).body).toMatchObject({
     original: { items: [{ sold_for: 9000, cost: null }] },
     cash: [{ change: 8000 }],
-    kept: 1000,
+    kept: 0,
   })
+  expect((await salesman.post('/returns/purchase', { ...terms, cut_amount: 1000 })).code).toBe(
+    'cut_needs_manager',
+  )
 })

@@ -115,9 +115,10 @@ export async function knowsPrices(tx: Transaction, asker: Asker, purchase: strin
 /** What the shop still owes on the bill is cancelled first. Only the rest can come back as money. */
 async function checkMoney(tx: Transaction, asker: Asker, bill: LiveBill, value: Paisa, request: Request) {
   const [refund, cut] = [toPaisa(request.refund_amount), toPaisa(request.cut_amount)]
+  // A seller who keeps the whole price has been given the goods.
+  if (cut > 0 && !mayManage(asker)) throw new Refusal('cut_needs_manager')
   // By trying amounts in the preview he would find the price, and leave no trace.
-  if (refund + cut > 0 && !(await knowsPrices(tx, asker, bill.id)))
-    throw new Refusal('return_money_needs_manager')
+  if (refund > 0 && !(await knowsPrices(tx, asker, bill.id))) throw new Refusal('return_money_needs_manager')
   if (refund + cut > value) throw new Refusal('return_above_value', { value: inFigures(value) })
   const most = Math.max(0, value - cut - (await findDebt(tx, asker.shop, bill.id))!.due_paisa)
   if (refund > most) throw new Refusal('refund_above_paid', { most: inFigures(most) })

@@ -1,8 +1,8 @@
 import type { z } from 'zod'
 import { type Day, shopDay } from '../../../contract/days.ts'
-import { type Paisa, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
-import { type SaleTotals, saleTotals } from '../../../contract/trade/sale-totals.ts'
+import { judgedPaisa, type SaleTotals, saleTotals } from '../../../contract/trade/sale-totals.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import { dueDayAfter, evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
 import { itemLabel } from '../../accessories/item-sql.ts'
@@ -13,7 +13,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, mayManage } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
-import { type Approver, approvePrice } from '../../stock/price-rules.ts'
+import { type Approver, approvePrice, type Offer, refusePrice } from '../../stock/price-rules.ts'
 import { keptFor, nameOf, readUnits, type Unit, wordsFor } from '../../stock/units.ts'
 import { type BillOptions, checkPaid, refuseTooLarge } from '../bills.ts'
 
@@ -70,8 +70,8 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
     const move = moveOf.get(line)
     return { ...line, movement_id: move?.id ?? null, cost_paisa: 0 - (move?.value_paisa ?? 0) }
   })
-  const approved = await checkPrices(tx, asker, request, units, others, options.approver)
-  checkDiscount(asker, request, toPaisa(totals.total) - toPaisa(totals.tax), units, others)
+  const judged = listJudged(totals, units, others)
+  const approved = await checkPrices(tx, asker, request, units, judged, options.approver)
   return { request, at, day, party, units, others, pieces, totals, ...money, plan, approved }
 }
 
@@ -129,6 +129,7 @@ interface SoldItem {
 }
 
 type OtherLine = NewSale['misc'][number] & { item: SoldItem | undefined; price_paisa: Paisa }
+type CostedLine = OtherLine & { cost_paisa: Paisa }
 
 /** Items and typed lines, the former with what their item says of price, tax and warranty. */
 async function readOtherLines(tx: Transaction, shop: string, { misc }: NewSale): Promise<OtherLine[]> {
@@ -145,45 +146,55 @@ async function readOtherLines(tx: Transaction, shop: string, { misc }: NewSale):
   })
 }
 
-/** Answers the owner whose PIN it took, for the bill and for a revised asking price. No refusal names a cost. */
+interface JudgedLine extends Offer {
+  /** The asking price, or the lowest one that its item may go for. */
+  lowest_paisa: Paisa
+  cost_paisa: Paisa
+}
+
+/** Each line with the price that its share of the discount leaves. */
+function listJudged(totals: SaleTotals, units: UnitLine[], others: CostedLine[]): JudgedLine[] {
+  const lines = [
+    ...units.map(({ unit, asking_paisa }) => ({
+      entity: 'device' as const,
+      name: nameOf(unit),
+      lowest_paisa: asking_paisa ?? 0,
+      cost_paisa: unit.cost_paisa,
+    })),
+    ...others.map(({ item, description, qty, cost_paisa }) => ({
+      entity: 'accessory' as const,
+      name: item?.label ?? description,
+      lowest_paisa: qty * (item?.min_price_paisa ?? 0),
+      cost_paisa,
+    })),
+  ]
+  return lines.map((line, at) => ({ ...line, paisa: judgedPaisa(totals.lines[at]!) }))
+}
+
+/** Answers the owner whose PIN it took, for the bill and for a revised asking price. */
 async function checkPrices(
   tx: Transaction,
   asker: Asker,
   sale: NewSale,
   units: UnitLine[],
-  others: (OtherLine & { cost_paisa: Paisa })[],
+  judged: JudgedLine[],
   pinOf: Approver | null | undefined,
 ) {
-  const unitAtLoss = units.find((line) => line.price_paisa < line.unit.cost_paisa)
-  const itemAtLoss = others.find((line) => line.qty * line.price_paisa < line.cost_paisa)
-  const atLoss = unitAtLoss ? nameOf(unitAtLoss.unit) : itemAtLoss?.item?.label
-  // First, so that nobody fetches the owner for a PIN that would not help.
-  if (atLoss && !mayManage(asker)) throw new Refusal('approval_required', { what: atLoss })
-  // The screen offers the tick for units only.
-  if (unitAtLoss && !sale.below_cost_ok) throw new Refusal('below_cost', { what: nameOf(unitAtLoss.unit) })
-
-  const revised = units.find((line) => line.asking_paisa !== line.unit.asking_paisa)
-  const cheapUnit = units.find((line) => line.price_paisa < (line.asking_paisa ?? 0))
-  const cheapItem = others.find((line) => line.price_paisa < (line.item?.min_price_paisa ?? 0))
-  const cheap = cheapUnit ? nameOf(cheapUnit.unit) : cheapItem?.item?.label
-  const ofRevision = revised
-    ? await approvePrice(tx, asker, 'asking_change', nameOf(revised.unit), pinOf)
-    : null
+  if (mayManage(asker)) {
+    // The screen offers the tick for units only.
+    const atLoss = units.find((line) => line.price_paisa < line.unit.cost_paisa)
+    if (atLoss && !sale.below_cost_ok) throw new Refusal('below_cost', { what: nameOf(atLoss.unit) })
+    return { ofRevision: null, ofBill: null }
+  }
+  const revised = units.findIndex((line) => line.asking_paisa !== line.unit.asking_paisa)
+  const cheap = judged.find((line) => line.paisa < line.lowest_paisa)
+  const ofRevision =
+    revised >= 0 ? await approvePrice(tx, asker, 'asking_change', judged[revised]!, pinOf) : null
   const ofPrice = cheap ? await approvePrice(tx, asker, 'below_asking', cheap, pinOf) : null
+  // Last: only a price that he may ask for at all tells him anything of the cost.
+  const atLoss = judged.find((line) => line.paisa < line.cost_paisa)
+  if (atLoss) throw refusePrice(atLoss)
   return { ofRevision, ofBill: ofPrice ?? ofRevision }
-}
-
-/** A discount is a lower price too: with it a salesman could give away what he may not price under its cost. */
-function checkDiscount(
-  asker: Asker,
-  { discount }: NewSale,
-  net: Paisa,
-  units: UnitLine[],
-  others: (OtherLine & { cost_paisa: Paisa })[],
-) {
-  const cost = sumOf(units, ({ unit }) => unit.cost_paisa) + sumOf(others, (line) => line.cost_paisa)
-  const first = units[0] ? units[0].unit.label : others[0]!.description
-  if (discount > 0 && !mayManage(asker) && net < cost) throw new Refusal('approval_required', { what: first })
 }
 
 /** What is paid with the bill, what stays open, and what came beside the bill's own money. */

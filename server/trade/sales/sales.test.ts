@@ -181,7 +181,14 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   expect(await offer(0, { devices: [{ ...unitAt(phone, 44_000), new_asking_price: 44_000 }] })).toBe(
     'approval_required',
   )
-  expect(await offer(45_000, { discount: 5_001 }), 'under cost by a discount').toBe('approval_required')
+  expect(await offer(45_000, { discount: 1 }), 'under the asking price by a discount').toBe('pin_required')
+  expect(
+    await offer(0, { devices: [], misc: [piecesOf(cable, 2, 300)], discount: 101 }),
+    'under the lowest price by a discount',
+  ).toBe('pin_required')
+  expect(await offer(45_000, { approval_pin: '4321', discount: 5_001 }), 'under cost by a discount').toBe(
+    'approval_required',
+  )
   expect(await offer(44_000, { approval_pin: '4321', discount: 4_000 })).toBeUndefined()
   expect((await owner.get(`/devices/${phone.id}/history`)).body.at(-1)).toMatchObject({
     type: 'sold',
@@ -190,6 +197,35 @@ test("a salesman goes under the asking price as the shop's rule says, and never 
   const guesses = []
   for (let pin = 1000; pin < 1006; pin++) guesses.push(await offer(44_000, { approval_pin: String(pin) }))
   expect(guesses).toEqual([...Array(5).fill('pin_wrong'), 'slow_down'])
+})
+
+test('a salesman who tries prices is not told by which goods he is refused, and the owner sees each try', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const [phone, other] = [await enterPhone(owner), await enterPhone(owner, { asking_price: null })]
+  const offer = (price: number, otherPrice: number) =>
+    salesman.post('/sales', aSale({ devices: [unitAt(phone, price), unitAt(other, otherPrice)] }))
+  const setRule = (below_asking: string) =>
+    saved(owner.patch('/shops/current', { sale_rules: { below_asking, asking_change: 'manager' } }))
+
+  await setRule('allow')
+  const answers = [await offer(39_999, 0.01), await offer(40_000, 0.01)]
+  expect(answers[0]!.code).toBe('approval_required')
+  expect(answers[1]!.body).toEqual(answers[0]!.body)
+  await setRule('pin')
+  const { database } = await testApp()
+  const hash = await hashSecret('4321')
+  await database.transaction((tx) =>
+    tx.run(sql`update app_user set pin_hash = ${hash} where id = ${owner.id}`),
+  )
+  expect([(await offer(39_999, 50_000)).code, (await offer(40_000, 50_000)).code]).toEqual([
+    'pin_required',
+    'pin_required',
+  ])
+
+  const { rows, counts } = (await owner.get('/shop-audit/security?kind=price_refused')).body
+  expect(counts.price_refused).toBe(2)
+  expect(rows.map((row: { after: number }) => row.after).sort()).toEqual([0.01, 39_999])
 })
 
 test('a flagged phone leaves only with the owner and a reason, and what is reserved only with its customer', async () => {

@@ -17,6 +17,7 @@ export const securityKinds: Partial<Record<string, Look>> = {
   opening_balance: { help: 'audit.security.k.openingBalance', tone: 'muted' },
   bypass: { help: 'audit.security.k.bypass', tone: 'bad' },
   pin_wrong: { help: 'audit.security.k.pinWrong', tone: 'bad' },
+  price_refused: { help: 'audit.security.k.priceRefused', tone: 'bad' },
   delete: { help: 'audit.security.k.delete', tone: 'muted' },
   security: { help: 'audit.security.k.admin', tone: 'ink' },
   transfer: { help: 'audit.security.k.transfer', tone: 'muted' },

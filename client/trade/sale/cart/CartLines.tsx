@@ -4,11 +4,13 @@ import { AmountField, Button, ChipButton, HelpButton, onEnter } from '../../../f
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { Bill, CartItemLine, CartLine, ChangeBill } from '../bill.ts'
+import type { BillFigures } from '../figures.ts'
 import { ItemLineCard } from './ItemLineCard.tsx'
 import { UnitLineCard } from './UnitLineCard.tsx'
 
 interface Props {
   bill: Bill
+  under: BillFigures['under']
   change: ChangeBill
   sellsPastZero: boolean
   onPickUnit: () => void
@@ -17,7 +19,7 @@ interface Props {
 }
 
 /** The lines of the bill, and the ways to add one. */
-export function CartLines({ bill, change, sellsPastZero, onPickUnit, onPickItem, onTypeLine }: Props) {
+export function CartLines({ bill, under, change, sellsPastZero, onPickUnit, onPickItem, onTypeLine }: Props) {
   const trades = useTradeLines()
   const changeUnits = (which: CartLine[], changes: Partial<CartLine>) =>
     change(({ lines }) => ({
@@ -38,20 +40,22 @@ export function CartLines({ bill, change, sellsPastZero, onPickUnit, onPickItem,
           onSet={(price) => changeUnits(lines, { price })}
         />
       ))}
-      {bill.lines.map((line) => (
+      {bill.lines.map((line, at) => (
         <UnitLineCard
           key={line.device.id}
           line={line}
+          under={under[at]!}
           lossOk={bill.lossOk}
           onLossOk={(lossOk) => change({ lossOk })}
           onChange={(changes) => changeUnits([line], changes)}
           onRemove={() => change({ lines: bill.lines.filter((other) => other !== line) })}
         />
       ))}
-      {bill.misc.map((line) => (
+      {bill.misc.map((line, at) => (
         <ItemLineCard
           key={line.key}
           line={line}
+          under={under[bill.lines.length + at]!}
           sellsPastZero={sellsPastZero}
           onChange={(changes) => changeOther(line.key, changes)}
           onRemove={() => change({ misc: bill.misc.filter((other) => other !== line) })}

@@ -16,6 +16,8 @@ import { LineCard } from './LineCard.tsx'
 
 interface Props {
   line: CartItemLine
+  /** By how much it goes under its lowest price. */
+  under: number
   sellsPastZero: boolean
   onChange: (changes: Partial<CartItemLine>) => void
   onRemove: () => void
@@ -23,7 +25,7 @@ interface Props {
 
 const atLeastOne: InlineText = { en: 'At least 1', roman: 'Kam az kam 1', ur: 'کم از کم 1' }
 
-export function ItemLineCard({ line, sellsPastZero, onChange, onRemove }: Props) {
+export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove }: Props) {
   const id = useId()
   const name = (
     <TextField
@@ -38,7 +40,7 @@ export function ItemLineCard({ line, sellsPastZero, onChange, onRemove }: Props)
   )
   const tooMany = isAboveStock(line, sellsPastZero) ? 'items.tooMany' : undefined
   return (
-    <LineCard head={line.accessory_id ? <ItemHead line={line} /> : name} onRemove={onRemove}>
+    <LineCard head={line.accessory_id ? <ItemHead line={line} under={under} /> : name} onRemove={onRemove}>
       <div className="grid grid-cols-[2fr_3fr] gap-2">
         <NumberField
           id={`${id}qty`}
@@ -63,10 +65,9 @@ export function ItemLineCard({ line, sellsPastZero, onChange, onRemove }: Props)
   )
 }
 
-function ItemHead({ line }: { line: CartItemLine }) {
+function ItemHead({ line, under }: Pick<Props, 'line' | 'under'>) {
   const { pick, cls } = useUiLanguage()
-  const { stock, tier = 'retail', warranty_days, min_price } = line
-  const price = Number(line.unit_price)
+  const { stock, tier = 'retail', warranty_days } = line
   return (
     <>
       <div className={`font-bold break-words text-ink ${cls('lg')}`}>
@@ -85,7 +86,7 @@ function ItemHead({ line }: { line: CartItemLine }) {
             <HelpButton term="sale.tier" size="sm" />
           </span>
         )}
-        {price > 0 && price < (min_price ?? 0) && (
+        {Number(line.unit_price) > 0 && under > 0 && (
           <span className="flex items-center gap-1 *:first:shrink">
             <Badge text="acc.belowMin" tone="bad" />
             <HelpButton term="sale.belowMin" size="sm" />

@@ -18,11 +18,13 @@ import { AccessoriesWithDevice } from '../../../stock/units/AccessoriesWithDevic
 import { FaultChip } from '../../../stock/units/Faults.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { PriceHintCard } from '../../../stock/units/PriceHintCard.tsx'
-import { amountText, type CartLine, isBelowCost, newAskingOf, underAsking } from '../bill.ts'
+import { amountText, type CartLine, isBelowCost, newAskingOf } from '../bill.ts'
 import { LineCard } from './LineCard.tsx'
 
 interface LineProps {
   line: CartLine
+  /** By how much it goes under its asking price. */
+  under: number
   onChange: (changes: Partial<CartLine>) => void
 }
 
@@ -36,6 +38,7 @@ const warrantyChoices = warrantyDays.map((days) => ({ value: String(days), text:
 
 export function UnitLineCard({
   line,
+  under,
   onChange,
   onRemove,
   ...loss
@@ -57,7 +60,7 @@ export function UnitLineCard({
         </>
       }
     >
-      {Boolean(device.asking_price) && <Asking line={line} onChange={onChange} />}
+      {Boolean(device.asking_price) && <Asking line={line} under={under} onChange={onChange} />}
       <AmountField
         id={useId()}
         data-first
@@ -91,7 +94,7 @@ export function UnitLineCard({
   )
 }
 
-function Asking({ line, onChange }: LineProps) {
+function Asking({ line, under, onChange }: LineProps) {
   const { pick, cls } = useUiLanguage()
   const id = useId()
   const { asking_price } = line.device
@@ -109,7 +112,7 @@ function Asking({ line, onChange }: LineProps) {
           value={Boolean(line.revise)}
           onChange={(revise) => onChange({ revise, new_asking: revise ? amountText(asking_price) : '' })}
         />
-        {Number(line.price) > 0 && underAsking(line) > 0 && (
+        {Number(line.price) > 0 && under > 0 && (
           <Text text="confirm.underAskingShort" size="sm" tone="receivable" bold />
         )}
       </div>

@@ -1,3 +1,4 @@
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
 import {
   AmountField,
@@ -20,10 +21,18 @@ import { highestRate } from '../rules.ts'
 import { InstallmentPanel } from './InstallmentPanel.tsx'
 import { CustomerPicker, KhataPanel, type MoneyProps, upTo } from './pieces.tsx'
 
+const goesUnder: InlineText = {
+  en: 'This discount takes a price under the asking or lowest price. The owner or manager may have to allow it.',
+  roman:
+    'Is riayat se qeemat tay ya kam se kam qeemat se neeche jati hai. Maalik ya manager ki ijazat lag sakti hai.',
+  ur: 'اس رعایت سے قیمت طے یا کم از کم قیمت سے نیچے جاتی ہے۔ مالک یا منیجر کی اجازت لگ سکتی ہے۔',
+}
+
 /** The money half of the bill: discount and tax, how it is paid, and by whom. */
 export function PaymentSection(props: MoneyProps) {
   const { bill, figures, change } = props
   const { payment, inst } = bill
+  const mayManage = useIsOwnerOrManager()
   const isUneven = payment.method === 'remittance' && figures.paid > 0 && figures.rest + figures.advance > 0
 
   const turnInstallments = (on: boolean) =>
@@ -44,6 +53,9 @@ export function PaymentSection(props: MoneyProps) {
             value={bill.discount}
             onChange={(discount) => change({ discount })}
           />
+          {figures.isUnderByDiscount && !mayManage && (
+            <Text text={goesUnder} size="sm" tone="receivable" bold />
+          )}
         </div>
       )}
       <Tax {...props} />

@@ -132,6 +132,7 @@ const kindWords: Record<SecurityKind, Words> = {
   opening_balance: { en: 'Opening balance', ur: 'ابتدائی بیلنس' },
   bypass: { en: 'ID check skipped', ur: 'شناخت چیک چھوڑا' },
   pin_wrong: { en: 'Wrong PIN', ur: 'غلط پن' },
+  price_refused: { en: 'Price refused', ur: 'قیمت نہیں مانی گئی' },
   delete: { en: 'Deleted', ur: 'ڈیلیٹ' },
   security: { en: 'Admin action', ur: 'ایڈمن کا کام' },
   transfer: { en: 'Money moved', ur: 'رقم ٹرانسفر' },

@@ -53,8 +53,9 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     `string_agg((select name from cash_account where shop_id = line.shop_id and id = cash_account_id), ' → ' order by debit_paisa)`,
   )
 
-  const logged = (where: string) => sql`
+  const logged = (where: string, fields: Fields = {}) => sql`
     select ${columns({
+      ...fields,
       label: `coalesce(ref, '')`,
       logged: `json_build_object('action', action, 'entity', entity)`,
     })}
@@ -167,6 +168,8 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       from id_check_skip skip where shop_id = ${shop} and ${within(period)}`,
 
     pin_wrong: logged(`action = 'pin_wrong'`),
+
+    price_refused: logged(`action = 'price_refused'`, { after: 'rupees(amount_paisa)' }),
 
     // A cart that was put aside is no record, and cancelled old stock is among the reversals.
     delete: logged(`action = 'delete' and entity not in ('held_sale', 'device', 'shop')`),

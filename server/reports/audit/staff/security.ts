@@ -56,6 +56,7 @@ export async function countSecurity(
     void: 3,
     bypass: audit_prefs.bypass_min,
     pin_wrong: 3,
+    price_refused: 5,
   }
   const sources = securitySources(shop, period)
   const perUser = kinds.map(
