@@ -11,8 +11,24 @@ export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
 /** The path itself when the server knows it; else a text that no path fits, and that the type check shows. */
 export type KnownPath<M extends Method, Path extends string> = [Key<M, Path>] extends [keyof Table]
-  ? Path
+  ? [Misspelt<M, Path>] extends [never]
+    ? Path
+    : `${Key<M, Path>} takes no ${Misspelt<M, Path>}`
   : `contract/api.ts has no ${Key<M, Path>}`
+
+/** The names in the path's query that its address doesn't take. */
+type Misspelt<M extends Method, Path extends string> = Path extends `${string}?${infer Query}`
+  ? Exclude<NamesIn<Query>, NamesAt<At<M, Path>>>
+  : never
+type NamesIn<Query extends string> = Query extends `${infer First}&${infer Others}`
+  ? NamesIn<First> | NamesIn<Others>
+  : Query extends `${infer Name}=${string}`
+    ? Name
+    : never
+type NamesAt<Address> = Address extends { query: infer Query extends z.ZodType }
+  ? KeysOf<z.input<Query>>
+  : never
+type KeysOf<Fields> = Fields extends unknown ? keyof Fields & string : never
 
 export type AnswerAt<M extends Method, Path extends string> = AnswerOf<At<M, Path>>
 export type BodyAt<M extends Method, Path extends string> = BodyOf<At<M, Path>>
@@ -21,7 +37,7 @@ export type BodyAt<M extends Method, Path extends string> = BodyOf<At<M, Path>>
 export type FilePath = {
   [Name in keyof Api]: Api[Name] extends { answer: typeof file }
     ? Name extends `GET ${infer Path}`
-      ? `/api/v1${Filled<Path>}${'' | `?${string}`}`
+      ? `/api/v1${Filled<Path>}${'' | `?${NamesAt<Api[Name]>}=${string}`}`
       : never
     : never
 }[keyof Api]

@@ -31,7 +31,7 @@ export function presetOfRange({ from, to }: DateRange): PeriodPreset {
 }
 
 /** The period as the server's reports and exports take it. */
-export const rangeQuery = ({ from, to }: DateRange) => `date_from=${from}&date_to=${to}`
+export const rangeQuery = ({ from, to }: DateRange) => `date_from=${from}&date_to=${to}` as const
 
 const choices: { preset: PeriodPreset; text: TextValue }[] = [
   { preset: 'today', text: 'counter.today' },

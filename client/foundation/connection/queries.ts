@@ -18,14 +18,13 @@ export type QueryKey = [shop: string, name: string, ...parameters: unknown[]]
 export const shopKey = ({ activeShopId }: { activeShopId: string | null }) => activeShopId ?? 'none'
 export const activeShopKey = () => shopKey(useSession.getState())
 
-/** The fields as `?name=value&…`, without those that are empty. */
-export function queryString(fields: object): '' | `?${string}` {
+/** The fields as `?name=value&…`, without those that are empty. The type check holds their names to the address. */
+export function queryString<Fields extends object>(fields: Fields) {
   const given = Object.entries(fields).filter(
     ([, value]) => value !== null && value !== undefined && value !== '',
   )
-  return given.length
-    ? `?${new URLSearchParams(given.map(([name, value]) => [name, withoutMarks(String(value))]))}`
-    : ''
+  const query = new URLSearchParams(given.map(([name, value]) => [name, withoutMarks(String(value))]))
+  return (given.length ? `?${query}` : '') as '' | `?${keyof Fields & string}=${string}`
 }
 
 interface ReadOptions<Answer> {

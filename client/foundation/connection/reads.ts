@@ -117,13 +117,12 @@ export const useSalesQuery = (filters: { status?: SaleStatus | undefined } = {})
   useLongList(['sales', filters], `/api/v1/sales${queryString(filters)}`)
 export const useSaleQuery = (id?: string | null) =>
   useShopQuery(['sale', id], id ? `/api/v1/sales/${id}` : null)
-export const usePurchasesQuery = (filters: object = {}) =>
-  useLongList(['purchases', filters], `/api/v1/purchases${queryString(filters)}`)
+export const usePurchasesQuery = () => useLongList(['purchases'], '/api/v1/purchases')
 export const usePurchaseQuery = (id?: string | null) =>
   useShopQuery(['purchase', id], id ? `/api/v1/purchases/${id}` : null)
 
 export const useCashAccountsQuery = () => useShopQuery(['cash'], '/api/v1/ledger/accounts')
-export const usePaymentsQuery = (filters: object = {}) =>
+export const usePaymentsQuery = (filters: { date_from?: Day; date_to?: Day } = {}) =>
   useLongList(['payments', filters], `/api/v1/payments${queryString(filters)}`)
 
 export const useNotificationSettingsQuery = (on = true) =>

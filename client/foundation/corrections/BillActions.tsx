@@ -76,10 +76,9 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
   const [typed, setTyped] = useState('')
   const [changed, setChanged] = useState(false)
   const preview = useLoadChangePreview({ enabled: true, url: previewUrl, key: id })
-  const remove = useShopMutation(
-    'POST',
-    () => `${voidRoutes[kind].remove(id)}${queryString({ preview_token: preview.data?.token })}`,
-  )
+  // Only returns are previewed, and theirs is the address that takes the token.
+  const token = () => queryString({ preview_token: preview.data?.token }) as ''
+  const remove = useShopMutation('POST', () => `${voidRoutes[kind].remove(id)}${token()}`)
   const reason = typed.trim()
 
   const confirm = async () => {

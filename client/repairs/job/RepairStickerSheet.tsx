@@ -65,8 +65,8 @@ function StickerChoices({ ids }: Pick<Props, 'ids'>) {
   const [prefs, setPrefs] = useState(readPrefs)
   const print = usePrinting()
   const { size, fields, copies } = prefs
-  const query = new URLSearchParams({ ids: ids.join(), copies: String(copies), fields: fields.join(), size })
-  const path = `/api/v1/labels/repairs?${query}` as const
+  const path =
+    `/api/v1/labels/repairs?ids=${ids.join()}&copies=${copies}&fields=${fields.join()}&size=${size}` as const
   function keepAndPrint() {
     keepRecord(place, prefs)
     print.start(path)

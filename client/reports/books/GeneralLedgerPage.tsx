@@ -95,7 +95,7 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
   const [limit, setLimit] = useState(step)
-  const asked = `account=${encodeURIComponent(account)}&${rangeQuery(range)}`
+  const asked = `account=${encodeURIComponent(account)}&${rangeQuery(range)}` as const
   const ledger = useShopQuery(
     ['gl', account, range.from, range.to, limit],
     `/api/v1/reports/general-ledger?${asked}&limit=${limit}`,

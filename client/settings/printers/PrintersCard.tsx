@@ -152,7 +152,7 @@ function TestPrint({
   query,
   printer,
   onChange,
-}: { query: string } & Pick<SectionProps, 'printer' | 'onChange'>) {
+}: { query: `kind=${string}` } & Pick<SectionProps, 'printer' | 'onChange'>) {
   const print = usePrinting()
   async function test() {
     onChange({ asked: false, failed: false })

@@ -76,14 +76,13 @@ export function labelPath(
   ids: string[],
   { size, w, h, fields, copies, bar }: LabelPrefs,
 ): FilePath {
-  const query = new URLSearchParams({
-    ids: ids.join(),
+  const look = new URLSearchParams({
     copies: String(copies),
     fields: fields.join(),
     ...(size === 'custom' ? { w, h } : { size }),
     ...(kind === 'devices' && { fv: '2', bar }),
   })
-  return `/api/v1/labels/${kind}?${query}`
+  return `/api/v1/labels/${kind}?ids=${ids.join()}&${look}`
 }
 
 const isBetween = (typed: string, least: number) => Number(typed) >= least && Number(typed) <= 110

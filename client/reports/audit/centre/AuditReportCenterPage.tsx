@@ -128,15 +128,19 @@ function IndividualReports() {
       <AuditLine>{pick('audit.rep.individualHint')}</AuditLine>
       <div data-testid="individual-reports">
         <CardList>
-          {offered.map(({ key, path, name, followsPeriod }) => (
+          {offered.map((report) => (
             <ListRow
-              key={key}
+              key={report.key}
               whole
-              title={pick(`audit.rep.i.${key}`)}
-              sub={followsPeriod && pick('audit.rep.forPeriod')}
+              title={pick(`audit.rep.i.${report.key}`)}
+              sub={report.followsPeriod && pick('audit.rep.forPeriod')}
               actions={
                 <span className="pe-2">
-                  <ExportButtons compact path={`${path}${followsPeriod ? query : ''}`} name={name} />
+                  <ExportButtons
+                    compact
+                    path={report.followsPeriod ? `${report.path}${query}` : report.path}
+                    name={report.name}
+                  />
                 </span>
               }
             />

@@ -40,7 +40,7 @@ export function useAuditPeriodState() {
     preset: period.preset,
     ...(period.preset === 'custom' && { date_from: period.from, date_to: period.to }),
     ...(period.asOf && { as_of: period.asOf }),
-  }).toString()
+  }).toString() as `preset=${string}`
 
   const set = (changes: Partial<AuditPeriod>) => {
     const { preset, from, to, asOf } = { ...period, ...changes }
