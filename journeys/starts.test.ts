@@ -75,4 +75,9 @@ test('data that this release cannot read', async () => {
   await pool.query("insert into migration (name) values ('999_later.sql')")
   await close()
   await refuse({ DATA_DIR: first.folder }, 'was written by a newer Veltora')
+
+  const again = await openEmbedded(first.folder)
+  await again.pool.query("delete from migration where name = '999_later.sql' or name like '001%'")
+  await again.close()
+  await refuse({ DATA_DIR: first.folder }, 'could not be made ready for this release: 001_people.sql failed')
 })

@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { buildApp } from '../server/app.ts'
 import { type Database, sql } from '../server/core/database/database.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
-import { type Environment, readEnvironment, StartRefusal } from '../server/core/environment.ts'
+import { type Environment, readEnvironment, StartRefusal, tellFailure } from '../server/core/environment.ts'
 import { fillShop } from './demo/fill-shop.ts'
 import { providerPhone } from './demo/staff.ts'
 
@@ -57,6 +57,6 @@ async function refuseUsedDatabase(database: Database) {
 }
 
 start().catch((error) => {
-  console.error(error instanceof StartRefusal ? error.message : error)
+  console.error(tellFailure(error))
   process.exitCode = 1
 })

@@ -4,7 +4,7 @@ import { Writable } from 'node:stream'
 import { z } from 'zod'
 import { password, phone, text } from '../contract/fields.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
-import { readEnvironment, StartRefusal } from '../server/core/environment.ts'
+import { readEnvironment, StartRefusal, tellFailure } from '../server/core/environment.ts'
 import { Refusal } from '../server/core/http/refusal.ts'
 import { saveProvider } from '../server/users/providers.ts'
 import { hashSecret } from '../server/users/secrets.ts'
@@ -61,8 +61,7 @@ async function start() {
 
 start()
   .catch((error) => {
-    const expected = error instanceof StartRefusal || error instanceof Refusal
-    console.error(expected ? error.message : error)
+    console.error(error instanceof Refusal ? error.message : tellFailure(error))
     process.exitCode = 1
   })
   .finally(() => keyboard.close())

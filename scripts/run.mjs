@@ -1,7 +1,8 @@
 // Runs a script of this house on a machine that has nothing but Node, in a copy that was only just fetched:
 //   node scripts/run.mjs scripts/start.ts
 // Plain JavaScript without packages, since it is what brings them.
-import { execFileSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
@@ -12,7 +13,7 @@ if (major < 20 || (major === 20 && minor < 19)) {
 }
 
 process.chdir(fileURLToPath(new URL('..', import.meta.url)))
-if (!packagesFit()) installPackages()
+if (!packagesFit()) await installPackages()
 
 const { register } = await import('tsx/esm/api')
 register()
@@ -36,17 +37,35 @@ function packagesFit() {
   }
 }
 
-function installPackages() {
+async function installPackages() {
   console.log('Installing packages …')
-  const npm = process.env.npm_execpath
   const order = ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
-  try {
-    if (npm) execFileSync(process.execPath, [npm, ...order], { stdio: 'inherit' })
-    else execFileSync('npm', order, { stdio: 'inherit', shell: process.platform === 'win32' })
-  } catch {
-    console.error(
-      'The packages could not be installed. Is this machine online? npm says above what went wrong.',
-    )
-    process.exit(1)
+  // Left to itself npm tries for minutes to reach a network that isn't there, and may never come back.
+  order.push('--no-progress', '--fetch-retries=2', '--fetch-retry-mintimeout=1000')
+  order.push('--fetch-retry-maxtimeout=3000', '--fetch-timeout=30000')
+  const path = process.env.npm_execpath
+  const npm = path
+    ? spawn(process.execPath, [path, ...order], { stdio: 'inherit' })
+    : spawn('npm', order, { stdio: 'inherit', shell: process.platform === 'win32' })
+
+  // Stopped with its start: it would work on, and the next start meet it in the same folder.
+  let isStopped = false
+  const stop = () => {
+    isStopped = true
+    npm.kill('SIGKILL')
   }
+  const shell = process.ppid
+  const watch = setInterval(() => process.ppid !== shell && stop(), 500)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, stop)
+  await once(npm, 'close').catch(() => {})
+  clearInterval(watch)
+  if (isStopped) process.exit(1)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.off(signal, stop)
+
+  // Its exit code is 0 also after it gave up.
+  if (packagesFit()) return
+  console.error(
+    'The packages could not be installed. Is this machine online? npm says above what went wrong.',
+  )
+  process.exit(1)
 }

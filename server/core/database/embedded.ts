@@ -5,6 +5,7 @@ import { PGlite } from '@electric-sql/pglite'
 import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 import pg from 'pg'
+import { isDiskFull } from '../disk.ts'
 import { StartRefusal } from '../environment.ts'
 import { cannotWrite, lockFolder } from './folder-lock.ts'
 import { startUpkeep } from './upkeep.ts'
@@ -68,11 +69,19 @@ async function refuseForeignFiles(files: string) {
 async function makeDatabase(files: string) {
   const draft = `${files}.new`
   await rm(draft, { recursive: true, force: true })
-  const database = await openFiles(draft)
-  await database.close()
-  await flush(draft)
-  await rename(draft, files)
-  await flushOne(join(files, '..'))
+  // A minute on a slow disk.
+  console.log('Making the database …')
+  try {
+    const database = await openFiles(draft)
+    await database.close()
+    await flush(draft)
+    await rename(draft, files)
+    await flushOne(join(files, '..'))
+  } catch (error) {
+    // On a full disk each megabyte counts.
+    await rm(draft, { recursive: true, force: true })
+    throw error
+  }
 }
 
 async function flush(folder: string) {
@@ -107,6 +116,7 @@ async function openFiles(files: string): Promise<PGlite> {
       ...['-c', 'random_page_cost=1.1'],
     ],
   }).catch((error) => {
+    if (isDiskFull(error)) throw error
     throw new StartRefusal(cannotOpen(files, disk.lastWords || error.message))
   })
   disk.isOpen = true

@@ -1,4 +1,5 @@
 import { readdir, readFile } from 'node:fs/promises'
+import { isDiskFull } from '../disk.ts'
 import { StartRefusal } from '../environment.ts'
 import { type Database, sql, type Transaction } from './database.ts'
 
@@ -26,7 +27,12 @@ export async function migrate(database: Database) {
     await database.transaction(async (tx) => {
       await waitForOtherStarts(tx)
       if (await tx.find(sql`select 1 as ran from migration where name = ${name}`)) return
-      await tx.script(text)
+      await tx.script(text).catch((error) => {
+        if (isDiskFull(error)) throw error
+        throw new StartRefusal(
+          `The data could not be made ready for this release: ${name} failed (${error.message}). Nothing that was saved is lost. Whoever gave you Veltora can mend this.`,
+        )
+      })
       await tx.run(sql`insert into migration (name) values (${name})`)
     })
   }
