@@ -59,6 +59,24 @@ test('a power cut in the middle of a hundred writes loses none that was answered
   expect(await till.list(next)).toEqual(expect.arrayContaining(saved))
 })
 
+test('told to stop again and again, as npm and systemd do, it ends only when what is under way has been answered', async () => {
+  const server = await startServer()
+  const till = await openTill(server)
+  const saved: string[] = []
+  let telling: NodeJS.Timeout | undefined
+  const writes = Array.from({ length: 100 }, async (_, no) => {
+    const name = `Customer ${no}`
+    if (await till.save(name)) saved.push(name)
+    telling ??= setInterval(() => void server.stop('SIGTERM'), 10)
+  })
+  await Promise.all(writes)
+  expect(await server.ended).toBe(0)
+  clearInterval(telling)
+
+  const next = await startServer({ DATA_DIR: server.folder })
+  expect((await till.list(next)).sort()).toEqual(saved.sort())
+})
+
 test('a power cut while eight tills sell loses no answered sale, and sending all of them again doubles none', async () => {
   const server = await startServer()
   const till = await openTill(server)

@@ -4,7 +4,7 @@ import { setFlagsFromString } from 'node:v8'
 import { buildApp } from './app.ts'
 import { sql } from './core/database/database.ts'
 import { openDatabase } from './core/database/open-database.ts'
-import { type Environment, readEnvironment, StartRefusal } from './core/environment.ts'
+import { type Environment, readEnvironment, StartRefusal, tellFailure } from './core/environment.ts'
 
 /** Starts the shop: environment, database, listen. Whatever forbids it is one clear sentence and a non-zero exit. */
 async function start() {
@@ -14,6 +14,11 @@ async function start() {
   await checkAddress(environment)
   const database = await openDatabase(environment)
   const server = await buildApp(database, environment)
+  let isStopping = false
+  // Else a till sends its next sale over a connection that is about to be closed.
+  server.addHook('onSend', async (_, reply) => {
+    if (isStopping) reply.header('connection', 'close')
+  })
   await server.listen({ port: environment.PORT, host: environment.HOST })
 
   const stop = async () => {
@@ -21,14 +26,15 @@ async function start() {
     const answered = server.close()
     // Browsers would hold their connections for another minute after the last answer.
     setInterval(() => server.server.closeIdleConnections(), 100)
+    // Nobody waits for a photo that crawls in.
+    setTimeout(() => server.server.closeAllConnections(), longestAnswer)
     await answered
     await database.close()
     process.exit(0)
   }
-  // One stop may bring several signals: the terminal's, and that of a script which sees the shell go.
-  let isStopping = false
+  // One stop may bring many signals, from the terminal, npm and systemd. One that nobody hears would kill in mid-work.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, () => {
+    process.on(signal, () => {
       if (!isStopping) void stop()
       isStopping = true
     })
@@ -36,11 +42,15 @@ async function start() {
 
   const { port } = server.server.address() as { port: number }
   const address = environment.PUBLIC_URL ?? `http://localhost:${port}`
-  console.log(`Veltora is open: ${address}`)
   const hasShop = await database.transaction((tx) => tx.find(sql`select 1 as yes from shop limit 1`))
-  // No screen leads there: a shop opens its account once.
-  if (!hasShop && environment.OPEN_SIGNUP) console.log(`Create your shop account: ${address}/signup`)
+  // No screen leads there: a shop opens its account once. The website would have him ask the provider for one.
+  const isNew = !hasShop && environment.OPEN_SIGNUP
+  console.log(
+    isNew ? `Veltora is open. Create your shop account: ${address}/signup` : `Veltora is open: ${address}`,
+  )
 }
+
+const longestAnswer = 20_000
 
 /** Asked before the data is opened: a start that can't end well leaves no new folder and no changed table behind. */
 async function checkAddress({ PORT, HOST }: Environment) {
@@ -56,6 +66,6 @@ async function checkAddress({ PORT, HOST }: Environment) {
 }
 
 start().catch((error) => {
-  console.error(error instanceof StartRefusal ? error.message : error)
+  console.error(tellFailure(error))
   process.exit(1)
 })
