@@ -12,7 +12,8 @@ export const UnitPayment = record({
   payment_id: z.string(),
   no: z.string(),
   date,
-  method: z.enum(['cash', 'online', 'cheque', 'remittance']),
+  /** `other`: no payment, but the credit of a return on another bill, whose number it tells. */
+  method: z.enum(['cash', 'online', 'cheque', 'remittance', 'other']),
   amount: money,
 })
 export type UnitPayment = z.output<typeof UnitPayment>

@@ -1,8 +1,9 @@
 import type { Paisa } from '../../contract/money.ts'
 import type { Direction } from '../../contract/payments.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { type Sql, sql, type Transaction } from '../core/database/database.ts'
+import type { CreditUse } from './free-money.ts'
 
-/* Payments that are set against bills and old balances. Only this subject does that, and it recounts afterwards. */
+/* Payments and credits that are set against bills and old balances. Only this subject does that, and it recounts afterwards. */
 
 export interface OpenBill {
   document_id: string
@@ -84,8 +85,55 @@ export const listAllocations = (tx: Transaction, shop: string, payment: string) 
     where shop_id = ${shop} and payment_id = ${payment}
     order by allocation.id`)
 
+/** Sets the credit of a document against another of its party. It counts from when both were there. */
+export async function spendCredit(
+  tx: Transaction,
+  shop: string,
+  { credit_id, document_id, amount_paisa }: CreditUse,
+) {
+  await tx.run(sql`
+    with used as (
+      insert into credit_use (shop_id, credit_id, document_id, amount_paisa, at)
+      select shop_id, ${credit_id}, ${document_id}, ${amount_paisa}, max(coalesce(credit_since, created_at))
+      from debt where shop_id = ${shop} and document_id in (${credit_id}, ${document_id}) group by shop_id
+    )
+    update debt set settled_paisa = settled_paisa + case document_id when ${document_id} then 1 else -1 end * ${amount_paisa}::bigint
+    where shop_id = ${shop} and document_id in (${credit_id}, ${document_id})`)
+}
+
+/** What these uses paid owes again, and the credit is open again. */
+const undoCreditUses = (tx: Transaction, shop: string, which: Sql) =>
+  tx.run(sql`
+    with undone as (
+      delete from credit_use where shop_id = ${shop} and ${which} returning credit_id, document_id, amount_paisa
+    )
+    update debt set settled_paisa = settled_paisa + paisa
+    from (
+      select id, sum(paisa) as paisa from (
+        select credit_id as id, amount_paisa as paisa from undone union all select document_id, -amount_paisa from undone
+      ) part group by id
+    ) per_debt
+    where shop_id = ${shop} and debt.document_id = per_debt.id`)
+
+/** A return that is undone leaves no credit: what it had paid owes again, the last first. */
+export async function takeBackCredits(tx: Transaction, shop: string, party: string) {
+  const used = await tx.find<CreditUse & { id: number; missing_paisa: Paisa }>(sql`
+    select id, credit_id, credit_use.document_id, credit_use.amount_paisa, debt.amount_paisa - settled_paisa as missing_paisa
+    from debt join credit_use on credit_use.shop_id = debt.shop_id and credit_id = debt.document_id
+    where debt.shop_id = ${shop} and party_id = ${party} and settled_paisa < debt.amount_paisa
+    order by id desc limit 1`)
+  if (!used) return
+  const { id, missing_paisa, ...use } = used
+  await undoCreditUses(tx, shop, sql`id = ${id}`)
+  const amount_paisa = use.amount_paisa - missing_paisa
+  if (amount_paisa > 0) await spendCredit(tx, shop, { ...use, amount_paisa })
+  await takeBackCredits(tx, shop, party)
+}
+
 /** Parts a payment from all that it paid, or a document from all that paid it: the money is free, the bills owe again. */
 export async function release(tx: Transaction, shop: string, of: { payment: string } | { document: string }) {
+  if ('document' in of)
+    await undoCreditUses(tx, shop, sql`(credit_id = ${of.document} or document_id = ${of.document})`)
   const which = 'payment' in of ? sql`payment_id = ${of.payment}` : sql`document_id = ${of.document}`
   await tx.run(sql`
     with released as (

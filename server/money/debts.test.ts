@@ -182,3 +182,34 @@ test.each([
   const lines = values.map((value_paisa, at) => ({ value_paisa, meant_paisa: meant[at] ?? 0 }))
   expect(shareDue(due, lines)).toEqual(shares)
 })
+
+test.each([
+  { type: 'invoice', other: 'purchase', ofRepair: 'repair' },
+  { type: 'purchase', other: 'invoice', ofRepair: 'lab' },
+] as const)(
+  'the credit of a returned $type pays the other open bills, and they owe again when it is gone',
+  async ({ type, other, ofRepair }) => {
+    const ali = await meet()
+    const returned = await addDocument(shop, type, ali.id, 0)
+    const documents = [
+      returned,
+      await addDocument(shop, type, ali.id, 3_000),
+      await addDocument(shop, type, ali.id, 4_000),
+      await addDocument(shop, other, ali.id, 900),
+    ]
+    const open = () => Promise.all(documents.map((document) => document.open()))
+
+    await returned.change(-5_000)
+    expect(await open()).toEqual([0, 0, 2_000, 900])
+    await returned.change(1_500)
+    expect(await open()).toEqual([0, 0, 3_500, 900])
+    await documents[1]!.close()
+    documents.splice(1, 1)
+    expect(await open()).toEqual([0, 500, 900])
+    await returned.change(-1_500)
+    documents.push(await addDocument(shop, ofRepair, ali.id, 400))
+    expect(await open()).toEqual([-600, 0, 900, 0])
+    await returned.change(5_000)
+    expect(await open()).toEqual([0, 4_000, 900, 400])
+  },
+)

@@ -98,17 +98,22 @@ export const findDebt = (tx: Transaction, shop: string, document: string) =>
  * What was paid on documents after they were made, one row a part of a payment:
  * `join ${laterPayments} later on later.shop_id = … and later.document_id = …`.
  * `device_id`: the phone it was meant for. `is_cover`: free money that lowers a repair, a lab's charge or a credit; on a
- * bill it went the other way, so it is no part of what the bill was paid.
+ * bill it went the other way, so it is no part of what the bill was paid. `is_credit`: no payment, but what came back of
+ * another document, whose number it tells.
  */
 export const laterPayments = sql`(
-  select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.adjusted, part.is_cover,
-    payment.id as payment_id, payment.no, payment.day, payment.at, payment.direction, payment.method, payment.is_lending
+  select part.shop_id, part.document_id, part.device_id, part.amount_paisa, part.is_cover, false as is_credit,
+    payment.id as payment_id, payment.no, payment.day, payment.at, payment.method, payment.is_lending
   from (
-    select shop_id, document_id, payment_id, device_id, amount_paisa, adjusted, false as is_cover from allocation
+    select shop_id, document_id, payment_id, device_id, amount_paisa, false as is_cover from allocation
     union all
-    select shop_id, document_id, payment_id, null, amount_paisa, false, true from cover
+    select shop_id, document_id, payment_id, null, amount_paisa, true from cover
   ) part
   join payment on payment.shop_id = part.shop_id and payment.id = part.payment_id
+  union all
+  select use.shop_id, use.document_id, null, use.amount_paisa, false, true, credit_id, document_no,
+    (use.at at time zone 'UTC' + interval '5 hours')::date, use.at, 'other', false
+  from credit_use use join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id
 )`
 
 /** The money that stands in the way of deleting or replacing a bill, or of giving it to another party. */
@@ -119,7 +124,7 @@ export async function listPaymentBlockers(
 ): Promise<DeleteBlocker[]> {
   const payments = await tx.list<{ no: string; is_lending: boolean; amount_paisa: Paisa }>(sql`
     select no, is_lending, sum(amount_paisa)::bigint as amount_paisa from ${laterPayments} later
-    where shop_id = ${shop} and document_id = ${document} and not is_cover
+    where shop_id = ${shop} and document_id = ${document} and not is_cover and not is_credit
     group by no, is_lending order by min(day), no`)
   return payments.map(({ no, is_lending, amount_paisa }) => ({
     code: is_lending ? 'khata_adjusted' : 'later_payment',

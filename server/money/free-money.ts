@@ -4,8 +4,8 @@ import type { Direction } from '../../contract/payments.ts'
 /** Money that is set against no bill, or what a document still owes, as far as no payment names it. */
 export interface Open {
   id: string
-  /** `charge`: what free money lowers by itself (a repair, a lab's charge, the credit of a return). */
-  kind: 'payment' | 'loan' | 'bill' | 'charge'
+  /** Free money lowers a `charge` (a repair, a lab's charge) and a `credit` (of a return) by itself. */
+  kind: 'payment' | 'loan' | 'bill' | 'charge' | 'credit'
   /** Of money the way it went, of a document the way of the money that pays it. */
   direction: Direction
   paisa: Paisa
@@ -39,7 +39,7 @@ export function followFreeMoney(oldestFirst: Open[]) {
     const own = sides[item.direction]
     const other = sides[opposite(item.direction)]
     if (item.kind === 'bill') own.billed += item.paisa
-    else if (item.kind === 'charge') {
+    else if (item.kind === 'charge' || item.kind === 'credit') {
       cancel(item, own.advances, (payment, paisa) => cover(item, payment, paisa))
       if (item.paisa) own.charges.push(item)
     } else if (item.kind === 'loan') {
@@ -69,15 +69,45 @@ export function followFreeMoney(oldestFirst: Open[]) {
   }
 }
 
+/** The credit of one document pays another. */
+export interface CreditUse {
+  document_id: string
+  credit_id: string
+  amount_paisa: Paisa
+}
+
+/** What is left of a credit pays the party's other documents, the oldest first: no bill is open for more than he owes on them all. */
+export function planCredits(oldestFirst: Open[], covers: Cover[]) {
+  const open = new Map(oldestFirst.map((item) => [item.id, { ...item }]))
+  for (const { document_id, amount_paisa } of covers) open.get(document_id)!.paisa -= amount_paisa
+  const items = [...open.values()].filter(({ paisa }) => paisa > 0)
+  const uses: CreditUse[] = []
+  for (const credit of items.filter(({ kind }) => kind === 'credit')) {
+    const owed = items.filter(
+      (item) =>
+        (item.kind === 'bill' || item.kind === 'charge') &&
+        item.direction !== credit.direction &&
+        item.paisa > 0,
+    )
+    cancel(credit, owed, (bill, amount_paisa) =>
+      uses.push({ document_id: bill.id, credit_id: credit.id, amount_paisa }),
+    )
+  }
+  return uses
+}
+
 /**
  * Which free money pays which bills when it is adjusted: the oldest money the first bill. An advance that was given back pays
  * none, unless the money that went back pays one on its side.
  */
-export function planAdjusting(oldestFirst: Open[], bills: Record<Direction, { document_id: string }[]>) {
+export function planAdjusting(oldestFirst: Open[]) {
   const items = new Map(oldestFirst.map((item) => [item.id, { ...item }]))
   const plan = { in: [] as Cover[], out: [] as Cover[] }
   const billsOf = (direction: Direction) =>
-    bills[direction].map(({ document_id }) => items.get(document_id)!).filter(({ paisa }) => paisa > 0)
+    [...items.values()].filter(
+      (item) => item.kind === 'bill' && item.direction === direction && item.paisa > 0,
+    )
+
   const pay = (direction: Direction, money: Open[], most = Number.POSITIVE_INFINITY) => {
     const open = billsOf(direction)
     let left = most

@@ -7,7 +7,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
 import { lastSent } from '../core/messages.ts'
-import { allocate, listOpenBills, sumOf } from './allocations.ts'
+import { allocate, isBill, sumOf } from './allocations.ts'
 import { planAdjusting } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
 
@@ -87,12 +87,10 @@ async function settle(
 
 /** What adjusting would do. */
 async function matchFreeMoney(tx: Transaction, shop: string, party: string) {
-  const bills = {
-    in: await listOpenBills(tx, shop, party, 'in'),
-    out: await listOpenBills(tx, shop, party, 'out'),
-  }
-  const hasBills = bills.in.length + bills.out.length > 0
-  return planAdjusting(hasBills ? (await readFreeMoney(tx, shop, party)).items : [], bills)
+  const hasBills = await tx.find(sql`
+    select 1 as yes from debt
+    where shop_id = ${shop} and party_id = ${party} and ${isBill} and settled_paisa <> amount_paisa and due_paisa > 0 limit 1`)
+  return planAdjusting(hasBills ? (await readFreeMoney(tx, shop, party)).items : [])
 }
 
 async function changeDueDate(

@@ -2,8 +2,8 @@ import { type Day, shopDay } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { type Database, listLong, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusiness } from '../core/http/gate.ts'
-import { isBill } from './allocations.ts'
-import { type Cover, followFreeMoney, type Open } from './free-money.ts'
+import { isBill, spendCredit, takeBackCredits } from './allocations.ts'
+import { type Cover, followFreeMoney, type Open, planCredits } from './free-money.ts'
 
 interface Row extends Open {
   /** Of a credit only the moment is kept. */
@@ -19,7 +19,7 @@ export async function readFreeMoney(tx: Transaction, shop: string, party: string
     tx,
     sql`
     select document_id as id,
-      case when ${isBill} and settled_paisa <= amount_paisa then 'bill' else 'charge' end as kind,
+      case when settled_paisa > amount_paisa then 'credit' when ${isBill} then 'bill' else 'charge' end as kind,
       case when settled_paisa <= amount_paisa then direction when direction = 'in' then 'out' else 'in' end as direction,
       abs(amount_paisa - settled_paisa) as paisa,
       -- An old balance is from before everything, whenever it was entered.
@@ -41,10 +41,15 @@ export async function readFreeMoney(tx: Transaction, shop: string, party: string
 }
 
 /**
- * Stores what is open of len-den and what free money covers, so that lists and reports need not work it out. The doors for
- * debts and payments end with it; nobody else has to.
+ * Stores what is open of len-den, what free money covers and what credits pay, so that lists and reports need not work it
+ * out. The doors for debts and payments end with it; nobody else has to.
  */
-export async function recount(tx: Transaction, shop: string, party: string) {
+export async function recount(
+  tx: Transaction,
+  shop: string,
+  party: string,
+): ReturnType<typeof readFreeMoney> {
+  await takeBackCredits(tx, shop, party)
   const counted = await readFreeMoney(tx, shop, party)
   const { items, loans, covers } = counted
   const changed = items.flatMap(({ id, kind, stored_paisa }) => {
@@ -59,7 +64,9 @@ export async function recount(tx: Transaction, shop: string, party: string) {
   }
   if (covers.length || items.some(({ kind, stored_paisa }) => kind !== 'loan' && stored_paisa > 0))
     await saveCovers(tx, shop, party, covers)
-  return counted
+  const uses = planCredits(items, covers)
+  for (const use of uses) await spendCredit(tx, shop, use)
+  return uses.length ? recount(tx, shop, party) : counted
 }
 
 /** Writes only what differs: a lab has years of charges, and a payment changes the last few. */

@@ -54,5 +54,5 @@ async function listBlockers(tx: Transaction, shop: string, job: Job): Promise<De
     union all
     -- An advance that was paid back on the khata must not leave the drawer a second time.
     select 'later_payment', no, null, rupees(amount_paisa), '/payments' from ${laterPayments} later
-    where shop_id = ${shop} and document_id = ${job.id}`)
+    where shop_id = ${shop} and document_id = ${job.id} and not is_credit`)
 }

@@ -28,8 +28,15 @@ export async function checkBooks(shop: string) {
           coalesce(sum(amount_paisa) filter (where is_cover), 0) as covered
         from ${laterPayments} later where later.shop_id = debt.shop_id and later.document_id = debt.document_id
       ) paid
+      cross join lateral (
+        select coalesce(sum(use.amount_paisa), 0) as given,
+          coalesce(bool_or((paid.party_id, paid.direction) is distinct from (debt.party_id, debt.direction)), false) as strayed
+        from credit_use use left join debt paid on paid.shop_id = use.shop_id and paid.document_id = use.document_id
+        where use.shop_id = debt.shop_id and credit_id = debt.document_id
+      ) credit
       where shop_id = ${shop}
-        and (settled_paisa <> allocated or covered_paisa <> covered or covered > abs(amount_paisa - settled_paisa))`)
+        and (settled_paisa <> allocated - given or covered_paisa <> covered or covered > abs(amount_paisa - settled_paisa)
+          or strayed or (given > 0 and settled_paisa < amount_paisa))`)
     // No payment pays more than it brought, a voided one nothing, and none a debt of somebody else.
     const payments = await tx.list(sql`
       select payment.no from payment
@@ -53,6 +60,10 @@ export async function checkBooks(shop: string) {
       select name, balance_paisa, sum(paisa) as parts from party left join part on party_id = party.id
       where shop_id = ${shop} group by shop_id, id
       having balance_paisa <> coalesce(sum(paisa), 0) or count(distinct loan) > 1`)
+    // A credit never stands beside an open bill that it could pay.
+    const unspent = await tx.list(sql`
+      select party_id, direction from debt where shop_id = ${shop} group by 1, 2
+      having sum(credit_paisa) > 0 and sum(due_paisa) > 0`)
     // Money not yet matched is, job by job, the advance of a customer's open repair less what labs have charged for it.
     const unmatched = await tx.list(sql`
       with booked as (
@@ -66,7 +77,7 @@ export async function checkBooks(shop: string) {
       )
       select id, no, booked.paisa as booked, held.paisa as held from booked full join held using (id)
       where coalesce(booked.paisa, 0) <> coalesce(held.paisa, 0)`)
-    expect(unmatched).toEqual([])
+    expect({ unmatched, unspent }).toEqual({ unmatched: [], unspent: [] })
     expect(payments).toEqual([])
     expect(await listStockFaults(tx, shop)).toEqual([])
     expect({ unbalanced, accounts, khatas, debts, parts }).toEqual({

@@ -62,7 +62,7 @@ interface LaterPayment {
   no: string
   day: Day
   at: string
-  method: PaymentMethod
+  method: PaymentMethod | 'other'
   amount_paisa: Paisa
   /** The phone that it was meant for. */
   device_id: string | null

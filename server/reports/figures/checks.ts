@@ -79,7 +79,7 @@ const comparisons = (shop: string, period: Period): Record<BooksCheck['key'], Sq
       select device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
     ))`,
 
-  // No payment pays more than it brought, a deleted one nothing; no bill counts as paid what no payment gave it.
+  // No payment pays more than it brought, a deleted one nothing; no bill counts as paid what no payment or credit gave it.
   allocations: sql`
     select no, 1, (given = allocated_paisa and given <= case when voided_at is null then amount_paisa else 0 end)::int, true
     from payment cross join lateral (
@@ -88,6 +88,9 @@ const comparisons = (shop: string, period: Period): Record<BooksCheck['key'], Sq
     union all
     select document_no, 1, (settled_paisa = (
       select coalesce(sum(amount_paisa), 0) from allocation where shop_id = debt.shop_id and document_id = debt.document_id
+    ) + (
+      select coalesce(sum(case document_id when debt.document_id then amount_paisa else -amount_paisa end), 0)
+      from credit_use where shop_id = debt.shop_id and debt.document_id in (document_id, credit_id)
     ))::int, true
     from debt where shop_id = ${shop} and ${within(period)}`,
 

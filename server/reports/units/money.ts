@@ -149,10 +149,11 @@ function tell(device_id: string, event: DeviceHistoryEntry, deals: UnitDeal[]): 
   }
   return [
     { ...ofBill, ...figures, kind: kind.bill, date: bill.day, user_name },
-    ...deal.payments.map(({ payment_id, no, day, at, amount_paisa }) => {
+    ...deal.payments.map(({ payment_id, no, day, at, method, amount_paisa }) => {
       left -= amount_paisa
       const figures = { amount: toRupees(amount_paisa), [kind.left]: toRupees(left) }
-      return { ...ofBill, ...figures, kind: kind.payment, payment_id, no, date: day, at }
+      const receipt = method !== 'other' && { payment_id }
+      return { ...ofBill, ...figures, ...receipt, kind: kind.payment, no, date: day, at }
     }),
   ]
 }

@@ -132,6 +132,7 @@ function writeMoney(paper: Paper, bill: IssuedBill) {
     any('Change', 'واپس دی گئی رقم', change),
     any('Kept as advance', 'ایڈوانس جمع', bill.advance_paisa),
     any('Paid later', 'بعد میں ادا', bill.later_paisa),
+    any('Set against other bills', 'دوسرے بلوں میں لگائی رقم', -bill.later_paisa),
     any('Goods returned', 'مال واپس', bill.returned_paisa),
     any('Money handed back', 'رقم واپس کی', bill.refunded_paisa),
     due > 0 && figure('money', 'Left to pay', 'باقی رقم', due, { strong: true }),

@@ -110,7 +110,11 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
               {formatDate(side.date)}
             </Paid>
             {side.payments?.map(({ payment_id, no, date, method, amount }) => (
-              <Paid key={payment_id} amount={amount} onPrint={() => onPrint(payment_id)}>
+              <Paid
+                key={payment_id}
+                amount={amount}
+                {...(method !== 'other' && { onPrint: () => onPrint(payment_id) })}
+              >
                 {no}
                 {formatDate(date)}
                 {method !== 'cash' && pick(`pay.m.${method}`)}
