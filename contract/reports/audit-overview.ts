@@ -13,7 +13,7 @@ const onFourDays = <Figure extends z.ZodType>(figure: Figure) => ({
   current: figure,
 })
 
-/** One side of all khatas. `parties`: how many people stand on it now. */
+/** One side of all khatas. `parties`: how many people stood on it on the as-of day. */
 export const KhataSide = record({ ...onFourDays(money), parties: count })
 export type KhataSide = z.output<typeof KhataSide>
 

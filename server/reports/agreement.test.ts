@@ -400,13 +400,9 @@ async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Desk) 
     ['payable', 'to_give'],
   ] as const) {
     same(`${name} at the start`, start[name], udhaar[side]?.opening, debt[side].opening)
-    same(
-      `${name} at the end`,
-      end[name],
-      udhaar[side]?.closing,
-      debt[side].closing,
-      (await read('/shop-audit/rankings', `metric=${side}`)).total,
-    )
+    const ranked = await read('/shop-audit/rankings', `metric=${side}`)
+    same(`${name} at the end`, end[name], udhaar[side]?.closing, debt[side].closing, ranked.total)
+    same(`people ${name} at the end`, ranked.parties, udhaar[side]?.parties, debt[side].parties)
     same(
       `${name} now`,
       overview.dues[name],
@@ -414,6 +410,15 @@ async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Desk) 
       sum(udhaar[`${side}_rows`]!, 'amount'),
       sum(udhaar[`${side}_bands`]!, 'amount'),
     )
+    // No phone is owed more on than its party's khata holds, whatever came back of his other bills.
+    const bills = new Map(
+      udhaar.phones.filter((phone) => phone.side === side).map((phone) => [phone.no, phone]),
+    )
+    for (const name of new Set([...bills.values()].map(({ party_name }) => party_name))) {
+      const owed = [...bills.values()].filter(({ party_name }) => party_name === name)
+      const khata = udhaar[`${side}_rows`]!.find((row) => row.name === name)
+      expect.soft(sum(owed, 'doc_remaining'), `${side} of ${name}`).toBeLessThanOrEqual(khata?.amount ?? 0)
+    }
   }
   const moved = Object.entries(movementSigns).map(([name, sign]) => sign * udhaar.movement[name as 'paid']!)
   same('all khatas', plus(end.to_get, -end.to_give), plus(start.to_get, -start.to_give, ...moved))

@@ -332,6 +332,7 @@ const bill = (age: number, late: number | null, rupees: number): OpenKhata['bill
   addDays(today, -age),
   late === null ? null : addDays(today, -late),
   rupees * 100,
+  `of ${age} days`,
 ]
 
 test.each([
@@ -359,6 +360,7 @@ test.each([
   const aged = ageDebts([{ ...party, paisa: khata * 100, bills }], today)
   const filled = (bands: typeof aged.byAge) =>
     Object.fromEntries(bands.flatMap(({ band, amount, parties }) => (parties ? [[band, amount]] : [])))
+  expect(sumOf([...aged.dues.values()], Number)).toBe(sumOf(Object.values(lateness), Number) * 100)
   expect([filled(aged.byAge), filled(aged.byLateness), aged.overdue]).toEqual([
     { [age]: khata },
     lateness,

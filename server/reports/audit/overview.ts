@@ -96,7 +96,7 @@ export const khataSide = (
   side: 'receivable' | 'payable',
 ): KhataSide => ({
   ...onFourDays((day) => toRupees(khatas[day][`${side}_paisa`])),
-  parties: khatas.current[`${side}_parties`],
+  parties: khatas.as_of[`${side}_parties`],
 })
 
 async function readMoney(

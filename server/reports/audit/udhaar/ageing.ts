@@ -8,7 +8,7 @@ export interface OpenKhata {
   name_ur: string | null
   paisa: Paisa
   last_payment: Day | null
-  bills: [day: Day, promised: Day | null, due: Paisa][]
+  bills: [day: Day, promised: Day | null, due: Paisa, document_id: string][]
 }
 
 const ages = ['0-7', '8-30', '31-60', '61+', 'no_bill']
@@ -22,10 +22,13 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
   const daysSince = (day: Day) => Math.max(0, daysBetween(day, today))
   const byAge: Share[] = []
   const byLateness: Share[] = []
+  /** What counts of each bill. */
+  const dues = new Map<string, Paisa>()
   const rows = khatas.map(({ bills, paisa, ...party }) => {
     const { party_id } = party
     const unpaid = withinKhata(bills, paisa)
-    for (const { promised, paisa } of unpaid) {
+    for (const { promised, paisa, document_id } of unpaid) {
+      dues.set(document_id, paisa)
       const band = !promised
         ? 'no_due_date'
         : promised >= today
@@ -46,16 +49,22 @@ export function ageDebts(khatas: OpenKhata[], today: Day) {
     }
   })
   const late = byLateness.filter(({ band }) => band !== 'not_due' && band !== 'no_due_date')
-  return { rows, byAge: addUp(ages, byAge), byLateness: addUp(lateness, byLateness), overdue: rupeesOf(late) }
+  return {
+    rows,
+    dues,
+    byAge: addUp(ages, byAge),
+    byLateness: addUp(lateness, byLateness),
+    overdue: rupeesOf(late),
+  }
 }
 
 /** Nobody is late with more than his khata holds: an advance, or what is owed the other way, counts against his oldest bills. */
 function withinKhata(bills: OpenKhata['bills'], khata: Paisa) {
   let left = khata
-  return bills.flatMap(([day, promised, due]) => {
+  return bills.flatMap(([day, promised, due, document_id]) => {
     const paisa = Math.min(due, left)
     left -= paisa
-    return paisa ? [{ day, promised, paisa }] : []
+    return paisa ? [{ day, promised, paisa, document_id }] : []
   })
 }
 

@@ -45,8 +45,8 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, mo
         rupeeColumn('End', 'آخر میں', (side) => side.closing),
         period.as_of !== period.date_to &&
           rupeeColumn('On the chosen day', 'چنے ہوئے دن', (side) => side.as_of),
+        column('count', 'People', 'لوگ', (side) => side.parties),
         rupeeColumn('Now', 'اب', (side) => side.current),
-        column('count', 'People now', 'لوگ (اب)', (side) => side.parties),
       ],
       { totals: [] },
     ),

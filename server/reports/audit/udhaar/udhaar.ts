@@ -1,4 +1,4 @@
-import { sumOf, toRupees } from '../../../../contract/money.ts'
+import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditUdhaar } from '../../../../contract/reports/audit-people.ts'
 import { joinSql, listLong, rawSql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
@@ -32,7 +32,7 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
     payable_bands: toGive.byAge,
     receivable_rows: toGet.rows,
     payable_rows: toGive.rows,
-    phones: await listUnpaidPhones(tx, asker),
+    phones: await listUnpaidPhones(tx, asker, new Map([...toGet.dues, ...toGive.dues])),
     installments: await readInstallments(tx, asker),
   } satisfies AuditUdhaar
 }
@@ -47,7 +47,7 @@ const listOpenKhatas = (tx: Transaction, shop: string, direction: 'in' | 'out') 
         where shop_id = ${shop} and party_id = party.id and direction = ${direction} and voided_at is null order by day desc limit 1
       ) as last_payment
     from party left join (
-      select party_id as id, json_agg(json_build_array(day, due_date, due_paisa) order by day desc, created_at desc) as bills
+      select party_id as id, json_agg(json_build_array(day, due_date, due_paisa, document_id) order by day desc, created_at desc) as bills
       from debt where shop_id = ${shop} and direction = ${direction} and ${isUnpaidBill} group by party_id
     ) unpaid using (id)
     where shop_id = ${shop} and balance_paisa ${rawSql(direction === 'in' ? '>' : '<')} 0
@@ -62,23 +62,26 @@ const sumOpenLending = (tx: Transaction, shop: string) =>
       from payment where shop_id = ${shop} and open_paisa > 0 group by party_id
     ) lent`)
 
-function listUnpaidPhones(tx: Transaction, asker: Asker) {
+async function listUnpaidPhones(tx: Transaction, asker: Asker, dues: Map<string, Paisa>) {
   const { shop, day: today } = asker
   const onBills = (bill: 'sale' | 'purchase') => sql`
     select device_id, label, (select imei1 from device where shop_id = ${shop} and id = device_id) as imei1,
       (select name from party where shop_id = ${shop} and id = party_id) as party_name,
       document_no as no, debt.day as date, ${today}::date - debt.day as age_days,
-      greatest(${today}::date - due_date, 0) as overdue_days, due_date, rupees(due_paisa) as doc_remaining,
+      greatest(${today}::date - due_date, 0) as overdue_days, due_date, document_id,
       ${bill === 'sale' ? 'receivable' : 'payable'}::text as side
     from debt join ${rawSql(bill)}_line line on line.shop_id = debt.shop_id and line.${rawSql(bill)}_id = debt.document_id
     where debt.shop_id = ${shop} and document_type = ${bill === 'sale' ? 'invoice' : bill} and ${isUnpaidBill}
       and device_id is not null and return_id is null`
   // What is due on a purchase tells what its phones cost.
   const bills = mayManage(asker) ? [onBills('sale'), onBills('purchase')] : [onBills('sale')]
-  return listLong<AuditUdhaar['phones'][number]>(
-    tx,
-    sql`${joinSql(bills, ' union all ')} order by date, no, imei1`,
-  )
+  const phones = await listLong<
+    Omit<AuditUdhaar['phones'][number], 'doc_remaining'> & { document_id: string }
+  >(tx, sql`${joinSql(bills, ' union all ')} order by date, no, imei1`)
+  return phones.flatMap(({ document_id, ...phone }) => {
+    const due = dues.get(document_id)
+    return due ? [{ ...phone, doc_remaining: toRupees(due) }] : []
+  })
 }
 
 async function readInstallments(tx: Transaction, asker: Asker): Promise<AuditUdhaar['installments']> {
