@@ -78,11 +78,23 @@ export const movementSigns: Record<KhataMovement, 1 | -1> = {
   other: 1,
 }
 
-/** What moved all khatas together, each movement net of what was undone in the period. */
+/**
+ * What moved all khatas together, each movement net of what was undone in the period. What the two phones of an exchange paid of
+ * each other was never udhaar, though both bills stand on the khata in full.
+ */
 export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
   const sums = await tx.list<{ why: KhataMovement; paisa: Paisa }>(sql`
     select why, sum(debit_paisa - credit_paisa)::bigint as paisa from ledger_day
-    where shop_id = ${shop} and ${within(period)} and account = 'people' group by why`)
+    where shop_id = ${shop} and ${within(period)} and account = 'people' group by why
+    union all
+    select why, (sign * sum(case when reverses_id is null then set_off_paisa else -set_off_paisa end))::bigint
+    from exchange
+    join sale on sale.shop_id = exchange.shop_id and exchange_id = exchange.id
+    join journal_entry entry on entry.shop_id = sale.shop_id and document_id = sale.id
+    cross join (values ('udhaar_given', -1), ('udhaar_taken', 1)) side (why, sign)
+    where exchange.shop_id = ${shop} and exchange.day <= ${period.date_to}
+      and (exchange.day >= ${period.date_from} or exchange.voided_at is not null) and ${within(period, 'entry.day')}
+    group by why, sign`)
   return Object.fromEntries(
     Object.entries(movementSigns).map(([movement, sign]) => [
       movement,
