@@ -54,6 +54,19 @@ test.each([
   expect(questions.map(asked)).toEqual(questions.map(() => meant))
 })
 
+test.each([
+  ['How are we doing?', 'And yesterday?', ['hisaab', '2026-03-09', '2026-03-09', '']],
+  ['best sellers', 'aur pichle mahine?', ['best_sellers', '2026-02-01', '2026-02-28', '']],
+  ['who owes the most', 'And Ali Raza?', ['khata', today, today, 'ali raza']],
+  ['price of iPhone 13', 'اور Galaxy A15؟', ['rate', today, today, 'galaxy a15']],
+  ['how many phones are in stock', 'And yesterday?', undefined],
+  ['sales today', 'Will it rain?', undefined],
+])('after %j, %j goes on with it', (first, next, meant) => {
+  const found = understand(next, today, understand(first, today))
+  const { date_from, date_to } = found?.about.period ?? {}
+  expect(found && [found.name, date_from, date_to, found.about.text]).toEqual(meant)
+})
+
 /** Two phones that cost 41,237 each; Ali bought one for 48,000 and paid 30,000. */
 async function tradedShop(customer = 'Ali') {
   const shop = await startShop()
@@ -63,6 +76,16 @@ async function tradedShop(customer = 'Ali') {
   await sell(shop.owner, { party_id: ali.id, devices: [unitAt(sold, 48_000)], paid: 30_000 })
   return { shop, sold, salesman: await shop.hire('salesman') }
 }
+
+test('a number in a question is that of a model, not of an IMEI', async () => {
+  const { owner } = await startShop()
+  await enterPhone(owner, { imei1: '356938035643809' })
+  const ask = async (question: string, history: object[] = []) =>
+    (await owner.post('/ai/chat', { question, history })).body.answer
+  expect(await ask('stock of Galaxy A15')).toContain('1 in stock')
+  expect(await ask('stock of Galaxy 38')).not.toContain('1 in stock')
+  expect(await ask('And yesterday?', [{ role: 'user', content: 'sales today' }])).toMatch(/^Hisaab of/)
+})
 
 test("by itself it answers from the shop's records, and tells a salesman no cost, profit or other day", async () => {
   const { shop, sold, salesman } = await tradedShop()

@@ -8,7 +8,7 @@ import { sumKhatas } from '../../books/khata.ts'
 import { joinSql, noSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, mayManage } from '../../core/http/requests.ts'
 import { countStock } from '../../stock/devices.ts'
-import { cameInOn, isKnown, onShelf, partyName, unitLabel, unitsWhere } from '../../stock/unit-sql.ts'
+import { cameInOn, isKnown, onShelf, partyName, unitLabel } from '../../stock/unit-sql.ts'
 import { goesBy } from '../../stock/units.ts'
 import { countDueInstallments } from '../../trade/installments/plans.ts'
 import { sumBills } from '../figures/by-bill.ts'
@@ -80,6 +80,21 @@ const holdsEveryWord = (haystack: Sql, text: string) =>
     ' and ',
   )
 
+/** A number is a whole one: "13" is neither an iPhone 11 whose IMEI holds it, nor 130 W. */
+const isCalled = (label: Sql, text: string) =>
+  joinSql(
+    text
+      .toLowerCase()
+      .split(/\s+/)
+      .slice(0, 8)
+      .map((word) =>
+        /^\d+$/.test(word)
+          ? sql`lower(${label}) ~ ${`(^|\\D)${word}(\\D|$)`}`
+          : sql`strpos(lower(${label}), ${word}) > 0`,
+      ),
+    ' and ',
+  )
+
 /** Above 0 a person owes the shop. */
 async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
   const people = (which: Sql, order: Sql) =>
@@ -139,12 +154,12 @@ interface OnShelf {
 async function listOnShelf(tx: Transaction, asker: Asker, text: string): Promise<OnShelf[]> {
   const units = await tx.list<OnShelf>(sql`
     select ${unitLabel} as label, count(*) as count, rupees(min(asking_paisa)) as lowest_price, rupees(max(asking_paisa)) as highest_price
-    from device where ${unitsWhere(asker, { q: text || null })} and ${onShelf}
-    group by brand_id, model_id, storage_id order by count desc, label limit 5`)
+    from device where shop_id = ${asker.shop} and ${onShelf} ${text ? sql`and ${isCalled(unitLabel, text)}` : noSql}
+    group by brand_id, model_id, storage_id order by count desc, label limit ${text ? 20 : 5}`)
   if (!text) return units
   const items = await tx.list<OnShelf>(sql`
     select ${itemLabel} as label, qty as count, rupees(price_paisa) as lowest_price, rupees(price_paisa) as highest_price
-    from item where shop_id = ${asker.shop} and ${isListed} and ${holdsEveryWord(sql`search`, text)} order by qty desc, name limit 5`)
+    from item where shop_id = ${asker.shop} and ${isListed} and ${isCalled(sql`concat_ws(' ', brand, name, name_ur, variant, compatible)`, text)} order by qty desc, name limit 5`)
   return [...units, ...items]
 }
 
@@ -169,7 +184,7 @@ async function rate(tx: Transaction, asker: Asker, { text }: About) {
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
     select label, day, rupees(unit_price_paisa) as price from sale_line
     where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and not is_void and return_id is null and device_id is not null
-      ${text ? sql`and ${holdsEveryWord(sql`lower(label)`, text)}` : noSql}
+      ${text ? sql`and ${isCalled(sql`label`, text)}` : noSql}
     order by day desc, id limit 1`)
   return { on_shelf: await listOnShelf(tx, asker, text), last_sold }
 }

@@ -6,14 +6,14 @@ import { type Asker, mayManage, type RequestTo } from '../../core/http/requests.
 import { readShopSettings } from '../../core/shop-settings.ts'
 import type { Period } from '../figures/periods.ts'
 import { type About, type Facts, lookUp } from './look-ups.ts'
-import { understand } from './question.ts'
+import { type Meant, understand } from './question.ts'
 import { sentences } from './sentences.ts'
 
 /** Answers without any service: one look-up, chosen by the words of the question. What it can't tell, it says. */
 export async function answerPlainly(
   tx: Transaction,
   asker: Asker,
-  { question, lang }: RequestTo<'POST /ai/chat'>,
+  { question, history, lang }: RequestTo<'POST /ai/chat'>,
 ): Promise<AssistantAnswer> {
   const { currency } = await readShopSettings(tx, asker.shop)
   // Amounts, days and names keep their own direction inside an Urdu line.
@@ -22,7 +22,10 @@ export async function answerPlainly(
     sentences[name][languages.indexOf(lang)]!.replace(/\{(\w+)\}/g, (_, hole) => apart(values[hole] ?? ''))
   const voice: Voice = { say, money: (rupees) => moneyText(toPaisa(rupees), currency) }
 
-  const asked = understand(question, asker.day)
+  const before = history
+    .filter(({ role }) => role === 'user')
+    .reduce<Meant | undefined>((last, { content }) => understand(content, asker.day, last) ?? last, undefined)
+  const asked = understand(question, asker.day, before)
   if (!asked) return { answer: say('notUnderstood'), tools: [] }
   const { name, about } = asked
   const tell = tellers[name] as Teller<LookUpName>

@@ -3,8 +3,16 @@ import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { lastDays, monthUpTo, oneDay, type Period } from '../figures/periods.ts'
 import type { About } from './look-ups.ts'
 
-/** Which look-up a question asks for and about what, told by its words in any of the three languages. */
-export function understand(question: string, today: Day): { name: LookUpName; about: About } | undefined {
+export interface Meant {
+  name: LookUpName
+  about: About
+}
+
+/**
+ * Which look-up a question asks for and about what, told by its words in any of the three languages. "And yesterday?" goes on
+ * with what was asked before it.
+ */
+export function understand(question: string, today: Day, before?: Meant): Meant | undefined {
   const words = wordsOf(question)
   const has = (list: string) => words.some((word) => isAmong(list, word))
   const period = readPeriod(words, has, today)
@@ -28,6 +36,17 @@ export function understand(question: string, today: Day): { name: LookUpName; ab
   if (name) return { name, about }
   if (has(cues.sold)) return { name: 'hisaab', about }
   if (has(cues.howMany) && text) return { name: 'stock', about }
+  // Other days are told of trade alone: what stands on a shelf or a khata is told as it is now.
+  if (before && period && !text)
+    return before.name === 'best_sellers' || before.name === 'hisaab'
+      ? { ...before, about }
+      : before.name === 'today_overview'
+        ? { name: 'hisaab', about }
+        : undefined
+  if (before && text && has('and aur اور'))
+    return before.name === 'khata' || before.name === 'stock' || before.name === 'rate'
+      ? { ...before, about }
+      : undefined
 }
 
 // Digits and letters as Urdu and Arabic keyboards write them.
@@ -65,11 +84,11 @@ const times = {
   last: 'last previous past pichle pichlay pichhle guzishta پچھلے پچھلا گزشتہ',
 }
 
-const fillers = `how much what which who whom whose is are was were be do does did we i me us my our the a an of in on for to from with
+const fillers = `how much what which who whom whose is are was were be do does did we i me us my our the a an of in on for to from with and or
   have has had there this that now total all show tell give gave given get please shop phone phones mobile mobiles item items people money
   kitna kya kia kaun kon kis kisko kaisa kaise ka ki ke ko ne se par pe mein main hai hain tha thi hua hui hue hum ham hamara hamein mera
-  mujhe is iss yeh ye sab abhi tak diya diye batao bataen dikhao dukaan dukan paise logon
-  کتنا کیا کون کس کیسا کا کی کے کو نے سے پر میں ہے ہیں تھا تھی ہوا ہوئی ہوئے ہم ہمارا ہمیں میرا مجھے اس یہ سب ابھی تک دیا دیے بتاؤ بتائیں
+  mujhe is iss yeh ye aur sab abhi tak diya diye batao bataen dikhao dukaan dukan paise logon
+  کتنا کیا کون کس کیسا کا کی کے کو نے سے پر میں ہے ہیں تھا تھی ہوا ہوئی ہوئے ہم ہمارا ہمیں میرا مجھے اس یہ اور سب ابھی تک دیا دیے بتاؤ بتائیں
   دکھاؤ دکان موبائل فون آئٹم پیسے لوگوں ایم ای`
 
 const isAmong = (list: string, word = '') => list.split(/\s+/).includes(word)
