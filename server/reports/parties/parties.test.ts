@@ -132,27 +132,24 @@ test('repairs, labs, credits of returns, old balances and len-den are each settl
     },
   ])
 
+  await saved(owner.post(`/ledger/parties/${zain.id}/opening-balance`, { party_owes: true, amount: 5_400 }))
+  await pay(owner, zain, 'out', 3_800, { purpose: 'lending' })
+  await pay(owner, zain, 'in', 200)
+  expect(await openWith(owner, zain)).toEqual({ repair: 800, lending: 3_800, old_balance: 5_200 })
+
   const phone = await enterPhone(owner)
   await takeBack(
     owner,
-    await sell(owner, { party_id: zain.id, devices: [unitAt(phone, 45_000)], paid: 10_000 }),
+    await sell(owner, { party_id: zain.id, devices: [unitAt(phone, 45_000)], paid: 9_800 }),
     'credit',
   )
-  await saved(owner.post(`/ledger/parties/${zain.id}/opening-balance`, { party_owes: true, amount: 5_200 }))
-  await pay(owner, zain, 'out', 4_000, { purpose: 'lending' })
-  // His khata is at nothing, and still four amounts are open.
-  expect(await openWith(owner, zain)).toEqual({
-    repair: 800,
-    invoice: -10_000,
-    lending: 4_000,
-    old_balance: 5_200,
-  })
+  // What he had paid for it pays the repair and the old balance. His khata is at nothing, and still two amounts are open.
+  expect(await openWith(owner, zain)).toEqual({ invoice: -3_800, lending: 3_800 })
   expect((await balances(owner, 'direction=give')).groups[0]?.key).toBe(phone.imei1)
 
-  await pay(owner, zain, 'in', 4_000, { purpose: 'lending' })
-  await pay(owner, zain, 'out', 10_000, { allocations: [] })
-  await pay(owner, zain, 'in', 5_200)
-  expect(await openWith(owner, zain)).toEqual({ repair: 800 })
+  await pay(owner, zain, 'in', 3_800, { purpose: 'lending' })
+  await pay(owner, zain, 'out', 3_800, { allocations: [] })
+  expect(await openWith(owner, zain)).toEqual({})
   await pay(owner, lab, 'out', 500, { allocations: [] })
   expect(await openWith(owner, lab)).toEqual({ advance: 100 })
 })
