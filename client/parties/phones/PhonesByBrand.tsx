@@ -94,7 +94,10 @@ function Group({ badge, title, rows, onPay, isOpen, onToggle, children }: GroupP
 function CountsLine({ rows }: { rows: PartyUnitRow[] }) {
   const { pick, cls } = useUiLanguage()
   const { bought, sold, give, get } = phoneTotals(rows)
-  const showsGive = useIsOwnerOrManager() && give > 0
+  const seesBuying = useIsOwnerOrManager()
+  const showsGive = seesBuying && give > 0
+  // Who may not see what the shop owes can't be told that it is settled.
+  const isSettled = !get && (seesBuying ? !give : !bought)
   return (
     <span className={`block text-muted ${cls('sm')}`}>
       <Facts>
@@ -106,7 +109,7 @@ function CountsLine({ rows }: { rows: PartyUnitRow[] }) {
         {get > 0 && (
           <span className="text-receivable">{`${pick('unit.toGetShort')} ${formatWhole(get)}`}</span>
         )}
-        {!showsGive && !get && <span className="text-emerald-deep">{pick('unit.settled')}</span>}
+        {isSettled && <span className="text-emerald-deep">{pick('unit.settled')}</span>}
       </Facts>
     </span>
   )

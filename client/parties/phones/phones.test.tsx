@@ -62,6 +62,7 @@ test('a salesman receives money, but sees no buying figures and asks for no jour
   screen.getByRole('button', { name: /Receive money.* 15,000/ })
   await tap(screen.getByRole('button', { name: /Oppo F19 × 1/ }))
   screen.getByText('Buying figures are for the owner and manager.')
+  expect(screen.queryByText('Settled')).toBeNull()
   expect(screen.queryByRole('button', { name: /Pay/ })).toBeNull()
   expect(JSON.stringify(requests)).not.toContain('journey')
 })
