@@ -108,7 +108,8 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       union all ${voided('purchase', 'purchase', 'total_paisa')}
       union all ${voided('payment', 'payment', 'amount_paisa')}`,
 
-    // Undoing a repair reverses its advance, its parts and its labs at once: one deed, one row.
+    // Undoing a repair reverses its advance, its parts and its labs at once: one deed, one row. A return is worth what the goods
+    // were sold or bought for: its entry books their cost too.
     reversal: sql`
       select ${columns({
         at: 'written_at',
@@ -117,7 +118,8 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         ), '')`,
         ref: 'document_no',
         reason: 'reason',
-        amount_paisa: 'paisa',
+        amount_paisa:
+          'coalesce((select amount_paisa from bill_return where shop_id = entry.shop_id and id = document_id), paisa)',
         link: `case when type = 'expense' then ${link('expense', 'document_id')}
           when party_id is not null then ${link('party', 'party_id')} end`,
       })}

@@ -40,6 +40,12 @@ beforeAll(async () => {
   await saved(manager.put(`/expenses/${rent.id}`, { category_id: category.id, amount: 900 }))
   for (const price of [39_000, 38_000])
     await sell(manager, { devices: [unitAt(await phone(), price)], below_cost_ok: true })
+  const back = await sell(manager, { devices: [unitAt(await phone(), 45_000)] })
+  const line_ids = back.lines.map((line) => line.id)
+  const returned = await saved<{ id: string }>(
+    manager.post('/returns/sale', { invoice_id: back.id, line_ids, settlement: 'refund' }),
+  )
+  await saved(manager.post(`/returns/${returned.id}/void`, { reason: 'Kept it' }))
   const sale = { party_id: ali.id, devices: [unitAt(await phone(), 47_000)], discount: 1_000, paid: 30_000 }
   await sell(salesman, sale)
   await saved(salesman.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000 }))
@@ -79,9 +85,11 @@ test('deleting or correcting an old record shows on the day it was done, under w
   expect(by_user[0]).toMatchObject({
     user_id: manager.id,
     flags: ['below_cost'],
-    kinds: { below_asking: 2, below_cost: 2, void: 1, reversal: 1 },
+    kinds: { below_asking: 2, below_cost: 2, void: 1, reversal: 2 },
   })
   expect(rows).toHaveLength(total)
+  // A return is worth what the goods were sold for, not their cost on top.
+  expect(rows.find(({ reason }) => reason === 'Kept it')).toMatchObject({ kind: 'reversal', amount: 45_000 })
 })
 
 test("a person's card holds what he entered; the team's total is the sales section's", async () => {
@@ -92,8 +100,8 @@ test("a person's card holds what he entered; the team's total is the sales secti
     payments: { in_count: 1, out_count: 0 },
     security: { flags: [], kinds: { discount: 1 } },
   })
-  expect(totals).toEqual({ sales_billed: 123_000, people: 3, discount: 1_000 })
-  expect((await owner.get(`/shop-audit/sales?${on(day)}`)).body.totals.billed).toBe(123_000)
+  expect(totals).toEqual({ sales_billed: 168_000, people: 3, discount: 1_000 })
+  expect((await owner.get(`/shop-audit/sales?${on(day)}`)).body.totals.billed).toBe(168_000)
 })
 
 test("security is the owner's alone, profit and purchases are not a salesman's", async () => {
