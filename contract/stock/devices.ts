@@ -91,6 +91,8 @@ export const Device = record({
   current_party_name: word,
   /** When it last came in, bought or brought back by a customer. */
   first_seen_at: moment,
+  /** Null while it is the shop's own. */
+  left_at: moment.nullable(),
   last_event_at: moment,
 })
 export type Device = z.output<typeof Device>

@@ -1,3 +1,5 @@
+import { daysBetween, shopDay } from '../days.ts'
+
 /* What the stock page and its exports must say alike. No schemas here: screens load this file. */
 
 /** The details that a list of units can show, in the order in which they always stand. */
@@ -45,8 +47,12 @@ export const defaultStockFields: StockColumnKey[] = [
   'status',
 ]
 
-export const daysInStock = (since: string | Date, now = Date.now()) =>
-  Math.max(0, Math.floor((now - new Date(since).getTime()) / 86_400_000))
+/** From the day on which it last came in, up to today or the day on which it left. */
+export const daysInStock = (unit: { first_seen_at: string; left_at: string | null }, now = new Date()) =>
+  Math.max(
+    0,
+    daysBetween(shopDay(new Date(unit.first_seen_at)), shopDay(unit.left_at ? new Date(unit.left_at) : now)),
+  )
 
 /** 8 GB before 12 GB. */
 export const compareTexts = new Intl.Collator(undefined, { numeric: true }).compare

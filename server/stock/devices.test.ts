@@ -1,7 +1,20 @@
 import { expect, test } from 'vitest'
+import type { Device } from '../../contract/stock/devices.ts'
+import { daysInStock } from '../../contract/stock/lists.ts'
 import { checkBooks } from '../testing/books.ts'
-import { aPhone, enterItem, enterPhone, findModel, newImei, readLedger } from '../testing/goods.ts'
+import {
+  aPhone,
+  enterItem,
+  enterPhone,
+  findModel,
+  newImei,
+  readLedger,
+  saved,
+  sell,
+  unitAt,
+} from '../testing/goods.ts'
 import { startShop } from '../testing/shop.ts'
+import { goTo } from '../testing/worked-example.ts'
 
 const laptop = { category: 'laptop', imei1: null } as const
 
@@ -93,6 +106,28 @@ test('every card counts the list that it opens, and filters and words find their
     value_cost: 85_000,
   })
   expect((await owner.get('/devices/options')).body.faults.slice(-2)).toEqual(['dead', 'no torch'])
+})
+
+test('days in stock begin when a unit comes in, whatever is noted on it later, and end when it leaves', async () => {
+  const { owner } = await startShop()
+  await goTo('2026-01-01')
+  const [old, sold] = [await enterPhone(owner), await enterPhone(owner)]
+  await goTo('2026-01-11')
+  await sell(owner, { devices: [unitAt(sold, 45_000)] })
+  const young = await enterPhone(owner)
+  await goTo('2026-01-31')
+  await saved(owner.patch(`/devices/${old.id}`, { notes: 'On the top shelf' }))
+
+  const list = async (query: string) =>
+    (await saved<Device[]>(owner.get(`/devices?${query}`))).map(({ id }) => id)
+  expect(await list('status=in_stock')).toEqual([young.id, old.id])
+  expect(await list('age_min=11')).toEqual([young.id, old.id])
+  expect(await list('age_min=21')).toEqual([old.id])
+  const units = await saved<Device[]>(owner.get('/devices'))
+  const days = Object.fromEntries(units.map((unit) => [unit.id, daysInStock(unit)]))
+  expect(days).toEqual({ [old.id]: 30, [sold.id]: 10, [young.id]: 20 })
+  const sheet = String((await owner.get('/exports/stock?status=all&cols=days&sort=oldest&format=csv')).body)
+  expect(sheet.match(/,(10|20|30)\r/g)).toEqual([',30\r', ',10\r', ',20\r'])
 })
 
 test('no read tells a salesman a cost', async () => {

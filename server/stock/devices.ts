@@ -33,6 +33,7 @@ import {
   holdsNumber,
   inspection,
   isKnown,
+  leftAt,
   locked,
   onHand,
   partyName,
@@ -63,7 +64,7 @@ export const deviceColumns = sql`
   device.reserved_party_id, ${partyName('reserved_party_id')} as reserved_party_name, device.reserved_until, device.reserved_note,
   device.source_party_id, ${partyName('source_party_id')} as source_party_name,
   device.current_party_id, ${partyName('current_party_id')} as current_party_name,
-  moment(device.came_in_at) as first_seen_at, moment(device.last_event_at) as last_event_at, (
+  moment(device.came_in_at) as first_seen_at, moment(${leftAt}) as left_at, moment(device.last_event_at) as last_event_at, (
     select coalesce(json_agg(json_build_object(
       'id', box.id, 'kind', kind, 'label', label, 'came_with', came_with, 'given_at_sale', given_at_sale,
       'pending_from', case when owed_by_seller then 'vendor' when owed_to_buyer then 'shop' else 'none' end,
@@ -74,7 +75,7 @@ export const deviceColumns = sql`
 
 async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: RequestTo<'GET /devices'>) {
   // A search has few hits. Walking the units in their order until the list is full would visit every one of them by index.
-  const order: Sql = filter.q ? sql`last_event_at + interval '0' desc, id` : sql`last_event_at desc, id`
+  const order: Sql = filter.q ? sql`came_in_at + interval '0' desc, id` : sql`came_in_at desc, id`
   const page = sql`select * from device where ${unitsWhere(asker, filter)} order by ${order} limit ${limit}`
   return new JsonAnswer(await listTexts(tx, sql`select ${deviceColumns} from (${page}) device`))
 }

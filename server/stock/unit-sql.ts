@@ -1,5 +1,4 @@
 import type { z } from 'zod'
-import { addDays } from '../../contract/days.ts'
 import { toPaisa } from '../../contract/money.ts'
 import type { DeviceFilter } from '../../contract/stock/devices.ts'
 import { goneStatuses, onHandStatuses, shelfStatuses } from '../../contract/stock/values.ts'
@@ -39,6 +38,13 @@ export const unitLabel = sql`concat_ws(' ',
 /** The shop's day on which it last came in. Its age is today less this. */
 export const cameInOn = sql`(device.came_in_at at time zone 'UTC' + interval '5 hours')::date`
 
+/** When it left the shop. Null while it is the shop's own. */
+export const leftAt = sql`(case when not ${onHand} then (
+  select at from device_event event
+  where event.shop_id = device.shop_id and device_id = device.id and from_status <> to_status and not reversed
+  order by seq desc limit 1
+) end)`
+
 /** The name of the party in one of its columns. */
 export const partyName = (column: 'source_party_id' | 'current_party_id' | 'reserved_party_id') =>
   sql`(select name from party where party.shop_id = device.shop_id and party.id = device.${rawSql(column)})`
@@ -73,7 +79,8 @@ export function unitsWhere(asker: Asker, filter: Partial<z.output<typeof DeviceF
     // Anybody else could find a cost by narrowing the bounds.
     ...(mayManage(asker) ? between('cost_paisa', filter.cost_min, filter.cost_max) : []),
     !!age_min &&
-      sql`${cameInOn} <= ${addDays(asker.day, -Math.min(Math.max(0, Math.ceil(age_min)), 36_500))}`,
+      sql`coalesce((${leftAt} at time zone 'UTC' + interval '5 hours')::date, ${asker.day}::date) - ${cameInOn}
+        >= ${Math.min(Math.max(0, Math.ceil(age_min)), 36_500)}::int`,
     filter.lock_unchecked && lockUnchecked,
     filter.sellable && sellable,
     filter.inspection && inspection,

@@ -239,11 +239,7 @@ export function DetailRows({ d, acts, onPta }: Props & { onPta: (() => void) | u
         help="device.warrantyMonths"
       />
       <Row icon={MapPin} label="stock.shelf" value={d.location} action={edit} help="stock.shelf" />
-      <Row
-        icon={CalendarDays}
-        label="dview.since"
-        value={fill(pick('dview.days'), { n: daysInStock(d.first_seen_at) })}
-      />
+      <Row icon={CalendarDays} label="dview.since" value={fill(pick('dview.days'), { n: daysInStock(d) })} />
     </>
   )
 }

@@ -109,7 +109,7 @@ function fixedFigures(d: Device, pick: TextLookup): CardFigure[] {
       : ['stock.storageShort', d.storage_name ?? '—'],
     takesImei(d) ? ['stock.ptaShort', pick(`stock.pta.${d.pta_status}`)] : withoutImei,
     ['stock.conditionShort', pick(`stock.condition.${d.condition}`)],
-    ['stock.daysIn', daysInStock(d.last_event_at)],
+    ['stock.daysIn', daysInStock(d)],
   ]
 }
 

@@ -162,7 +162,7 @@ export function unitsShown(units: Device[], brands: string[], sort: StockSort): 
   const byPrice = sort === 'priceLow' || sort === 'priceHigh'
   return sortRowsBy(
     kept,
-    (d) => (byPrice ? (d.asking_price ?? 0) : Date.parse(d.last_event_at)),
+    (d) => (byPrice ? (d.asking_price ?? 0) : Date.parse(d.first_seen_at)),
     sort === 'priceLow' || sort === 'oldest',
   )
 }

@@ -22,7 +22,7 @@ import {
 export const listForPaper = (tx: Transaction, which: Sql) =>
   listLong<Device>(
     tx,
-    sql`select ${deviceColumns} from (select * from device where ${which} order by last_event_at desc, id) device`,
+    sql`select ${deviceColumns} from (select * from device where ${which} order by came_in_at desc, id) device`,
   )
 
 export const costOf = ({ cost_price }: Device) => toPaisa(cost_price ?? 0)
@@ -57,7 +57,7 @@ export const unitColumnsOn = (paper: Paper): Record<ColumnKey, Column<Device>> =
   imei2: column('code', 'IMEI 2', 'IMEI 2', (unit) => unit.imei2),
   serial: column('code', 'Serial', 'سیریل', (unit) => unit.serial),
   barcode: column('code', 'Barcode', 'بارکوڈ', (unit) => unit.barcode),
-  days: column('count', 'Days', 'دن', (unit) => daysInStock(unit.last_event_at, paper.printed.at.getTime())),
+  days: column('count', 'Days', 'دن', (unit) => daysInStock(unit, paper.printed.at)),
   source: column('text', 'Bought from', 'جس سے خریدا', (unit) => unit.source_party_name),
   shelf: column('text', 'Shelf', 'شیلف', (unit) => unit.location),
   reserved: column('text', 'Reserved', 'ریزرو', (unit) => unit.reserved_party_name),

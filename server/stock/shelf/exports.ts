@@ -39,7 +39,7 @@ async function exportStock(tx: Transaction, asker: Asker, request: Request) {
 }
 
 function inOrder(paper: Paper, units: Device[], { sort, desc }: Pick<Request, 'sort' | 'desc'>): Device[] {
-  if (sort === 'oldest') return sortRowsBy(units, (unit) => Date.parse(unit.last_event_at), true)
+  if (sort === 'oldest') return sortRowsBy(units, (unit) => Date.parse(unit.first_seen_at), true)
   const by = sort && unitColumnsOn(paper)[sort]
   // The order alone would tell which of two phones cost more.
   if (!by || (by.secret && !paper.showsSecrets)) return units
