@@ -11,7 +11,7 @@ import { blankDeviceLine } from '../../stock/form/line.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
-import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
+import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { PurchaseDetailPage } from './bills/PurchaseDetailPage.tsx'
 import { newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 import { PurchaseWizard } from './PurchaseWizard.tsx'
@@ -81,6 +81,7 @@ const open = (address: string, role: Role = 'owner') =>
 
 describe('the wizard', () => {
   async function save(changes: Partial<PurchaseDraft>) {
+    signIn()
     presetDrafts('purchase.', aDraft({ step: 1, chosen: true, ...changes }))
     await open('/purchase/new?step=2')
     await tap(button('Put in stock'))
