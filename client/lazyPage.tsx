@@ -1,35 +1,36 @@
-import { Component, type ComponentType, lazy, type ReactNode } from 'react'
+import { Component, type ComponentType, lazy, type ReactNode, Suspense } from 'react'
 import { removeRecord, savedAnswers } from './foundation/connection/device.ts'
 import { LoadState } from './foundation/kit/index.ts'
-import { insist, subjects } from './screens.tsx'
 
-type Pages = typeof import('./pages.ts')
+/** What loads the screens that a shop may need without internet. */
+const neededAhead: (() => Promise<unknown>)[] = []
 
-let pages: Promise<Pages> | undefined
-/** Loads the screens once for the whole page load. */
-export function loadPagesModule(): Promise<Pages> {
-  pages ??= insist(() => import('./pages.ts')).catch((error) => {
-    pages = undefined
-    throw error
-  })
-  return pages
-}
-
-/** A screen by its name in `pages.ts`, loaded when it is first drawn. */
-export function lazyPage(name: keyof Pages) {
-  const Page = lazy(async () => ({ default: (await loadPagesModule())[name] as ComponentType }))
-  return (
-    <ScreenBoundary key={name}>
-      <Page />
-    </ScreenBoundary>
-  )
+/**
+ * The screens of a subject, in a file of their own that is loaded when the first of them is drawn: nobody waits for those
+ * that he did not open. Afterwards the others come `ahead`.
+ */
+export function lazyPages<Pages extends Record<string, ComponentType>>(
+  file: () => Promise<Pages>,
+  { ahead = true } = {},
+) {
+  const loadPagesModule = () => insist(file)
+  if (ahead) neededAhead.push(loadPagesModule)
+  return function lazyPage(name: keyof Pages & string) {
+    const Page = lazy(async () => ({ default: (await loadPagesModule())[name] as ComponentType }))
+    return (
+      <ScreenBoundary key={name}>
+        <Suspense fallback={<PageSpinner />}>
+          <Page />
+        </Suspense>
+      </ScreenBoundary>
+    )
+  }
 }
 
 /** Afterwards every screen opens at once, also without internet. What can't be had now is loaded when it is needed. */
 export async function loadEverything() {
   try {
-    await loadPagesModule()
-    for (const load of subjects) await load()
+    for (const load of neededAhead) await load()
   } catch {
     // As said above.
   }
@@ -54,4 +55,24 @@ function startAnew() {
   // A saved answer from before an update may be what can't be drawn: it would come back with every reload.
   removeRecord(savedAnswers)
   location.reload()
+}
+
+/** In a bazaar the connection breaks every few minutes, and is back a moment later. */
+async function insist<Module>(load: () => Promise<Module>): Promise<Module> {
+  for (let pause = 500; ; pause *= 2) {
+    try {
+      return await load()
+    } catch (error) {
+      if (pause > 4_000) throw error
+      await new Promise((later) => setTimeout(later, pause))
+    }
+  }
+}
+
+export function PageSpinner() {
+  return (
+    <div className="grid min-h-dvh place-items-center">
+      <div className="size-10 animate-spin rounded-full border-4 border-line border-t-emerald" />
+    </div>
+  )
 }

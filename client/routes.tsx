@@ -4,22 +4,23 @@ import { landingTopics, topicPaths } from '../contract/site-pages.ts'
 import { useSession, useTradeLines } from './foundation/connection/session.ts'
 import { LoginPage } from './foundation/signin/LoginPage.tsx'
 import { SignupPage } from './foundation/signin/SignupPage.tsx'
-import { lazyPage, loadEverything } from './lazyPage.tsx'
-import { PageSpinner, screensOf } from './screens.tsx'
+import { lazyPages, loadEverything, PageSpinner } from './lazyPage.tsx'
 import { useScrollPlaces } from './scrollPlaces.ts'
 import { LandingPage } from './site/landing/LandingPage.tsx'
 
+const frame = lazyPages(() => import('./foundation/pages.ts'))
+const parties = lazyPages(() => import('./parties/pages.ts'))
+const trade = lazyPages(() => import('./trade/pages.ts'))
+const stock = lazyPages(() => import('./stock/pages.ts'))
+const accessories = lazyPages(() => import('./accessories/pages.ts'))
+const reports = lazyPages(() => import('./reports/pages.ts'))
+const repairs = lazyPages(() => import('./repairs/pages.ts'))
+const settings = lazyPages(() => import('./settings/pages.ts'))
+const guides = lazyPages(() => import('./site/guides/pages.ts'))
+const control = lazyPages(() => import('./control/pages.ts'), { ahead: false })
 // By itself: a customer who scans his bill loads none of the shop's screens.
-const BillCheckPage = screensOf(() => import('./trade/bills/BillCheckPage.tsx'), { ahead: false })(
-  'BillCheckPage',
-)
-const RepairStatusPage = screensOf(() => import('./repairs/link/RepairStatusPage.tsx'), { ahead: false })(
-  'RepairStatusPage',
-)
-
-const guides = screensOf(() => import('./site/guides/pages.ts'))
-const PrinterGuidePage = guides('PrinterGuidePage')
-const FbrGuidePage = guides('FbrGuidePage')
+const bill = lazyPages(() => import('./trade/bills/BillCheckPage.tsx'), { ahead: false })
+const repair = lazyPages(() => import('./repairs/link/RepairStatusPage.tsx'), { ahead: false })
 
 /** Every address of the app. Who may see what is decided by the screens and the server, not here. */
 const routeTable: RouteObject[] = [
@@ -34,107 +35,107 @@ const routeTable: RouteObject[] = [
     element: <AppRouteGuard />,
     children: [
       {
-        element: lazyPage('Shell'),
+        element: frame('Shell'),
         children: [
-          { path: '/', element: lazyPage('HomePage') },
-          { path: '/sale/new', element: lazyPage('SaleWizard') },
-          { path: '/stock/:id/verify', element: lazyPage('VerifyPage') },
-          { path: '/purchase/new', element: lazyPage('PurchaseWizard') },
-          { path: '/return/new', element: lazyPage('ReturnWizard') },
-          { path: '/returns', element: lazyPage('ReturnsPage') },
-          { path: '/purchases', element: lazyPage('PurchasesPage') },
-          { path: '/purchases/:id', element: lazyPage('PurchaseDetailPage') },
-          { path: '/whatsapp', element: lazyPage('WhatsAppPage') },
-          { path: '/parties', element: lazyPage('PartiesPage') },
-          { path: '/parties/:id', element: lazyPage('PartyDetailPage') },
-          { path: '/assistant', element: lazyPage('AssistantPage') },
-          { path: '/transfers', element: lazyPage('TransfersPage') },
-          { path: '/transfers/new', element: lazyPage('TransferNewPage') },
-          { path: '/transfers/:id', element: lazyPage('TransferDetailPage') },
-          { path: '/stock/count', element: lazyPage('StockCountPage') },
-          { path: '/stock/:id', element: lazyPage('DeviceDetailPage') },
-          { path: '/audit/lending', element: lazyPage('AuditLendingPage') },
-          { path: '/audit/staff', element: lazyPage('AuditStaffPage') },
-          { path: '/audit/security', element: lazyPage('AuditSecurityPage') },
-          { path: '/audit/reports', element: lazyPage('AuditReportCenterPage') },
-          { path: '/reports', element: lazyPage('ReportsHome') },
-          { path: '/reports/ledger', element: lazyPage('GeneralLedgerPage') },
-          { path: '/accounts', element: lazyPage('AccountsPage') },
-          { path: '/audit/people', element: lazyPage('AuditPartiesPage') },
-          { path: '/audit/udhaar', element: lazyPage('AuditUdhaarPage') },
-          { path: '/audit/products', element: lazyPage('AuditProductsPage') },
-          { path: '/audit/bills', element: lazyPage('AuditInvoicePage') },
-          { path: '/overview', element: lazyPage('OverviewPage') },
-          { path: '/hisaab', element: lazyPage('DayReportPage') },
-          { path: '/repairs', element: lazyPage('RepairsPage') },
-          { path: '/repairs/new', element: lazyPage('NewRepairPage') },
-          { path: '/repairs/labs', element: lazyPage('LabsPage') },
-          { path: '/repairs/labs/:id', element: lazyPage('LabDetailPage') },
-          { path: '/repairs/:id', element: lazyPage('RepairDetailPage') },
-          { path: '/audit/finance', element: lazyPage('AuditFinancePage') },
-          { path: '/audit', element: lazyPage('AuditOverviewPage') },
-          { path: '/audit/repairs', element: lazyPage('AuditRepairsPage') },
-          { path: '/audit/returns', element: lazyPage('AuditReturnsPage') },
-          { path: '/audit/sales', element: lazyPage('AuditTradePage') },
-          { path: '/khata', element: lazyPage('KhataPage') },
-          { path: '/khata/reminders', element: lazyPage('RemindersPage') },
-          { path: '/installments', element: lazyPage('InstallmentsPage') },
-          { path: '/installments/:id', element: lazyPage('InstallmentDetailPage') },
-          { path: '/invoices', element: lazyPage('InvoicesPage') },
-          { path: '/sale', element: lazyPage('SalesPage') },
-          { path: '/sales', element: lazyPage('SalesPage') },
-          { path: '/sales/:id', element: lazyPage('SaleDetailPage') },
-          { path: '/balances', element: lazyPage('BalancesPage') },
-          { path: '/payments', element: lazyPage('PaymentsPage') },
-          { path: '/expenses', element: lazyPage('ExpensesPage') },
+          { path: '/', element: frame('HomePage') },
+          { path: '/sale/new', element: trade('SaleWizard') },
+          { path: '/stock/:id/verify', element: trade('VerifyPage') },
+          { path: '/purchase/new', element: trade('PurchaseWizard') },
+          { path: '/return/new', element: trade('ReturnWizard') },
+          { path: '/returns', element: trade('ReturnsPage') },
+          { path: '/purchases', element: trade('PurchasesPage') },
+          { path: '/purchases/:id', element: trade('PurchaseDetailPage') },
+          { path: '/whatsapp', element: trade('WhatsAppPage') },
+          { path: '/parties', element: parties('PartiesPage') },
+          { path: '/parties/:id', element: parties('PartyDetailPage') },
+          { path: '/assistant', element: reports('AssistantPage') },
+          { path: '/transfers', element: stock('TransfersPage') },
+          { path: '/transfers/new', element: stock('TransferNewPage') },
+          { path: '/transfers/:id', element: stock('TransferDetailPage') },
+          { path: '/stock/count', element: stock('StockCountPage') },
+          { path: '/stock/:id', element: stock('DeviceDetailPage') },
+          { path: '/audit/lending', element: reports('AuditLendingPage') },
+          { path: '/audit/staff', element: reports('AuditStaffPage') },
+          { path: '/audit/security', element: reports('AuditSecurityPage') },
+          { path: '/audit/reports', element: reports('AuditReportCenterPage') },
+          { path: '/reports', element: reports('ReportsHome') },
+          { path: '/reports/ledger', element: reports('GeneralLedgerPage') },
+          { path: '/accounts', element: reports('AccountsPage') },
+          { path: '/audit/people', element: reports('AuditPartiesPage') },
+          { path: '/audit/udhaar', element: reports('AuditUdhaarPage') },
+          { path: '/audit/products', element: reports('AuditProductsPage') },
+          { path: '/audit/bills', element: reports('AuditInvoicePage') },
+          { path: '/overview', element: reports('OverviewPage') },
+          { path: '/hisaab', element: reports('DayReportPage') },
+          { path: '/repairs', element: repairs('RepairsPage') },
+          { path: '/repairs/new', element: repairs('NewRepairPage') },
+          { path: '/repairs/labs', element: repairs('LabsPage') },
+          { path: '/repairs/labs/:id', element: repairs('LabDetailPage') },
+          { path: '/repairs/:id', element: repairs('RepairDetailPage') },
+          { path: '/audit/finance', element: reports('AuditFinancePage') },
+          { path: '/audit', element: reports('AuditOverviewPage') },
+          { path: '/audit/repairs', element: reports('AuditRepairsPage') },
+          { path: '/audit/returns', element: reports('AuditReturnsPage') },
+          { path: '/audit/sales', element: reports('AuditTradePage') },
+          { path: '/khata', element: parties('KhataPage') },
+          { path: '/khata/reminders', element: parties('RemindersPage') },
+          { path: '/installments', element: parties('InstallmentsPage') },
+          { path: '/installments/:id', element: parties('InstallmentDetailPage') },
+          { path: '/invoices', element: trade('InvoicesPage') },
+          { path: '/sale', element: trade('SalesPage') },
+          { path: '/sales', element: trade('SalesPage') },
+          { path: '/sales/:id', element: trade('SaleDetailPage') },
+          { path: '/balances', element: parties('BalancesPage') },
+          { path: '/payments', element: parties('PaymentsPage') },
+          { path: '/expenses', element: parties('ExpensesPage') },
           {
             element: <DevicesGuard />,
             children: [
-              { path: '/stock', element: lazyPage('StockPage') },
-              { path: '/stock/summary', element: lazyPage('StockSummaryPage') },
-              { path: '/stock/opening', element: lazyPage('OpeningStockPage') },
-              { path: '/exchange/new', element: lazyPage('ExchangeWizard') },
-              { path: '/loans', element: lazyPage('LoansPage') },
-              { path: '/audit/stock', element: lazyPage('AuditInventoryPage') },
+              { path: '/stock', element: stock('StockPage') },
+              { path: '/stock/summary', element: stock('StockSummaryPage') },
+              { path: '/stock/opening', element: trade('OpeningStockPage') },
+              { path: '/exchange/new', element: trade('ExchangeWizard') },
+              { path: '/loans', element: stock('LoansPage') },
+              { path: '/audit/stock', element: reports('AuditInventoryPage') },
             ],
           },
           {
             element: <AccessoriesGuard />,
             children: [
-              { path: '/accessories', element: lazyPage('AccessoriesPage') },
-              { path: '/accessories/reports', element: lazyPage('AccessoryReportsPage') },
-              { path: '/accessories/:id', element: lazyPage('AccessoryDetailPage') },
+              { path: '/accessories', element: accessories('AccessoriesPage') },
+              { path: '/accessories/reports', element: accessories('AccessoryReportsPage') },
+              { path: '/accessories/:id', element: accessories('AccessoryDetailPage') },
             ],
           },
-          { path: '/more/cash', element: lazyPage('CashAccountsPage') },
-          { path: '/more', element: lazyPage('MorePage') },
-          { path: '/more/settings', element: lazyPage('SettingsPage') },
-          { path: '/more/appearance', element: lazyPage('AppearancePage') },
-          { path: '/more/bulk', element: lazyPage('BulkPage') },
-          { path: '/more/catalogue', element: lazyPage('CataloguePage') },
-          { path: '/more/credentials', element: lazyPage('CredentialHistoryPage') },
-          { path: '/more/staff', element: lazyPage('StaffPage') },
-          { path: '/more/logins', element: lazyPage('LoginActivityPage') },
-          { path: '/more/security', element: lazyPage('LoginSecurityPage') },
-          { path: '/more/notifications', element: lazyPage('NotificationsPage') },
+          { path: '/more/cash', element: parties('CashAccountsPage') },
+          { path: '/more', element: settings('MorePage') },
+          { path: '/more/settings', element: settings('SettingsPage') },
+          { path: '/more/appearance', element: settings('AppearancePage') },
+          { path: '/more/bulk', element: settings('BulkPage') },
+          { path: '/more/catalogue', element: settings('CataloguePage') },
+          { path: '/more/credentials', element: settings('CredentialHistoryPage') },
+          { path: '/more/staff', element: settings('StaffPage') },
+          { path: '/more/logins', element: settings('LoginActivityPage') },
+          { path: '/more/security', element: settings('LoginSecurityPage') },
+          { path: '/more/notifications', element: settings('NotificationsPage') },
         ],
       },
     ],
   },
   {
     path: '/control',
-    element: <Suspense fallback={<PageSpinner />}>{lazyPage('ControlShell')}</Suspense>,
+    element: control('ControlShell'),
     children: [
-      { index: true, element: lazyPage('AdminPage') },
-      { path: 'business', element: lazyPage('ProviderPage') },
+      { index: true, element: control('AdminPage') },
+      { path: 'business', element: control('ProviderPage') },
     ],
   },
   { path: '/welcome', element: <LandingPage /> },
   ...landingTopics.map((topic) => ({ path: topicPaths[topic], element: <LandingPage topic={topic} /> })),
-  { path: '/printer-guide', element: <PrinterGuidePage /> },
-  { path: '/fbr-guide', element: <FbrGuidePage /> },
-  { path: '/b/:token', element: <BillCheckPage /> },
-  { path: '/r/:token', element: <RepairStatusPage /> },
+  { path: '/printer-guide', element: guides('PrinterGuidePage') },
+  { path: '/fbr-guide', element: guides('FbrGuidePage') },
+  { path: '/b/:token', element: bill('BillCheckPage') },
+  { path: '/r/:token', element: repair('RepairStatusPage') },
   { path: '/admin', element: <Navigate to="/control" replace /> },
   { path: '/admin/business', element: <Navigate to="/control/business" replace /> },
   { path: '*', element: <Navigate to="/" replace /> },

@@ -3,11 +3,12 @@ import { expect, test } from 'vitest'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
-import { refusal, serve } from '../../testing/server.ts'
+import { refusal, serve, signIn } from '../../testing/server.ts'
 import { OpeningStockPage } from './OpeningStockPage.tsx'
 
 test('saving stops at a refusal, and goes on from that unit under the same key', async () => {
   const lines = ['111', '222', '333'].map((imei) => ({ ...blankDeviceLine(imei), cost: '500' }))
+  signIn()
   presetDrafts('opening.', { devices: lines })
   let refused = '222'
   const requests = serve({

@@ -1,0 +1,2 @@
+export { HomePage } from './home/HomePage.tsx'
+export { Shell } from './shell/Shell.tsx'
