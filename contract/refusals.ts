@@ -20,7 +20,7 @@ import { userRefusals } from './refusals/users.ts'
  * Every refusal that the shop server can answer: its HTTP status and the sentence that users read, in English
  * (also shown on the Roman Urdu screens) and in Urdu. `{{name}}` is filled in when the refusal is made.
  *
- * Status below 500 always (`fault` aside): a 500 holds up every later write that waits on a phone. 401 means only "this
+ * Status below 500, unless nothing can be saved at all: a 500 holds up every later write that waits on a phone. 401 means only "this
  * sign-in is over" or a wrong password or PIN; a missing right is 403, another shop's record 404.
  */
 export const refusals = {

@@ -15,6 +15,7 @@ import { answerFailure, answerFailures } from './core/http/answers.ts'
 import { packAnswers } from './core/http/compression.ts'
 import { openGate } from './core/http/gate.ts'
 import { type JobRunner, type JobWorker, openJobRunner } from './core/jobs.ts'
+import { watchMachine } from './core/machine.ts'
 import { makeVaultKey } from './core/vault.ts'
 import { recountStale } from './money/recount.ts'
 import { remindersWorker } from './money/reminders.ts'
@@ -66,7 +67,9 @@ export async function buildApp(database: Database, environment: Environment): Pr
   await declareChannels(database, environment)
   await makeVaultKey(environment.DATA_DIR)
   const files = openFileStore(join(environment.DATA_DIR, 'files'))
+  const checkMachine = await watchMachine(database, environment)
   const house = {
+    checkMachine,
     database,
     files,
     identify,

@@ -62,6 +62,17 @@ export const requestRefusals = {
     ur: 'سرور کو یہ پتہ معلوم نہیں۔',
   },
   // The only one that is no refusal but our own failure.
+  // Of the machine, not of what was sent: a phone keeps what waits on it until the machine can book again.
+  disk_full: {
+    status: 507,
+    en: "The disk of the shop's server is full, so nothing can be saved. Make room on it, then save again.",
+    ur: 'دکان کے سرور کی ڈسک بھر گئی ہے، اس لیے کچھ محفوظ نہیں ہو سکتا۔ اس میں جگہ خالی کریں، پھر دوبارہ محفوظ کریں۔',
+  },
+  clock_behind: {
+    status: 503,
+    en: "The clock of the shop's server says {{now}}, but the last entry was saved on {{last}}. Set its date and time right, then save again.",
+    ur: 'دکان کے سرور کی گھڑی {{now}} بتا رہی ہے، جبکہ آخری اندراج {{last}} کو محفوظ ہوا تھا۔ اس کی تاریخ اور وقت ٹھیک کریں، پھر دوبارہ محفوظ کریں۔',
+  },
   fault: {
     status: 500,
     en: 'Something went wrong on the server (no. {{number}}). Try again in a moment.',

@@ -1,5 +1,18 @@
+import { Refusal } from './http/refusal.ts'
+
 /** As Node, PostgreSQL, and the file system of the embedded one say that a disk or a quota is used up. */
 export function isDiskFull(error: unknown): boolean {
   const { code, errno } = (error ?? {}) as { code?: string; errno?: number }
   return ['ENOSPC', 'EDQUOT', '53100'].includes(code ?? '') || (!code && (errno === 51 || errno === 19))
+}
+
+let toldAt = 0
+
+/** The log hears of it once an hour, not with every sale that is refused. */
+export function refuseFullDisk(): Refusal {
+  if (Date.now() - toldAt > 3_600_000) {
+    toldAt = Date.now()
+    console.error('The disk is full: nothing is saved until there is room on it again.')
+  }
+  return new Refusal('disk_full')
 }

@@ -82,6 +82,8 @@ const Environment = z.object({
   AI_MODEL: z.string().optional(),
   /** Questions and photos a shop and day. 0 switches the assistant off. */
   AI_DAILY_LIMIT: z.coerce.number().int().min(0).default(200),
+  /** The machine's clock counts, also when saved entries lie after it. */
+  TRUST_CLOCK: flag.default(false),
   /** For tests: an answer that is not as `contract` declares it is a fault. */
   CHECK_ANSWERS: flag.default(false),
 })

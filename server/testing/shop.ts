@@ -60,7 +60,7 @@ async function start() {
   const database = openPool(pool, console.error)
   await migrate(database)
   const folder = await mkdtemp(join(tmpdir(), 'veltora-test-files-'))
-  const environment = readEnvironment({ DATA_DIR: folder, CHECK_ANSWERS: 'yes' })
+  const environment = readEnvironment({ DATA_DIR: folder, CHECK_ANSWERS: 'yes', TRUST_CLOCK: 'yes' })
   const app = await buildApp(database, environment)
   return {
     app,

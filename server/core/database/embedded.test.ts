@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm, stat } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -13,10 +13,12 @@ beforeEach(async () => {
 })
 afterEach(() => rm(folder, { recursive: true }))
 
-test('a commit is answered only when it is on the disk', async () => {
+test('a commit is answered only when it is on the disk, out of reach of other accounts', async () => {
   const flushes = vi.spyOn(fs, 'fdatasyncSync')
   syncBuiltinESMExports()
   const { pool, close } = await openEmbedded(folder)
+  // Nobody else on this machine reads it.
+  expect((await stat(join(folder, 'database'))).mode & 0o777).toBe(0o700)
   await pool.query('create table sale (no int)')
   for (let no = 1; no <= 20; no++) {
     flushes.mockClear()

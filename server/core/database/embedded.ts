@@ -1,5 +1,5 @@
 import { fdatasyncSync } from 'node:fs'
-import { access, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { access, chmod, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PGlite } from '@electric-sql/pglite'
 import { createPgConfig } from '@electric-sql/pglite/node-postgres'
@@ -24,6 +24,8 @@ export async function openEmbedded(folder: string): Promise<{ pool: pg.Pool; clo
   const unlock = await lockFolder(folder)
   try {
     if (!(await exists(files))) await makeDatabase(files)
+    // Password hashes lie in it, and the data folder may be open to every account. Some disks know no accounts.
+    await chmod(files, 0o700).catch(() => {})
     const database = await openFiles(files)
     const pool = new pg.Pool({ ...(createPgConfig(database) as object), max: 1 })
     const endUpkeep = startUpkeep(pool)

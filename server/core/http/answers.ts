@@ -3,6 +3,7 @@ import { Readable } from 'node:stream'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { sumOf } from '../../../contract/money.ts'
 import type { RefusalCode } from '../../../contract/refusals.ts'
+import { isDiskFull, refuseFullDisk } from '../disk.ts'
 import type { FileStore } from '../files.ts'
 import { Refusal } from './refusal.ts'
 
@@ -130,7 +131,9 @@ const databaseRefusals: Record<string, RefusalCode> = {
 }
 
 /** What fails before a rule is reached (the server's own reading of the request) or below it. */
-function findOutsideRefusal({ code = '', statusCode = 500 }: Failure): Refusal | undefined {
+function findOutsideRefusal(error: Failure): Refusal | undefined {
+  const { code = '', statusCode = 500 } = error
+  if (isDiskFull(error)) return refuseFullDisk()
   const known = databaseRefusals[code]
   if (known) return new Refusal(known)
   if (statusCode >= 400 && statusCode < 500)

@@ -41,6 +41,8 @@ interface House {
   identify: Identify
   /** Somebody who works in the shop, or did until he was dismissed. */
   findStaff: (tx: Transaction, shop: string, id: string) => Promise<SignedIn['user'] | undefined>
+  /** Refuses while this machine can't keep books. */
+  checkMachine: () => void
   dateLateEntry: (tx: Transaction, asker: Asker, madeAt: Date) => Promise<Date>
   /** Holds every answer to the contract: too slow for a till, right for a test. */
   checksAnswers: boolean
@@ -148,7 +150,7 @@ async function serve(
     if (key) asker.keepAnswer = (tx, answer) => keepAnswer(tx, key, answer)
     const transaction: Database['transaction'] = (work) =>
       open(async (tx) => {
-        if (writes) await takeTurn(tx, route, asker)
+        if (writes) await takeTurn(tx, house, route, asker)
         return work(tx)
       })
     return { asker, result: await run({ ...database, transaction }, asker, content) }
@@ -156,7 +158,7 @@ async function serve(
 
   const served = open(async (tx) => {
     const { asker, content, key } = await enter(tx)
-    if (writes) await takeTurn(tx, route, asker)
+    if (writes) await takeTurn(tx, house, route, asker)
     const madeAt = route.late && readMadeAt(request)
     if (madeAt) Object.assign(asker, { madeAt }, momentOf(await house.dateLateEntry(tx, asker, madeAt)))
     const work = () => run(tx, asker, content)
@@ -175,8 +177,9 @@ async function serve(
 export const lockBusiness = (tx: Transaction, business: string) =>
   tx.run(sql`select from business where id = ${business} for no key update`)
 
-async function takeTurn(tx: Transaction, { who }: AnyRoute, asker: Asker) {
+async function takeTurn(tx: Transaction, { checkMachine }: House, { who }: AnyRoute, asker: Asker) {
   if (who.needs !== 'shop') return
+  checkMachine()
   await lockBusiness(tx, asker.business)
   // Who had to wait writes later than the one before him.
   Object.assign(asker, momentOf(new Date()))

@@ -1,0 +1,62 @@
+import fs, { type StatsFs } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import { afterEach, expect, test, vi } from 'vitest'
+import { buildApp } from '../app.ts'
+import { knock, startShop, testApp } from '../testing/shop.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  syncBuiltinESMExports()
+})
+
+const oneDay = 86_400_000
+
+async function openTill() {
+  const { database, environment } = await testApp()
+  const shop = await startShop()
+  const app = await buildApp(database, { ...environment, TRUST_CLOCK: false })
+  const from = { app, shop: shop.id, token: shop.owner.token }
+  return {
+    app,
+    save: () => knock('/parties', { name: 'Ali', kinds: ['customer'] }, from),
+    read: () => knock('/parties', undefined, { ...from, method: 'GET' }),
+  }
+}
+
+test('a clock that fell back keeps the books closed until it is right, also after a new start', async () => {
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { app, save, read } = await openTill()
+  expect((await save()).status).toBe(200)
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 2 * oneDay })
+  const restarted = await openTill()
+  for (const till of [{ save, read }, restarted]) {
+    expect(await till.save()).toMatchObject({ code: 'clock_behind', status: 503 })
+    expect((await till.save()).code).toBe('clock_behind')
+    expect((await till.read()).status).toBe(200)
+  }
+  // Once each, not with every refused sale.
+  expect(said.mock.calls.filter(([line]) => String(line).includes('clock says'))).toHaveLength(2)
+
+  // As a clock is put right by the network: a few minutes matter to nobody.
+  vi.setSystemTime(Date.now() + 2 * oneDay - 10 * 60_000)
+  expect((await save()).status).toBe(200)
+  await Promise.all([app.close(), restarted.app.close()])
+})
+
+test('a full disk is told before the database meets it, and the shop can still read', async () => {
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { app, save, read } = await openTill()
+  const room = vi.spyOn(fs, 'statfsSync').mockReturnValue({ bavail: 1000, bsize: 4096 } as StatsFs)
+  syncBuiltinESMExports()
+  expect((await save()).code).toBe('disk_full')
+  expect((await save()).code).toBe('disk_full')
+  expect((await read()).status).toBe(200)
+  expect(said).toHaveBeenCalledTimes(1)
+
+  room.mockRestore()
+  syncBuiltinESMExports()
+  expect((await save()).status).toBe(200)
+  await app.close()
+})
