@@ -2,7 +2,7 @@
 export type Day = string
 
 // Pakistan has one time zone and no summer time.
-const shopOffsetMinutes = 5 * 60
+export const shopOffsetMinutes = 5 * 60
 
 /** The shop's day, not the server's: at 1 a.m. in Lahore it is still yesterday in UTC. */
 export const shopDay = (instant: Date): Day =>

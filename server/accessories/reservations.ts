@@ -42,7 +42,11 @@ async function reservePieces(
   await logActivity(tx, asker, { action: 'update', entity: 'accessory', ref: item.label })
 }
 
-async function releasePieces(tx: Transaction, asker: Asker, { id }: { id: string }) {
+async function releasePieces(
+  tx: Transaction,
+  asker: Asker,
+  { id }: RequestTo<'POST /accessories/reservations/:id/release'>,
+) {
   const held = await tx.find<{ status: string; label: string }>(sql`
     select status, ${itemLabel} as label
     from item_reservation held join item on item.shop_id = held.shop_id and item.id = item_id

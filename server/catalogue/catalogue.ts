@@ -1,10 +1,8 @@
-import type { z } from 'zod'
 import type {
   CatalogueBrand,
   CatalogueColour,
   CatalogueModel,
   CatalogueRow,
-  ModelFilter,
 } from '../../contract/catalogue.ts'
 import type { DeviceCategory } from '../../contract/stock/values.ts'
 import { logActivity } from '../core/activity.ts'
@@ -19,7 +17,7 @@ import {
   type Transaction,
 } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 
 /** The names that units are entered with: those built in, and the shop's own. */
 export const catalogue = subject((on) => {
@@ -82,7 +80,11 @@ export const listBrands = (tx: Transaction, shop: string, category?: DeviceCateg
     order by place, lower(name)`)
 
 /** The newest first: what the shop added, then the built-in list from its top. */
-const listModels = (tx: Transaction, shop: string, { brand_id, q, category }: z.output<typeof ModelFilter>) =>
+const listModels = (
+  tx: Transaction,
+  shop: string,
+  { brand_id, q, category }: RequestTo<'GET /catalogue/models'>,
+) =>
   tx.list<CatalogueModel>(sql`
     select model.id, model.name, brand_id, model.is_global
     from ${offered('model', shop)} model join brand on brand.id = brand_id

@@ -169,7 +169,11 @@ async function moveToBin(
   return readCustomer(tx, visitor.business)
 }
 
-async function bringBack(tx: Transaction, asker: SignedIn, { id }: { id: string }) {
+async function bringBack(
+  tx: Transaction,
+  asker: SignedIn,
+  { id }: RequestTo<'POST /admin/shops/:id/restore'>,
+) {
   const { visitor, customer } = await visitAny(tx, asker, id)
   if (!customer.deleted_at) return customer
   await tx.run(

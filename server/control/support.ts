@@ -31,7 +31,7 @@ function hashPin(_: unknown, __: SignedIn, { pin }: { pin: string }) {
  * Until his next visit or sign-in he works in this shop with an owner's rights. He belongs to no business, so no list of staff
  * holds him.
  */
-async function enterShop(tx: Transaction, asker: SignedIn, { id }: { id: string }) {
+async function enterShop(tx: Transaction, asker: SignedIn, { id }: RequestTo<'POST /admin/shops/:id/enter'>) {
   const { visitor, customer } = await visit(tx, asker, id)
   await endProviderVisit(tx, asker.user.id)
   await tx.run(

@@ -1,6 +1,6 @@
-import { addDays, type Day, daysBetween } from '../../contract/days.ts'
+import { addDays, type Day, daysBetween, shopOffsetMinutes } from '../../contract/days.ts'
 import type { PeriodQuery } from '../../contract/reports/periods.ts'
-import { rawSql, sql } from './database/database.ts'
+import { rawSql, type Sql, sql } from './database/database.ts'
 import { Refusal } from './http/refusal.ts'
 import type { Asker } from './http/requests.ts'
 
@@ -21,6 +21,10 @@ export const stretchesOf = (period: Period, days: number): Period[] =>
     const length = Math.min(days, daysOf({ ...period, date_to }))
     return { date_from: addDays(date_to, 1 - length), date_to }
   })
+
+/** The shop's day of a moment in the database, as `shopDay` tells it of a `Date`. */
+export const dayOf = (moment: Sql) =>
+  sql`(${moment} at time zone 'UTC' + ${rawSql(`interval '${shopOffsetMinutes} minutes'`)})::date`
 
 /** `within(period, 'sale.day')`. The column is the caller's own text, never a request's. */
 export const within = ({ date_from, date_to }: Period, column = 'day') =>

@@ -1,12 +1,17 @@
-import type { z } from 'zod'
-import type { CashAccountChanges, CashAccountRequest, TransferRequest } from '../../contract/accounts.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import { listAccounts, listTransfers, readAccount, readLiveTransfer } from '../books/cash-accounts.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { removeUnused, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, owner, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
+import {
+  type Asker,
+  owner,
+  ownerOrManager,
+  type RequestTo,
+  shopStaff,
+  subject,
+} from '../core/http/requests.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { readBook } from './account-book.ts'
 
@@ -25,7 +30,7 @@ export const accounts = subject((on) => {
   on.post('/ledger/groups/:id/reverse', { who: ownerOrManager, once: true }, voidTransfer)
 })
 
-async function addAccount(tx: Transaction, asker: Asker, account: z.output<typeof CashAccountRequest>) {
+async function addAccount(tx: Transaction, asker: Asker, account: RequestTo<'POST /ledger/accounts'>) {
   const { id } = await tx.one<{ id: string }>(sql`
     insert into cash_account (shop_id, kind, name, name_ur, account_no, opened_on)
     values (${asker.shop}, ${account.kind}, ${account.name}, ${account.name_ur}, ${account.account_no}, ${asker.day})
@@ -38,7 +43,7 @@ async function addAccount(tx: Transaction, asker: Asker, account: z.output<typeo
 async function changeAccount(
   tx: Transaction,
   asker: Asker,
-  { id, name, opening_balance }: z.output<typeof CashAccountChanges> & { id: string },
+  { id, name, opening_balance }: RequestTo<'PATCH /ledger/accounts/:id'>,
 ) {
   const account = await readAccount(tx, asker.shop, id)
   // The Urdu name was that of the old one.
@@ -69,7 +74,11 @@ async function setOpening(tx: Transaction, asker: Asker, id: string, opening: Pa
   )
 }
 
-async function deleteAccount(tx: Transaction, asker: Asker, { id }: { id: string }) {
+async function deleteAccount(
+  tx: Transaction,
+  asker: Asker,
+  { id }: RequestTo<'DELETE /ledger/accounts/:id'>,
+) {
   const account = await tx.find<{ name: string; is_default: boolean; balance_paisa: Paisa }>(sql`
     select name, is_default, balance_paisa from cash_account where shop_id = ${asker.shop} and id = ${id}`)
   if (!account) throw new Refusal('not_found')
@@ -84,7 +93,7 @@ async function deleteAccount(tx: Transaction, asker: Asker, { id }: { id: string
   await logActivity(tx, asker, { action: 'delete', entity: 'cash_account', ref: account.name })
 }
 
-async function transferMoney(tx: Transaction, asker: Asker, request: z.output<typeof TransferRequest>) {
+async function transferMoney(tx: Transaction, asker: Asker, request: RequestTo<'POST /ledger/transfers'>) {
   if (request.from_account_id === request.to_account_id) throw new Refusal('same_account')
   const from = await readAccount(tx, asker.shop, request.from_account_id)
   const to = await readAccount(tx, asker.shop, request.to_account_id)
@@ -100,7 +109,11 @@ async function transferMoney(tx: Transaction, asker: Asker, request: z.output<ty
 }
 
 /** Undoes a transfer, and nothing else: bills, payments and expenses have their own ways back. */
-async function voidTransfer(tx: Transaction, asker: Asker, { id, reason }: { id: string; reason: string }) {
+async function voidTransfer(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: RequestTo<'POST /ledger/groups/:id/reverse'>,
+) {
   const { document_no } = await readLiveTransfer(tx, asker.shop, id)
   await reverse(tx, asker, id, { cause: 'void', reason })
   await logActivity(tx, asker, { action: 'reverse', entity: 'ledger_group', ref: document_no })

@@ -1,4 +1,4 @@
-import type { Paisa } from '../../contract/money.ts'
+import { type Paisa, sumOf } from '../../contract/money.ts'
 import type { Direction } from '../../contract/payments.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { CreditUse } from './free-money.ts'
@@ -57,8 +57,7 @@ export function payAsAsked(amount: Paisa, wishes: Wish[], bills: OpenBill[]): Al
   return allocations
 }
 
-export const sumOf = (parts: { amount_paisa: Paisa }[]) =>
-  parts.reduce((sum, { amount_paisa }) => sum + amount_paisa, 0)
+export const paisaIn = (parts: { amount_paisa: Paisa }[]) => sumOf(parts, ({ amount_paisa }) => amount_paisa)
 
 /** Saves what a payment pays. */
 export async function allocate(tx: Transaction, shop: string, payment: string, allocations: Wish[]) {
@@ -72,9 +71,9 @@ export async function allocate(tx: Transaction, shop: string, payment: string, a
       where shop_id = ${shop} and document_id = ${document_id}`)
   }
   await tx.run(sql`
-    update payment set allocated_paisa = allocated_paisa + ${sumOf(allocations)},
+    update payment set allocated_paisa = allocated_paisa + ${paisaIn(allocations)},
       -- Len-den that is used up is not counted again.
-      open_paisa = least(open_paisa, amount_paisa - allocated_paisa - ${sumOf(allocations)})
+      open_paisa = least(open_paisa, amount_paisa - allocated_paisa - ${paisaIn(allocations)})
     where shop_id = ${shop} and id = ${payment}`)
 }
 

@@ -4,7 +4,7 @@ import { sumMoney } from '../books/cash-accounts.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 
 /** At closing time the cash in the drawers is counted and kept beside what the books expect. Nothing is booked. */
 export const dayClose = subject((on) => {
@@ -30,7 +30,11 @@ async function readDrawers(tx: Transaction, asker: Asker) {
   return { balance_paisa, in_paisa, out_paisa, opening_paisa: balance_paisa - in_paisa + out_paisa }
 }
 
-async function closeDay(tx: Transaction, asker: Asker, request: { counted: number }): Promise<DayClose> {
+async function closeDay(
+  tx: Transaction,
+  asker: Asker,
+  request: RequestTo<'POST /expenses/day-close'>,
+): Promise<DayClose> {
   const { balance_paisa: expected, opening_paisa, in_paisa, out_paisa } = await readDrawers(tx, asker)
   const counted = toPaisa(request.counted)
   const saved = await tx.run(sql`

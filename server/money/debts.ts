@@ -4,6 +4,7 @@ import { type Paisa, shareBy, toRupees } from '../../contract/money.ts'
 import type { Direction } from '../../contract/payments.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
+import { dayOf } from '../core/periods.ts'
 import { release } from './allocations.ts'
 import { recount } from './recount.ts'
 
@@ -112,7 +113,7 @@ export const laterPayments = sql`(
   join payment on payment.shop_id = part.shop_id and payment.id = part.payment_id
   union all
   select use.shop_id, use.document_id, null, use.amount_paisa, false, true, credit_id, document_no,
-    (use.at at time zone 'UTC' + interval '5 hours')::date, use.at, 'other', false
+    ${dayOf(sql`use.at`)}, use.at, 'other', false
   from credit_use use join debt credit on credit.shop_id = use.shop_id and credit.document_id = credit_id
 )`
 

@@ -1,9 +1,8 @@
-import type { z } from 'zod'
-import type { CategoryChanges, ExpenseCategory } from '../../contract/expenses.ts'
+import type { ExpenseCategory } from '../../contract/expenses.ts'
 import { logActivity } from '../core/activity.ts'
 import { removeUnused, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 
 /** What money is spent on: the built-in categories, and the shop's own. */
 export const expenseCategories = subject((on) => {
@@ -32,7 +31,7 @@ async function readOwnCategory(tx: Transaction, shop: string, id: string) {
 async function renameCategory(
   tx: Transaction,
   asker: Asker,
-  { id, name }: z.output<typeof CategoryChanges> & { id: string },
+  { id, name }: RequestTo<'PATCH /expenses/categories/:id'>,
 ): Promise<ExpenseCategory> {
   const category = await readOwnCategory(tx, asker.shop, id)
   await tx.run(
@@ -42,7 +41,11 @@ async function renameCategory(
   return { ...category, name, name_ur: null }
 }
 
-async function deleteCategory(tx: Transaction, asker: Asker, { id }: { id: string }) {
+async function deleteCategory(
+  tx: Transaction,
+  asker: Asker,
+  { id }: RequestTo<'DELETE /expenses/categories/:id'>,
+) {
   const { name } = await readOwnCategory(tx, asker.shop, id)
   const removed = await removeUnused(
     tx,

@@ -1,7 +1,5 @@
-import type { z } from 'zod'
 import type { Day } from '../../contract/days.ts'
-import type { PeriodExportQuery } from '../../contract/documents.ts'
-import type { Expense, ExpenseCorrection, ExpenseRequest } from '../../contract/expenses.ts'
+import type { Expense } from '../../contract/expenses.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import { accountFor, readAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
@@ -12,7 +10,7 @@ import { column, table } from '../core/documents/content.ts'
 import { bothNames, takePaper } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { readCategory } from './expense-categories.ts'
@@ -39,7 +37,7 @@ export const expenses = subject((on) => {
 export async function addExpense(
   tx: Transaction,
   asker: Asker,
-  request: z.output<typeof ExpenseRequest>,
+  request: RequestTo<'POST /expenses'>,
   account?: string,
 ) {
   const category = await readCategory(tx, asker.shop, request.category_id)
@@ -84,7 +82,7 @@ const accountOf = (categoryKey: string): Account =>
 async function correctExpense(
   tx: Transaction,
   asker: Asker,
-  { id, ...changes }: z.output<typeof ExpenseCorrection> & { id: string },
+  { id, ...changes }: RequestTo<'PUT /expenses/:id'>,
 ) {
   const before = await readLiveExpense(tx, asker.shop, id)
   const category = await readCategory(tx, asker.shop, changes.category_id)
@@ -111,7 +109,11 @@ async function refuseStranger(tx: Transaction, asker: Asker, userId: string) {
   if (!colleague) throw new Refusal('not_found')
 }
 
-async function voidExpense(tx: Transaction, asker: Asker, { id, reason }: { id: string; reason: string }) {
+async function voidExpense(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: RequestTo<'POST /expenses/:id/void'>,
+) {
   const { no, amount_paisa } = await readLiveExpense(tx, asker.shop, id)
   await reverse(tx, asker, id, { cause: 'void', reason })
   await tx.run(sql`
@@ -121,7 +123,11 @@ async function voidExpense(tx: Transaction, asker: Asker, { id, reason }: { id: 
 }
 
 /** Nothing is ever built on an expense, so nothing holds it. */
-async function checkDelete(tx: Transaction, asker: Asker, { id }: { id: string }) {
+async function checkDelete(
+  tx: Transaction,
+  asker: Asker,
+  { id }: RequestTo<'GET /delete-check/expense/:id'>,
+) {
   await readExpense(tx, asker.shop, id)
   return { ok: true, blockers: [] }
 }
@@ -169,7 +175,7 @@ const selectExpenses = (tx: Transaction, which: Sql, accountName = sql`account.n
     where ${which}`,
   )
 
-async function exportExpenses(tx: Transaction, asker: Asker, query: z.output<typeof PeriodExportQuery>) {
+async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/expenses'>) {
   const { lang, date_from = '-infinity', date_to = 'infinity' } = query
   const live = await selectExpenses(
     tx,

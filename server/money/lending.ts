@@ -5,9 +5,9 @@ import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { lastSent } from '../core/messages.ts'
-import { allocate, isBill, sumOf } from './allocations.ts'
+import { allocate, isBill, paisaIn } from './allocations.ts'
 import { planAdjusting } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
 
@@ -21,7 +21,7 @@ export const lending = subject((on) => {
 async function readLending(
   tx: Transaction,
   asker: Asker,
-  { party_id: party }: { party_id: string },
+  { party_id: party }: RequestTo<'GET /payments/lending/:party_id'>,
 ): Promise<LendingSummary> {
   const { balance_paisa } = await readKhata(tx, asker.shop, party)
   const sums = await sumLending(tx, asker.shop, party)
@@ -38,8 +38,8 @@ async function readLending(
     borrowed: toRupees(sums.borrowed_paisa),
     bills: toRupees(balance_paisa - sums.open_paisa),
     settle: {
-      in: { amount: toRupees(sumOf(settling.in)) },
-      out: { amount: toRupees(sumOf(settling.out)) },
+      in: { amount: toRupees(paisaIn(settling.in)) },
+      out: { amount: toRupees(paisaIn(settling.out)) },
     },
     due: due && { ...due, reminded_at: await lastSent(tx, asker.shop, 'lending_reminder', party) },
     entries,
@@ -73,13 +73,13 @@ function findDue(entries: LendingEntry[], today: Day): Omit<LendingDue, 'reminde
 async function settle(
   tx: Transaction,
   asker: Asker,
-  { party_id }: { party_id: string },
+  { party_id }: RequestTo<'POST /payments/settle/:party_id'>,
 ): Promise<SettleResult> {
   const party = await readKhata(tx, asker.shop, party_id)
   const settling = await matchFreeMoney(tx, asker.shop, party.id)
   const parts = [...settling.in, ...settling.out]
   for (const part of parts) await allocate(tx, asker.shop, part.payment_id, [{ ...part, adjusted: true }])
-  const total = sumOf(parts)
+  const total = paisaIn(parts)
   await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: party.name, amount_paisa: total })
   return { total: toRupees(total) }
@@ -96,7 +96,7 @@ async function matchFreeMoney(tx: Transaction, shop: string, party: string) {
 async function changeDueDate(
   tx: Transaction,
   asker: Asker,
-  { id, due_date }: { id: string; due_date: Day | null },
+  { id, due_date }: RequestTo<'PATCH /payments/:id/due-date'>,
 ) {
   const entry = await tx.find<{ no: string; open_paisa: Paisa }>(sql`
     select no, open_paisa from payment where shop_id = ${asker.shop} and id = ${id} and is_lending`)

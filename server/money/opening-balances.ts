@@ -1,17 +1,12 @@
-import type { z } from 'zod'
 import { type Day, middayOf } from '../../contract/days.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import type {
-  OpeningBalanceEntry,
-  OpeningBalanceItem,
-  OpeningBalanceRequest,
-} from '../../contract/parties.ts'
+import type { OpeningBalanceEntry, OpeningBalanceItem } from '../../contract/parties.ts'
 import { readKhata } from '../books/khata.ts'
 import { credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, subject } from '../core/http/requests.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { closeDebt, openDebt } from './debts.ts'
 
@@ -35,7 +30,7 @@ async function listOpeningBalances(tx: Transaction, shop: string, party: string)
 export async function addOpeningBalance(
   tx: Transaction,
   asker: Asker,
-  request: z.output<typeof OpeningBalanceRequest> & { id: string },
+  request: RequestTo<'POST /ledger/parties/:id/opening-balance'>,
 ) {
   const party = await readKhata(tx, asker.shop, request.id)
   const { party_owes, items, memo } = request
@@ -83,7 +78,7 @@ const worthOf = (items: OpeningBalanceItem[]) =>
 async function voidOpeningBalance(
   tx: Transaction,
   asker: Asker,
-  { id, reason }: { id: string; reason: string },
+  { id, reason }: RequestTo<'POST /ledger/opening-balances/:id/undo'>,
 ) {
   const found = await tx.find<{ party_id: string }>(
     sql`select party_id from opening_balance where shop_id = ${asker.shop} and id = ${id}`,

@@ -1,14 +1,6 @@
-import type { z } from 'zod'
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
-import type {
-  Direction,
-  Payment,
-  PaymentCorrection,
-  PaymentDetails,
-  PaymentRequest,
-  PaymentResult,
-} from '../../contract/payments.ts'
+import type { Direction, Payment, PaymentDetails, PaymentResult } from '../../contract/payments.ts'
 import { accountFor } from '../books/cash-accounts.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
 import { credit, debit, post, type Reversal, reverse } from '../books/ledger.ts'
@@ -25,9 +17,9 @@ import {
   listAllocations,
   listOpenBills,
   oldestFirst,
+  paisaIn,
   payAsAsked,
   release,
-  sumOf,
   type Wish,
 } from './allocations.ts'
 import { recount } from './recount.ts'
@@ -42,7 +34,7 @@ export const payments = subject((on) => {
   on.get('/delete-check/lending/:id', { who: shopStaff }, checkDelete)
 })
 
-function takePayment(tx: Transaction, asker: Asker, request: z.output<typeof PaymentRequest>) {
+function takePayment(tx: Transaction, asker: Asker, request: RequestTo<'POST /payments'>) {
   return bookPayment(tx, asker, {
     party: request.party_id,
     direction: request.direction,
@@ -182,7 +174,7 @@ async function savePayment(
 async function correctPayment(
   tx: Transaction,
   asker: Asker,
-  { id, ...correction }: z.output<typeof PaymentCorrection> & { id: string },
+  { id, ...correction }: RequestTo<'PUT /payments/:id'>,
 ) {
   const { party, payment } = await readLivePayment(tx, asker.shop, id)
   const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
@@ -207,7 +199,7 @@ async function correctPayment(
     ...before.map((wish) => ({ ...wish, amount_paisa: added })),
     ...oldestFirst(bills),
   ]
-  const paying = Math.min(amount, sumOf(payAsAsked(amount, before, bills)) + added)
+  const paying = Math.min(amount, paisaIn(payAsAsked(amount, before, bills)) + added)
   await allocate(tx, asker.shop, corrected.id, payAsAsked(paying, wishes, bills))
   await recount(tx, asker.shop, party.id)
   await logActivity(tx, asker, {
@@ -220,7 +212,11 @@ async function correctPayment(
   return readPayment(tx, asker.shop, corrected.id)
 }
 
-async function voidPayment(tx: Transaction, asker: Asker, { id, reason }: { id: string; reason: string }) {
+async function voidPayment(
+  tx: Transaction,
+  asker: Asker,
+  { id, reason }: RequestTo<'POST /payments/:id/void'>,
+) {
   const { party, payment } = await readLivePayment(tx, asker.shop, id)
   await takeBack(tx, asker, payment, { cause: 'void', reason })
   await recount(tx, asker.shop, party.id)
@@ -233,7 +229,11 @@ async function voidPayment(tx: Transaction, asker: Asker, { id, reason }: { id: 
 }
 
 /** Nothing is ever built on a payment, so nothing holds it. */
-async function checkDelete(tx: Transaction, asker: Asker, { id }: { id: string }) {
+async function checkDelete(
+  tx: Transaction,
+  asker: Asker,
+  { id }: RequestTo<'GET /delete-check/payment/:id'>,
+) {
   await readPayment(tx, asker.shop, id)
   return { ok: true, blockers: [] }
 }

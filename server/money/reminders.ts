@@ -1,14 +1,13 @@
-import type { z } from 'zod'
 import { addDays, shopDay, startOfDay } from '../../contract/days.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
-import type { ReminderRequest, ReminderRow } from '../../contract/settings/messages.ts'
+import type { ReminderRow } from '../../contract/settings/messages.ts'
 import type { ShopSettings } from '../../contract/settings/settings.ts'
 import { readKhata } from '../books/khata.ts'
 import { listLong, listTexts, noSql, sql, type Transaction } from '../core/database/database.ts'
 import { moneyText } from '../core/documents/format.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { dropMessages, writeMessage, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
 import { dailyWorker } from '../settings/daily.ts'
@@ -44,7 +43,11 @@ function whoOwes(
     order by last_entry_on, balance_paisa desc, id`
 }
 
-async function remindOfKhatas(tx: Transaction, asker: Asker, request: z.output<typeof ReminderRequest>) {
+async function remindOfKhatas(
+  tx: Transaction,
+  asker: Asker,
+  request: RequestTo<'POST /notifications/reminders'>,
+) {
   const owing = await listLong<ReminderRow>(tx, whoOwes(asker, request))
   if (request.party_ids?.length === 1)
     await readDebtor(tx, asker.shop, request.party_ids[0]!, toPaisa(owing[0]?.balance ?? 0))
@@ -85,7 +88,11 @@ async function writeReminders(tx: Transaction, shop: string, owing: ReminderRow[
   )
 }
 
-async function remindOfLending(tx: Transaction, asker: Asker, { party_id }: { party_id: string }) {
+async function remindOfLending(
+  tx: Transaction,
+  asker: Asker,
+  { party_id }: RequestTo<'POST /payments/lending/:party_id/remind'>,
+) {
   const { open_paisa: open } = await sumLending(tx, asker.shop, party_id)
   const { name, phone } = await readDebtor(tx, asker.shop, party_id, open)
   const { words, money } = await readVoice(tx, asker.shop)

@@ -1,6 +1,4 @@
-import type { z } from 'zod'
 import type { Day } from '../../contract/days.ts'
-import type { ExportQuery } from '../../contract/documents.ts'
 import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { Statement, StatementEntry } from '../../contract/parties.ts'
 import { entryWords } from '../books/entry-words.ts'
@@ -10,7 +8,7 @@ import { listLong, sql, type Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
 import { bothNames, type Paper, takePaper, type Words } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
-import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 
 /** Khatas, on the screen and on paper: a party's rows, and who stands where. */
 export const statements = subject((on) => {
@@ -19,7 +17,11 @@ export const statements = subject((on) => {
   on.get('/exports/parties/:id/statement', { who: shopStaff }, exportStatement)
 })
 
-async function readStatement(tx: Transaction, asker: Asker, { id }: { id: string }): Promise<Statement> {
+async function readStatement(
+  tx: Transaction,
+  asker: Asker,
+  { id }: RequestTo<'GET /ledger/parties/:id/statement'>,
+): Promise<Statement> {
   await readKhata(tx, asker.shop, id)
   return { rows: (await listKhata(tx, asker.shop, id)).map(toStatementEntry) }
 }
@@ -44,7 +46,7 @@ interface Debtor {
   last_entry_on: Day | null
 }
 
-async function exportKhatas(tx: Transaction, asker: Asker, query: z.output<typeof ExportQuery>) {
+async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/khata'>) {
   const paper = await takePaper(tx, asker, query)
   const people = await listLong<Debtor>(
     tx,
@@ -112,7 +114,7 @@ export const describeKhata = (paper: Paper, party: Khata, lines: KhataLine[]) =>
 async function exportStatement(
   tx: Transaction,
   asker: Asker,
-  { id, ...query }: z.output<typeof ExportQuery> & { id: string },
+  { id, ...query }: RequestTo<'GET /exports/parties/:id/statement'>,
 ) {
   const paper = await takePaper(tx, asker, query)
   const party = await readKhata(tx, asker.shop, id)

@@ -1,5 +1,4 @@
-import type { z } from 'zod'
-import type { Party, PartyChanges, PartyFilter, PartyRequest } from '../../contract/parties.ts'
+import type { Party } from '../../contract/parties.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import {
@@ -13,7 +12,7 @@ import {
 } from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, ownerOrManager, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 
 export const parties = subject((on) => {
   on.get('/parties', { who: shopStaff }, (tx, asker, filter) => listParties(tx, asker.shop, filter))
@@ -36,7 +35,7 @@ const columns = sql`
 async function listParties(
   tx: Transaction,
   shop: string,
-  { q, kind, with_balance }: z.output<typeof PartyFilter>,
+  { q, kind, with_balance }: RequestTo<'GET /parties'>,
 ) {
   const found = sql`
     select ${columns} from party
@@ -66,7 +65,7 @@ async function readParty(tx: Transaction, which: Sql): Promise<Party> {
   return party
 }
 
-export async function addParty(tx: Transaction, asker: Asker, party: z.output<typeof PartyRequest>) {
+export async function addParty(tx: Transaction, asker: Asker, party: RequestTo<'POST /parties'>) {
   await refuseTakenPhone(tx, asker.shop, party.phone)
   const { id } = await tx.one<{ id: string }>(sql`
     insert into party
@@ -81,7 +80,7 @@ export async function addParty(tx: Transaction, asker: Asker, party: z.output<ty
 async function changeParty(
   tx: Transaction,
   asker: Asker,
-  { id, ...changes }: z.output<typeof PartyChanges> & { id: string },
+  { id, ...changes }: RequestTo<'PATCH /parties/:id'>,
 ) {
   const party = await readKhata(tx, asker.shop, id)
   if (changes.phone !== party.phone) await refuseTakenPhone(tx, asker.shop, changes.phone, id)
@@ -105,7 +104,7 @@ async function refuseTakenPhone(
 }
 
 /** Somebody who was never dealt with is removed; of the others the record stays and only the lists forget them. */
-async function deleteParty(tx: Transaction, asker: Asker, { id }: { id: string }) {
+async function deleteParty(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /parties/:id'>) {
   const party = await readKhata(tx, asker.shop, id)
   if (party.balance_paisa !== 0) throw new Refusal('party_balance_open', { name: party.name })
   const removed = await removeUnused(tx, sql`delete from party where shop_id = ${asker.shop} and id = ${id}`)

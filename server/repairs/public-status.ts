@@ -4,7 +4,7 @@ import type { PublicRepairStatus } from '../../contract/repairs/jobs.ts'
 import { amountOfJob, type RepairStatus, stageOf } from '../../contract/repairs/values.ts'
 import { type Database, sql } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { anonymous, subject, type Visitor } from '../core/http/requests.ts'
+import { anonymous, type RequestTo, subject, type Visitor } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { countAttempt, forgive } from '../users/attempts.ts'
 import { readWholeJob, type WholeJob } from './jobs.ts'
@@ -18,7 +18,7 @@ export const publicStatus = subject((on) => {
 async function readPublicStatus(
   database: Database,
   { browser, day }: Visitor,
-  { token }: { token: string },
+  { token }: RequestTo<'GET /public/repair/:token'>,
 ): Promise<PublicRepairStatus> {
   // Many customers of one mobile network share an address: a few slips must not shut them all out.
   const counted = await countAttempt(database, [

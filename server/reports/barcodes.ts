@@ -2,7 +2,7 @@ import type { BarcodeLookup } from '../../contract/reports/barcodes.ts'
 import { isOnShelf, serialKey } from '../../contract/stock/values.ts'
 import { heldPieces, isListed } from '../accessories/item-sql.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
-import { type Asker, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { holdsNumber, isKnown, onShelf } from '../stock/unit-sql.ts'
 
@@ -11,7 +11,11 @@ export const barcodes = subject((on) => {
 })
 
 /** What a scanned code belongs to. One that the shop doesn't know is an answer too: it can be added. */
-async function lookUp(tx: Transaction, { shop }: Asker, { code }: { code: string }): Promise<BarcodeLookup> {
+async function lookUp(
+  tx: Transaction,
+  { shop }: Asker,
+  { code }: RequestTo<'GET /barcodes/lookup'>,
+): Promise<BarcodeLookup> {
   const found =
     (await findUnit(tx, shop, code)) ??
     (await findItem(tx, shop, code.toUpperCase())) ??

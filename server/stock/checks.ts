@@ -58,7 +58,7 @@ async function saveLockCheck(
 }
 
 /** Each value as the newest unit of the model has it that has it at all. */
-function readModelSpecs(tx: Transaction, { shop }: Asker, { id }: { id: string }) {
+function readModelSpecs(tx: Transaction, { shop }: Asker, { id }: RequestTo<'GET /devices/model-specs/:id'>) {
   const ofModel = sql`device.shop_id = ${shop} and model_id = ${id} and ${isKnown}`
   const newest = (column: 'model_number' | 'ram_gb') => sql`(
     select ${rawSql(column)} from device where ${ofModel} and ${rawSql(column)} is not null order by came_in_at desc limit 1

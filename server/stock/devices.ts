@@ -103,7 +103,11 @@ export async function listHistory(tx: Transaction, shop: string, id: string) {
 }
 
 /** A number that the shop never had is an answer too. */
-async function lookUp(tx: Transaction, { shop }: Asker, { number }: { number: string }): Promise<ImeiLookup> {
+async function lookUp(
+  tx: Transaction,
+  { shop }: Asker,
+  { number }: RequestTo<'GET /devices/imei/:number'>,
+): Promise<ImeiLookup> {
   const key = serialKey(number)
   const [unit] = await listUnits(
     tx,

@@ -72,7 +72,7 @@ async function giveOnLoan(tx: Transaction, asker: Asker, request: RequestTo<'POS
 
 const asDocument = (id: string) => ({ type: 'loan', id }) as const
 
-async function takeBack(tx: Transaction, asker: Asker, { id }: { id: string }) {
+async function takeBack(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /loans/:id/return'>) {
   const loan = await readOpenLoan(tx, asker, id)
   const unit = await readUnit(tx, asker.shop, loan.device_id)
   await recordUnitEvents(tx, asker, [

@@ -1,10 +1,8 @@
-import type { z } from 'zod'
 import { toPaisa } from '../../contract/money.ts'
-import type { OpeningStockRequest } from '../../contract/stock/devices.ts'
 import { credit, debit, postAll } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Transaction } from '../core/database/database.ts'
-import { type Asker, ownerOrManager, subject } from '../core/http/requests.ts'
+import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { readDevice } from './devices.ts'
 import { takeIn } from './intake.ts'
 import { nameOf, type Unit } from './units.ts'
@@ -26,7 +24,7 @@ export const openingStock = subject((on) => {
 export async function bookOpeningStock(
   tx: Transaction,
   asker: Asker,
-  requests: z.output<typeof OpeningStockRequest>[],
+  requests: RequestTo<'POST /devices/opening-stock'>[],
 ): Promise<Unit[]> {
   const units = await takeIn(
     tx,

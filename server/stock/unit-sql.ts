@@ -1,9 +1,8 @@
-import type { z } from 'zod'
 import { toPaisa } from '../../contract/money.ts'
-import type { DeviceFilter } from '../../contract/stock/devices.ts'
 import { goneStatuses, onHandStatuses, shelfStatuses } from '../../contract/stock/values.ts'
 import { joinSql, noSql, rawSql, type Sql, sql } from '../core/database/database.ts'
-import { type Asker, mayManage } from '../core/http/requests.ts'
+import { type Asker, mayManage, type RequestTo } from '../core/http/requests.ts'
+import { dayOf } from '../core/periods.ts'
 
 /* What every list, card and report must count alike. All of it speaks of a row named `device`. */
 
@@ -36,7 +35,7 @@ export const unitLabel = sql`concat_ws(' ',
 )`
 
 /** The shop's day on which it last came in. Its age is today less this. */
-export const cameInOn = sql`(device.came_in_at at time zone 'UTC' + interval '5 hours')::date`
+export const cameInOn = dayOf(sql`device.came_in_at`)
 
 /** When it left the shop. Null while it is the shop's own. */
 export const leftAt = sql`(case when not ${onHand} then (
@@ -50,7 +49,7 @@ export const partyName = (column: 'source_party_id' | 'current_party_id' | 'rese
   sql`(select name from party where party.shop_id = device.shop_id and party.id = device.${rawSql(column)})`
 
 /** The shop's units that fit a filter of the stock page or an export. */
-export function unitsWhere(asker: Asker, filter: Partial<z.output<typeof DeviceFilter>>): Sql {
+export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices'>>): Sql {
   const { status, q, location, age_min } = filter
   const is = (column: string, value: unknown) => value != null && sql`device.${rawSql(column)} = ${value}`
   const among = (column: string, values?: string[]) =>
@@ -79,7 +78,7 @@ export function unitsWhere(asker: Asker, filter: Partial<z.output<typeof DeviceF
     // Anybody else could find a cost by narrowing the bounds.
     ...(mayManage(asker) ? between('cost_paisa', filter.cost_min, filter.cost_max) : []),
     !!age_min &&
-      sql`coalesce((${leftAt} at time zone 'UTC' + interval '5 hours')::date, ${asker.day}::date) - ${cameInOn}
+      sql`coalesce(${dayOf(leftAt)}, ${asker.day}::date) - ${cameInOn}
         >= ${Math.min(Math.max(0, Math.ceil(age_min)), 36_500)}::int`,
     filter.lock_unchecked && lockUnchecked,
     filter.sellable && sellable,

@@ -7,7 +7,7 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { refusalFor } from '../core/http/problems.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { readPeriod, within } from '../core/periods.ts'
+import { dayOf, readPeriod, within } from '../core/periods.ts'
 
 /** Hazri: everybody checks in and out by himself, and the owner marks the days on which nobody did. */
 export const attendance = subject((on) => {
@@ -69,7 +69,7 @@ function sumDays(tx: Transaction, { shop, day }: Asker, query: RequestTo<'GET /a
       hours, present, half, leave, absent,
       greatest(least(${period.date_to}::date, ${day}::date) - greatest(${period.date_from}::date, added_on) + 1 - since_added, 0) as missing
     from shop_member join app_user on app_user.id = shop_member.user_id
-    cross join lateral (select (app_user.created_at at time zone 'UTC' + interval '5 hours')::date as added_on) joined
+    cross join lateral (select ${dayOf(sql`app_user.created_at`)} as added_on) joined
     cross join lateral (
       select coalesce(sum(${hours}), 0) as hours, count(*) as days, count(*) filter (where day >= added_on) as since_added,
         count(*) filter (where status = 'present') as present, count(*) filter (where status = 'half') as half,

@@ -30,7 +30,7 @@ export const security = subject((on) => {
 const canGoOn = sql`exists (select from sign_in_token where sign_in_id = sign_in.id and expires_at > now())`
 
 /** One that is still open is listed however long it has lain unused: the forgotten phone is the one to end. */
-function listSignIns(tx: Transaction, { shop, signInId }: Asker, { days }: { days: number }) {
+function listSignIns(tx: Transaction, { shop, signInId }: Asker, { days }: RequestTo<'GET /login-activity'>) {
   return tx.list<LoginSession>(sql`
     select sign_in.id, user_id, name as user_name, role, user_agent, ip, method, end_reason,
       ended_at is null and last_seen_at > now() - interval '5 minutes' as online, sign_in.id = ${signInId} as this_device,
@@ -40,7 +40,7 @@ function listSignIns(tx: Transaction, { shop, signInId }: Asker, { days }: { day
     order by sign_in.last_seen_at desc, sign_in.id`)
 }
 
-async function endSignIn(tx: Transaction, asker: Asker, { id }: { id: string }) {
+async function endSignIn(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /login-activity/:id/end'>) {
   if (id === asker.signInId) throw new Refusal('own_sign_in')
   const user = await tx.find<{ name: string }>(sql`
     select name from sign_in join app_user on app_user.id = user_id where sign_in.id = ${id} and ${staffOf(asker.shop)}`)

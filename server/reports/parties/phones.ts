@@ -2,7 +2,7 @@ import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { PartyUnitRow, PartyUnits } from '../../../contract/reports/parties.ts'
 import { readKhata } from '../../books/khata.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
-import { type Asker, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
 /** Every phone that was bought from a party or sold to him, with what is still owed on it. */
@@ -10,7 +10,11 @@ export const partyPhones = subject((on) => {
   on.get('/parties/:id/units', { who: shopStaff }, readPartyUnits)
 })
 
-async function readPartyUnits(tx: Transaction, { shop }: Asker, { id }: { id: string }): Promise<PartyUnits> {
+async function readPartyUnits(
+  tx: Transaction,
+  { shop }: Asker,
+  { id }: RequestTo<'GET /parties/:id/units'>,
+): Promise<PartyUnits> {
   const { balance_paisa } = await readKhata(tx, shop, id)
   const bought = await listUnitDeals(tx, shop, 'purchase', sql`bill.party_id = ${id}`)
   const sold = await listUnitDeals(tx, shop, 'sale', sql`bill.party_id = ${id}`)

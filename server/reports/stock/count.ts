@@ -2,7 +2,7 @@ import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { type DeviceStatus, isOnShelf, serialKey } from '../../../contract/stock/values.ts'
 import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
-import { type Asker, shopStaff, subject } from '../../core/http/requests.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { holdsNumber, isKnown, onShelf, unitLabel } from '../../stock/unit-sql.ts'
 import { goesBy } from '../../stock/units.ts'
 
@@ -30,7 +30,7 @@ type Item = Omit<StockCountResult['found_items'][number], 'scanned'>
 async function checkCount(
   tx: Transaction,
   { shop }: Asker,
-  request: { codes: string[] },
+  request: RequestTo<'POST /barcodes/count'>,
 ): Promise<StockCountResult> {
   const codes = request.codes.map((code) => code.trim()).filter(Boolean)
   const capitals = [...new Set(codes.map((code) => code.toUpperCase()))]

@@ -6,6 +6,7 @@ import { type Block, column, table } from '../../core/documents/content.ts'
 import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { ownerOrManager, subject } from '../../core/http/requests.ts'
+import { dayOf } from '../../core/periods.ts'
 
 /** Everybody with whom the shop deals, also those whose khata is clear. */
 export const peopleList = subject((on) => {
@@ -20,7 +21,7 @@ export const peopleList = subject((on) => {
 })
 
 /** The shop's day on which a row of `party` was added. */
-const addedOn = sql`(party.created_at at time zone 'UTC' + interval '5 hours')::date`
+const addedOn = dayOf(sql`party.created_at`)
 
 const kindWords: Record<PartyKind, Words> = {
   customer: { en: 'Customer', ur: 'گاہک' },

@@ -61,7 +61,7 @@ async function collect(
   return { payment_no: no }
 }
 
-async function remind(tx: Transaction, asker: Asker, { id }: { id: string }) {
+async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /installments/:id/remind'>) {
   const plan = await readRunningPlan(tx, asker, id)
   if (!plan.party_phone) throw new Refusal('no_phone', { name: plan.party_name })
   const { words, money } = await readVoice(tx, asker.shop)

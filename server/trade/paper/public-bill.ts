@@ -2,7 +2,7 @@ import { toRupees } from '../../../contract/money.ts'
 import type { PublicBill } from '../../../contract/trade/bills.ts'
 import { type Database, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
-import { anonymous, subject, type Visitor } from '../../core/http/requests.ts'
+import { anonymous, type RequestTo, subject, type Visitor } from '../../core/http/requests.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { countAttempt } from '../../users/attempts.ts'
 import { readIssuedBill } from './bill.ts'
@@ -30,7 +30,7 @@ const states = {
 async function readPublicBill(
   tx: Transaction,
   _: Visitor,
-  { token }: { token: string },
+  { token }: RequestTo<'GET /public/bill/:token'>,
 ): Promise<PublicBill> {
   const sale =
     /^[\w-]+$/.test(token) &&

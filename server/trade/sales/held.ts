@@ -33,7 +33,7 @@ async function holdSale(
     returning ${columns}`)
 }
 
-async function deleteHeldSale(tx: Transaction, asker: Asker, { id }: { id: string }) {
+async function deleteHeldSale(tx: Transaction, asker: Asker, { id }: RequestTo<'DELETE /sales/held/:id'>) {
   const held = await tx.find<{ ref: string | null; amount_paisa: number }>(sql`
     delete from held_sale where shop_id = ${asker.shop} and id = ${id} returning label as ref, total_paisa as amount_paisa`)
   if (!held) throw new Refusal('not_found')

@@ -129,7 +129,11 @@ async function readSubmission(tx: Transaction, shop: string, id: string) {
   return submission
 }
 
-async function listSubmissions(tx: Transaction, { shop }: Asker, { limit }: { limit: number }) {
+async function listSubmissions(
+  tx: Transaction,
+  { shop }: Asker,
+  { limit }: RequestTo<'GET /fbr/submissions'>,
+) {
   return {
     counts: await tx.one<Record<FbrSubmission['status'], number>>(sql`
       select count(*) filter (where status = 'pending') as pending, count(*) filter (where status = 'rejected') as rejected,
