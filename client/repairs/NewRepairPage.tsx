@@ -45,17 +45,20 @@ export function NewRepairPage() {
     onChange: (value) => setForm((typed) => ({ ...typed, [name]: value })),
   })
   const { saveNewRepair, made, ...write } = useSaveNewRepair(unitId, faults.data)
-  const isComplete = Boolean(
-    (unitId ? unit.data : form.customer && form.phoneName.trim()) &&
-      (form.faults.length || form.faultText.trim()) &&
-      (form.who === 'shop' || (form.who === 'lab' && form.lab)),
-  )
+  const wanted = {
+    'repair.customer': !unitId && !form.customer,
+    'counter.phoneName': !unitId && !form.phoneName.trim(),
+    'counter.whatProblem': !form.faults.length && !form.faultText.trim(),
+    'rwho.title': !form.who,
+    'rwho.labName': form.who === 'lab' && !form.lab,
+  }
+  const missing = Object.entries(wanted).find(([, isWanted]) => isWanted)?.[0]
   // What the saved job holds can no longer be changed here: only where it goes.
   const ofTheJob = { disabled: Boolean(made), className: 'min-w-0 space-y-4' }
   return (
     <div className="space-y-4">
       <PageHeader title="counter.rTitleNew" help="repair.new" />
-      <Form onSubmit={() => isComplete && saveNewRepair(form)}>
+      <Form onSubmit={() => saveNewRepair(form)}>
         <Columns>
           <Column>
             <fieldset {...ofTheJob}>
@@ -131,7 +134,8 @@ export function NewRepairPage() {
               write={write}
               text={unitId ? 'rwho.send' : 'counter.saveAndPrint'}
               icon={unitId ? <Wrench size={20} /> : <Printer size={20} />}
-              disabled={!isComplete}
+              missing={missing}
+              disabled={Boolean(unitId) && !unit.data}
             />
             {!form.who && <Text text="rwho.pick" size="sm" tone="muted" align="center" />}
           </Column>

@@ -5,7 +5,7 @@ import { PublicRepairStatus, RepairJob, RepairRow } from '../../contract/repairs
 import type { Role } from '../../contract/users/users.ts'
 import { aRecord } from '../testing/blank.ts'
 import { aParty } from '../testing/records.ts'
-import { Address, openScreen, tap, type } from '../testing/screen.tsx'
+import { Address, isOff, openScreen, tap, type } from '../testing/screen.tsx'
 import { type Answers, type Asked, noAnswer, refusal, serve } from '../testing/server.ts'
 import { RepairStatusPage } from './link/RepairStatusPage.tsx'
 import { NewRepairPage, RepairDetailPage, RepairsPage } from './pages.ts'
@@ -63,7 +63,7 @@ test('when the sending to the lab fails, Save repeats only the sending', async (
   await tap(button('Screen'))
   type(screen.getByLabelText(/^Other problem/), 'fell in tea')
   await tap(screen.getByText('Outside lab / technician'))
-  expect(button(/^Save and print/)).toHaveProperty('disabled', true)
+  expect(isOff(button(/^Save and print/))).toBe(true)
   await tap(button(/^Ali/))
   await tap(button(/^Save and print/))
   await screen.findByText(/saved as R-000007/)

@@ -33,4 +33,7 @@ export async function tap(element: HTMLElement) {
   await settled()
 }
 
+/** A button that can't do its job yet: dead, or leading to what it still wants. */
+export const isOff = (button: HTMLElement) => button.matches(':disabled, [aria-disabled=true]')
+
 export const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } })

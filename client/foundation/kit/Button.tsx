@@ -3,6 +3,7 @@ import { type ButtonHTMLAttributes, type ReactNode, useLayoutEffect, useRef } fr
 import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
 import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
+import { leadTo } from './missing.ts'
 
 const variants = {
   primary: 'border-transparent bg-emerald text-white shadow-cta',
@@ -20,6 +21,8 @@ interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   full?: boolean
   loading?: boolean
   icon?: ReactNode
+  /** The label of the field, or the `data-part`, that keeps it off: it is grey, and a tap leads there. */
+  missing?: string | undefined
 }
 
 /** The button of forms and sheets. In a form it submits, unless told `type="button"`. */
@@ -31,7 +34,9 @@ export function Button({
   loading = false,
   icon,
   disabled,
+  missing,
   className = '',
+  onClick,
   ...rest
 }: ButtonProps) {
   const { ur, pick, cls, dir } = useUiLanguage()
@@ -42,8 +47,14 @@ export function Button({
       ref={place}
       {...rest}
       disabled={disabled || loading}
+      aria-disabled={missing !== undefined || undefined}
       aria-busy={loading || undefined}
-      className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition enabled:hover:shade active:scale-[0.985] disabled:scale-100 disabled:opacity-40 disabled:shadow-none ${variants[variant]} ${full ? 'w-full' : ''} ${className}`}
+      onClick={(event) => {
+        if (missing === undefined) return onClick?.(event)
+        event.preventDefault()
+        leadTo(missing)
+      }}
+      className={`inline-flex min-h-14 items-center justify-center gap-2 rounded-control border px-5 py-2 font-semibold transition enabled:hover:shade active:scale-[0.985] disabled:scale-100 disabled:opacity-40 disabled:shadow-none aria-disabled:scale-100 aria-disabled:opacity-40 aria-disabled:shadow-none ${variants[variant]} ${full ? 'w-full' : ''} ${className}`}
     >
       {icon}
       {/* The label keeps its width while the dots stand in for it, or everything beside the button would jump. */}

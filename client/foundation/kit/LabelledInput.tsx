@@ -104,7 +104,10 @@ export function FieldLabel({ id, htmlFor, label, help }: LabelProps) {
   const { ur } = useUiLanguage()
   const text = <Text text={label} tone="muted" />
   return (
-    <div className={`flex min-h-7 items-center gap-0.5 ${ur ? 'mb-2' : 'mb-1'}`}>
+    <div
+      data-label={typeof label === 'string' ? label : undefined}
+      className={`flex min-h-7 items-center gap-0.5 ${ur ? 'mb-2' : 'mb-1'}`}
+    >
       {htmlFor ? (
         <label id={id} htmlFor={htmlFor}>
           {text}

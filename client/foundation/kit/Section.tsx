@@ -16,7 +16,10 @@ interface SectionProps {
 export function Section({ title, help, right, children }: SectionProps) {
   return (
     <section className="space-y-2">
-      <div className="flex min-h-8 items-center gap-0.5">
+      <div
+        data-label={typeof title === 'string' ? title : undefined}
+        className="flex min-h-8 items-center gap-0.5"
+      >
         <h2>
           <Text text={title} size="sm" tone="muted" bold />
         </h2>

@@ -74,19 +74,21 @@ export function OldGoodsStep({ lines, draft, onChange, onNext }: Props) {
           }
         />
       )}
-      {draft.kind ? (
-        <LineForm key={draft.kind} kind={draft.kind} draft={draft} onChange={setDraft} onAdd={addLine} />
-      ) : (
-        <KindTiles
-          question={lines.length ? 'old.another' : 'devcat.what'}
-          onChoose={(kind) => setDraft({ ...noGoods, kind, typed: isDevice(kind) ? null : '' })}
-        />
-      )}
+      <div data-part="goods">
+        {draft.kind ? (
+          <LineForm key={draft.kind} kind={draft.kind} draft={draft} onChange={setDraft} onAdd={addLine} />
+        ) : (
+          <KindTiles
+            question={lines.length ? 'old.another' : 'devcat.what'}
+            onChoose={(kind) => setDraft({ ...noGoods, kind, typed: isDevice(kind) ? null : '' })}
+          />
+        )}
+      </div>
       <Button
         type="button"
         full
         text="common.next"
-        disabled={hasBegun(draft) ? !line : !lines.length}
+        missing={(hasBegun(draft) ? line : lines.length) ? undefined : 'goods'}
         onClick={next}
       />
     </div>

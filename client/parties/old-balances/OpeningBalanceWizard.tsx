@@ -186,7 +186,7 @@ const AmountStep = ({ value, onChange, onNext }: AmountProps) => (
   <Form onSubmit={onNext}>
     <Text text="old.q3Amount" size="lg" bold />
     <AmountField label="old.amount" help="old.page" autoFocus value={value} onChange={onChange} />
-    <Button full text="common.next" disabled={!(Number(value) > 0)} />
+    <Button full text="common.next" missing={Number(value) > 0 ? undefined : 'old.amount'} />
   </Form>
 )
 
@@ -231,7 +231,10 @@ function LastStep({ partyOwes, goods, amount, value, onChange, write, onSave }: 
         value={value.notes}
         onChange={(notes) => set({ notes })}
       />
-      <SaveButton write={write} disabled={left <= 0} />
+      <SaveButton
+        write={write}
+        missing={left > 0 ? undefined : partyOwes ? 'old.settledThey' : 'old.settledI'}
+      />
     </Form>
   )
 }

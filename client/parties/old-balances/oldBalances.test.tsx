@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { CatalogueBrand, CatalogueModel } from '../../../contract/catalogue.ts'
 import type { OpeningBalanceEntry } from '../../../contract/parties.ts'
 import { aParty } from '../../testing/records.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, serve } from '../../testing/server.ts'
 import { OpeningBalancesSection } from './OpeningBalancesSection.tsx'
 import { finishedLine, goodsKinds, noGoods } from './oldGoods.ts'
@@ -46,7 +46,7 @@ test('the amount still left goes on the khata, without an empty date or note', a
   await tap(button('Add old dealing'))
   await tap(button(/^I owe them/))
   await tap(button(/^Only the amount/))
-  expect(button('Next')).toHaveProperty('disabled', true)
+  expect(isOff(button('Next'))).toBe(true)
   type(field('Amount still left'), '678.24')
   await tap(button('Next'))
   type(field('Notes'), '   ')
@@ -70,13 +70,13 @@ test('goods are picked by brand and model; Next takes a finished line along, and
   await tap(button('Apple'))
   await tap(button('iPhone 13'))
   type(field('Pieces'), '2')
-  expect(button('Next')).toHaveProperty('disabled', true)
+  expect(isOff(button('Next'))).toBe(true)
   type(field('Rate each'), '300')
   await tap(button('Next'))
 
   type(field('Already received from them'), '600')
   expect(screen.getByText(/^Nothing is left/)).toBeTruthy()
-  expect(button('Save')).toHaveProperty('disabled', true)
+  expect(isOff(button('Save'))).toBe(true)
   type(field('Already received from them'), '599')
   await tap(button('Save'))
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({

@@ -144,7 +144,9 @@ export function PaymentForm({
           variant={isIn ? 'primary' : 'secondary'}
           text={texts.save}
           loading={payment.isPending}
-          disabled={!(Number(amount) > 0) || !paymentDraftComplete(draft)}
+          missing={
+            !(Number(amount) > 0) ? 'common.amount' : paymentDraftComplete(draft) ? undefined : 'pay.method'
+          }
         />
       </BottomBar>
     </Form>

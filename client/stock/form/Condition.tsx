@@ -164,11 +164,13 @@ export function LockCheckBlock({ line, change }: LineProps) {
         value={line.lock_checks}
         onChange={(lock_checks) => change({ lock_checks })}
       />
-      <OnOff
-        text="devx.lock.confirm"
-        value={line.lock_checked}
-        onChange={(lock_checked) => change({ lock_checked })}
-      />
+      <div data-part="devx.lock.button">
+        <OnOff
+          text="devx.lock.confirm"
+          value={line.lock_checked}
+          onChange={(lock_checked) => change({ lock_checked })}
+        />
+      </div>
       {obstacle && <Text text={obstacle} tone="payable" bold />}
     </FormBlock>
   )

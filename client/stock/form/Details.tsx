@@ -38,6 +38,7 @@ export const PriceFields = ({ line, change }: LineProps) => (
     />
     <AmountField
       compact
+      data-part="stock.asking"
       label="devx.askingOpt"
       help="asking"
       hint="devx.askingOptHint"
@@ -67,6 +68,7 @@ const warrantyBad = {
 
 export const WarrantyField = ({ line, change }: LineProps) => (
   <NumberField
+    data-part="stock.warranty"
     label={{ en: 'Warranty (months)', ur: 'وارنٹی (مہینے)' }}
     help="device.warrantyMonths"
     decimals={0}
@@ -199,7 +201,7 @@ export function SaveBar({
           full
           loading={write?.isPending}
           text={again ? 'common.save' : 'common.add'}
-          disabled={obstacles.length > 0}
+          missing={obstacles[0]}
         />
       </div>
     </BottomBar>

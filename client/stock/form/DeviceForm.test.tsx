@@ -5,7 +5,7 @@ import { Device } from '../../../contract/stock/devices.ts'
 import type { DeviceStatus } from '../../../contract/stock/values.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, serve } from '../../testing/server.ts'
 import { DeviceForm } from './DeviceForm.tsx'
 import { LockedPhoneForm } from './LockedPhoneForm.tsx'
@@ -65,7 +65,7 @@ test.each([
   'the IMEI of a unit that is $status, on the line of $unit_id: held back is $isHeld',
   async ({ status, unit_id, isHeld }) => {
     await openForm({ unit_id }, { 'GET /devices/imei/:number': seen(status) }, { again: true })
-    expect(submit().disabled).toBe(isHeld)
+    expect(isOff(submit())).toBe(isHeld)
   },
 )
 
@@ -118,11 +118,11 @@ test('further pieces wait while one is doubled, half typed or in stock', async (
   }
   await add(imei)
   screen.getByText('This number is already in the list')
-  expect(submit().disabled).toBe(true)
+  expect(isOff(submit())).toBe(true)
 
   await add(second)
   await screen.findByText('Already in stock')
-  expect(submit().disabled).toBe(true)
+  expect(isOff(submit())).toBe(true)
 
   await tap(screen.getByLabelText('Remove'))
   await add('356938035643817')
@@ -173,13 +173,13 @@ test.each<{ cursor: string; code: string; line: Partial<DeviceFormLine>; becomes
 
 test('a used tablet comes in only with its locks checked, and none still on', async () => {
   await openForm({ category: 'tablet', serial: 'R58X1234' })
-  expect(submit().disabled).toBe(true)
+  expect(isOff(submit())).toBe(true)
   await tap(screen.getAllByText('N/A')[3]!)
-  expect(submit().disabled).toBe(false)
+  expect(isOff(submit())).toBe(false)
   await tap(screen.getAllByText('Still on')[0]!)
   await tap(screen.getByRole('switch'))
   screen.getByText('A lock is still on — do not buy until it is removed')
-  expect(submit().disabled).toBe(true)
+  expect(isOff(submit())).toBe(true)
 })
 
 test('a blocked IMEI warns and keeps its status; another answer sets it', async () => {

@@ -172,7 +172,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
           write={sending}
           icon={<Send size={20} />}
           text="transfer.send"
-          disabled={!branch || units.length + items.length === 0}
+          missing={!branch ? 'transfer.to' : units.length + items.length ? undefined : 'transfer.phones'}
           onClick={send}
         />
         <BottomSheet open={picker === 'units'} onClose={() => setPicker(null)} title="transfer.addPhone">

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { noAnswer, serve } from '../../testing/server.ts'
 import { TransferNewPage } from './TransferNewPage.tsx'
 
@@ -24,7 +24,9 @@ test('a transfer takes no more than there is, and goes once although its answer 
     '/transfers/new?device=phone&item=cable',
   )
   const send = screen.getByRole('button', { name: 'Send now' })
-  expect(send).toHaveProperty('disabled', true)
+  expect(isOff(send)).toBe(true)
+  await tap(send)
+  expect(document.activeElement?.textContent).toBe('Township')
   const qty = screen.getByLabelText('How many')
   for (const [typed, kept] of [
     ['0', '1'],

@@ -5,7 +5,15 @@ import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { formatMoney, toNumber } from '../../foundation/format/index.ts'
-import { BottomBar, Button, DonePanel, PageHeader, StepsBar, Text } from '../../foundation/kit/index.ts'
+import {
+  BottomBar,
+  Button,
+  DonePanel,
+  leadTo,
+  PageHeader,
+  StepsBar,
+  Text,
+} from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { useNextOnNewVisit, useWizardStep } from '../../foundation/wizardStep.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
@@ -35,13 +43,15 @@ function Wizard({ saveKey, onNext }: { saveKey: string; onNext: () => void }) {
   const { go, back, finish } = useWizardStep(step, setStep, done)
   useNextOnNewVisit(Boolean(saved), onNext)
 
-  const filled = [party, old && toNumber(old.cost) > 0, phone && toNumber(price) > 0]
+  const wanted = [
+    !party && 'sale.selectCustomer',
+    !(old && toNumber(old.cost) > 0) && 'old-phone',
+    !phone ? 'new-phone' : !(toNumber(price) > 0) && 'sale.price',
+  ]
   // The browser's forward button may lead past a step that was emptied since.
-  const shown = Math.min(
-    step,
-    [...filled, false].findIndex((isFilled) => !isFilled),
-  )
-  const next = () => filled[shown] && go(shown + 1)
+  const shown = Math.min(step, [...wanted, 'money'].findIndex(Boolean))
+  const missing = wanted[shown] || undefined
+  const next = () => (missing ? leadTo(missing) : go(shown + 1))
   function pickPhone(picked: Device) {
     setPhone(picked)
     setPrice(picked.asking_price ? String(Math.round(picked.asking_price)) : '')
@@ -85,7 +95,7 @@ function Wizard({ saveKey, onNext }: { saveKey: string; onNext: () => void }) {
             />
           ) : (
             <BottomBar>
-              <Button full text="common.next" disabled={!filled[shown]} onClick={next} />
+              <Button full text="common.next" missing={missing} onClick={next} />
             </BottomBar>
           )}
         </>

@@ -38,6 +38,7 @@ export function OldPhoneStep({
       {line && <OldPhoneCard line={line} />}
       <Button
         full
+        data-part="old-phone"
         {...(line
           ? { variant: 'secondary', size: 'md', text: 'exchange.changeOld' }
           : { icon: <Plus size={20} />, text: 'exchange.addOld' })}
@@ -98,7 +99,13 @@ export function NewPhoneStep({ phone, onPick, price, onPrice, onEnter: goOn }: N
           />
         </>
       ) : (
-        <Button full icon={<Search size={20} />} text="exchange.pickNew" onClick={() => setPicking(true)} />
+        <Button
+          full
+          data-part="new-phone"
+          icon={<Search size={20} />}
+          text="exchange.pickNew"
+          onClick={() => setPicking(true)}
+        />
       )}
       <BottomSheet open={isPicking} onClose={() => setPicking(false)} title="exchange.pickNew">
         <InStockSearch most={50} onPick={take} />

@@ -68,7 +68,7 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
   const { difference, paid, refund, balance } = exchangeMoney(price, toNumber(old.cost), previous, money)
   const moves = paid + refund > 0
   const isTooMuch = paid > Math.max(0, difference)
-  const isReady = !isTooMuch && (!moves || paymentDraftComplete(money.payment))
+  const isUnclear = moves && !paymentDraftComplete(money.payment)
   const save = () =>
     write.mutate(
       {
@@ -136,15 +136,21 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
             />
           )}
           {moves && (
-            <PaymentMethodPicker
-              udhaar={false}
-              value={money.payment}
-              onChange={(payment) => onMoney({ ...money, payment })}
-            />
+            <div data-part="payment">
+              <PaymentMethodPicker
+                udhaar={false}
+                value={money.payment}
+                onChange={(payment) => onMoney({ ...money, payment })}
+              />
+            </div>
           )}
           <BalanceAfter balance={balance} format={formatMoney} help="exchange.newBalance" />
           {/* In no bottom bar: on a phone it would hide the money, and all would go on udhaar unseen. */}
-          <SaveButton write={write} text="exchange.confirm" disabled={!isReady} />
+          <SaveButton
+            write={write}
+            text="exchange.confirm"
+            missing={isTooMuch ? 'common.paid' : isUnclear ? 'payment' : undefined}
+          />
         </Form>
       </Column>
     </Columns>

@@ -86,8 +86,15 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
         <Sums draft={draft} />
         <BottomBar>
           <div className="w-full space-y-2">
-            <Checkbox text="purchase.review.ok" value={isChecked} onChange={setChecked} />
-            <SaveButton write={write} text="counter.putInStock" disabled={!isChecked} onClick={onSave} />
+            <div data-part="checked">
+              <Checkbox text="purchase.review.ok" value={isChecked} onChange={setChecked} />
+            </div>
+            <SaveButton
+              write={write}
+              text="counter.putInStock"
+              missing={isChecked ? undefined : 'checked'}
+              onClick={onSave}
+            />
           </div>
         </BottomBar>
       </div>

@@ -25,7 +25,12 @@ export function SellerStep({ draft, set, onNext }: DraftProps & { onNext: () => 
             onChange={(party) => set({ party })}
           />
           <BottomBar>
-            <Button full text="common.next" disabled={!draft.party} onClick={onNext} />
+            <Button
+              full
+              text="common.next"
+              missing={draft.party ? undefined : sellerLabel(draft)}
+              onClick={onNext}
+            />
           </BottomBar>
         </>
       )}

@@ -103,18 +103,20 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   return (
     <Form onSubmit={check} focus={false}>
       <Text text="pret.hint" size="sm" tone="muted" />
-      <CardList>
-        {openLines.map((line) => (
-          <LineToTick
-            key={line.id}
-            title={line.device_label ?? line.description}
-            sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
-            right={knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
-            ticked={ticked.includes(line.id)}
-            onToggle={() => setTicked(toggled(ticked, line.id))}
-          />
-        ))}
-      </CardList>
+      <div data-part="lines">
+        <CardList>
+          {openLines.map((line) => (
+            <LineToTick
+              key={line.id}
+              title={line.device_label ?? line.description}
+              sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
+              right={knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
+              ticked={ticked.includes(line.id)}
+              onToggle={() => setTicked(toggled(ticked, line.id))}
+            />
+          ))}
+        </CardList>
+      </div>
       <ChoiceChips<Why>
         label="pret.why.title"
         options={(Object.keys(reasonCodes) as Why[]).map((value) => ({ value, text: `pret.why.${value}` }))}
@@ -160,7 +162,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         <Notice tone="ok">{pick('pret.zero')}</Notice>
       )}
       <BottomBar>
-        <Button type="submit" full text="pret.confirm" disabled={!chosen.length} />
+        <Button type="submit" full text="pret.confirm" missing={chosen.length ? undefined : 'lines'} />
       </BottomBar>
     </Form>
   )

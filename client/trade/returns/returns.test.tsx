@@ -5,7 +5,7 @@ import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { ReturnRecord, ReturnsReport } from '../../../contract/trade/returns.ts'
 import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
 import { blankDraft, type ReturnDraft, returnRequest, workOut } from './customer/draft.ts'
 import { ReturnWizard } from './customer/ReturnWizard.tsx'
@@ -161,8 +161,11 @@ test('a manager corrects a saved return once he has said why', async () => {
   })
   await openScreen(<ReturnWizard />, 'manager', '/return/new?replace=old')
   const takeBack = await screen.findByRole<HTMLButtonElement>('button', { name: 'Take it back' })
-  expect(takeBack.disabled).toBe(true)
-  type(screen.getByLabelText('Why is it being corrected?'), ' Less ')
+  expect(isOff(takeBack)).toBe(true)
+  await tap(takeBack)
+  const why = screen.getByLabelText('Why is it being corrected?')
+  expect(document.activeElement).toBe(why)
+  type(why, ' Less ')
   await tap(takeBack)
   await screen.findByTestId('return-preview')
   await tap(screen.getByText('Confirm return'))

@@ -1,6 +1,6 @@
 import type { KeyboardEvent, ReactNode } from 'react'
 import { ApiError } from '../../foundation/connection/requests.ts'
-import { Badge, BottomBar, Button, ErrorNote } from '../../foundation/kit/index.ts'
+import { Badge, BottomBar, Button, ErrorNote, leadTo } from '../../foundation/kit/index.ts'
 import { IdCheckPanel } from './money/IdCheckPanel.tsx'
 import { PaymentSection } from './money/PaymentSection.tsx'
 import type { MoneyProps } from './money/pieces.tsx'
@@ -27,7 +27,7 @@ export function BillForm({ unfinished, isBusy, error, onComplete, children, othe
     if (key !== 'Enter' || !isField || defaultPrevented || repeat || target.inputMode === 'search') return
     // Or the same stroke would press the button that takes the focus next.
     event.preventDefault()
-    if (unfinished) focusPart(unfinished)
+    if (unfinished) leadTo(unfinished)
     else onComplete()
   }
 
@@ -43,36 +43,18 @@ export function BillForm({ unfinished, isBusy, error, onComplete, children, othe
           {isUnsellable && <Badge text="sale.notSellable" tone="bad" />}
           <ErrorNote error={error} />
           <div className="flex gap-2">
-            {/* While it is off, a tap leads to what the bill still wants: on a phone that is screens away. */}
-            {/* biome-ignore lint/a11y/useKeyWithClickEvents: Enter in a field does the same */}
-            <div role="group" className="flex flex-1" onClick={() => unfinished && focusPart(unfinished)}>
-              <Button
-                type="button"
-                className="flex-1 disabled:pointer-events-none"
-                text="sale.complete"
-                disabled={unfinished !== undefined}
-                loading={isBusy}
-                onClick={onComplete}
-              />
-            </div>
+            <Button
+              type="button"
+              className="flex-1"
+              text="sale.complete"
+              missing={unfinished}
+              loading={isBusy}
+              onClick={onComplete}
+            />
             {otherWay}
           </div>
         </div>
       </BottomBar>
     </div>
   )
-}
-
-/** Enter on a bill that is not ready leads to what it still wants. */
-function focusPart(part: string) {
-  const all = (selector: string) => [
-    ...document.querySelectorAll<HTMLInputElement>(`[data-part=${part}] ${selector}`),
-  ]
-  const fields = all('input')
-  const isWanting = (field: HTMLInputElement) =>
-    !field.value || field.value === '0' || field.ariaInvalid === 'true'
-  const wanted = part === 'customer' ? fields[0] : (fields.find(isWanting) ?? fields[0])
-  const place = wanted ?? all('button[aria-pressed]')[0]
-  place?.focus({ preventScroll: true })
-  place?.scrollIntoView({ block: 'center' })
 }

@@ -12,6 +12,7 @@ import {
   Form,
   HelpButton,
   KeyValueRow,
+  MoneyAmount,
   OwnerPinField,
   Text,
   WithHelp,
@@ -21,7 +22,7 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { type Bill, type CartLine, newAskingOf } from './bill.ts'
-import type { BillFigures } from './figures.ts'
+import { type BillFigures, less } from './figures.ts'
 
 interface Props {
   bill: Bill
@@ -49,6 +50,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
   if (!asksPin && wantsPin(error)) setAsksPin(true)
 
   const items = sumOf(bill.misc, ({ qty, unit_price }) => Number(qty) * Number(unit_price))
+  const back = less(figures.change, figures.kept)
   const isMarked = bill.lines.some((line, at) => newAskingOf(line) !== undefined || figures.under[at]! > 0)
   const figure = (text: string) => <span className="number">{text}</span>
   return (
@@ -69,6 +71,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
             v={<span className="number text-2xl font-extrabold">{withCurrency(whole(figures.total))}</span>}
           />
           <KeyValueRow k="confirm.paidNow" help="common.paid" v={figure(whole(figures.paid))} />
+          {back > 0 && <KeyValueRow k="sale.change" v={<MoneyAmount value={back} tone="ink" size="lg" />} />}
           <KeyValueRow k="confirm.soldBy" v={seller} />
         </div>
         {isMarked && <Text text="confirm.flagsNote" size="sm" tone="muted" />}
@@ -91,7 +94,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
                   full
                   autoFocus={!asksPin}
                   text={asksPin ? 'confirm.withPin' : 'confirm.go'}
-                  disabled={asksPin && pin.length < 4}
+                  missing={asksPin && pin.length < 4 ? 'confirm.ownerPin' : undefined}
                   loading={isBusy}
                 />
               </>

@@ -1,14 +1,16 @@
 import { useNavigate } from 'react-router'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
-import { Button, balanceTone, DonePanel } from '../../foundation/kit/index.ts'
+import { Button, balanceTone, DonePanel, Figure } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PrintBill } from '../bills/PrintBill.tsx'
+import { less } from './figures.ts'
 
 export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () => void }) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
   const balance = sale.party_balance_after
+  const change = sale.cash_tendered === null ? 0 : less(sale.cash_tendered, sale.paid + sale.khata_adjust)
   return (
     <DonePanel
       title="sale.created"
@@ -25,6 +27,9 @@ export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () =
         </>
       }
     >
+      {change > 0 && (
+        <Figure main tone="gold" label="sale.change" value={formatMoney(change)} testid="change-back" />
+      )}
       <PrintBill id={sale.id} no={sale.no} autoFocus />
       <div className="grid grid-cols-2 gap-2">
         <Button type="button" variant="ghost" text="counter.newSale" onClick={onAnother} />

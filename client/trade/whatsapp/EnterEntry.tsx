@@ -89,7 +89,7 @@ function OpenPurchase({ entry, party }: OpenProps) {
       <Button
         full
         text="wa.openPurchase"
-        disabled={!party}
+        missing={party ? undefined : personLabel(entry.kind!)}
         loading={matching.isPending}
         onClick={() => open(party!)}
       />
@@ -113,7 +113,7 @@ function OpenPayment({ entry, party, onSaved }: OpenProps & Pick<Props, 'onSaved
       <Button
         full
         text={lending ? 'wa.openLending' : 'wa.openPayment'}
-        disabled={!party}
+        missing={party ? undefined : personLabel(entry.kind!)}
         onClick={() => setOpen(true)}
       />
       {isOpen && party && (

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { Device } from '../../../contract/stock/devices.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { openScreen, tap, type } from '../../testing/screen.tsx'
+import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
 import { purchaseDrafts, saleDrafts } from './handOver.ts'
 import { unitsInStock } from './lookups.ts'
@@ -50,7 +50,7 @@ test('the person is found by his own name, also in Urdu, and one picked by hand 
   paste('Name: علی\nPhone: 03001234567')
   expect(await chosen()).toBe('علی')
   await tap(screen.getByRole('button', { name: 'Change' }))
-  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Enter the payment' }).disabled).toBe(true)
+  expect(isOff(screen.getByRole('button', { name: 'Enter the payment' }))).toBe(true)
   await tap(await screen.findByRole('button', { name: /علی خان/ }))
   paste('Name: علی\nPhone: 03001234567\nAmount: 500')
   expect(await chosen()).toBe('علی خان')

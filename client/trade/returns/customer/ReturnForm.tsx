@@ -20,6 +20,7 @@ import {
   Facts,
   KeyValueRow,
   LoadState,
+  leadTo,
   Notice,
   onEnter,
   Section,
@@ -57,14 +58,20 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   const bringer = draft.party === undefined ? broughtBefore.data : draft.party
   const back = workOut(draft, sale, mainAccount(accounts.data)?.id)
   const partyId = sale.party_id ?? bringer?.id
-  const isReady =
-    back.lines.length > 0 && partyId && back.source && (!correcting || draft.correction.trim().length >= 2)
+  const missing =
+    correcting && draft.correction.trim().length < 2
+      ? 'ret.fix.why'
+      : !back.lines.length
+        ? 'counter.whatBack'
+        : !partyId
+          ? 'counter.whoReturned'
+          : undefined
 
   // As it stood when the sheet opened: saving reads the bill again, which then has no such lines to return.
   const [checking, setChecking] = useState<SaleReturnRequest>()
   const saving = useSave(form, checking)
   function check() {
-    if (!isReady) return
+    if (missing) return leadTo(missing)
     saving.write.reset()
     setChecking({
       ...returnRequest(draft, back),
@@ -136,7 +143,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
         <BottomBar>
           <div className="w-full space-y-2">
             {!checking && !isPreviewStale(saving.write.error) && <ErrorNote error={saving.write.error} />}
-            <Button full text="counter.returnBtn" disabled={!isReady} onClick={check} />
+            <Button full text="counter.returnBtn" missing={missing} disabled={!back.source} onClick={check} />
           </div>
         </BottomBar>
       </Column>

@@ -1,0 +1,35 @@
+const fields = 'input:not([type=file], [readonly]), textarea, select'
+
+/**
+ * Leads to what a form still wants, by the label of its field or the `data-part` of its place: there, screens away from the
+ * button, the cursor stands in the first field that is empty or wrong.
+ */
+export function leadTo(part: string) {
+  // What lies under a sheet can't be reached.
+  const scope = [...document.querySelectorAll('[data-sheet]')].at(-1) ?? document
+  const places = [
+    ...[...scope.querySelectorAll(`[data-part="${part}"]`)],
+    ...[...scope.querySelectorAll(`[data-label="${part}"]`)].map((label) => label.parentElement!),
+  ]
+  const all = <Found extends HTMLElement>(selector: string) =>
+    places.flatMap((place) =>
+      place.matches(selector) ? [place as Found] : [...place.querySelectorAll<Found>(selector)],
+    )
+  const inputs = all<HTMLInputElement>(fields)
+  const target =
+    inputs.find(isWanting) ??
+    inputs[0] ??
+    all('button[aria-pressed], [role=radio]')[0] ??
+    all('button:not([data-help])')[0]
+  target?.focus({ preventScroll: true })
+  target?.scrollIntoView({ block: 'center' })
+  // The focus alone is easily missed, and a button that got it by a tap elsewhere shows none. The frame may hold a unit too.
+  const glow = (colour: string) => ({ outline: `3px solid ${colour}`, outlineOffset: '4px' })
+  const frame = target?.closest('.rounded-control') ?? target
+  frame?.animate?.([glow('var(--gold)'), glow('var(--gold)'), glow('transparent')], 1_800)
+}
+
+const isWanting = (field: HTMLInputElement, index: number) =>
+  field.type === 'checkbox'
+    ? index === 0 && !field.checked
+    : !field.value || field.value === '0' || field.ariaInvalid === 'true'
