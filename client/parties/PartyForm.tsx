@@ -17,7 +17,7 @@ import {
   TextField,
 } from '../foundation/kit/index.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
-import { CnicPhotoReader } from './cnic/CnicPhotoReader.tsx'
+import { CnicPhotoReader, useIsReadingCnic } from './cnic/CnicPhotoReader.tsx'
 import { type CnicReading, cnicNoteLine } from './cnic/parseCnicText.ts'
 import { KindChoice } from './KindChoice.tsx'
 
@@ -53,6 +53,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
     }))
   }
 
+  const isReading = useIsReadingCnic()
   const save = () => {
     const record = {
       ...fields,
@@ -111,7 +112,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
       <Button
         full
         text="common.save"
-        loading={add.isPending || edit.isPending}
+        loading={add.isPending || edit.isPending || (isReading && !fields.cnic)}
         disabled={!fields.kinds.length}
       />
     </Form>

@@ -1,3 +1,4 @@
+import { useIsMutating, useMutation } from '@tanstack/react-query'
 import { IdCard } from 'lucide-react'
 import { type ChangeEvent, useRef, useState } from 'react'
 import { readPhotoWithAi } from '../../foundation/connection/files.ts'
@@ -7,36 +8,47 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type CnicReading, isPast } from './parseCnicText.ts'
 
 interface Props {
-  onRead: (reading: CnicReading, photo: File) => void
+  onRead: (reading: CnicReading) => void
+  /** At once: reading it takes a while, and may fail. */
+  onPhoto?: (photo: File) => void
 }
 
+const reading = { mutationKey: ['cnic-photo'] }
+
+/** What is saved without a CNIC waits for the number. */
+export const useIsReadingCnic = () => useIsMutating(reading) > 0
+
 /** Takes a photo of the front of an identity card and gives what stands on it. */
-export function CnicPhotoReader({ onRead }: Props) {
+export function CnicPhotoReader({ onRead, onPhoto }: Props) {
   const { pick } = useUiLanguage()
   const canAskServer = useAiStatusQuery().data?.reads_photos ?? false
   const input = useRef<HTMLInputElement>(null)
   /** From 0 to 1 while a card is being read. */
-  const [progress, setProgress] = useState<number>()
+  const [progress, setProgress] = useState(0)
   const [note, setNote] = useState<'none' | 'expired'>()
-  const isReading = progress !== undefined
   // Held together, or Urdu would turn the sign to the other side.
-  const percent = `\u2066${Math.round((progress ?? 0) * 100)}%\u2069`
+  const percent = `\u2066${Math.round(progress * 100)}%\u2069`
 
-  const read = async (photo: File) => {
-    const reading = (canAskServer && (await askServer(photo))) || (await readHere(photo, setProgress))
-    if (!reading.cnic && !reading.name) setNote('none')
-    else if (reading.expired) setNote('expired')
-    onRead(reading, photo)
-  }
-  const photoChosen = async ({ target }: ChangeEvent<HTMLInputElement>) => {
+  const { mutate: read, isPending: isReading } = useMutation({
+    ...reading,
+    mutationFn: async (photo: File) =>
+      (canAskServer && (await askServer(photo))) || (await readHere(photo, setProgress)),
+    onSuccess(card) {
+      if (!card.cnic && !card.name) setNote('none')
+      else if (card.expired) setNote('expired')
+      onRead(card)
+    },
+    onError: () => setNote('none'),
+  })
+  const photoChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const photo = target.files?.[0]
+    // Or choosing the same photo again would change nothing.
+    target.value = ''
     if (!photo) return
     setNote(undefined)
     setProgress(0)
-    await read(photo).catch(() => setNote('none'))
-    setProgress(undefined)
-    // Or choosing the same photo again would change nothing.
-    target.value = ''
+    onPhoto?.(photo)
+    read(photo)
   }
 
   return (

@@ -47,12 +47,7 @@ export function SellerCard({ check, set, seller, onSeller }: SellerProps) {
   return (
     <Card title="verify.seller" help="stock.verify.seller" icon={<IdCard size={22} />}>
       <PartyPicker kind="customer" label="verify.seller" value={seller} onChange={onSeller} />
-      <CnicPhotoReader
-        onRead={({ cnic }, card) => {
-          if (cnic) set({ cnic_no: cnic })
-          front.mutate(card)
-        }}
-      />
+      <CnicPhotoReader onPhoto={front.mutate} onRead={({ cnic }) => cnic && set({ cnic_no: cnic })} />
       <ErrorNote error={front.error} />
       <CnicField
         label="verify.cnic"

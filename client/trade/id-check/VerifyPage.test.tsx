@@ -1,6 +1,7 @@
-import { screen } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test } from 'vitest'
+import { AiStatus } from '../../../contract/documents.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { SavedVerification, type VerificationResult } from '../../../contract/stock/id-check.ts'
 import { aRecord } from '../../testing/blank.ts'
@@ -59,6 +60,39 @@ test('a save keeps what was saved, and takes the CNIC and the PTA status that th
     cnic_no: '35202-1234567-1',
     egadget_ref: 'EG-1',
     pta_result: 'jv',
+  })
+})
+
+const unreadCard = {
+  cnic: null,
+  name: null,
+  father_name: null,
+  gender: null,
+  dob: null,
+  issue: null,
+  expiry: null,
+}
+
+test('Save waits for the card that is still being read, and takes its photo and number along', async () => {
+  let read = () => {}
+  const requests = await open({
+    'GET /ai/status': aRecord(AiStatus, { reads_photos: true }),
+    'POST /files': { path: 'card.jpg' },
+    'POST /ai/read-photo': () =>
+      new Promise((resolve) => {
+        read = () => resolve({ ...unreadCard, cnic: '35202-1234567-1' })
+      }),
+  })
+  const photo = new File(['x'], 'card.jpg')
+  await act(
+    async () => void fireEvent.change(screen.getByTestId('cnic-photo'), { target: { files: [photo] } }),
+  )
+  expect(screen.queryByRole('button', { name: 'Save' })).toBeNull()
+  await act(async () => read())
+  await tap(await screen.findByRole('button', { name: 'Save' }))
+  expect(requests.find(({ method }) => method === 'PUT')!.body).toMatchObject({
+    cnic_no: '35202-1234567-1',
+    cnic_front_path: 'card.jpg',
   })
 })
 

@@ -23,6 +23,7 @@ import {
   TextField,
   WithHelp,
 } from '../../foundation/kit/index.ts'
+import { useIsReadingCnic } from '../../parties/cnic/CnicPhotoReader.tsx'
 import { DeclarationCard, PtaCard, SellerCard, StolenPhoneCard } from './CheckCards.tsx'
 import { CheckOutcome } from './CheckOutcome.tsx'
 import { uploads } from './storedPictures.ts'
@@ -99,13 +100,15 @@ function CheckForm({ unit, saved, onSaved }: Props) {
     set({ seller_party_id: party?.id ?? null, ...(seller?.cnic === check.cnic_no && { cnic_no: null }) })
   }
 
-  const isUploading = useIsMutating(uploads) > 0
+  const cnic = check.cnic_no || seller?.cnic || null
+  // Saved before they are there, the pictures and the number on the card would be missing.
+  const isOnItsWay = [useIsMutating(uploads) > 0, useIsReadingCnic() && !cnic].includes(true)
   const write = useShopMutation('PUT', () => `/api/v1/devices/${unit.id}/verification`)
   const save = () =>
     write.mutate(
       {
         ...check,
-        cnic_no: check.cnic_no || seller?.cnic || null,
+        cnic_no: cnic,
         egadget_ref: check.egadget_ref || null,
         pta_result: check.pta_checked ? (check.pta_result ?? unit.pta_status) : null,
         physical_notes: check.physical_notes || null,
@@ -137,7 +140,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
         <PtaCard {...card} />
         <DeclarationCard {...card} />
         {saved && <SavedResult saved={saved} />}
-        <SaveButton write={write} disabled={isUploading} onClick={save} />
+        <SaveButton write={write} loading={write.isPending || isOnItsWay} onClick={save} />
         {mayOverride && (
           <WithHelp help="stock.verify.override">
             <Button
