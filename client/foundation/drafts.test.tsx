@@ -1,83 +1,139 @@
-import { act, renderHook } from '@testing-library/react'
+import { act, cleanup, fireEvent, renderHook, screen } from '@testing-library/react'
 import { useState } from 'react'
-import { MemoryRouter, useLocation, useNavigate } from 'react-router'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type InitialEntry, MemoryRouter, Route, Routes, useLocation, useNavigate } from 'react-router'
+import { afterEach, expect, test, vi } from 'vitest'
+import { signIn } from '../testing/server.ts'
+import * as drafts from './drafts.ts'
 import { useWizardStep } from './wizardStep.ts'
 
-let drafts: typeof import('./drafts.ts')
-/** Loads the page anew: what it held in memory is gone, what lies in the tab's storage stays. */
-async function reload() {
-  vi.resetModules()
-  drafts = await import('./drafts.ts')
-}
-const open = (key: string | null = 'sale.lines', initial = 'empty') =>
-  renderHook(() => drafts.useDraftState(key, initial)).result
-const fill = (field: ReturnType<typeof open>, value: string) => act(() => field.current[1](value))
-
-beforeEach(reload)
 afterEach(() => vi.useRealTimers())
+
+/** A tab with the history that the addresses stand for, and one long form at `/sale/new`. */
+function openTab(entries: InitialEntry[] = ['/']) {
+  const { result } = renderHook(
+    () => {
+      return { location: useLocation(), go: useNavigate() }
+    },
+    {
+      wrapper: ({ children }) => (
+        <MemoryRouter initialEntries={entries}>
+          {children}
+          <Routes>
+            <Route path="/sale/new" element={<Screen />} />
+            <Route path="*" element={null} />
+          </Routes>
+        </MemoryRouter>
+      ),
+    },
+  )
+  return {
+    go: (to: string | number) => act(() => void result.current.go(to as string)),
+    entry: () => result.current.location,
+  }
+}
+const Screen = () => <Form key={drafts.useVisit()} />
+function Form() {
+  const [value, setValue] = drafts.useDraftState('sale.lines', 'empty')
+  return <input value={value} onChange={({ target }) => setValue(target.value)} />
+}
+const field = () => screen.getByRole<HTMLInputElement>('textbox')
+const fill = (value: string) => fireEvent.change(field(), { target: { value } })
 
 test.each([
   { minutes: 10, opensWith: 'one phone' },
   { minutes: 31, opensWith: 'empty' },
-])('a form reloaded after $minutes minutes opens with: $opensWith', async ({ minutes, opensWith }) => {
+])('a form reloaded after $minutes minutes opens with: $opensWith', ({ minutes, opensWith }) => {
   vi.useFakeTimers({ toFake: ['Date'] })
-  fill(open(), 'one phone')
+  const tab = openTab()
+  tab.go('/sale/new')
+  // The wizard's next step.
+  tab.go('/sale/new?step=2')
+  fill('one phone')
   vi.setSystemTime(Date.now() + minutes * 60_000)
-  await reload()
-  drafts.noteDraftPath(location.pathname)
-  expect(open().current[0]).toBe(opensWith)
+  cleanup()
+  openTab([tab.entry()])
+  expect(field().value).toBe(opensWith)
 })
 
-/** In the page as it is loaded now. */
-const signIn = async (id: string) => (await import('../testing/server.ts')).signIn({ id })
-
-test('a draft is there for its own user alone, and gone once another one has signed in', async () => {
-  await signIn('bilal')
-  fill(open('purchase.cost'), '40,000')
-  await reload()
-  expect(open('purchase.cost').current[0]).toBe('40,000')
-
-  drafts.presetDrafts('sale.', { lines: "Bilal's" })
-  await signIn('ali')
-  expect(sessionStorage).toHaveLength(0)
-  expect([open(), open('purchase.cost')].map((field) => field.current[0])).toEqual(['empty', 'empty'])
-
+test('a draft is there for its own user alone, and gone once another one has signed in', () => {
+  const stored = () => Object.keys(sessionStorage).filter((key) => key.startsWith('draft:'))
+  signIn({ id: 'bilal' })
+  const tab = openTab(['/sale/new'])
+  fill('40,000')
+  tab.go('/stock')
   // Somebody signs in from another tab while this one is loading: only the draft itself can tell whose it is.
-  fill(open('purchase.cost'), "Ali's")
-  localStorage.setItem('veltora.auth', localStorage.getItem('veltora.auth')!.replace('"ali"', '"bilal"'))
-  await reload()
-  expect(open('purchase.cost').current[0]).toBe('empty')
+  const [draft] = stored()
+  const kept = sessionStorage.getItem(draft!)!
+  sessionStorage.setItem(draft!, kept.replace('"bilal"', '"ali"'))
+  tab.go(-1)
+  expect(field().value).toBe('empty')
+
+  fill('40,000')
+  drafts.presetDrafts('sale.', { lines: "Bilal's" })
+  tab.go('/stock')
+  signIn({ id: 'ali' })
+  expect(stored()).toEqual([])
+  tab.go('/sale/new')
+  expect(field().value).toBe('empty')
 })
 
-test('coming back to a form from another screen opens it empty', () => {
-  fill(open(), 'one phone')
-  drafts.noteDraftPath('/stock')
-  drafts.noteDraftPath(location.pathname)
-  expect(open().current[0]).toBe('empty')
-})
-
-test('a saved form leaves no draft, even while it stays open', async () => {
-  const form = open()
-  fill(form, 'one phone')
-  fill(open('purchase.lines'), 'ten phones')
+test('going back to a form finds it as it was left, and opening it anew an empty one', () => {
+  const tab = openTab()
+  tab.go('/sale/new')
+  fill('24 phones')
+  tab.go('/stock')
+  tab.go('/sale/new')
+  expect(field().value).toBe('empty')
+  fill('a cable')
   drafts.clearDrafts('sale.')
-  fill(form, 'thank you')
-  expect(Object.keys(sessionStorage)).toEqual(['draft:purchase.lines'])
-  fill(open(), 'the next one')
-  expect(sessionStorage.getItem('draft:sale.lines')).toContain('the next one')
+  tab.go('/')
+  tab.go(-1)
+  expect(field().value).toBe('empty')
+  tab.go(-2)
+  expect(field().value).toBe('24 phones')
 })
 
-test('a form handed over filled in is so once, whatever was stored', () => {
-  fill(open(), 'one phone')
+test('the menu goes on with an open form, but in the middle of an edit it means a new one', () => {
+  const tab = openTab()
+  tab.go('/sale/new')
+  fill('one phone')
+  tab.go('/sale/new')
+  expect(field().value).toBe('one phone')
+  tab.go('/sales/7')
+  tab.go('/sale/new?replace=7')
+  fill('bill 7')
+  tab.go('/sale/new?replace=7&step=2')
+  tab.go('/sale/new')
+  expect(field().value).toBe('empty')
+  tab.go(-1)
+  expect(field().value).toBe('bill 7')
+})
+
+test('a saved form leaves no draft while it stays open, until it takes the next entry', () => {
+  openTab(['/sale/new'])
+  fill('one phone')
+  const stored = () => Object.entries(sessionStorage).filter(([key]) => key.includes('sale.'))
+  expect(stored()).toHaveLength(1)
+  drafts.clearDrafts('sale.')
+  fill('thank you')
+  expect(stored()).toEqual([])
+  drafts.keepNextDrafts('sale.')
+  fill('the next one')
+  expect(stored()).toEqual([[expect.any(String), expect.stringContaining('the next one')]])
+})
+
+test('a form handed over filled in is so once', () => {
+  const tab = openTab()
   drafts.presetDrafts('sale.', { lines: 'from WhatsApp' })
-  expect(open().current[0]).toBe('from WhatsApp')
-  drafts.noteDraftPath('/stock')
-  expect(open().current[0]).toBe('empty')
+  tab.go('/sale/new')
+  expect(field().value).toBe('from WhatsApp')
+  tab.go('/stock')
+  tab.go('/sale/new')
+  expect(field().value).toBe('empty')
 })
 
 test('a field without a key is never stored', () => {
-  fill(open(null), 'one phone')
+  renderHook(() => drafts.useDraftState(null, 'one phone'))
   expect(sessionStorage).toHaveLength(0)
 })
 
@@ -88,7 +144,7 @@ function openWizard(address: string, firstStep = 0) {
       const [step, setStep] = useState(firstStep)
       return {
         step,
-        search: useLocation().search,
+        ...useLocation(),
         browser: useNavigate(),
         ...useWizardStep(step, setStep, 2),
       }
@@ -103,6 +159,7 @@ function openWizard(address: string, firstStep = 0) {
     browser: (by: number) => act(() => void result.current.browser(by)),
     hasBack: () => result.current.back !== undefined,
     at: () => `${result.current.step}${result.current.search}`,
+    path: () => result.current.pathname,
   }
 }
 
@@ -121,8 +178,9 @@ test('the browser’s back and forward walk through a wizard, as far as it was f
   wizard.go(2)
   expect(wizard.at()).toBe('2?party=7')
   expect(wizard.hasBack()).toBe(false)
+  // None of its own steps lies between the receipt and the screen before.
   wizard.browser(-1)
-  expect(wizard.at()).toBe('2?party=7')
+  expect(wizard.path()).toBe('/stock')
 })
 
 test('a wizard restored on its second step goes back to the first, not out of the wizard', () => {

@@ -1,33 +1,58 @@
 import { type Dispatch, type SetStateAction, useEffect, useState } from 'react'
+import { useLocation, useNavigationType } from 'react-router'
 import { useSession } from './connection/session.ts'
 
 /*
- * Long forms survive a reload of their page. Coming back to a form from another screen opens it empty.
+ * Long forms keep what was entered. Each opening of a form is a visit with drafts of its own: a reload, and going back to
+ * it, find it as it was left. Opened anew, it is empty.
  * A draft belongs to its user: it may hold what things cost, and the next one at this till must not see it.
  */
 
 const longestRest = 30 * 60_000
-const place = (key: string) => `draft:${key}`
 
-/** The path that this page was loaded on: as long as it is on view, its drafts are restored. */
-const firstPath = location.pathname
-let restores = true
-/** Prefixes of forms that were saved: those still open must not write their old fields again. */
+/** The visit on view, named after the entry of the browser's history that it began with. */
+let visit = ''
+const place = (key: string) => `draft:${visit}/${key}`
+
+/** Where forms were saved: those still open must not write their old fields again. */
 const saved = new Set<string>()
 const presets = new Map<string, unknown>()
+
+/** The visit to a screen that holds a long form: the `key` to draw the form with. */
+export function useVisit(): string {
+  const { key: entry, search } = useLocation()
+  const move = useNavigationType()
+  const edited = new URLSearchParams(search).get('replace')
+  const [last, setLast] = useState(() => ({ entry, edited, visit: visitOf(entry) }))
+  let now = last
+  if (last.entry !== entry) {
+    // A wizard's next step, or a tap on the menu where one is already, goes on with the visit. In an edit the menu means
+    // a new bill.
+    const isOther = move === 'POP' || (move === 'PUSH' && last.edited !== edited)
+    now = { entry, edited, visit: isOther ? visitOf(entry) : last.visit }
+    if (now.visit !== entry) write(`visit:${entry}`, now.visit)
+    setLast(now)
+  }
+  visit = now.visit
+  useEffect(forgetOthers, [])
+  return visit
+}
+
+const visitOf = (entry: string) => read<string>(`visit:${entry}`) ?? entry
 
 /** A field of a form, kept as a draft under its key. Without a key it is plain state. */
 export function useDraftState<Value>(
   key: string | null,
   initial: Value | (() => Value),
 ): [Value, Dispatch<SetStateAction<Value>>] {
+  const [at] = useState(() => key !== null && place(key))
   const [value, setValue] = useState<Value>(() => {
     const blank = () => (initial instanceof Function ? initial() : initial)
     return key === null ? blank() : openDraft(key, blank)
   })
   useEffect(() => {
-    if (key !== null) keepDraft(key, value)
-  }, [key, value])
+    if (key !== null && at) keepDraft(key, at, value)
+  }, [key, at, value])
   return [value, setValue]
 }
 
@@ -36,6 +61,7 @@ export function useDraftFields<Fields extends object>(
   prefix: string,
   initial: () => Fields,
 ): [Fields, Dispatch<SetStateAction<Fields>>] {
+  const [at] = useState(() => place(prefix))
   const [fields, setFields] = useState(() => {
     const opened = Object.entries(initial()).map(([name, blank]) => [
       name,
@@ -44,48 +70,39 @@ export function useDraftFields<Fields extends object>(
     return Object.fromEntries(opened) as Fields
   })
   useEffect(() => {
-    for (const [name, value] of Object.entries(fields)) keepDraft(prefix + name, value)
-  }, [prefix, fields])
+    for (const [name, value] of Object.entries(fields)) keepDraft(prefix + name, at + name, value)
+  }, [prefix, at, fields])
   return [fields, setFields]
 }
 
 function openDraft<Value>(key: string, blank: () => Value): Value {
-  for (const prefix of saved) if (key.startsWith(prefix)) saved.delete(prefix)
+  for (const prefix of saved) if (place(key).startsWith(prefix)) saved.delete(prefix)
   if (presets.has(key)) return presets.get(key) as Value
-  const draft = restores && readDraft<Value>(key)
+  const draft = readDraft<Value>(place(key))
   return draft ? draft.v : blank()
 }
 
-function keepDraft(key: string, value: unknown) {
+function keepDraft(key: string, at: string, value: unknown) {
   presets.delete(key)
-  if (![...saved].some((prefix) => key.startsWith(prefix))) writeDraft(key, value)
+  if (![...saved].some((prefix) => at.startsWith(prefix)))
+    write(at, { at: Date.now(), by: userId(), v: value })
 }
 
-/** After a form was saved: its drafts go, and stay away until it is opened anew. */
+/** After a form was saved: its drafts go, and stay away until it is opened anew or takes the next entry. */
 export function clearDrafts(prefix: string) {
-  saved.add(prefix)
-  forgetDrafts((key) => key.startsWith(prefix))
+  saved.add(place(prefix))
+  forget((key) => key.startsWith(place(prefix)))
 }
 
-function forgetDrafts(which: (key: string) => boolean) {
-  try {
-    for (const name of Object.keys(sessionStorage)) {
-      if (name.startsWith(place('')) && which(name.slice(place('').length))) sessionStorage.removeItem(name)
-    }
-  } catch {
-    // Without storage there are no drafts.
-  }
+/** The saved form stays open for the next entry. */
+export function keepNextDrafts(prefix: string) {
+  saved.delete(place(prefix))
 }
 
 /** Fills in the form that is opened next. */
 export function presetDrafts(prefix: string, values: Record<string, unknown>) {
-  clearDrafts(prefix)
+  for (const key of presets.keys()) if (key.startsWith(prefix)) presets.delete(key)
   for (const [field, value] of Object.entries(values)) presets.set(prefix + field, value)
-}
-
-/** Told of every path before its screen is drawn: any other than the first ends the restoring. */
-export function noteDraftPath(path: string) {
-  if (path !== firstPath) restores = false
 }
 
 interface DraftEntry<Value> {
@@ -101,22 +118,39 @@ const userId = () => useSession.getState().me?.user.id
 useSession.subscribe(({ me }, before) => {
   if (!me || me.user.id === before.me?.user.id) return
   presets.clear()
-  forgetDrafts((key) => !readDraft(key))
+  forgetOthers()
 })
 
-function readDraft<Value>(key: string): DraftEntry<Value> | null {
+/** Another user's drafts, and those that nobody came back to. */
+const forgetOthers = () => forget((key) => key.startsWith('draft:') && !readDraft(key))
+
+function readDraft<Value>(at: string): DraftEntry<Value> | null {
+  const draft = read<DraftEntry<Value>>(at)
+  return draft && draft.by === userId() && Date.now() - draft.at < longestRest ? draft : null
+}
+
+/* The tab's storage. Without it a form has no drafts. */
+
+function read<Value>(key: string): Value | null {
   try {
-    const draft = JSON.parse(sessionStorage.getItem(place(key)) ?? 'null') as DraftEntry<Value> | null
-    return draft && draft.by === userId() && Date.now() - draft.at < longestRest ? draft : null
+    return JSON.parse(sessionStorage.getItem(key) ?? 'null') as Value | null
   } catch {
     return null
   }
 }
 
-function writeDraft(key: string, v: unknown) {
+function write(key: string, value: unknown) {
   try {
-    sessionStorage.setItem(place(key), JSON.stringify({ at: Date.now(), by: userId(), v }))
+    sessionStorage.setItem(key, JSON.stringify(value))
   } catch {
     // The field goes on without a draft.
+  }
+}
+
+function forget(isGone: (key: string) => boolean) {
+  try {
+    for (const key of Object.keys(sessionStorage).filter(isGone)) sessionStorage.removeItem(key)
+  } catch {
+    // As above.
   }
 }

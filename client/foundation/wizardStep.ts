@@ -7,32 +7,41 @@ import { useLocation, useNavigate, useNavigationType, useSearchParams } from 're
  */
 export function useWizardStep(step: number, setStep: (step: number) => void, done: number) {
   const navigate = useNavigate()
+  const { key: entry, state } = useLocation()
   const [params, setParams] = useSearchParams()
   const inAddress = Math.max(0, (Number(params.get('step')) || 1) - 1)
   const furthest = useRef(step)
   /** History entries of this wizard that lie behind the current one. */
-  const behind = useRef(0)
+  const behind: number = state?.behind ?? 0
+  /** Writes the address once the browser is back at the wizard's first entry. */
+  const arrive = useRef<() => void>(undefined)
 
-  const write = (to: number, replace: boolean) =>
-    setParams(
-      (current) => {
-        const next = new URLSearchParams(current)
-        if (to === 0 || to === done) next.delete('step')
-        else next.set('step', String(to + 1))
-        return next
-      },
-      { replace },
-    )
+  function write(to: number, replace: boolean, own = replace ? behind : behind + 1) {
+    const change = (current: URLSearchParams) => {
+      const next = new URLSearchParams(current)
+      if (to === 0 || to === done) next.delete('step')
+      else next.set('step', String(to + 1))
+      return next
+    }
+    setParams(change, { replace, state: { behind: own } })
+  }
 
   function moveTo(to: number, forgets: boolean) {
     const isEnd = to === 0 || to === done
-    const pushes = to > step && to !== done && inAddress !== to
     furthest.current = to === done ? 0 : Math.max(furthest.current, to)
-    behind.current = isEnd ? 0 : behind.current + (pushes ? 1 : 0)
     setStep(to)
-    if (forgets) setParams({}, { replace: true })
-    else write(to, !pushes)
+    if (!isEnd) return write(to, to <= step || inAddress === to)
+    const clean = () => (forgets ? setParams({}, { replace: true }) : write(to, true, 0))
+    if (!behind) return clean()
+    arrive.current = clean
   }
+
+  // From the first and the done step "back" leaves the wizard: none of its own entries may lie in between. Only once the
+  // step is drawn: an open sheet would take this for the user's "back".
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each step
+  useEffect(() => {
+    if (arrive.current) navigate(-behind)
+  }, [step])
 
   // A move often follows an answer. It starts from where the wizard is by then, and fetches nobody back who has left it.
   const latest = useRef<typeof moveTo>(moveTo)
@@ -50,14 +59,20 @@ export function useWizardStep(step: number, setStep: (step: number) => void, don
   // wizard's own moves change the step first and the address after it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
+    const clean = arrive.current
+    arrive.current = undefined
+    if (clean) {
+      clean()
+      window.scrollTo(0, 0)
+      return
+    }
     if (step === done || inAddress === step) return
     // A step that was never reached has no content yet.
     if (inAddress > furthest.current) return write(step, true)
-    behind.current = Math.max(0, behind.current + (inAddress < step ? -1 : 1))
     setStep(inAddress)
-  }, [inAddress])
+  }, [entry])
 
-  const back = () => (behind.current > 0 ? void navigate(-1) : go(step - 1))
+  const back = () => (behind > 0 ? void navigate(-1) : go(step - 1))
   return { go, finish, back: step > 0 && step !== done ? back : undefined }
 }
 

@@ -3,7 +3,6 @@ import { Outlet, useLocation, useNavigate } from 'react-router'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
 import { useActiveShop, useTradeLines } from '../connection/session.ts'
 import { useShopsDocumentLanguage } from '../documents/language.ts'
-import { noteDraftPath } from '../drafts.ts'
 import { isSheetOpen } from '../kit/index.ts'
 import { GlobalScanHandler } from '../scan/index.ts'
 import { useWatchCpidLabel } from '../text/cpid.ts'
@@ -19,8 +18,6 @@ export function Shell() {
   const { pathname } = useLocation()
   const { dir } = useUiLanguage()
   const [languageOpen, setLanguageOpen] = useState(false)
-  // While drawing, not after it: the screen on the new path opens its drafts in this same drawing.
-  noteDraftPath(pathname)
   const isInShop = useActiveShop() !== undefined
   useWatchCpidLabel(isInShop)
   useShopsDocumentLanguage(isInShop)

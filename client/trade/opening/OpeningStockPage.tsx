@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { activeShopKey, useInvalidateShop } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { useDraftState } from '../../foundation/drafts.ts'
+import { useDraftState, useVisit } from '../../foundation/drafts.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
@@ -34,6 +34,10 @@ import { deviceTitle } from '../../stock/units/labels.ts'
 
 /** The phones that lay in the shop before it began here: each with its cost, none with a seller or a bill. */
 export function OpeningStockPage() {
+  return <OpeningStock key={useVisit()} />
+}
+
+function OpeningStock() {
   const navigate = useNavigate()
   const [lines, setLines] = useDraftState<DeviceFormLine[]>('opening.devices', [])
   const [editing, setEditing] = useDraftState<DeviceFormLine | null>('opening.editing', null)

@@ -7,7 +7,7 @@ import { newUuid } from '../../foundation/connection/keys.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
-import { clearDrafts } from '../../foundation/drafts.ts'
+import { clearDrafts, useVisit } from '../../foundation/drafts.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import {
   BottomBar,
@@ -40,25 +40,25 @@ const done = 2
 
 /** Puts bought goods into stock: from whom, what and how it was paid. With `?replace=` it edits a saved purchase. */
 export function PurchaseWizard() {
+  const visit = useVisit()
   const [purchases, setPurchases] = useState(0)
   function startAnew() {
     clearDrafts('purchase.')
     setPurchases(purchases + 1)
   }
-  return <Wizard key={purchases} onNext={startAnew} />
+  return <Wizard key={`${visit} ${purchases}`} onNext={startAnew} />
 }
 
 function Wizard({ onNext }: { onNext: () => void }) {
   const trades = useTradeLines()
-  const { imei, code, replace, namesBill } = useAddress()
+  const { imei, code, replace } = useAddress()
   const form = usePurchaseDraft(Boolean(imei))
   const { draft, set } = form
   const { go, back, finish } = useWizardStep(draft.step, (step) => set({ step }), done)
   const loading = useSavedBill(replace, form, () => go(1))
   const [saved, setSaved] = useState<Purchase>()
 
-  // "Add stock" in the middle of an edit means a new purchase too: it must not take the place of the old bill.
-  useNextOnNewVisit(Boolean(saved) || (draft.replaces !== null && !namesBill), onNext)
+  useNextOnNewVisit(Boolean(saved), onNext)
 
   function leaveSeller() {
     if (!draft.devices.length && (imei || code))
@@ -111,7 +111,6 @@ function useAddress() {
     imei: params.get('imei') || (isImei(code) ? code : ''),
     code,
     replace,
-    namesBill: params.has('replace'),
   }
 }
 
@@ -177,7 +176,7 @@ function GoodsStep({ onSaved, ...form }: DraftProps & { onSaved: (purchase: Purc
               <Button
                 full
                 text="counter.putInStock"
-                disabled={obstacles.length > 0}
+                missing={obstacles[0]}
                 onClick={() => {
                   save.reset()
                   setReviewing(true)

@@ -10,7 +10,7 @@ import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { blankDeviceLine } from '../../stock/form/line.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { PurchaseDetailPage } from './bills/PurchaseDetailPage.tsx'
 import { newPurchaseDraft, type PurchaseDraft } from './draft.ts'
@@ -85,7 +85,7 @@ describe('the wizard', () => {
     presetDrafts('purchase.', aDraft({ step: 1, chosen: true, ...changes }))
     await open('/purchase/new?step=2')
     await tap(button('Put in stock'))
-    expect(button('Put in stock').disabled).toBe(true)
+    expect(isOff(button('Put in stock'))).toBe(true)
     await tap(screen.getByLabelText('I have checked: every detail is right'))
     await tap(button('Put in stock'))
   }

@@ -1,15 +1,16 @@
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
+import { Link } from 'react-router'
 import { beforeAll, expect, test } from 'vitest'
 import { AccessoryItem, ItemSalePrice } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
-import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
+import { Sale, SaleLine, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
-import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
+import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
 import { type Bill, saleLineOf } from './bill.ts'
 import { SaleWizard } from './SaleWizard.tsx'
@@ -41,6 +42,7 @@ const scan = (code: string) =>
   })
 
 const cable = { id: 'cable', name: 'Cable', name_ur: null, sku: 'C-1', qty: 2, price: 300 }
+const glass = { key: 'k', description: 'Glass', qty: '1', unit_price: '200' }
 const found = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
 
 test('a scanned item grows up to its stock, and its price follows the customer until one is typed', async () => {
@@ -100,7 +102,7 @@ test('a bill is not completed while the item that was just scanned is still on i
         arrive = () => resolve(aRecord(ItemSalePrice, { qty: 2, price: 300 }))
       }),
   })
-  await openWith({ misc: [{ key: 'k', description: 'Glass', qty: '1', unit_price: '200' }], walkIn: true })
+  await openWith({ misc: [glass], walkIn: true })
   await scan('CABLE-01')
   await waitFor(() => expect(sent(requests, 'GET /accessories/:id/price')).toHaveLength(1))
   await act(async () => fireEvent.keyDown(screen.getByLabelText('Unit price'), { key: 'Enter' }))
@@ -136,10 +138,10 @@ test('skipping one phone’s ID check does not pass a flagged phone that comes l
   serve({ 'GET /devices': [stolen], 'GET /devices/:id': stolen })
   await openWith({ lines: [saleLineOf(aUnit({ verification_status: 'pending' }))], walkIn: true })
   await tap(button(/^Skip and sell/))
-  expect(button('Complete sale').disabled).toBe(false)
+  expect(isOff(button('Complete sale'))).toBe(false)
   await tap(button(/Note 9/))
   expect(values('Selling without ID check? Write why')).toEqual([''])
-  expect(button('Complete sale').disabled).toBe(true)
+  expect(isOff(button('Complete sale'))).toBe(true)
 })
 
 test.each([
@@ -169,6 +171,15 @@ test.each([
   expect(sheet.queryByRole('button', { name: /^Confirm/ })).toBeNull()
 })
 
+test('the change to give back stands on the check sheet and on the receipt', async () => {
+  serve({ 'POST /sales': aRecord(SavedSale, { total: 45_000, paid: 45_000, cash_tendered: 47_000 }) })
+  await openWith({ lines: [saleLineOf(aUnit())], walkIn: true, cashGiven: '47000' })
+  await tap(button('Complete sale'))
+  within(screen.getByRole('dialog')).getByText('Change to give back')
+  await tap(button('Confirm and make the bill'))
+  expect(screen.getByTestId('change-back').textContent).toBe('Change to give backRs. 2,000')
+})
+
 test('a held cart leaves the list only once it is in the wizard, and only a real answer drops a phone', async () => {
   const lines = ['a15', 'sold', 'deleted'].map((id) => ({ ...saleLineOf(aUnit({ id })), price: '44000' }))
   const answers: Answers = {
@@ -188,6 +199,26 @@ test('a held cart leaves the list only once it is in the wizard, and only a real
   await screen.findByText(/^2 phone\(s\) on this bill were sold/)
   expect(total()).toBe('Rs. 43,500')
   expect(sent(requests, 'DELETE /sales/held/:id')).toHaveLength(1)
+})
+
+test('resuming a held sale holds the bill in progress first, and brings nothing of it along', async () => {
+  const answers: Answers = {
+    'GET /sales/held': [aRecord(HeldSale, { id: 'h', cart: { lines: [], misc: [glass] } })],
+    'POST /sales/held': refusal(500),
+  }
+  const requests = serve(answers)
+  presetDrafts('sale.', { lines: [saleLineOf(aUnit())], party: aParty(), cashGiven: '50000' })
+  await open()
+  await tap(button(/^Held sales/))
+  await tap(button('Resume'))
+  await within(screen.getByRole('dialog')).findByRole('alert')
+  expect(sent(requests, 'DELETE /sales/held/:id')).toEqual([])
+
+  delete answers['POST /sales/held']
+  await tap(button('Resume'))
+  await screen.findByText(/^Sale held/)
+  expect(sent(requests, 'POST /sales/held')[1]!.body).toMatchObject({ label: 'Ali', total: 45_000, items: 1 })
+  expect([total(), values('Cash given by the customer')]).toEqual(['Rs. 200', ['']])
 })
 
 test('a bill stays while it cannot be held, and is held under its customer’s name', async () => {
@@ -243,7 +274,7 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
   await screen.findByText(/^Editing bill INV-000007/)
   expect(total()).toBe('Rs. 50,550')
   expect(screen.queryByRole('button', { name: /^(Hold sale|Held sales)/ })).toBeNull()
-  expect(button('Complete sale').disabled).toBe(true)
+  expect(isOff(button('Complete sale'))).toBe(true)
 
   type(screen.getByLabelText('Reason'), ' Wrong price ')
   await tap(button('Complete sale'))
@@ -270,6 +301,22 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
   expect(sent(requests, 'POST /sales')).toMatchObject([
     { body: { party_id: null, paid: 45_000, tax_rate: 0 } },
   ])
+})
+
+test('the menu, in the middle of an edit, opens a sale without the edit’s goods', async () => {
+  serve({ 'GET /sales/:id': savedSale, 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty() })
+  await openScreen(
+    <>
+      <Link to="/sale/new">Menu</Link>
+      <SaleWizard />
+    </>,
+    'owner',
+    '/sale/new?replace=old',
+  )
+  await screen.findByText(/^Editing bill INV-000007/)
+  await tap(screen.getByText('Menu'))
+  expect(screen.queryByText(/^Editing bill/)).toBeNull()
+  expect(screen.queryByTestId('cart-line')).toBeNull()
 })
 
 test('the address brings a phone and a customer, and no edit to a salesman', async () => {

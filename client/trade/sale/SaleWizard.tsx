@@ -4,7 +4,7 @@ import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
-import { clearDrafts, useDraftState } from '../../foundation/drafts.ts'
+import { clearDrafts, keepNextDrafts, useDraftState, useVisit } from '../../foundation/drafts.ts'
 import {
   Alert,
   BottomSheet,
@@ -43,6 +43,10 @@ const [whichPhone, howMuch, done] = [0, 1, 2]
 
 /** The counter: scan, price, money, receipt. It also edits a saved sale, by making the bill that takes its place. */
 export function SaleWizard() {
+  return <Counter key={useVisit()} />
+}
+
+function Counter() {
   const { pick } = useUiLanguage()
   const isWide = useIsWideScreen()
   const trades = useTradeLines()
@@ -53,14 +57,13 @@ export function SaleWizard() {
   const wizard = useWizardStep(step, setStep, done)
   const [bill, change] = useBill()
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
-  const [notice, setNotice] = useState<'held' | { gone: number }>()
+  const [notice, setNotice] = useState<{ isHeld?: boolean; gone?: number }>({})
   const [saved, setSaved] = useState<SavedSale>()
-  const [reason, setReason] = useState('')
   const closeSheet = () => setSheet(undefined)
 
-  const edit = useOpening(bill, change, () => wizard.go(howMuch))
-  const isLoaded = !edit || edit.no !== undefined
-  const sending = useSaleSending(edit, reason)
+  const loading = useOpening(bill, change, () => wizard.go(howMuch))
+  const edit = bill.replaces
+  const sending = useSaleSending(bill)
   const search = useStockSearch()
   const cart = useCart(bill, change, sellsPastZero, () => {
     closeSheet()
@@ -70,7 +73,7 @@ export function SaleWizard() {
   })
   const scans = useCartScans(cart, {
     listens: !saved,
-    isLocked: sending.isPending || !isLoaded,
+    isLocked: sending.isPending || loading !== undefined,
     sellsPastZero,
   })
 
@@ -78,7 +81,7 @@ export function SaleWizard() {
   const figures = billFigures(bill, shop)
   const unfinished =
     findUnfinished(bill, figures, { role, sellsPastZero }) ??
-    (edit && reason.trim().length < 3 ? 'edit' : undefined)
+    (edit && bill.reason.trim().length < 3 ? 'edit' : undefined)
 
   function complete() {
     if (cart.isWaiting) return
@@ -103,24 +106,24 @@ export function SaleWizard() {
   function startAnew(sale?: SavedSale) {
     change(newBill())
     setSaved(sale)
-    setNotice(undefined)
+    setNotice({})
     closeSheet()
-    edit?.end()
     scans.forget()
     search.clear()
     sending.forgetError()
     wizard.finish(sale ? done : whichPhone)
+    if (!sale) keepNextDrafts('sale.')
   }
 
   function held() {
     clearDrafts('sale.')
     startAnew()
-    setNotice('held')
+    setNotice({ isHeld: true })
   }
 
-  function resume({ fields, gone }: Resumed) {
-    change(fields)
-    setNotice(gone ? { gone } : undefined)
+  function resume({ bill, gone }: Resumed, isHeld: boolean) {
+    change(bill)
+    setNotice({ isHeld, gone })
     closeSheet()
     sending.forgetError()
     wizard.go(howMuch)
@@ -199,26 +202,26 @@ export function SaleWizard() {
       )}
       {edit && (
         <div data-part="edit">
-          <Notice
-            icon={<Pencil size={20} />}
-            title={{ en: fill(pick('sedit.editing'), { no: edit.no ?? '' }) }}
-          >
-            <TextField label="common.reason" maxLength={300} value={reason} onChange={setReason} />
+          <Notice icon={<Pencil size={20} />} title={{ en: fill(pick('sedit.editing'), { no: edit.no }) }}>
+            <TextField
+              label="common.reason"
+              maxLength={300}
+              value={bill.reason}
+              onChange={(reason) => change({ reason })}
+            />
           </Notice>
         </div>
       )}
       {/* What keeps a bill from being deleted keeps it from being edited: said before the work, not after it. */}
       {edit && <DeleteBlockers open kind="sale" id={edit.id} />}
-      {notice === 'held' && <Alert kind="success" text="hold.done" />}
+      {notice.isHeld && <Alert kind="success" text="hold.done" />}
       {scans.missed && <ScanNote missed={scans.missed} />}
-      {typeof notice === 'object' && (
-        <Alert kind="info" text={{ en: fill(pick('hold.sold'), { n: notice.gone }) }} />
-      )}
+      {notice.gone ? <Alert kind="info" text={{ en: fill(pick('hold.sold'), { n: notice.gone }) }} /> : null}
 
       {saved ? (
         <SaleDone sale={saved} onAnother={() => startAnew()} />
-      ) : !isLoaded ? (
-        <LoadState error={edit.error} retry={edit.retry} />
+      ) : loading ? (
+        <LoadState {...loading} />
       ) : isWide ? (
         sideBySide
       ) : step === whichPhone ? (
@@ -249,7 +252,9 @@ export function SaleWizard() {
         />
       </BottomSheet>
       {sheet === 'hold' && <HoldSheet bill={bill} total={figures.total} onHeld={held} onClose={closeSheet} />}
-      {sheet === 'held' && <HeldSalesSheet onResume={resume} onClose={closeSheet} />}
+      {sheet === 'held' && (
+        <HeldSalesSheet bill={bill} total={figures.total} onResume={resume} onClose={closeSheet} />
+      )}
       {sheet === 'confirm' && (
         <SaleConfirmDialog
           bill={bill}

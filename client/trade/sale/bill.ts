@@ -69,6 +69,17 @@ export interface Bill {
   taxOn: boolean
   /** Empty: the shop's. */
   taxRate: string
+  /** The saved sale whose place this bill takes, once all of it has been loaded. */
+  replaces: SaleEdit | null
+  /** Why it is edited. */
+  reason: string
+}
+
+export interface SaleEdit {
+  id: string
+  no: string
+  /** One for all tries: after a lost answer the bill is not replaced twice. */
+  key: string
 }
 
 export const newBill = (): Bill => ({
@@ -89,6 +100,8 @@ export const newBill = (): Bill => ({
   inst: { on: false, months: '6', monthly: '', dueDay: '10', firstDue: '', gName: '', gPhone: '', gCnic: '' },
   taxOn: false,
   taxRate: '',
+  replaces: null,
+  reason: '',
 })
 
 /** Takes the fields that change. What comes late, as an answer does, works them out of the bill as it is by then. */

@@ -5,7 +5,7 @@ import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
 
 /** A saved sale as a bill to work on. All of it or nothing: half a bill, once saved, would take the place of the whole. */
-export async function loadSaleForEdit(id: string): Promise<{ no: string; bill: Bill }> {
+export async function loadSaleForEdit(id: string): Promise<Bill> {
   const sale = await apiGet(`/api/v1/sales/${id}`)
   const live = sale.lines.filter((line) => !line.returned_at)
   const [lines, misc, party] = await Promise.all([
@@ -13,7 +13,7 @@ export async function loadSaleForEdit(id: string): Promise<{ no: string; bill: B
     Promise.all(live.filter((line) => !line.device_id).map(loadOtherLine)),
     sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`) : null,
   ])
-  const bill: Bill = {
+  return {
     ...newBill(),
     lines,
     misc,
@@ -25,8 +25,8 @@ export async function loadSaleForEdit(id: string): Promise<{ no: string; bill: B
     dueDate: sale.due_date ?? '',
     taxOn: sale.tax_rate !== 0,
     taxRate: amountText(sale.tax_rate),
+    replaces: { id, no: sale.no, key: newUuid() },
   }
-  return { no: sale.no, bill }
 }
 
 async function loadUnitLine(sold: SaleLine): Promise<CartLine> {

@@ -1,44 +1,38 @@
 import { useMutation } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import { useSearchParams } from 'react-router'
-import { newUuid } from '../../foundation/connection/keys.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { type Bill, type ChangeBill, saleLineOf } from './bill.ts'
 import { loadSaleForEdit } from './edit.ts'
 
-/** A saved sale whose place the bill will take. */
-export interface SaleEdit {
-  id: string
-  /** Undefined until all of it has been read. */
-  no: string | undefined
-  error: unknown
-  retry: () => void
-  /** One for all tries: after a lost answer the bill is not replaced twice. */
-  key: string
-  end: () => void
-}
-
-/** Fills the bill with what the address names when the screen opens: a unit, a customer, or a sale to edit. */
-export function useOpening(bill: Bill, change: ChangeBill, onFilled: () => void): SaleEdit | undefined {
+/**
+ * Fills the bill with what the address names when the screen opens: a unit, a customer, or a sale to edit. What was entered
+ * before a reload stays. While a sale to edit is not there yet, it says how the loading stands.
+ */
+export function useOpening(bill: Bill, change: ChangeBill, onFilled: () => void) {
   const [params] = useSearchParams()
   const mayEdit = useIsOwnerOrManager()
-  const [id, setId] = useState(mayEdit ? params.get('replace') : null)
-  const [key] = useState(newUuid)
+  const [missing, setMissing] = useState(() => {
+    const id = mayEdit ? params.get('replace') : null
+    return bill.replaces?.id === id ? null : id
+  })
   const loading = useMutation({
     mutationFn: loadSaleForEdit,
     onSuccess(loaded) {
-      change(loaded.bill)
+      change(loaded)
+      setMissing(null)
       onFilled()
     },
   })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the address counts once, when the screen opens
   useEffect(() => {
-    if (id) return loading.mutate(id)
+    if (missing) return loading.mutate(missing)
     const [party, unit] = ['party', 'device'].map((name) => encodeURIComponent(params.get(name) ?? ''))
     // Both can be picked by hand as well, so a failure needs no word.
-    if (party) apiGet(`/api/v1/parties/${party}`).then((party) => change({ party }), ignore)
+    if (party && !bill.party && !bill.walkIn)
+      apiGet(`/api/v1/parties/${party}`).then((party) => change({ party }), ignore)
     if (unit && !bill.lines.length) {
       apiGet(`/api/v1/devices/${unit}`).then((device) => {
         change({ lines: [saleLineOf(device)] })
@@ -47,15 +41,7 @@ export function useOpening(bill: Bill, change: ChangeBill, onFilled: () => void)
     }
   }, [])
 
-  if (!id) return
-  return {
-    id,
-    key,
-    no: loading.data?.no,
-    error: loading.error,
-    retry: () => loading.mutate(id),
-    end: () => setId(null),
-  }
+  return missing ? { error: loading.error, retry: () => loading.mutate(missing) } : undefined
 }
 
 const ignore = () => {}

@@ -4,6 +4,7 @@ import { useState } from 'react'
 import type { HeldSale } from '../../../../contract/trade/held-sales.ts'
 import { useInvalidateShop, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { apiRequest } from '../../../foundation/connection/requests.ts'
+import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { ConfirmDelete } from '../../../foundation/corrections/index.ts'
 import { formatDateTime } from '../../../foundation/format/index.ts'
 import {
@@ -21,7 +22,8 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { type Resumed, resumeHeldSale } from './resume.ts'
+import { type Bill, hasLines } from '../bill.ts'
+import { heldSaleOf, type Resumed, resumeHeldSale } from './resume.ts'
 
 // Never fresh: another till may have held or resumed one a moment ago.
 const useHeldSalesQuery = () => useShopQuery(['held-sales'], '/api/v1/sales/held', { staleTime: 0 })
@@ -46,13 +48,15 @@ export function HeldSalesButton({ onClick }: { onClick: () => void }) {
   )
 }
 
-export function HeldSalesSheet({
-  onResume,
-  onClose,
-}: {
-  onResume: (resumed: Resumed) => void
+interface Props {
+  /** In progress, with its total: it is held before another takes its place. */
+  bill: Bill
+  total: number
+  onResume: (resumed: Resumed, hasHeld: boolean) => void
   onClose: () => void
-}) {
+}
+
+export function HeldSalesSheet({ bill, total, onResume, onClose }: Props) {
   const { pick, cls } = useUiLanguage()
   const { data: carts, error, refetch } = useHeldSalesQuery()
   const refresh = useInvalidateShop()
@@ -61,18 +65,26 @@ export function HeldSalesSheet({
 
   const remove = ({ id }: HeldSale) =>
     apiRequest('DELETE', `/api/v1/sales/held/${id}`).then(() => refresh('held-sales'))
-  const resuming = useMutation({ mutationFn: resumeHeldSale })
+  const hold = useShopMutation('POST', () => '/api/v1/sales/held')
+  const resuming = useMutation({
+    async mutationFn(held: HeldSale) {
+      const resumed = await resumeHeldSale(held)
+      if (hasLines(bill)) await hold.mutateAsync(heldSaleOf(bill, total))
+      return resumed
+    },
+  })
   const resume = (held: HeldSale) =>
     resuming.mutate(held, {
       // Only once it is in the wizard may it leave the list. Should it stay there, it can be deleted by hand.
       onSuccess(resumed) {
-        onResume(resumed)
+        onResume(resumed, hasLines(bill))
         remove(held).catch(() => {})
       },
     })
 
   return (
-    <BottomSheet open onClose={onClose} title="hold.list">
+    // Not on the way: the bill in progress may be held by now, and would still stand on the screen.
+    <BottomSheet open onClose={() => resuming.isPending || onClose()} title="hold.list">
       <div className="space-y-3">
         {!carts && <LoadState error={error} retry={refetch} />}
         {carts?.length === 0 && <EmptyNote text="hold.none" />}

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../../foundation/kit/index.ts'
 import type { Bill } from '../bill.ts'
-import { cartOf } from './resume.ts'
+import { heldSaleOf, longestName } from './resume.ts'
 
 interface Props {
   bill: Bill
@@ -11,23 +11,11 @@ interface Props {
   onClose: () => void
 }
 
-const longestName = 80
-
 /** Puts the bill aside on the server, where every till of the shop finds it. */
 export function HoldSheet({ bill, total, onHeld, onClose }: Props) {
-  const customer = bill.party?.name.slice(0, longestName)
-  const [name, setName] = useState(customer ?? '')
+  const [name, setName] = useState(bill.party?.name.slice(0, longestName) ?? '')
   const hold = useShopMutation('POST', () => '/api/v1/sales/held')
-  const save = () =>
-    hold.mutate(
-      {
-        label: name.trim() || customer || null,
-        total,
-        items: bill.lines.length + bill.misc.length,
-        cart: cartOf(bill),
-      },
-      { onSuccess: onHeld },
-    )
+  const save = () => hold.mutate(heldSaleOf(bill, total, name), { onSuccess: onHeld })
   return (
     // Not while it is on its way: the bill would be held and still stand on the screen.
     <BottomSheet open onClose={() => hold.isPending || onClose()} title="hold.title">

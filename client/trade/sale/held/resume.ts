@@ -1,8 +1,8 @@
 import { isOnShelf } from '../../../../contract/stock/values.ts'
-import type { HeldSale } from '../../../../contract/trade/held-sales.ts'
+import type { HeldSale, HoldRequest } from '../../../../contract/trade/held-sales.ts'
 import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../../parties/payments/paymentDraft.ts'
-import type { Bill, CartLine } from '../bill.ts'
+import { type Bill, type CartLine, newBill } from '../bill.ts'
 
 /** What is held of a bill. The rest is decided when the customer is back. */
 type SaleCart = Pick<
@@ -12,25 +12,35 @@ type SaleCart = Pick<
   pay: PaymentDraft
 }
 
-export function cartOf({ lines, misc, discount, payment, party, paidNow, taxOn, taxRate, more }: Bill) {
+export const longestName = 80
+
+/** Under the name that was typed, or the customer's. */
+export function heldSaleOf(bill: Bill, total: number, name = ''): HoldRequest {
+  const { lines, misc, discount, payment, party, paidNow, taxOn, taxRate, more } = bill
   const cart = { misc, discount, pay: payment, party, paidNow, taxOn, taxRate, more }
-  return { ...cart, lines: lines.map((line) => ({ ...line })) } satisfies SaleCart
+  return {
+    label: name.trim() || party?.name.slice(0, longestName) || null,
+    total,
+    items: lines.length + misc.length,
+    cart: { ...cart, lines: lines.map((line) => ({ ...line })) } satisfies SaleCart,
+  }
 }
 
 export interface Resumed {
-  fields: Partial<Bill>
+  bill: Bill
   /** How many units were sold meanwhile. */
   gone: number
 }
 
-/** A held cart as fields of the bill, without the units that are gone. It fails while that can't be told of one. */
+/** A held cart as a bill, without the units that are gone. It fails while that can't be told of one. */
 export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
   const cart = held.cart as unknown as Partial<SaleCart>
   const checked = await Promise.all((cart.lines ?? []).map(checkLine))
   const lines = checked.filter((line) => line !== undefined)
   return {
     gone: checked.length - lines.length,
-    fields: {
+    bill: {
+      ...newBill(),
       lines,
       misc: cart.misc ?? [],
       discount: cart.discount ?? '',

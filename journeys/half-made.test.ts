@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { atTheCounter } from './counter.ts'
+import { openPage, startServer } from './product.ts'
+
+const imeis = ['356938035643809', '490154203237518', '352099001761481']
+
+test('half-made work waits behind "back", and a bill under edit is never sold twice', async () => {
+  const visit = await openPage(await startServer(), { language: 'ur', width: 390 })
+  const { page, server, say } = visit
+  const counter = await atTheCounter(visit)
+  const { tap, api } = counter
+  const place = (to: string) => page.locator(`nav a[href="${to}"]`).last().click()
+  const total = (amount: string) => page.getByTestId('sale-total').getByText(amount, { exact: true }).waitFor()
+
+  // Two phones are entered when the thumb slips.
+  await page.goto(server.address)
+  await page.locator('main a[href="/purchase/new"]').click()
+  await counter.chooseSeller('purchase.fromDealer', 'Hafeez Centre')
+  await counter.addPhone(imeis[0]!, '40000')
+  await counter.addPhone(imeis[1]!, '41000')
+  await place('/khata')
+  await page.waitForURL('**/khata')
+  await page.goBack()
+  await page.getByText(imeis[1]!).waitFor()
+  await counter.putInStock()
+  // The first "back" leaves the receipt for the home screen.
+  await page.goBack()
+  await expect.poll(() => new URL(page.url()).pathname).toBe('/')
+
+  const devices: { id: string; imei1: string }[] = await api('/devices')
+  const sold = devices.find(({ imei1 }) => imei1 === imeis[0])!
+  const line = { device_id: sold.id, price: 45_000 }
+  const sale = await api('/sales', { party_id: null, devices: [line], misc: [], paid: 45_000 })
+  await page.goto(`${server.address}/sales/${sale.id}`)
+  await tap('sedit.button')
+  await total('Rs. 45,000')
+  await counter.write('common.reason', 'Wrong price')
+  await page.keyboard.press('F2')
+  await page.getByTestId('sale-total').waitFor({ state: 'detached' })
+  await page.reload()
+  await page.getByText(say('counter.whichPhone')).first().waitFor()
+  expect(await page.getByTestId('cart-line').count()).toBe(0)
+  await page.goBack()
+  await total('Rs. 45,000')
+  await counter.write('counter.soldFor', '44000')
+  await tap('sale.complete')
+  await tap('confirm.go')
+  await page.getByText(say('sale.created')).waitFor()
+  expect(await api('/sales')).toMatchObject([{ total: 44_000, status: 'paid' }, { status: 'void' }])
+
+  // The next bill, on the same screen, survives a reload as well.
+  await tap('counter.newSale')
+  await page.getByText(imeis[1]!).click()
+  await total('Rs. 0')
+  await counter.write('counter.soldFor', '43000')
+  await page.reload()
+  await total('Rs. 43,000')
+})
