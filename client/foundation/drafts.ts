@@ -116,9 +116,9 @@ const userId = () => useSession.getState().me?.user.id
 
 // Signing out leaves them: he may be back in a minute. They go when somebody else comes.
 useSession.subscribe(({ me }, before) => {
-  if (!me || me.user.id === before.me?.user.id) return
-  presets.clear()
-  forgetOthers()
+  if (me?.user.id === before.me?.user.id) return
+  if (before.me) presets.clear()
+  if (me) forgetOthers()
 })
 
 /** Another user's drafts, and those that nobody came back to. */
