@@ -10,7 +10,8 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   const counter = await atTheCounter(visit)
   const { tap, api } = counter
   const place = (to: string) => page.locator(`nav a[href="${to}"]`).last().click()
-  const total = (amount: string) => page.getByTestId('sale-total').getByText(amount, { exact: true }).waitFor()
+  const total = (amount: string) =>
+    page.getByTestId('sale-total').getByText(amount, { exact: true }).waitFor()
 
   // Two phones are entered when the thumb slips.
   await page.goto(server.address)
