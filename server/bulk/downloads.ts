@@ -1,8 +1,14 @@
 import Papa from 'papaparse'
 import type { DocumentLanguage } from '../../contract/documents.ts'
 import { logActivity } from '../core/activity.ts'
-import { runAside } from '../core/aside.ts'
 import type { Transaction } from '../core/database/database.ts'
+import {
+  columnName,
+  dateValue,
+  type Look,
+  type Sheet as WorkbookSheet,
+  writeWorkbook,
+} from '../core/documents/workbook.ts'
 import { FileAnswer, LateAnswer } from '../core/http/answers.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { type Cell, type Column, type Lists, mostRows, type Sheet, say, words } from './sheet.ts'
@@ -66,30 +72,75 @@ function workbook(
   { title, columns }: Sheet,
   lists: Lists,
   lang: DocumentLanguage,
-  content: { rows: Cell[][]; areSamples: boolean; room: number },
+  { rows, areSamples, room }: { rows: Cell[][]; areSamples: boolean; room: number },
 ) {
-  const data = {
-    ...content,
-    title: title[lang],
-    isUrdu: lang === 'ur',
-    columns: columns.map((column) => ({
-      kind: column.kind,
-      label: column.label[lang],
-      heading: headingOf(column, lang),
-      choices: lists[column.key]?.map((choice) => choice.name[lang]),
-    })),
-    help: [
-      ...howTo.map((line, at) => [at ? '' : title[lang], line[lang]]),
-      ['', ''],
-      ...columns.map((column) => [headingOf(column, lang), column.help[lang]]),
-    ],
+  const heading = (text: string) => ({ value: text, look: heads })
+  const looks = columns.map(({ kind }) => ({ ...(areSamples && { fill: 'FFF2A8' }), ...formats[kind] }))
+  const toCell = (value: Cell, at: number) => {
+    const isDay = columns[at]!.kind === 'day' && typeof value === 'string'
+    return { value: isDay ? dateValue(value) : value, look: looks[at] }
   }
+  // As a number an IMEI shows as 3.57E+14, and a phone loses its 0. The empty cells are made ready for them.
+  const blank = columns.map(({ kind }) => (kind === 'code' ? { value: null, look: formats.code } : null))
+  const chosen = columns.flatMap(({ key, label }, at) =>
+    lists[key]?.length
+      ? { at, label: label[lang], choices: lists[key].map((choice) => choice.name[lang]) }
+      : [],
+  )
+  const last = 1 + rows.length + room
+  const help = [
+    ...howTo.map((line, at) => [at ? '' : title[lang], line[lang]] as const),
+    ['', ''] as const,
+    ...columns.map((column) => [headingOf(column, lang), column.help[lang]] as const),
+  ]
+  const sheets: WorkbookSheet[] = [
+    {
+      name: title[lang],
+      rows: (function* () {
+        yield columns.map((column) => heading(headingOf(column, lang)))
+        for (const row of rows) yield row.map(toCell)
+        for (let row = 0; row < room; row++) yield blank
+      })(),
+      widths: columns.map((column) =>
+        Math.max(headingOf(column, lang).length + 4, column.kind === 'number' ? 10 : 20),
+      ),
+      frozenRows: 1,
+      dropDowns: chosen.map(({ at, choices }, list) => ({
+        cells: `${columnName(at)}2:${columnName(at)}${last}`,
+        source: `Lists!$${columnName(list)}$2:$${columnName(list)}$${choices.length + 1}`,
+      })),
+    },
+    {
+      name: 'Help',
+      rows: help.map(([name, text]) => [
+        { value: name, look: { bold: true, atTop: true } },
+        { value: text, look: { wrap: true, atTop: true } },
+      ]),
+      widths: [28, 100],
+    },
+    {
+      name: 'Lists',
+      rows: [
+        chosen.map(({ label }) => heading(label)),
+        ...Array.from({ length: Math.max(0, ...chosen.map(({ choices }) => choices.length)) }, (_, row) =>
+          chosen.map(({ choices }) => ({ value: choices[row] ?? null })),
+        ),
+      ],
+      widths: chosen.map(() => 26),
+      frozenRows: 1,
+    },
+  ]
   return new LateAnswer(async () => {
-    const bytes = await runAside<Uint8Array>(new URL('./files/write.mjs', import.meta.url), data, {
-      megabytes: 768,
-      seconds: 60,
-    })
     const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
-    return new FileAnswer(type, Buffer.from(bytes), `${name}.xlsx`)
+    return new FileAnswer(type, await writeWorkbook(sheets, lang === 'ur'), `${name}.xlsx`)
   })
+}
+
+const heads: Look = { bold: true, fill: 'E3EFE9', line: 'bottom' }
+
+const formats: Record<Column['kind'], Look> = {
+  text: {},
+  code: { format: '@' },
+  number: {},
+  day: { format: 'dd-mm-yyyy' },
 }

@@ -53,7 +53,7 @@ export const nothing = () =>
   Object.fromEntries(createdNames.map((name) => [name, 0])) as BulkImportResult['created']
 
 /** In milliseconds. A till waits for one of them at most. */
-const longestPiece = 80
+const longestPiece = 40
 
 const underWay = new Map<string, BulkProgress>()
 /** How far the sheet is that a shop checks or imports now. */

@@ -39,7 +39,11 @@ export function exportReport(paper: Paper, report: Report): LateAnswer {
   }
   return new LateAnswer(async (files) => {
     if (paper.format === 'csv')
-      return new FileAnswer('text/csv; charset=utf-8', writeCsv(paper, shown.parts), `${report.file}.csv`)
+      return new FileAnswer(
+        'text/csv; charset=utf-8',
+        await writeCsv(paper, shown.parts),
+        `${report.file}.csv`,
+      )
     if (paper.format === 'xlsx') {
       const workbook = await writeWorkbook(paper, { ...shown, head: listHeadLines(paper, report, shown) })
       return new FileAnswer(excelType, workbook, `${report.file}.xlsx`)

@@ -1,8 +1,10 @@
 import { shopClock, shopDay } from '../../../contract/days.ts'
 import { toRupees } from '../../../contract/money.ts'
-import { runAside } from '../aside.ts'
+import { inTurns } from '../turns.ts'
 import { type Block, type Cell, headingText, isEmpty, type Kind, type Line, type Section } from './content.ts'
 import type { Paper, Text } from './paper.ts'
+import { isNumber } from './tables.ts'
+import { dateValue, type Look, type Sheet, type SheetCell, writeWorkbook as writeSheets } from './workbook.ts'
 
 /** A line of a workbook or CSV. Numbers are numbers, money is rupees, days and moments are written the ISO way. */
 interface Row {
@@ -21,38 +23,37 @@ function toValue({ say }: Paper, kind: Kind, cell: Cell): string | number | null
 const gap: Row = { values: [] }
 const sentence = (text: string): Row => ({ look: 'sentence', values: [text] })
 
-function toRows(paper: Paper, part: Block | Section): Row[] {
-  const title: Row[] = part.title ? [{ look: 'title', values: [paper.say(part.title)] }] : []
-  if (part.is === 'section') return [...title, ...stack(paper, part.blocks)]
-  if (part.is === 'notes') return [...title, ...part.notes.map((note) => sentence(paper.say(note)))]
-  if (part.is === 'figures') {
-    const rows = part.figures.map((one) => ({
+/** One by one, so that whoever writes them can let others come in between. */
+function* toRows(paper: Paper, part: Block | Section): Generator<Row> {
+  if (part.title) yield { look: 'title', values: [paper.say(part.title)] }
+  if (part.is === 'section') return yield* stack(paper, part.blocks)
+  if (part.is === 'notes') return yield* part.notes.map((note) => sentence(paper.say(note)))
+  if (part.is === 'figures')
+    return yield* part.figures.map((one) => ({
       values: [headingText(paper, one), toValue(paper, one.kind, one.value)],
       kinds: ['text' as const, one.kind],
     }))
-    return [...title, ...rows]
-  }
   const kinds = part.columns.map(({ kind }) => kind)
-  const rows = part.lines.map(({ look, label, cells }): Row => {
+  yield { look: 'head', values: part.columns.map((one) => headingText(paper, one)), kinds }
+  for (const { look, label, cells } of part.lines) {
     const values = cells.map((cell, at) => toValue(paper, kinds[at]!, cell))
-    if (!label || values[0] !== null) return { look, values, kinds }
-    return { look, values: [paper.say(label), ...values.slice(1)], kinds: ['text', ...kinds.slice(1)] }
-  })
-  return [
-    ...title,
-    { look: 'head', values: part.columns.map((one) => headingText(paper, one)), kinds },
-    ...rows,
-  ]
+    if (!label || values[0] !== null) yield { look, values, kinds }
+    else yield { look, values: [paper.say(label), ...values.slice(1)], kinds: ['text', ...kinds.slice(1)] }
+  }
 }
 
 /** One below the other, with an empty line between. */
-const stack = (paper: Paper, parts: (Block | Section)[]): Row[] =>
-  parts.flatMap((part, at) => (at ? [gap, ...toRows(paper, part)] : toRows(paper, part)))
+function* stack(paper: Paper, parts: (Block | Section)[]): Generator<Row> {
+  for (const [at, part] of parts.entries()) {
+    if (at) yield gap
+    yield* toRows(paper, part)
+  }
+}
 
 const standsAlone = ({ is }: Block | Section) => is === 'table' || is === 'section'
 
 /** For other programs to read: a list begins with the names of its columns, and what else there is comes below it. */
-export function writeCsv(paper: Paper, parts: (Block | Section)[]): string {
+export async function writeCsv(paper: Paper, parts: (Block | Section)[]): Promise<string> {
   const [list, second] = parts.filter(standsAlone)
   const isList = list?.is === 'table' && !second
   const rows = stack(paper, isList ? [list, ...parts.filter((part) => part !== list)] : parts)
@@ -62,9 +63,15 @@ export function writeCsv(paper: Paper, parts: (Block | Section)[]): string {
     const text = (value ?? '').replace(/^(?=[=+\-@\t\r])/, "'")
     return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
   }
-  const lines = rows.slice(isList && list.title ? 1 : 0).map(({ values }) => values.map(write).join(','))
   // With the mark in front, spreadsheets read the Urdu.
-  return `\uFEFF${lines.join('\r\n')}\r\n`
+  let text = '\uFEFF'
+  let isFirst = true
+  for await (const { values } of inTurns(rows)) {
+    // A list's title is no column's name.
+    if (!(isFirst && isList && list.title)) text += `${values.map(write).join(',')}\r\n`
+    isFirst = false
+  }
+  return text
 }
 
 interface Workbook {
@@ -88,21 +95,91 @@ export async function writeWorkbook(paper: Paper, { title, head, parts, result }
           ...own.map((part) => ({ name: part.title ? paper.say(part.title) : title, parts: [part] })),
         ]
       : [{ name: title, parts }]
-  const sheets = contents.map(({ name, parts }, at) => ({
-    name,
-    rows: [
-      ...head.map((line, at): Row => (at ? sentence(line) : { look: 'title', values: [line] })),
-      gap,
-      ...stack(paper, parts),
-      ...(result && at === 0 ? [gap, { look: 'title', values: [result] }] : []),
-    ],
-  }))
-  // In a thread of its own: twenty thousand rows take seconds on a shop's machine, and its tills must not wait for them.
-  const data = { sheets, isUrdu: paper.lang === 'ur', decimals: paper.settings.currency.decimals }
-  return Buffer.from(
-    await runAside<Uint8Array>(new URL('./workbook.mjs', import.meta.url), data, {
-      megabytes: 768,
-      seconds: 60,
-    }),
-  )
+  const names = new Set<string>()
+  const sheets: Sheet[] = []
+  for (const [at, { name, parts }] of contents.entries()) {
+    const rows = function* () {
+      for (const [at, line] of head.entries())
+        yield at ? sentence(line) : { look: 'title' as const, values: [line] }
+      yield gap
+      yield* stack(paper, parts)
+      if (result && at === 0) yield* [gap, { look: 'title' as const, values: [result] }]
+    }
+    const { widths, heads } = await measure(rows())
+    sheets.push({
+      name: nameSheet(name, names),
+      rows: toCells(rows(), paper.settings.currency.decimals),
+      widths,
+      // The names of the columns stay in sight, unless what stands above them would fill the window.
+      frozenRows: heads.length === 1 && heads[0]! <= 10 ? heads[0] : undefined,
+    })
+  }
+  return writeSheets(sheets, paper.lang === 'ur')
+}
+
+/** Where the columns' names stand, and how wide the columns are. Titles and sentences run on over the empty cells beside them. */
+async function measure(rows: Iterable<Row>) {
+  const widths: number[] = []
+  const heads: number[] = []
+  let no = 0
+  for await (const { look, values, kinds } of inTurns(rows)) {
+    no++
+    if (look === 'head') heads.push(no)
+    if (!kinds) continue
+    for (const [at, value] of values.entries()) {
+      const letters = typeof value === 'number' ? value.toFixed(2).length * 1.25 : (value?.length ?? 0)
+      widths[at] = Math.max(widths[at] ?? 8, Math.min(letters + 3, 48))
+    }
+  }
+  return { widths, heads }
+}
+
+/** Excel refuses a workbook in which a sheet's name is long, has certain signs or comes twice. */
+function nameSheet(wanted: string, taken: Set<string>) {
+  const plain = wanted.replace(/[[\]/\\:*?'\s]+/g, ' ').trim()
+  let name = plain.slice(0, 31)
+  for (let copy = 2; !name || taken.has(name.toLowerCase()); copy++) name = `${plain.slice(0, 27)} ${copy}`
+  taken.add(name.toLowerCase())
+  return name
+}
+
+const bold = { bold: true }
+const looks: Record<NonNullable<Row['look']>, Look> = {
+  title: { bold: true, size: 13 },
+  head: { bold: true, fill: 'EEEEEE', line: 'bottom' },
+  group: bold,
+  strong: bold,
+  subtotal: bold,
+  total: { bold: true, line: 'top' },
+  gone: { struck: true },
+  above: {},
+  sentence: {},
+}
+
+function* toCells(rows: Iterable<Row>, decimals: number): Generator<SheetCell[]> {
+  // A workbook has a few dozen looks, however many cells.
+  const known = new Map<string, Look>()
+  const lookOf = (look: Row['look'], more: Look) => {
+    const key = JSON.stringify([look, more])
+    if (!known.has(key)) known.set(key, { ...(look && looks[look]), ...more })
+    return known.get(key)
+  }
+  for (const { look, values, kinds } of rows)
+    yield values.map((value, at): SheetCell => {
+      const kind = kinds?.[at]
+      if (value === null) return look === 'total' ? { value, look: lookOf(look, {}) } : null
+      if (look === 'head')
+        return { value, look: lookOf(look, { align: kind && isNumber(kind) ? 'right' : undefined }) }
+      if (kind === 'percent')
+        return { value: (value as number) / 100, look: lookOf(look, { format: '0.0%' }) }
+      if (typeof value === 'number') {
+        const isExact = !Number.isInteger(value) || (kind === 'money' && decimals === 2)
+        return { value, look: lookOf(look, { format: isExact ? '#,##0.00' : '#,##0' }) }
+      }
+      if (kind === 'day' || kind === 'moment') {
+        const format = kind === 'day' ? 'dd-mm-yyyy' : 'dd-mm-yyyy hh:mm'
+        return { value: dateValue(value), look: lookOf(look, { format, align: 'left' }) }
+      }
+      return { value, look: lookOf(look, value.includes('\n') ? { wrap: true } : {}) }
+    })
 }
