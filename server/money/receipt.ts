@@ -1,6 +1,7 @@
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import type { Direction, PaymentDetails, PaymentMethod } from '../../contract/payments.ts'
+import { wayWords } from '../books/entry-words.ts'
 import { readKhata } from '../books/khata.ts'
 import { sayWhoOwes } from '../books/who-owes.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -8,7 +9,7 @@ import { column, type Figure, figure, table } from '../core/documents/content.ts
 import { numberText } from '../core/documents/format.ts'
 import { html } from '../core/documents/html.ts'
 import { printPage } from '../core/documents/page.ts'
-import { bothNames, takePaper, type Words } from '../core/documents/paper.ts'
+import { bothNames, takePaper } from '../core/documents/paper.ts'
 import { facts, largeAmount, lineTable, person, result, stamp } from '../core/documents/pieces.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
@@ -38,7 +39,7 @@ async function printReceipt(
     largeAmount(paper, payment.amount_paisa, { gone: isDeleted }),
     facts(paper, [
       figure('day', 'Date', 'تاریخ', payment.day),
-      figure('text', 'Paid by', 'ادائیگی کا طریقہ', methods[payment.method]),
+      figure('text', 'Paid by', 'ادائیگی کا طریقہ', wayWords[payment.method]),
       ...describeWay(payment.details),
       figure('day', 'To be returned by', 'واپسی کی تاریخ', payment.due_date),
       figure('text', 'Note', 'نوٹ', payment.notes),
@@ -119,11 +120,4 @@ const titles = {
     in: { en: 'Len-den: money taken', ur: 'لین دین: رقم لی' },
     out: { en: 'Len-den: money given', ur: 'لین دین: رقم دی' },
   },
-}
-
-export const methods: Record<PaymentMethod, Words> = {
-  cash: { en: 'Cash', ur: 'نقد' },
-  online: { en: 'Online', ur: 'آن لائن' },
-  cheque: { en: 'Cheque', ur: 'چیک' },
-  remittance: { en: 'From abroad', ur: 'بیرونِ ملک سے' },
 }

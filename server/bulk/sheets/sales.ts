@@ -3,6 +3,7 @@ import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { serialKey } from '../../../contract/stock/values.ts'
 import { SaleRequest } from '../../../contract/trade/sales.ts'
 import { bookingDay } from '../../books/days.ts'
+import { wayWords } from '../../books/entry-words.ts'
 import { momentOn } from '../../books/ledger.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
@@ -28,10 +29,10 @@ import { findUnits } from './units.ts'
 
 /** Other than cash, the value is the bank of an online payment. */
 const ways = {
-  cash: words('Cash', 'نقد'),
-  Bank: words('Bank', 'بینک'),
-  Easypaisa: words('Easypaisa', 'ایزی پیسہ'),
-  JazzCash: words('JazzCash', 'جاز کیش'),
+  cash: wayWords.cash,
+  Bank: wayWords.bank,
+  Easypaisa: wayWords.easypaisa,
+  JazzCash: wayWords.jazzcash,
 }
 
 const sampleCustomer = words('Sample customer', 'نمونے کا گاہک')

@@ -1,5 +1,6 @@
 import { type Rupees, toPaisa } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
+import { wayWords } from '../../books/entry-words.ts'
 import { column, figure, figures, table } from '../../core/documents/content.ts'
 import type { Paper, Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
@@ -119,10 +120,7 @@ const wentOut = {
   other,
 }
 const ways: Record<DayItem['how'], Words> = {
-  cash: { en: 'Cash', ur: 'نقد' },
-  bank: { en: 'Bank', ur: 'بینک' },
-  easypaisa: { en: 'Easypaisa', ur: 'ایزی پیسہ' },
-  jazzcash: { en: 'JazzCash', ur: 'جاز کیش' },
+  ...wayWords,
   udhaar: { en: 'Udhaar', ur: 'ادھار' },
   part: { en: 'Part udhaar', ur: 'کچھ ادھار' },
 }

@@ -1,4 +1,5 @@
 import { sumOf } from '../../../contract/money.ts'
+import { wayWords } from '../../books/entry-words.ts'
 import { amountInWords } from '../../core/documents/amount-in-words.ts'
 import { qrCode } from '../../core/documents/codes.ts'
 import { column, figure, table } from '../../core/documents/content.ts'
@@ -18,7 +19,7 @@ import {
 } from '../../core/documents/pieces.ts'
 import type { Environment } from '../../core/environment.ts'
 import { shopStaff, subject } from '../../core/http/requests.ts'
-import { describeWay, methods } from '../../money/receipt.ts'
+import { describeWay } from '../../money/receipt.ts'
 import { readPlan, type StandingPlan } from '../installments/plans.ts'
 import { type IssuedBill, readIssuedBill } from './bill.ts'
 import { writeLines } from './receipt-lines.ts'
@@ -49,7 +50,7 @@ export const walkIn = { en: 'Walk-in customer', ur: 'عام گاہک' }
 function writeBill(paper: Paper, bill: IssuedBill, plan: StandingPlan | null) {
   const { customer, replaced_by: successor } = bill
   const isDeleted = bill.status === 'void'
-  const way = bill.at_counter_paisa ? methods[bill.payment?.method ?? 'cash'] : null
+  const way = bill.at_counter_paisa ? wayWords[bill.payment?.method ?? 'cash'] : null
   const pieces = [
     isDeleted && stamp(paper, { en: 'DELETED', ur: 'ڈیلیٹ شدہ' }),
     person(

@@ -1,16 +1,16 @@
 import { sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditCash } from '../../../../contract/reports/audit-finance.ts'
+import { wayWords } from '../../../books/entry-words.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
 import { column, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { bothNames } from '../../../core/documents/paper.ts'
 import type { Asker } from '../../../core/http/requests.ts'
-import { methods } from '../../../money/receipt.ts'
 import { listMoneyOn, moneyReasons, readFlows } from '../../figures/money.ts'
 import { type AuditPeriod, type BalanceDay, balanceDays, within } from '../../figures/periods.ts'
 import { eachInRupees } from '../../figures/rupees.ts'
 import { type AuditSection, inEnglish, rupeeColumn, rupeeFigure, summed } from '../section.ts'
 import { internationalTable } from './international.ts'
-import { accountKindWords, reasonWords } from './words.ts'
+import { reasonWords } from './words.ts'
 
 const howToRead = [
   {
@@ -112,7 +112,7 @@ export const cashSection: AuditSection = async (tx, asker, period, { most }) => 
     table(
       cash.by_kind,
       [
-        column('text', 'Account type', 'اکاؤنٹ کی قسم', (row) => accountKindWords[row.kind]),
+        column('text', 'Account type', 'اکاؤنٹ کی قسم', (row) => wayWords[row.kind]),
         ...inAndOut(),
         rupeeColumn('End', 'آخر', (row) => row.closing, summed),
       ],
@@ -122,7 +122,7 @@ export const cashSection: AuditSection = async (tx, asker, period, { most }) => 
       table(
         cash.payments_by_method,
         [
-          column('text', 'Method', 'طریقہ', (row) => methods[row.method]),
+          column('text', 'Method', 'طریقہ', (row) => wayWords[row.method]),
           column('count', 'Payments', 'ادائیگیاں', (row) => row.count, summed),
           ...inAndOut(),
         ],

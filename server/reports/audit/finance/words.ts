@@ -1,13 +1,4 @@
-import type { CashAccountKind } from '../../../../contract/accounts.ts'
 import type { Words } from '../../../core/documents/paper.ts'
-import { methods } from '../../../money/receipt.ts'
-
-export const accountKindWords: Record<CashAccountKind, Words> = {
-  ...methods,
-  bank: { en: 'Bank', ur: 'بینک' },
-  easypaisa: { en: 'Easypaisa', ur: 'ایزی پیسہ' },
-  jazzcash: { en: 'JazzCash', ur: 'جاز کیش' },
-}
 
 const reasons: Record<string, [en: string, ur: string]> = {
   sales_now: ['Sales paid at the counter', 'کاؤنٹر پر وصول بکری'],

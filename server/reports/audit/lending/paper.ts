@@ -1,7 +1,7 @@
 import type { AuditLending } from '../../../../contract/reports/audit-lending.ts'
+import { wayWords } from '../../../books/entry-words.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { dayText } from '../../../core/documents/format.ts'
-import { accountKindWords } from '../finance/words.ts'
 import { type AuditSection, listTitle, rupeeColumn, rupeeFigure, summed } from '../section.ts'
 import { readAuditLending } from './lending.ts'
 import { sumOpenLendingOn } from './open.ts'
@@ -33,10 +33,7 @@ export const lendingSection: AuditSection = async (tx, asker, period, { most }) 
     by_method.length > 0 &&
       table(
         by_method,
-        [
-          column('text', 'Way', 'طریقہ', (row: Row<'by_method'>) => accountKindWords[row.method]),
-          ...givenAndTaken,
-        ],
+        [column('text', 'Way', 'طریقہ', (row: Row<'by_method'>) => wayWords[row.method]), ...givenAndTaken],
         { title: { en: 'How it moved', ur: 'رقم کیسے آئی گئی' } },
       ),
     due.length > 0 &&
