@@ -26,13 +26,12 @@ import {
 } from '../foundation/kit/index.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
-import { nameOf } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
 import { FigureOverMoney, ItemName, itemFacts, LowStockBadge } from './ItemLines.tsx'
 import { PendingBoxItems } from './PendingBoxItems.tsx'
-import { gradeLabel, itemKindLabel, useDeleteItem, useItemOptions } from './record.ts'
+import { gradeLabel, itemKindLabel, itemTitle, useDeleteItem, useItemOptions } from './record.ts'
 
 const itemListTabs = [
   { value: 'stock', text: 'acc.qty' },
@@ -246,7 +245,7 @@ const ItemListRow = memo(
             <RowActions
               editTo={`/accessories/${item.id}?edit=1`}
               warn="accessory"
-              name={[pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')}
+              name={itemTitle(item, pick)}
               canDelete
               onDelete={() => onDelete(item.id)}
             />

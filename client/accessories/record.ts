@@ -1,9 +1,16 @@
+import type { ItemRow } from '../../contract/accessories/items.ts'
 import { defaultItemKinds, hiddenItemKinds } from '../../contract/accessories/values.ts'
 import { useShopQuery } from '../foundation/connection/queries.ts'
 import { useShopMutation } from '../foundation/connection/shopMutation.ts'
-import { keyOf, type TextValue, translator } from '../foundation/text/translator.ts'
+import { keyOf, nameOf, type TextValue, translator } from '../foundation/text/translator.ts'
 
 /* What every screen needs that shows an item. */
+
+/** With its colour or size: two covers of one name are two things. */
+export const itemTitle = (
+  item: Pick<ItemRow, 'name' | 'name_ur' | 'variant'>,
+  pick: (text: TextValue) => string,
+) => [pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')
 
 /** What has no label, such as a kind that the shop typed, stands as it is. */
 const labelIn =

@@ -20,6 +20,8 @@ export const BarcodeLookup = record({
     id: z.string(),
     name: z.string(),
     name_ur: z.string().nullable(),
+    /** Its colour or size. */
+    variant: z.string().nullable(),
     sku: z.string(),
     qty: z.number(),
     price: z.number(),

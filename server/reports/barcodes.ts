@@ -63,7 +63,7 @@ async function findUnit(
 
 async function findItem(tx: Transaction, shop: string, code: string): Promise<Found> {
   const hit = await tx.find<NonNullable<BarcodeLookup['item']> & { matched: string; free: number }>(sql`
-    select item.id, name, name_ur, sku, qty, rupees(price_paisa) as price, qty - ${heldPieces()} as free, matched
+    select item.id, name, name_ur, variant, sku, qty, rupees(price_paisa) as price, qty - ${heldPieces()} as free, matched
     from (
       select id, 'Barcode' as matched from item where shop_id = ${shop} and barcode = ${code}
       union all select id, 'Code' from item where shop_id = ${shop} and sku = ${code}

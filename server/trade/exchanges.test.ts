@@ -48,6 +48,16 @@ test.each([
   },
 )
 
+test('what lies in the new phone’s box goes with it', async () => {
+  const { owner, request } = await startExchange(45_000)
+  const boxed = await enterPhone(owner, { accessories: [{ kind: 'charger', came_with: true }] })
+  const made = await saved<SavedExchange>(
+    owner.post('/exchanges', { ...request, devices: [unitAt(boxed, 60_000)] }),
+  )
+  const [line] = (await owner.get(`/sales/${made.invoice_id}`)).body.lines
+  expect(line.accessories_given).toEqual(['charger'])
+})
+
 test.each([
   { code: 'paid_above_total', price: 60_000, more: { paid: 15_001 } },
   { code: 'paid_above_total', price: 60_000, more: { refund: 100 } },

@@ -14,6 +14,7 @@ import {
   subject,
 } from '../core/http/requests.ts'
 import { nextNumber } from '../core/numbers.ts'
+import { listThingsInBox } from '../stock/box-items.ts'
 import { nameOf, readUnit } from '../stock/units.ts'
 import { isKept } from './bill-sql.ts'
 import { readLiveBill } from './bills.ts'
@@ -54,7 +55,9 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
     { ...buying, kind: 'trade_in', devices: trade_in },
     { exchange },
   )
-  const sale = await bookSale(tx, asker, SaleRequest.parse({ party_id, devices, paid, payment }), {
+  const inBox = await listThingsInBox(tx, shop, [unit.id])
+  const sold = { ...devices[0]!, accessories_given: inBox.map(({ kind }) => kind) }
+  const sale = await bookSale(tx, asker, SaleRequest.parse({ party_id, devices: [sold], paid, payment }), {
     exchange,
   })
   await logActivity(tx, asker, {

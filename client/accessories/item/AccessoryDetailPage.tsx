@@ -15,13 +15,13 @@ import {
   SquareButton,
   WithHelp,
 } from '../../foundation/kit/index.ts'
-import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import { ItemReservationsPanel } from '../../stock/reservations/ReservationPanels.tsx'
 import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
 import { ItemForm } from '../form/ItemForm.tsx'
-import { useDeleteItem, useItemQuery } from '../record.ts'
+import { itemTitle, useDeleteItem, useItemQuery } from '../record.ts'
 import { AdjustSheet, MakeUnitSheet } from './CountSheets.tsx'
 import { CountCard, DetailsCard } from './ItemCards.tsx'
 import { ItemBatches, ItemTimeline } from './ItemHistory.tsx'
@@ -51,7 +51,7 @@ function ItemPage({ item }: { item: AccessoryItem }) {
   const close = () => setSheet(undefined)
   const remove = useDeleteItem()
   const mayTakeOut = mayChange && item.qty > 0
-  const name = [pick(nameOf(item)), item.variant].filter(Boolean).join(' · ')
+  const name = itemTitle(item, pick)
   return (
     <>
       <PageHeader

@@ -4,6 +4,8 @@ import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedExchange } from '../../../contract/trade/exchanges.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
+import { useDeviceQuery } from '../../foundation/connection/reads.ts'
+import { clearDrafts, useDraftFields, useVisit } from '../../foundation/drafts.ts'
 import { formatMoney, toNumber } from '../../foundation/format/index.ts'
 import {
   BottomBar,
@@ -20,43 +22,56 @@ import { PartyPicker } from '../../parties/PartyPicker.tsx'
 import type { DeviceFormLine } from '../../stock/form/line.ts'
 import { BalanceAfter } from '../BalanceAfter.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
-import { NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
+import { isUnchecked, isUnderCost, NewPhoneStep, OldPhoneStep } from './PhoneSteps.tsx'
 import { SettleStep, untouchedMoney } from './SettleStep.tsx'
 
 const done = 4
 
 /** An old phone for a new one. Only the difference is settled, now or on the customer's khata. */
 export function ExchangeWizard() {
-  // One key for all tries of one exchange, also when a step back has changed it.
-  const [key, setKey] = useState(newUuid)
-  return <Wizard key={key} saveKey={key} onNext={() => setKey(newUuid())} />
+  const visit = useVisit()
+  const [exchanges, setExchanges] = useState(0)
+  return <Wizard key={`${visit} ${exchanges}`} onNext={() => setExchanges(exchanges + 1)} />
 }
 
-function Wizard({ saveKey, onNext }: { saveKey: string; onNext: () => void }) {
-  const [step, setStep] = useState(0)
-  const [party, setParty] = useState<Party | null>(null)
-  const [old, setOld] = useState<DeviceFormLine>()
-  const [phone, setPhone] = useState<Device>()
-  const [price, setPrice] = useState('')
-  const [money, setMoney] = useState(untouchedMoney)
+const newExchange = () => ({
+  step: 0,
+  party: null as Party | null,
+  old: null as DeviceFormLine | null,
+  phone: null as Device | null,
+  price: '',
+  money: untouchedMoney(),
+  /** One for all tries, also when a step back has changed it. */
+  saveKey: newUuid(),
+})
+
+function Wizard({ onNext }: { onNext: () => void }) {
+  const [draft, setDraft] = useDraftFields('exchange.', newExchange)
+  const set = (changes: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...changes }))
+  const { step, party, old, price, money, saveKey } = draft
+  // Its ID check may be done by now.
+  const phone = useDeviceQuery(draft.phone?.id).data ?? draft.phone
   const [saved, setSaved] = useState<SavedExchange>()
-  const { go, back, finish } = useWizardStep(step, setStep, done)
+  const { go, back, finish } = useWizardStep(step, (step) => set({ step }), done)
   useNextOnNewVisit(Boolean(saved), onNext)
 
   const wanted = [
     !party && 'sale.selectCustomer',
     !(old && toNumber(old.cost) > 0) && 'old-phone',
-    !phone ? 'new-phone' : !(toNumber(price) > 0) && 'sale.price',
+    !phone
+      ? 'new-phone'
+      : isUnchecked(phone)
+        ? 'check'
+        : (!(toNumber(price) > 0) || isUnderCost(phone, price)) && 'sale.price',
   ]
   // The browser's forward button may lead past a step that was emptied since.
   const shown = Math.min(step, [...wanted, 'money'].findIndex(Boolean))
   const missing = wanted[shown] || undefined
   const next = () => (missing ? leadTo(missing) : go(shown + 1))
-  function pickPhone(picked: Device) {
-    setPhone(picked)
-    setPrice(picked.asking_price ? String(Math.round(picked.asking_price)) : '')
-  }
+  const pickPhone = (phone: Device) =>
+    set({ phone, price: phone.asking_price ? String(Math.round(phone.asking_price)) : '' })
   function showSaved(exchange: SavedExchange) {
+    clearDrafts('exchange.')
     setSaved(exchange)
     finish(done)
     window.scrollTo(0, 0)
@@ -76,11 +91,22 @@ function Wizard({ saveKey, onNext }: { saveKey: string; onNext: () => void }) {
             onStep={go}
           />
           {shown === 0 && (
-            <PartyPicker kind="customer" label="sale.selectCustomer" value={party} onChange={setParty} />
+            <PartyPicker
+              kind="customer"
+              label="sale.selectCustomer"
+              value={party}
+              onChange={(party) => set({ party })}
+            />
           )}
-          {shown === 1 && <OldPhoneStep line={old} onChange={setOld} />}
+          {shown === 1 && <OldPhoneStep line={old} onChange={(old) => set({ old })} />}
           {shown === 2 && (
-            <NewPhoneStep phone={phone} onPick={pickPhone} price={price} onPrice={setPrice} onEnter={next} />
+            <NewPhoneStep
+              phone={phone}
+              onPick={pickPhone}
+              price={price}
+              onPrice={(price) => set({ price })}
+              onEnter={next}
+            />
           )}
           {shown === 3 ? (
             <SettleStep
@@ -89,7 +115,7 @@ function Wizard({ saveKey, onNext }: { saveKey: string; onNext: () => void }) {
               phone={phone!}
               price={toNumber(price)}
               money={money}
-              onMoney={setMoney}
+              onMoney={(money) => set({ money })}
               saveKey={saveKey}
               onSaved={showSaved}
             />

@@ -1,13 +1,16 @@
-import { Plus, Search } from 'lucide-react'
+import { Plus, Search, ShieldAlert } from 'lucide-react'
 import { useState } from 'react'
+import { useNavigate } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
 import {
   AmountField,
   BottomSheet,
   Button,
   CardList,
+  ChipButton,
   KeyValueRow,
   MoneyAmount,
+  Notice,
   onEnter,
   Text,
   WithHelp,
@@ -22,7 +25,7 @@ export function OldPhoneStep({
   line,
   onChange,
 }: {
-  line: DeviceFormLine | undefined
+  line: DeviceFormLine | null
   onChange: (line: DeviceFormLine) => void
 }) {
   const [editing, setEditing] = useState<DeviceFormLine>()
@@ -69,8 +72,16 @@ export const OldPhoneCard = ({ line }: { line: DeviceFormLine }) => (
   </div>
 )
 
+/** No exchange takes it along: it may be stolen, or nobody has looked yet. */
+export const isUnchecked = ({ verification_status: check }: Device) =>
+  check === 'pending' || check === 'flagged'
+
+/** An exchange has no place to accept a loss. Those who don't know the cost are told by the price rules. */
+export const isUnderCost = ({ cost_price }: Device, price: string) =>
+  cost_price != null && price !== '' && Number(price) < cost_price
+
 interface NewProps {
-  phone: Device | undefined
+  phone: Device | null
   onPick: (phone: Device) => void
   price: string
   onPrice: (typed: string) => void
@@ -78,6 +89,7 @@ interface NewProps {
 }
 
 export function NewPhoneStep({ phone, onPick, price, onPrice, onEnter: goOn }: NewProps) {
+  const navigate = useNavigate()
   const [isPicking, setPicking] = useState(false)
   function take(picked: Device) {
     onPick(picked)
@@ -90,9 +102,23 @@ export function NewPhoneStep({ phone, onPick, price, onPrice, onEnter: goOn }: N
           <CardList>
             <DeviceRow d={phone} onClick={() => setPicking(true)} />
           </CardList>
+          {isUnchecked(phone) && (
+            <div data-part="check">
+              <Notice
+                tone={phone.verification_status === 'flagged' ? 'payable' : 'gold'}
+                icon={<ShieldAlert size={20} />}
+                title={
+                  phone.verification_status === 'flagged' ? 'counter.flaggedSale' : 'counter.pendingSale'
+                }
+              >
+                <ChipButton text="counter.checkNow" onClick={() => navigate(`/stock/${phone.id}/verify`)} />
+              </Notice>
+            </div>
+          )}
           <AmountField
             label="sale.price"
             help="exchange.newPrice"
+            error={isUnderCost(phone, price) ? 'field.askingBelowCost' : undefined}
             value={price}
             onChange={onPrice}
             onKeyDown={onEnter(goOn)}

@@ -112,7 +112,11 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
               sub={<span className="number">{line.imei1 ?? `× ${line.pieces}`}</span>}
               right={knowsPrices && <MoneyAmount value={line.net_cost} tone="ink" />}
               ticked={ticked.includes(line.id)}
-              onToggle={() => setTicked(toggled(ticked, line.id))}
+              onToggle={() => {
+                setTicked(toggled(ticked, line.id))
+                // What was typed for other goods means nothing for these.
+                setReceived(null)
+              }}
             />
           ))}
         </CardList>

@@ -194,6 +194,11 @@ test('a return to the seller takes the given line, and cannot be confirmed while
       onClose={() => {}}
     />,
   )
+  // Typed for other goods.
+  type(screen.getByLabelText('Received now'), '500')
+  await tap(screen.getByRole('button', { name: /^a×/ }))
+  await tap(screen.getByRole('button', { name: /^a×/ }))
+  expect(screen.getByLabelText<HTMLInputElement>('Received now').value).toBe('30,000')
   type(screen.getByLabelText('Received now'), '10000')
   type(screen.getByLabelText('Note (optional)'), 'No sound')
   screen.getByText(/The other 20,000 stays/)

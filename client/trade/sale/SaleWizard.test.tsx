@@ -41,7 +41,15 @@ const scan = (code: string) =>
     for (const key of [...code, 'Enter']) fireEvent.keyDown(document.body, { key })
   })
 
-const cable = { id: 'cable', name: 'Cable', name_ur: null, sku: 'C-1', qty: 2, price: 300 }
+const cable = {
+  id: 'cable',
+  name: 'Cable',
+  name_ur: null,
+  variant: 'Black',
+  sku: 'C-1',
+  qty: 2,
+  price: 300,
+}
 const glass = { key: 'k', description: 'Glass', qty: '1', unit_price: '200' }
 const found = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
 
@@ -58,6 +66,9 @@ test('a scanned item grows up to its stock, and its price follows the customer u
   await open()
   for (let times = 3; times--; ) await scan('CABLE-01')
   await waitFor(() => expect(total()).toBe('Rs. 600'))
+
+  // A white one is another item.
+  screen.getByText('Cable · Black')
 
   await tap(button(/^Ali/))
   await screen.findByText('Dealer price')

@@ -1,17 +1,17 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { ItemRow, ItemSalePrice } from '../../../../contract/accessories/items.ts'
 import type { Device } from '../../../../contract/stock/devices.ts'
+import { itemTitle } from '../../../accessories/record.ts'
 import { newUuid } from '../../../foundation/connection/keys.ts'
 import { useOutbox } from '../../../foundation/connection/outbox.ts'
 import { queryString } from '../../../foundation/connection/queries.ts'
 import { apiGet, apiRequest } from '../../../foundation/connection/requests.ts'
-import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { amountText, type Bill, type ChangeBill, saleLineOf, typedLine } from '../bill.ts'
 import { findKnownItem } from './known.ts'
 
 /** As much of an item as a list or a scan tells. */
-export type PickedItem = Pick<ItemRow, 'id' | 'name' | 'name_ur' | 'qty' | 'price'>
+export type PickedItem = Pick<ItemRow, 'id' | 'name' | 'name_ur' | 'variant' | 'qty' | 'price'>
 
 export interface Cart {
   /** `isFresh`: their records have just come from the server, not from a list that may be old. */
@@ -69,7 +69,7 @@ export function useCart(bill: Bill, change: ChangeBill, sellsPastZero: boolean, 
       const added = {
         ...terms,
         key: newUuid(),
-        description: pick(nameOf(item)),
+        description: itemTitle(item, pick),
         qty: '1',
         unit_price: amountText(price),
         accessory_id: item.id,

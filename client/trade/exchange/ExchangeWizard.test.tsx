@@ -1,0 +1,26 @@
+import { screen } from '@testing-library/react'
+import { expect, test } from 'vitest'
+import { presetDrafts } from '../../foundation/drafts.ts'
+import { blankDeviceLine } from '../../stock/form/line.ts'
+import { aParty } from '../../testing/records.ts'
+import { isOff, openScreen } from '../../testing/screen.tsx'
+import { serve } from '../../testing/server.ts'
+import { aUnit } from '../sale/testing.ts'
+import { ExchangeWizard } from './ExchangeWizard.tsx'
+
+test.each([
+  { phone: aUnit(), price: '45000', note: undefined },
+  { phone: aUnit({ verification_status: 'pending' }), price: '45000', note: /ID card check is pending/ },
+  { phone: aUnit({ verification_status: 'flagged' }), price: '45000', note: /^Suspected stolen/ },
+  { phone: aUnit(), price: '39000', note: /cannot be less than the buying price/ },
+])(
+  'an exchange says beside the new phone what the end would refuse: $note',
+  async ({ phone, price, note }) => {
+    serve({ 'GET /devices/:id': phone })
+    const old = { ...blankDeviceLine('', 'trade_in'), cost: '20000' }
+    presetDrafts('exchange.', { step: 2, party: aParty(), old, phone, price })
+    await openScreen(<ExchangeWizard />, 'owner', '/exchange/new?step=3')
+    expect(isOff(screen.getByRole('button', { name: 'Next' }))).toBe(note !== undefined)
+    if (note) screen.getByText(note)
+  },
+)
