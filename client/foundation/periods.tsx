@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { Day } from '../../contract/days.ts'
 import { clampRange, localDate } from './format/index.ts'
-import { HelpButton } from './kit/index.ts'
+import { ChipLine, HelpButton } from './kit/index.ts'
 import type { TextValue } from './text/translator.ts'
 import { useUiLanguage } from './text/uiLanguage.ts'
 
@@ -59,8 +59,8 @@ export function PeriodPicker({ value, onChange, size = 'md', weekText }: Props) 
     if (preset !== 'custom') onChange(rangeOfPreset(preset))
   }
   return (
-    <div className="space-y-2">
-      <div dir={dir} className="flex flex-wrap items-center gap-1.5">
+    <div dir={dir} className="space-y-2">
+      <ChipLine chosen={current}>
         {choices.map(({ preset, text }) => (
           <button
             key={preset}
@@ -73,7 +73,7 @@ export function PeriodPicker({ value, onChange, size = 'md', weekText }: Props) 
           </button>
         ))}
         <HelpButton term="common.period" />
-      </div>
+      </ChipLine>
       {datesOpen && <PeriodEnds value={value} onChange={onChange} />}
     </div>
   )

@@ -7,6 +7,11 @@ configure({ asyncUtilTimeout: 15_000 })
 // The test's page has no size and nothing to scroll; it only complains.
 window.scrollTo = () => {}
 Element.prototype.scrollIntoView = () => {}
+window.ResizeObserver ??= class {
+  observe() {}
+  unobserve() {}
+  disconnect() {}
+}
 // Rows without a height would all stand at one place, and a long list could not tell which is the first in sight.
 Object.defineProperty(HTMLElement.prototype, 'offsetHeight', {
   configurable: true,

@@ -185,7 +185,8 @@ export function SquareButton({
       aria-pressed={pressed}
       data-testid={testid}
       onClick={onClick}
-      className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line transition hover:shade active:scale-95 ${compact ? 'size-10' : 'min-h-14 min-w-14 px-1.5 py-1'} ${pressed ? 'choice' : tone}`}
+      // Beside others it takes its word in two lines before they would need two rows.
+      className={`flex max-w-max grow flex-col items-center justify-center gap-0.5 rounded-control border border-line transition hover:shade active:scale-95 ${compact ? 'size-10' : 'min-h-14 basis-14 px-1 py-0.5 *:last:min-w-12'} ${pressed ? 'choice' : tone}`}
     >
       {icon}
       {!compact && <IconCaption k={text} />}

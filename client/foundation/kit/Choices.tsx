@@ -62,24 +62,27 @@ export function ChoiceChips<Value extends Plain>({
   )
 }
 
-/** The parts of a page or the kinds of a list: one line of pills, which a phone pushes sideways. */
-export function Tabs<Value extends Plain>({ help, ...choice }: Omit<Props<Value>, 'label'>) {
+/** The parts of a page or the kinds of a list, in one line. */
+export const Tabs = <Value extends Plain>({ help, ...choice }: Omit<Props<Value>, 'label'>) => (
+  <ChipLine chosen={String(choice.value)}>
+    <Chips {...choice} />
+    <HelpMark help={help} />
+  </ChipLine>
+)
+
+/** What chips of any kind stand in: one line, which a phone pushes sideways. Whichever is chosen comes into sight. */
+export function ChipLine({ chosen, children }: { chosen: string; children: ReactNode }) {
   const line = useRef<HTMLDivElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another one is chosen, it comes into sight
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another one is chosen
   useEffect(() => {
     const box = line.current!
-    const chosen = box.querySelector('[aria-pressed=true]')?.getBoundingClientRect()
+    const chip = box.querySelector('[aria-pressed=true], [aria-current=page]')?.getBoundingClientRect()
     const { x, width } = box.getBoundingClientRect()
-    if (chosen) box.scrollLeft += chosen.x + chosen.width / 2 - (x + width / 2)
-  }, [String(choice.value)])
+    if (chip) box.scrollLeft += chip.x + chip.width / 2 - (x + width / 2)
+  }, [chosen])
   return (
-    <div
-      ref={line}
-      role="group"
-      className="-mx-4 flex items-center gap-1.5 overflow-x-auto px-4 py-1 [scrollbar-width:none] *:shrink-0 wide:mx-0 wide:flex-wrap wide:overflow-visible wide:px-0"
-    >
-      <Chips {...choice} />
-      <HelpMark help={help} />
+    <div ref={line} role="group" className="sideways -my-0.5 flex items-center gap-1.5 py-0.5 wide:flex-wrap">
+      {children}
     </div>
   )
 }

@@ -33,7 +33,7 @@ export function Figure({ label, value = '…', note, help, tone, main, onClick, 
       <Tile
         {...(onClick && { type: 'button', onClick, 'aria-pressed': pressed })}
         data-testid={testid}
-        className={`flex size-full flex-col gap-1 rounded-card border px-3.5 py-3 text-start ${colours} ${onClick ? 'choice' : ''}`}
+        className={`flex size-full flex-col rounded-card border px-3.5 py-2 text-start wide:gap-1 wide:py-3 ${colours} ${onClick ? 'choice' : ''}`}
       >
         <Text
           text={label}

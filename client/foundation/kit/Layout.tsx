@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
 
 const splits = {
   even: '@3xl:grid-cols-2',
@@ -15,23 +15,61 @@ export const Columns = ({
   children: ReactNode
 }) => (
   <div className="@container w-full">
-    <div className={`grid grid-cols-1 items-start gap-x-6 gap-y-4 ${splits[split]}`}>{children}</div>
+    <div
+      className={`flex flex-col gap-x-6 gap-y-2.5 @3xl:gap-y-4 @3xl:grid @3xl:items-start ${splits[split]}`}
+    >
+      {children}
+    </div>
   </div>
 )
 
-/** `stays`: a short column that remains in sight while the other one scrolls. */
+/**
+ * `stays`: a short column that remains in sight while the other one scrolls. On a phone it is no box of its own, so that its
+ * search can stay in reach over the whole length of the page.
+ */
 export const Column = ({ stays = false, children }: { stays?: boolean; children: ReactNode }) => (
-  <div className={`min-w-0 space-y-4 ${stays ? 'top-24 @3xl:sticky' : ''}`}>{children}</div>
+  <div
+    className={`min-w-0 space-y-2.5 @3xl:space-y-4 ${stays ? 'top-24 contents @3xl:sticky @3xl:block' : ''}`}
+  >
+    {children}
+  </div>
 )
 
 /**
  * The last child of a page, wizard or sheet: its buttons stay in reach of the thumb, however long it is. On a phone's page
  * it stands above the navigation; in a sheet its shadow covers the lower margin.
  */
-export const BottomBar = ({ onCard = false, children }: { onCard?: boolean; children: ReactNode }) => (
-  <div
-    className={`no-print sticky bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 -mx-1 flex items-center gap-2 px-1 py-2.5 *:min-w-0 in-data-sheet:bottom-0 in-data-sheet:bg-surface in-data-sheet:pb-0 in-data-sheet:shadow-[0_2.2rem_var(--surface)] wide:bottom-0 ${onCard ? 'bg-surface' : 'bg-ground'}`}
-  >
-    {children}
-  </div>
-)
+export function BottomBar({ onCard = false, children }: { onCard?: boolean; children: ReactNode }) {
+  const bar = useRef<HTMLDivElement>(null)
+  const stays = useRoomFor(bar)
+  return (
+    <div
+      ref={bar}
+      className={`no-print bottom-[calc(4rem+env(safe-area-inset-bottom))] z-10 -mx-1 flex items-center gap-2 px-1 py-2 *:min-w-0 in-data-sheet:bottom-0 in-data-sheet:bg-surface in-data-sheet:pb-0 in-data-sheet:shadow-[0_2.2rem_var(--surface)] wide:bottom-0 wide:py-2.5 ${stays ? 'sticky' : ''} ${onCard ? 'bg-surface' : 'bg-ground'}`}
+    >
+      {children}
+    </div>
+  )
+}
+
+/** A bar may cover a fifth of the screen. With large text, in a low window or over an open keyboard it would take more. */
+function useRoomFor(bar: RefObject<HTMLElement | null>) {
+  const [hasRoom, setRoom] = useState(true)
+  useLayoutEffect(() => {
+    const screen = window.visualViewport ?? window
+    const measure = () => {
+      const height = window.visualViewport
+        ? window.visualViewport.height * window.visualViewport.scale
+        : window.innerHeight
+      setRoom(bar.current!.offsetHeight <= height / 5)
+    }
+    const size = new ResizeObserver(measure)
+    size.observe(bar.current!)
+    screen.addEventListener('resize', measure)
+    return () => {
+      size.disconnect()
+      screen.removeEventListener('resize', measure)
+    }
+  }, [bar])
+  return hasRoom
+}

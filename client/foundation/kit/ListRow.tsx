@@ -17,6 +17,8 @@ interface Props {
   actions?: ReactNode
   /** Title and sub take the lines they need, where they are otherwise cut to one: names of people are read to their end. */
   whole?: boolean
+  /** On a phone the sub runs under the figure too: for one that holds badges. */
+  across?: boolean
   /** It stays in the list, but no longer counts. */
   voided?: boolean
   /** A tap picks it instead of opening it, and it is picked now or not. */
@@ -33,6 +35,7 @@ export function ListRow({
   iconTone = 'bg-emerald-tint text-emerald-deep',
   actions,
   whole = false,
+  across = false,
   voided = false,
   pressed,
 }: Props) {
@@ -45,24 +48,30 @@ export function ListRow({
     >
       <Body
         {...(onClick && { type: 'button', onClick, 'aria-pressed': pressed, 'data-opens': '' })}
-        className="flex min-h-16 min-w-0 flex-1 items-center gap-3 px-4 py-2.5 -outline-offset-2 group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2"
+        className={`flex min-h-16 min-w-0 flex-1 items-center gap-x-2 px-3 py-2 -outline-offset-2 @xl/list:gap-x-3 @xl/list:px-4 @max-[13rem]/list:flex-wrap group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2 ${across ? '@max-xl/list:flex-wrap' : ''}`}
       >
         {icon && (
-          <span className={`flex size-10 shrink-0 items-center justify-center rounded-control ${iconTone}`}>
+          // Where letters are large, a name needs its room.
+          <span
+            className={`flex size-10 shrink-0 items-center justify-center rounded-control @max-[19rem]/list:hidden ${iconTone}`}
+          >
             {icon}
           </span>
         )}
         <span
-          className={`w-0 flex-1 items-center gap-4 @2xl/list:grid ${sub ? 'grid-cols-[minmax(0,4fr)_minmax(0,5fr)]' : 'grid-cols-1'}`}
+          className={`w-0 flex-1 items-center gap-4 @max-[13rem]/list:basis-full @2xl/list:grid ${across ? '@max-xl/list:contents' : ''} ${sub ? 'grid-cols-[minmax(0,4fr)_minmax(0,5fr)]' : 'grid-cols-1'}`}
         >
           <Line
             whole={whole}
-            className={`text-[0.9375rem] font-semibold ${voided ? 'text-muted line-through' : 'text-ink'}`}
+            className={`text-[0.9375rem] font-semibold ${across ? '@max-xl/list:w-0 @max-xl/list:flex-1' : ''} ${voided ? 'text-muted line-through' : 'text-ink'}`}
           >
             {title}
           </Line>
           {sub && (
-            <Line whole={whole} className="text-xs text-muted @xl/list:text-[0.8125rem]">
+            <Line
+              whole={whole}
+              className={`text-xs text-muted @xl/list:text-[0.8125rem] ${across ? '@max-xl/list:order-last @max-xl/list:basis-full' : ''}`}
+            >
               {sub}
             </Line>
           )}
@@ -70,7 +79,7 @@ export function ListRow({
         {right && (
           <span
             data-voided={voided || undefined}
-            className="flex shrink-0 items-center justify-end gap-2 @2xl/list:min-w-36"
+            className="ms-auto flex shrink-0 items-center justify-end gap-2 @2xl/list:min-w-36"
           >
             {right}
           </span>
@@ -78,7 +87,7 @@ export function ListRow({
         {(onClick || voided) && pressed === undefined && (
           // On a phone the buttons need its room.
           <DirChevron
-            className={`text-muted @max-xl/list:group-has-data-actions/list:hidden ${onClick ? '' : 'invisible hidden @xl/list:group-has-data-opens/list:block'}`}
+            className={`text-muted @max-[19rem]/list:hidden @max-xl/list:group-has-data-actions/list:hidden ${onClick ? '' : 'invisible hidden @xl/list:group-has-data-opens/list:block'}`}
           />
         )}
       </Body>

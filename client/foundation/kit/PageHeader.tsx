@@ -22,7 +22,7 @@ export function PageHeader({ title, back = true, onBack, help, right }: Props) {
   const { ur, dir } = useUiLanguage()
   const Arrow = ur ? ArrowRight : ArrowLeft
   return (
-    <header dir={dir} className="flex flex-wrap items-center gap-3 py-3">
+    <header dir={dir} className="flex flex-wrap items-center gap-x-3 gap-y-2 wide:py-3">
       {back && (
         <SquareButton
           icon={<Arrow size={22} />}
@@ -37,7 +37,11 @@ export function PageHeader({ title, back = true, onBack, help, right }: Props) {
         </h1>
         <HelpMark help={help} />
       </div>
-      {right && <div className="ms-auto flex items-center gap-2">{right}</div>}
+      {right && (
+        <div className="ms-auto flex max-w-full *:[.no-print]:contents flex-wrap items-center justify-end gap-1.5">
+          {right}
+        </div>
+      )}
     </header>
   )
 }

@@ -18,11 +18,11 @@ interface Props {
   onTake?: () => void
 }
 
-/** The search field above lists. */
+/** The search field above lists. On a phone it stays at the top while its list scrolls, but not in a sheet or on a card. */
 export function SearchBox({ value, onChange, placeholder, scan = false, help, onTake }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   return (
-    <div dir={dir} className="flex items-center gap-1.5">
+    <div dir={dir} className="stays-on-top flex items-center gap-1.5">
       <div className="relative min-w-0 flex-1">
         <Search
           size={20}

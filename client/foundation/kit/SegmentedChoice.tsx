@@ -29,7 +29,7 @@ export function SegmentedChoice<Value extends string | number | boolean>({
       role="group"
       aria-labelledby={label && labelId}
       dir={dir}
-      className="flex flex-wrap gap-1 rounded-control border border-line bg-surface p-1"
+      className="flex flex-wrap gap-1 rounded-control border border-line bg-surface p-0.5 wide:p-1"
     >
       {options.map((option) => (
         <button

@@ -14,8 +14,8 @@ export function StepsBar({ steps, current, onStep }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const caption = (step: number) => `${step + 1}/${steps.length} · ${pick(steps[step]!)}`
   return (
-    <div dir={dir} className="space-y-1">
-      <div className="flex gap-1.5">
+    <div dir={dir} className="flex items-center gap-3 wide:block wide:space-y-1">
+      <div className="flex flex-1 gap-1.5">
         {steps.map((_, step) => {
           const bar = (
             <span className={`block h-1.5 rounded-full ${step <= current ? 'bg-gold' : 'bg-line'}`} />

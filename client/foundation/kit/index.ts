@@ -13,7 +13,7 @@ export {
   spokenName,
 } from './Button.tsx'
 export { Card, DonePanel, Notice } from './Card.tsx'
-export { ChoiceCards, ChoiceChips, FilterChip, Tabs, toggled } from './Choices.tsx'
+export { ChipLine, ChoiceCards, ChoiceChips, FilterChip, Tabs, toggled } from './Choices.tsx'
 export { CnicField } from './CnicField.tsx'
 export { DataTable, figureSide, type TableColumn } from './DataTable.tsx'
 export { onEnter } from './enter.ts'

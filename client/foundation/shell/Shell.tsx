@@ -31,7 +31,7 @@ export function Shell() {
       <div className="mx-auto flex w-full max-w-md flex-1 items-start print:max-w-none wide:max-w-[1360px] wide:gap-6 wide:px-6">
         <SidePanel />
         <main
-          className={`mx-auto w-full min-w-0 flex-1 px-4 pt-4 pb-28 wide:px-0 wide:pb-10 print:p-0 ${
+          className={`mx-auto w-full min-w-0 flex-1 px-4 pt-2 pb-28 wide:px-0 wide:pt-4 wide:pb-10 print:p-0 ${
             isWidePath(pathname) ? 'wide:max-w-5xl' : 'wide:max-w-3xl'
           }`}
         >

@@ -1,4 +1,5 @@
 import { Bell, Ellipsis, Globe } from 'lucide-react'
+import { useRef } from 'react'
 import { Link } from 'react-router'
 import { useActiveShop } from '../connection/session.ts'
 import { IconCaption, spokenName } from '../kit/index.ts'
@@ -6,13 +7,19 @@ import { languageNames, nameOf } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { barItem } from './barItem.ts'
 import { ProfileMenu } from './ProfileMenu.tsx'
+import { useSlidingBar } from './slidingBar.ts'
 import { useThemeSwitch } from './themeSwitch.ts'
 
 /** The shop's name, and what is wanted from anywhere. Very narrow phones get two rows. */
 export function TopBar({ onLanguage }: { onLanguage: () => void }) {
+  const bar = useRef<HTMLElement>(null)
+  useSlidingBar(bar)
   return (
-    <header className="no-print @container sticky top-0 z-20 border-b border-line bg-surface">
-      <div className="mx-auto flex max-w-md flex-wrap items-center gap-x-1 px-3 py-1 wide:h-20 wide:max-w-[1360px] wide:px-6">
+    <header
+      ref={bar}
+      className="no-print @container sticky top-0 z-20 border-b border-line bg-surface transition-transform data-away:not-focus-within:-translate-y-full wide:translate-none!"
+    >
+      <div className="mx-auto flex max-w-md flex-wrap items-center gap-x-1 px-3 @bar:py-1 wide:h-20 wide:max-w-[1360px] wide:px-6">
         <ShopName />
         <div className="grid w-full grid-cols-4 @bar:flex @bar:w-auto">
           <LanguageButton onClick={onLanguage} />
@@ -36,7 +43,7 @@ function ShopName() {
   const { ur, pick } = useUiLanguage()
   const shop = useActiveShop()
   return (
-    <Link to="/" className="w-full min-w-0 py-1 @bar:w-auto @bar:flex-1">
+    <Link to="/" className="w-full min-w-0 pt-1 @bar:w-auto @bar:flex-1">
       {/* In its own direction, or a long Latin name would lose its beginning on the Urdu screens. */}
       <span
         dir="auto"

@@ -15,10 +15,11 @@ export function DeviceRow({ d, onClick }: { d: Device; onClick?: (() => void) | 
   return (
     <ListRow
       whole
+      across
       {...(onClick && { onClick })}
       title={<SpecLine text={joinFacts([deviceTitle(d), deviceSpecLine(d, pick)])} />}
       sub={
-        <span className="mt-1 inline-flex flex-wrap items-center gap-1.5">
+        <span className="mt-0.5 inline-flex flex-wrap items-center gap-1.5">
           <span className="number">{d.imei1}</span>
           <Badge text={`stock.condition.${d.condition}`} />
           {warnsOfPta && <Badge tone="gold" text={`stock.pta.${d.pta_status}`} />}

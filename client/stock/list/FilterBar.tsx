@@ -42,8 +42,8 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, onRep
   for (const { brand_id } of units) perBrand.set(brand_id, (perBrand.get(brand_id) ?? 0) + 1)
   const onFx = (fx: StockExtraFilters) => onChange({ fx })
   return (
-    <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
-      <div className="flex w-full gap-2 wide:w-auto">
+    <div className="space-y-2 wide:flex wide:flex-wrap wide:items-center wide:gap-x-3 wide:gap-y-2 wide:space-y-0">
+      <div className="flex gap-2">
         <FiltersButton n={countFilters(filters) + (mode ? 1 : 0)} onClick={() => setOpen(true)} />
         <select
           aria-label={pick('sfx.sortBy')}
@@ -157,7 +157,7 @@ function ActiveFilterChips({ sel, onSel, fx, onFx, brandName, supplierName, extr
   ]
   if (!chips.length) return <Text text="sfx.none" size="sm" tone="muted" />
   return (
-    <div data-testid="active-filters" className="flex flex-wrap items-center gap-1.5">
+    <div data-testid="active-filters" className="sideways flex items-center gap-1.5 wide:flex-wrap">
       {chips.map(({ key, label, remove }) => (
         <FilterChip key={key} text={{ en: label }} onRemove={remove} />
       ))}

@@ -141,8 +141,8 @@ function Stock({ route }: { route: URLSearchParams }) {
         onReports={() => setSheet('reports')}
       />
       <StockStatusCards kind={kind} mode={mode} onMode={(mode) => changeFilters({ mode })} />
-      <div className="flex flex-wrap items-center gap-x-6 gap-y-1">
-        <div className="flex w-full items-center gap-1 wide:w-md">
+      <div className="space-y-2 wide:flex wide:flex-wrap wide:items-center wide:gap-x-6 wide:space-y-0">
+        <div className="flex items-center gap-1 wide:w-md">
           <StockViewSwitch value={view} onChange={chooseView} />
           <StockFieldsPicker value={fields} onChange={chooseFields} />
         </div>
@@ -192,17 +192,15 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
     </span>
   )
   return (
-    <div className="flex flex-1 items-center gap-1">
-      <div
-        data-testid="stock-summary"
-        className={`flex flex-1 flex-wrap items-center gap-x-3 text-muted wide:justify-end ${cls('sm')}`}
-      >
-        <b className="text-ink">
-          {fill(pick(`stock.countBy.${kind || 'all'}`), { n: formatWhole(rows.length) })}
-        </b>
-        {total(pick('sfx.askingTotal'), totalOf(rows, 'asking_price'))}
-        {canCost && total(pick('sfx.costTotal'), totalOf(rows, 'cost_price'))}
-      </div>
+    <div
+      data-testid="stock-summary"
+      className={`sideways flex flex-1 items-center gap-x-3 text-muted wide:flex-wrap wide:justify-end ${cls('sm')}`}
+    >
+      <b className="text-ink">
+        {fill(pick(`stock.countBy.${kind || 'all'}`), { n: formatWhole(rows.length) })}
+      </b>
+      {total(pick('sfx.askingTotal'), totalOf(rows, 'asking_price'))}
+      {canCost && total(pick('sfx.costTotal'), totalOf(rows, 'cost_price'))}
       <HelpButton term="stock.card" size="sm" />
     </div>
   )

@@ -36,7 +36,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
   return (
     <div
       data-testid="status-cards"
-      className="-mx-4 flex gap-2 overflow-x-auto px-4 py-1 [scrollbar-width:none] *:shrink-0 *:basis-32 wide:mx-0 wide:flex-wrap wide:px-0 wide:*:grow wide:*:basis-24"
+      className="sideways flex gap-2 *:basis-32 wide:flex-wrap wide:*:grow wide:*:basis-20 wide:*:*:px-2"
     >
       {card(
         'sellable',

@@ -76,7 +76,7 @@ export function InvoicesPage() {
   })
   const rows = kind === 'return' ? data?.rows.filter((row) => row.kind.endsWith('_return')) : data?.rows
   return (
-    <div className="mx-auto max-w-6xl space-y-3">
+    <div className="mx-auto max-w-6xl space-y-2 wide:space-y-3">
       <PageHeader title="inv.title" help="invoices.page" />
       <Text text="inv.hint" tone="muted" />
       <SearchBox value={search} onChange={setSearch} placeholder="inv.search" scan help="invoices.search" />
@@ -151,7 +151,7 @@ const BillRow = memo(({ row }: { row: InvoiceRow }) => {
       voided={state === 'void'}
       title={row.party_name ?? pick(kind === 'repair' ? 'inv.noName' : 'sale.cashCustomer')}
       sub={
-        <span dir={dir}>
+        <span dir={dir} className="line-clamp-2">
           <Facts>
             <span>
               {pick(keyOf('inv.kind.', kind))} <span className="number whitespace-nowrap">{row.no}</span>

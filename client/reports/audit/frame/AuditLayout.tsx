@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react'
 import { Link, useLocation } from 'react-router'
 import { useIsOwnerOrManager, useSession, useTradeLines } from '../../../foundation/connection/session.ts'
 import { formatDate, localDate } from '../../../foundation/format/index.ts'
-import { HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
+import { ChipLine, HelpButton, PageHeader, Tabs, Text } from '../../../foundation/kit/index.ts'
 import { PeriodEnd, PeriodEnds } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../../texts/index.ts'
@@ -29,8 +29,8 @@ export const auditSections: { path: string; text: TextKey; ownerOnly?: boolean; 
 /** The frame round every section of the shop audit. `right` is the section's `SectionDownload`. */
 export function AuditLayout({ children, right }: { children: ReactNode; right?: ReactNode }) {
   return (
-    <div className="space-y-4">
-      <div className="space-y-2">
+    <div className="space-y-2.5 wide:space-y-4">
+      <div className="space-y-1.5 wide:space-y-2">
         <PageHeader title="audit.title" help="audit" right={right} />
         <SectionTabs />
         <PeriodCard />
@@ -46,12 +46,14 @@ function SectionTabs() {
   const { devices } = useTradeLines()
   const isOwner = useSession((session) => session.me?.user.role === 'owner')
   return (
-    <nav aria-label={pick('audit.title')} className="flex flex-wrap gap-1.5">
-      {auditSections
-        .filter(({ ownerOnly, ofUnits }) => (isOwner || !ownerOnly) && (devices || !ofUnits))
-        .map(({ path, text }) => (
-          <SmallChip key={path} to={`${path}${search}`} current={path === pathname} text={pick(text)} />
-        ))}
+    <nav aria-label={pick('audit.title')}>
+      <ChipLine chosen={pathname}>
+        {auditSections
+          .filter(({ ownerOnly, ofUnits }) => (isOwner || !ownerOnly) && (devices || !ofUnits))
+          .map(({ path, text }) => (
+            <SmallChip key={path} to={`${path}${search}`} current={path === pathname} text={pick(text)} />
+          ))}
+      </ChipLine>
     </nav>
   )
 }
@@ -83,19 +85,22 @@ function PeriodCard() {
   const line = (
     <span data-testid="audit-period-line" className={`me-auto text-muted ${cls('sm')}`}>
       {days && (
-        <span dir="ltr">
-          <span className="number">
-            {formatDate(days.date_from)} → {formatDate(days.date_to)} · {days.days}
+        <>
+          <span className="number text-xs whitespace-nowrap wide:text-[1em]">
+            {formatDate(days.date_from)} → {formatDate(days.date_to)}
           </span>{' '}
-          {pick('audit.days')}
-        </span>
+          · <span className="number">{days.days}</span> {pick('audit.days')}
+        </>
       )}
     </span>
   )
   // The server answers staff for today, whichever days they choose.
   if (!mayManage) return <div className="card px-4 py-2.5">{line}</div>
   return (
-    <div data-testid="audit-period" className="card space-y-2 overflow-hidden px-4 py-2.5">
+    <div
+      data-testid="audit-period"
+      className="card space-y-1 overflow-hidden max-wide:[&_.choice]:min-h-9 px-4 py-1.5 wide:space-y-2 wide:py-2.5"
+    >
       <Tabs
         help="common.period"
         options={auditPresets.map((value) => ({ value, text: `audit.preset.${value}` as const }))}
@@ -103,16 +108,16 @@ function PeriodCard() {
         onChange={(preset) => set({ preset })}
       />
       {period.preset === 'custom' && <PeriodEnds value={period} onChange={set} />}
-      <div className="flex flex-wrap items-center gap-x-1 gap-y-1">
+      <div className="flex items-center gap-x-1">
         {line}
-        <span className="flex items-center gap-1">
+        <span className="flex shrink-0 items-center gap-1">
           <button
             type="button"
             aria-pressed={showsAsOf}
             onClick={toggleAsOf}
-            className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-3 font-semibold ${cls('sm')}`}
+            className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-2.5 font-semibold wide:px-3 ${cls('sm')}`}
           >
-            <CalendarClock size={16} />
+            <CalendarClock size={16} className="hidden wide:block" />
             {pick('audit.asOf')}
             {period.asOf && days && (
               <>

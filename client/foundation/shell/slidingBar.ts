@@ -1,0 +1,39 @@
+import { type RefObject, useEffect } from 'react'
+
+/** So far the page moves one way before the bar follows: a resting thumb is never quite still. */
+const slack = 24
+
+/**
+ * On a phone the top bar leaves while the user reads on, and comes back as soon as he scrolls up a little. `--bar` says
+ * how much of the screen's top it covers, for what stays below it.
+ */
+export function useSlidingBar(bar: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    const { style } = document.documentElement
+    let turnedAt = window.scrollY
+    let last = turnedAt
+    let isDown = false
+    let isAway = false
+    const show = () => {
+      bar.current!.toggleAttribute('data-away', isAway)
+      style.setProperty('--bar', isAway ? '0px' : `${bar.current!.offsetHeight}px`)
+    }
+    const follow = () => {
+      const place = window.scrollY
+      if (place !== last && place > last !== isDown) [isDown, turnedAt] = [place > last, last]
+      last = place
+      const next = place > bar.current!.offsetHeight && (Math.abs(place - turnedAt) > slack ? isDown : isAway)
+      if (next === isAway) return
+      isAway = next
+      show()
+    }
+    const size = new ResizeObserver(show)
+    size.observe(bar.current!)
+    window.addEventListener('scroll', follow, { passive: true })
+    return () => {
+      size.disconnect()
+      window.removeEventListener('scroll', follow)
+      style.removeProperty('--bar')
+    }
+  }, [bar])
+}
