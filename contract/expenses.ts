@@ -4,11 +4,11 @@ import { DeleteCheck, VoidRequest } from './corrections.ts'
 import { PeriodExportQuery } from './documents.ts'
 import {
   day,
-  dayNotAfterToday,
   id,
   inOrder,
   LongListQuery,
   optionalText,
+  pastDay,
   rupees,
   rupeesAboveZero,
   text,
@@ -59,7 +59,7 @@ export type ExpenseRequest = z.input<typeof ExpenseRequest>
 /** A correction brings the whole expense back, with what has changed. */
 export const ExpenseCorrection = ExpenseRequest.extend({
   cash_account_id: id.nullish(),
-  date: dayNotAfterToday.nullish(),
+  date: pastDay.nullish(),
   party_id: id.nullish(),
   staff_user_id: id.nullish(),
   notes: optionalText(1000),

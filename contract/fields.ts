@@ -45,7 +45,12 @@ export const inOrder = ({
   date_to,
 }: Partial<Record<'date_from' | 'date_to', string | undefined>>) =>
   !date_from || !date_to || date_from <= date_to
-export const dayNotAfterToday = day.refine((value) => value <= shopDay(new Date()), 'future')
+/** No shop is older in its books. A 1900 or 1025 is a slip, and its money would be gone from every report. */
+export const earliestDay = '2000-01-01'
+/** Of anything that has happened: a bill, a payment, an old balance from before the shop began here. */
+export const pastDay = day
+  .refine((value) => value >= earliestDay, 'tooEarly')
+  .refine((value) => value <= shopDay(new Date()), 'future')
 
 /** On the shop's clock, `HH:MM`. */
 export const timeOfDay = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/)

@@ -3,7 +3,7 @@ import { file, moment, money, record } from './answers.ts'
 import { entryTypes } from './books.ts'
 import { VoidRequest } from './corrections.ts'
 import { ExportQuery, PeriodExportQuery } from './documents.ts'
-import { dayNotAfterToday, mostRupees, optionalText, rupees, rupeesAboveZero, text } from './fields.ts'
+import { mostRupees, optionalText, pastDay, rupees, rupeesAboveZero, text } from './fields.ts'
 
 /** Everyone the shop deals with on khata, in the order in which the screens offer the kinds. */
 const partyKinds = ['customer', 'supplier', 'shop', 'technician'] as const
@@ -105,7 +105,7 @@ export const OpeningBalanceRequest = z
     items: z.array(OpeningBalanceItem).min(1).max(200).optional(),
     settled: rupees.default(0),
     memo: optionalText(200),
-    as_of: dayNotAfterToday.nullish(),
+    as_of: pastDay.nullish(),
   })
   .superRefine(({ amount, items }, context) => {
     if (amount === undefined && !items)

@@ -5,11 +5,11 @@ import { DeleteCheck, VoidRequest } from './corrections.ts'
 import { PageQuery } from './documents.ts'
 import {
   day,
-  dayNotAfterToday,
   id,
   inOrder,
   LongListQuery,
   optionalText,
+  pastDay,
   reason,
   rupeesAboveZero,
   text,
@@ -88,7 +88,7 @@ export type PaymentResult = z.output<typeof PaymentResult>
 /** A correction: the old entry stays as deleted and a new one takes its place. */
 export const PaymentCorrection = z.object({
   amount: rupeesAboveZero,
-  date: dayNotAfterToday.nullish(),
+  date: pastDay.nullish(),
   notes: optionalText(1000),
   due_date: day.nullish(),
   reason,

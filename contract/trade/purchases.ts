@@ -3,7 +3,7 @@ import { packUnits } from '../accessories/values.ts'
 import { date, file, moment, money, openTo, record, secret } from '../answers.ts'
 import { DeleteCheck, VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
-import { day, id, LongListQuery, optionalText, pieces, rupees, text } from '../fields.ts'
+import { day, earliestDay, id, LongListQuery, optionalText, pieces, rupees, text } from '../fields.ts'
 import { PaymentDetails } from '../payments.ts'
 import { DeviceLine } from '../stock/devices.ts'
 import { verificationStatuses } from '../stock/values.ts'
@@ -42,7 +42,7 @@ export const PurchaseRequest = z.object({
   /** Absent: now. */
   purchased_at: z.iso
     .datetime({ offset: true })
-    .refine((instant) => instant >= '2000', 'day')
+    .refine((instant) => instant >= earliestDay, 'tooEarly')
     .refine(isPast, 'future')
     .nullish(),
 })

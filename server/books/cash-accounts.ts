@@ -2,7 +2,7 @@ import type { AccountTransfer, CashAccount, CashAccountKind } from '../../contra
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { PaymentDetails } from '../../contract/payments.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Words } from '../core/documents/paper.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { wayWords } from './entry-words.ts'
@@ -112,15 +112,31 @@ interface DayOfMoney {
   out_paisa: Paisa
 }
 
+/**
+ * What moved each money account on some days, by reason. What an edit takes back is no movement of its own: it lowers what
+ * it corrects. Only what is left of it, when more was taken back than the day had, came in or went out.
+ */
+export const moneyMoves = (shop: string, days: Sql) => sql`(
+  with moved as (
+    select day, cash_account_id, replace(why, 'correction_of_', '') as why, sum(live_paisa) as live_paisa,
+      sum(case when why like 'correction%' then -credit_paisa else debit_paisa end) as came,
+      sum(case when why like 'correction%' then -debit_paisa else credit_paisa end) as went
+    from ledger_day where shop_id = ${shop} and ${days} and account = 'cash' group by 1, 2, 3
+  )
+  select cash_account_id, why, greatest(came, 0) as in_paisa, greatest(went, 0) as out_paisa, live_paisa from moved
+  union all
+  select cash_account_id, 'reversal_of_' || why, greatest(-went, 0), greatest(-came, 0), 0 from moved where least(came, went) < 0
+)`
+
 /** What the shop's money is now and what moved it on a day: drawers and other accounts apart. */
 export const sumMoney = (tx: Transaction, shop: string, day: Day) =>
   tx.list<DayOfMoney>(sql`
     select kind = 'cash' as is_drawer, sum(balance_paisa)::bigint as balance_paisa,
-      coalesce(sum(in_paisa), 0)::bigint as in_paisa, coalesce(sum(out_paisa), 0)::bigint as out_paisa
+      coalesce(sum(moved.in_paisa), 0)::bigint as in_paisa, coalesce(sum(moved.out_paisa), 0)::bigint as out_paisa
     from cash_account
-    left join lateral (
-      select sum(debit_paisa) as in_paisa, sum(credit_paisa) as out_paisa from journal_line
-      where journal_line.shop_id = cash_account.shop_id and cash_account_id = cash_account.id and day = ${day}
-    ) moved on true
+    left join (
+      select cash_account_id as id, sum(in_paisa) as in_paisa, sum(out_paisa) as out_paisa
+      from ${moneyMoves(shop, sql`day = ${day}`)} move group by 1
+    ) moved using (id)
     where shop_id = ${shop}
     group by kind = 'cash'`)

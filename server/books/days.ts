@@ -1,16 +1,21 @@
-import { type Day, shopDay } from '../../contract/days.ts'
+import { addDays, type Day, shopDay } from '../../contract/days.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
 
 /**
- * Whether money may still be booked on a past day. Not once that day or a later one is closed: its drawer was counted,
- * and a late entry could hide what was missing. And not before the shop's first day.
+ * The first day that still takes money. Not one that is closed, nor one before it: its drawer was counted, and a late entry
+ * could hide what was missing. And none before the shop's first day here. Today does, also after it was closed.
  */
+export async function firstOpenDay(tx: Transaction, shop: string): Promise<Day> {
+  const { created_at, closed } = await tx.one<{ created_at: Date; closed: Day | null }>(sql`
+    select created_at, (select max(day) from day_close where shop_id = shop.id) as closed from shop where id = ${shop}`)
+  if (!closed) return shopDay(created_at)
+  const today = shopDay(new Date())
+  return closed < today ? addDays(closed, 1) : today
+}
+
 export async function isDayOpen(tx: Transaction, shop: string, day: Day): Promise<boolean> {
-  const { created_at, is_closed } = await tx.one<{ created_at: Date; is_closed: boolean }>(sql`
-    select created_at, exists (select 1 from day_close where shop_id = shop.id and day >= ${day}) as is_closed
-    from shop where id = ${shop}`)
-  return !is_closed && day >= shopDay(created_at)
+  return day >= (await firstOpenDay(tx, shop))
 }
 
 /** The day on which money of a past day counts: that one while it is open, else today. */

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { EntryType, KhataMovement, MoneyReason } from '../../contract/books.ts'
-import { type Day, middayOf } from '../../contract/days.ts'
-import type { Paisa } from '../../contract/money.ts'
+import { type Day, middayOf, shopDay } from '../../contract/days.ts'
+import { type Paisa, sumOf } from '../../contract/money.ts'
 import { noSql, sql, type Transaction } from '../core/database/database.ts'
 import type { Asker } from '../core/http/requests.ts'
+import { firstOpenDay } from './days.ts'
 
 /**
  * The one place that writes money. Every bill, payment, expense and correction posts a balanced entry here, in its
@@ -46,7 +47,7 @@ interface NewEntry {
   type: EntryType
   /** The record that it books: undoing that record undoes all its entries. */
   document: { id: string; no?: string | null }
-  /** The day on which it counts. Without one, the day on which the request was made. */
+  /** The day on which it counts. Without one, the day on which the request was made. Cash keeps off closed days by itself. */
   day?: Day
   party?: string | null
   memo?: string | null
@@ -107,10 +108,17 @@ export async function reverse(tx: Transaction, asker: Asker, documentId: string,
   const entries = await tx.list<Required<NewEntry> & { id: string; mirror: Row[] }>(sql`
     select id, type, day, party_id as party, memo, json_build_object('id', document_id, 'no', document_no) as document, (
       select json_agg(json_build_object(
-        'account', account, 'amount', credit_paisa - debit_paisa, 'cash', cash_account_id, 'reason', 'reversal_of_' || money_reason,
+        'account', account, 'amount', amount, 'cash', cash_account_id, 'reason', 'reversal_of_' || money_reason,
         'party', line.party_id, 'movement', khata_movement, 'unit', device_id, 'item', item_id
       ) order by line.id)
-      from journal_line line where line.shop_id = entry.shop_id and entry_id = entry.id
+      from (
+        select min(id) as id, account, cash_account_id, money_reason, party_id, khata_movement, device_id, item_id,
+          sum(credit_paisa - debit_paisa) as amount
+        from journal_line where shop_id = entry.shop_id and entry_id = entry.id
+        -- The two lines that carried money off a closed day come to nothing.
+        group by case when account <> 'suspense' then id end, 2, 3, 4, 5, 6, 7, 8
+        having sum(debit_paisa) <> sum(credit_paisa)
+      ) line
     ) as mirror
     from journal_entry entry
     where shop_id = ${asker.shop} and document_id = ${documentId} and not reversed
@@ -157,8 +165,15 @@ async function write(
     at: momentOn(asker, day),
   }))
   const entries = dated.map(({ rows, ...entry }) => entry)
+  const today = shopDay(new Date())
+  const openFrom = dated.some(({ day }) => day < today) ? await firstOpenDay(tx, shop) : today
   const lines = dated.flatMap(({ rows, id, day, at }) =>
-    rows.map((row) => ({ ...row, entry_id: id, day, at })),
+    (day < openFrom ? keepOffClosedDay(rows, today) : rows).map((row) => ({
+      day,
+      ...row,
+      entry_id: id,
+      at,
+    })),
   )
   await tx.run(sql`
     with line as (
@@ -190,4 +205,17 @@ async function write(
     select ${shop}::uuid, entry_id, day, account, cash, reason, party, movement, unit, item,
       greatest(amount, 0), greatest(-amount, 0)
     from line`)
+}
+
+/**
+ * A closed day was counted, so money never moves on it: its lines count today, and all others on the entry's day. Two more
+ * carry the amount from one day to the other, and each day balances by itself.
+ */
+function keepOffClosedDay(rows: Row[], today: Day): (Row & { day?: Day })[] {
+  const amount = sumOf(rows, (row) => (row.cash ? row.amount : 0))
+  const carriers = [
+    { account: 'suspense', amount },
+    { account: 'suspense', amount: -amount, day: today },
+  ]
+  return [...rows.map((row) => (row.cash ? { ...row, day: today } : row)), ...(amount ? carriers : [])]
 }

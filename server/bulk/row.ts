@@ -1,6 +1,6 @@
 import type { BulkPreviewRow } from '../../contract/bulk.ts'
 import { addDays, type Day } from '../../contract/days.ts'
-import { day, mostRupees } from '../../contract/fields.ts'
+import { day, earliestDay, mostRupees } from '../../contract/fields.ts'
 import { luhnValid } from '../../contract/stock/values.ts'
 import type { Words } from '../core/documents/paper.ts'
 import type { Refusal } from '../core/http/refusal.ts'
@@ -109,7 +109,7 @@ export class Row {
     const typed = this.figures(key)
     if (!typed) return null
     const read = readDay(typed)
-    if (!day.safeParse(read).success || read < '2000')
+    if (!day.safeParse(read).success || read < earliestDay)
       return this.fail(
         key,
         'write a date such as 25-03-2025, the day first.',

@@ -42,7 +42,7 @@ export async function readBook(
       ) line
       where cash_account_id = ${account}
     )
-    select entry.id as entry_id, moment(entry.at) as at, entry.reversed,
+    select entry.id as entry_id, moment(case when shown.day = entry.day then entry.at else entry.written_at end) as at, entry.reversed,
       nullif(concat_ws(' · ', entry.document_no, party.name, entry.memo), '') as memo,
       nullif(concat_ws(' · ', entry.document_no, coalesce(party.name_ur, party.name), ${memoInUrdu}), '') as memo_ur,
       rupees(debit_paisa) as "in", rupees(credit_paisa) as "out",

@@ -38,9 +38,9 @@ async function moneyByDay(shop: string) {
 test.each([
   { paid: 30_000, money: [`${days[0]} cash -10000`, `${days[1]} easypaisa -20000`] },
   { paid: 25_000, money: [`${days[0]} cash -10000`, `${days[1]} easypaisa -15000`] },
-  { paid: 4_000, money: [`${days[0]} cash -4000`] },
+  { paid: 4_000, money: [`${days[0]} cash -10000`, `${days[1]} cash 6000`] },
 ])(
-  'a purchase paid from two accounts on two days, edited to $paid, keeps its money where it was',
+  'a purchase paid from two accounts on two days, edited to $paid, leaves the closed one as it was counted',
   async (edit) => {
     await goTo(days[0])
     const { id, owner } = await startShop()

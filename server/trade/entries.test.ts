@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { sumOf } from '../../contract/money.ts'
 import { type SaleSums, saleTotals, type TaxSettings } from '../../contract/trade/sale-totals.ts'
 import type { Line } from '../books/ledger.ts'
-import { goodsLines, purchaseEntries, purchaseReturnEntry, saleEntry, saleReturnEntry } from './entries.ts'
+import { goodsLines, purchaseEntry, purchaseReturnEntry, saleEntry, saleReturnEntry } from './entries.ts'
 
 /** By account, above 0 on the debit side. An entry that does not balance fails. */
 function sumUp(lines: Line[]) {
@@ -50,18 +50,19 @@ test.each<[string, Partial<SaleSums>, Partial<TaxSettings>, { party?: string; pa
   expect(sumUp(saleEntry({ party, cash, goods: soldGoods, totals, paid }))).toMatchObject(entry)
 })
 
-test('a purchase whose drawer is counted moves its goods on its day and its money on others', () => {
-  const goods = goodsLines('in', [phone], cables(300))
-  const pay = (day: string, paisa: number) => ({ cash: 'drawer', day, paisa })
-  const purchase = { party: 'Hamza', day: '2026-03-01', goods, reason: 'stock_now' } as const
-  const entries = (payings: ReturnType<typeof pay>[]) =>
-    purchaseEntries({ ...purchase, payings }).map(({ day, lines }) => [day, sumUp(lines)])
+test('the entry of a purchase that is partly paid, from two accounts', () => {
+  const purchase = {
+    party: 'Hamza',
+    goods: goodsLines('in', [phone], cables(300)),
+    reason: 'stock_now',
+  } as const
+  const payings = [
+    { cash: 'drawer', paisa: 300 },
+    { cash: 'bank', paisa: 1000 },
+  ]
   const stock = { unit: 40_000, item: 300 }
-  expect(entries([])).toEqual([['2026-03-01', { ...stock, party: -40_300 }]])
-  expect(entries([pay('2026-03-01', 300), pay('2026-03-05', 1000)])).toEqual([
-    ['2026-03-01', { ...stock, party: -40_000, cash: -300 }],
-    ['2026-03-05', { party: 1000, cash: -1000 }],
-  ])
+  expect(sumUp(purchaseEntry({ ...purchase, payings: [] }))).toEqual({ ...stock, party: -40_300 })
+  expect(sumUp(purchaseEntry({ ...purchase, payings }))).toEqual({ ...stock, party: -39_000, cash: -1300 })
 })
 
 test.each([

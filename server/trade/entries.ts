@@ -1,4 +1,3 @@
-import type { Day } from '../../contract/days.ts'
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import { type LineTotals, roundTax, type SaleTotals } from '../../contract/trade/sale-totals.ts'
 import type { MovedItem } from '../accessories/plan-moves.ts'
@@ -48,27 +47,20 @@ export function saleEntry(sale: Document & { totals: SaleTotals; paid: Paisa }):
 const withoutTax = ({ amount, rate, inclusive }: LineTotals): Paisa =>
   toPaisa(amount) - (inclusive ? toPaisa(roundTax((amount * rate) / (100 + rate))) : 0)
 
-/** One entry for each day on which its money moves: goods may be entered for a day whose drawer is counted. */
-export function purchaseEntries(purchase: {
+/** It may be paid from several accounts. */
+export function purchaseEntry(purchase: {
   party: string
-  day: Day
   goods: Line[]
   payings: Paying[]
   reason: 'stock_now' | 'refunds'
-}): { day: Day; lines: Line[] }[] {
-  const { party, day, goods, payings, reason } = purchase
+}): Line[] {
+  const { party, goods, payings, reason } = purchase
   const khata = { party, movement: 'udhaar_taken' } as const
-  return [...new Set([day, ...payings.map((paying) => paying.day)])].map((on) => ({
-    day: on,
-    lines: [
-      ...(on === day ? [...goods, credit(khata, worthOf(goods))] : []),
-      ...payings.flatMap((paying) =>
-        paying.day === on
-          ? [debit(khata, paying.paisa), credit({ cash: paying.cash, reason }, paying.paisa)]
-          : [],
-      ),
-    ],
-  }))
+  return [
+    ...goods,
+    credit(khata, worthOf(goods)),
+    ...payings.flatMap(({ cash, paisa }) => [debit(khata, paisa), credit({ cash, reason }, paisa)]),
+  ]
 }
 
 /** From a customer. Of the value, some is handed back and some kept; the rest goes to the khata. */

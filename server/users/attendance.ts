@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { addDays, nightEnds, shopClock, startOfDay } from '../../contract/days.ts'
-import { dayNotAfterToday } from '../../contract/fields.ts'
+import { pastDay } from '../../contract/fields.ts'
 import type { AttendanceDay, AttendanceSummaryRow } from '../../contract/users/attendance.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -93,7 +93,7 @@ async function markDay(
   asker: Asker,
   { user_id, day, status, note }: RequestTo<'PUT /attendance/:user_id/:day'>,
 ) {
-  const { error } = z.object({ date: dayNotAfterToday }).safeParse({ date: day })
+  const { error } = z.object({ date: pastDay }).safeParse({ date: day })
   if (error) throw refusalFor(error)
   const { name } = await readMember(tx, asker.shop, user_id)
   await tx.run(sql`

@@ -145,6 +145,7 @@ const fields: Record<string, [string, string]> = {
 /** Problems that schemas name by a key (`refine(…, 'future')`). */
 const named: Record<string, [string, string]> = {
   day: ['this is no date.', 'یہ تاریخ درست نہیں۔'],
+  tooEarly: ['no shop is that old: look at the year.', 'اتنی پرانی کوئی دکان نہیں: سال دیکھ لیں۔'],
   future: ['a date after today is not possible.', 'آج کے بعد کی تاریخ نہیں ہو سکتی۔'],
   period: ['the first day is after the last.', 'پہلا دن آخری دن کے بعد ہے۔'],
   phone: ['write the full mobile number, such as 03001234567.', 'پورا موبائل نمبر لکھیں، جیسے 03001234567۔'],

@@ -2,6 +2,7 @@ import type { CashAccountKind } from '../../../contract/accounts.ts'
 import type { MoneyReason } from '../../../contract/books.ts'
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
+import { moneyMoves } from '../../books/cash-accounts.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { forEachDay, type Period, within } from './periods.ts'
 
@@ -51,8 +52,8 @@ export interface Flows {
 /** Of all money accounts together, and by `of(id)` of one. */
 export async function readFlows(tx: Transaction, shop: string, period: Period) {
   const moves = await tx.list<Move>(sql`
-    select cash_account_id, why, sum(debit_paisa)::bigint as "in", sum(credit_paisa)::bigint as out, sum(live_paisa)::bigint as live
-    from ledger_day where shop_id = ${shop} and ${within(period)} and account = 'cash' group by 1, 2`)
+    select cash_account_id, why, sum(in_paisa)::bigint as "in", sum(out_paisa)::bigint as out, sum(live_paisa)::bigint as live
+    from ${moneyMoves(shop, within(period))} move group by 1, 2`)
   return {
     ...flowsOf(moves),
     of: (account: string) => flowsOf(moves.filter((move) => move.cash_account_id === account)),

@@ -110,8 +110,7 @@ export async function readByHand(shop: string) {
       refunded: total(returns, 'refund'),
       cuts: total(returns, 'kept'),
       repair_bills: repairBills,
-      money_in: total(cash, 'debit'),
-      money_out: total(cash, 'credit'),
+      ...movesOf(live(ledger).filter(({ account }) => account === 'cash')),
     }
     const phones = (lines: Row[]) => lines.filter(({ device_id }) => device_id).length
     return {
@@ -122,6 +121,25 @@ export async function readByHand(shop: string) {
       phones_sold: phones(sold),
       phones_bought: phones(bought),
       phones_returned: phones(cameBack),
+    }
+  }
+
+  /** What an edit takes back lowers what it corrects, and only what is left of it moved the other way. */
+  function movesOf(cash: Row[]) {
+    const sums: Record<string, { came: number; went: number }> = {}
+    for (const { day, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } of cash) {
+      const isEdit = cause === 'correction'
+      const reason = isEdit ? money_reason.replace('reversal_of_', '') : money_reason
+      const key = `${day} ${cash_account_id} ${reason}`
+      sums[key] ??= { came: 0, went: 0 }
+      const sum = sums[key]
+      sum.came += isEdit ? -credit_paisa : debit_paisa
+      sum.went += isEdit ? -debit_paisa : credit_paisa
+    }
+    const above = (paisa: number) => Math.max(paisa, 0)
+    return {
+      money_in: sumOf(Object.values(sums), ({ came, went }) => above(came) + above(-went)),
+      money_out: sumOf(Object.values(sums), ({ came, went }) => above(went) + above(-came)),
     }
   }
 

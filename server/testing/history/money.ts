@@ -81,8 +81,22 @@ export const moneyDeeds: Deeds = {
       }
     },
   ],
-  'expense edited': [1, toLive('expense', 'PUT /expenses/:id', someExpense)],
+  'expense edited': [
+    2,
+    toLive('expense', 'PUT /expenses/:id', async (till) => ({
+      ...(await someExpense(till)),
+      date: till.pick([undefined, till.pastDay()]),
+    })),
+  ],
   'expense deleted': [1, toLive('expense', 'POST /expenses/:id/void')],
+  'opening money corrected': [
+    1,
+    async (till) =>
+      till.byManager('PATCH /ledger/accounts/:id', {
+        id: await till.account(),
+        opening_balance: till.amount(9000),
+      }),
+  ],
   'money moved': [
     2,
     async (till) =>

@@ -5,6 +5,7 @@ import type { Party } from '../../../contract/parties.ts'
 import type { BooksChecks } from '../../../contract/reports/checks.ts'
 import type { OpenBalances } from '../../../contract/reports/parties.ts'
 import type { StockStatus } from '../../../contract/stock/devices.ts'
+import { sumMoney } from '../../books/cash-accounts.ts'
 import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../books.ts'
 import { readLedger, saved } from '../goods.ts'
@@ -17,6 +18,7 @@ export async function proveBranches(branches: Branch[], since: Day, today: Day) 
   for (const { id, owner } of branches) {
     await checkBooks(id)
     expect(await listWrongPapers(id)).toEqual([])
+    await proveClosedDays(id)
     const ledger = await readLedger(id)
     ledgers.push(ledger)
     await proveStock(owner, ledger.inventory ?? 0)
@@ -27,6 +29,24 @@ export async function proveBranches(branches: Branch[], since: Day, today: Day) 
     expect(checks.filter(({ ok }) => !ok)).toEqual([])
   }
   expect(sumOf(ledgers, (ledger) => toPaisa(ledger.branch_transfer ?? 0))).toBe(0)
+}
+
+/** Whatever was corrected since, each closed day's cash is what it was when somebody counted it. */
+async function proveClosedDays(shop: string) {
+  const { database } = await testApp()
+  await database.snapshot(async (tx) => {
+    const counted = await tx.list<Record<'day' | 'opening' | 'in' | 'out' | 'before', never>>(sql`
+      select day, opening_paisa as opening, in_paisa as in, out_paisa as out, (
+        select coalesce(sum(debit_paisa - credit_paisa), 0)::bigint from journal_line line
+        join cash_account on cash_account.shop_id = line.shop_id and cash_account.id = cash_account_id and kind = 'cash'
+        where line.shop_id = day_close.shop_id and line.day < day_close.day
+      ) as before
+      from day_close where shop_id = ${shop} order by day`)
+    for (const { day, before, ...then } of counted) {
+      const drawers = (await sumMoney(tx, shop, day)).find((sums) => sums.is_drawer)
+      expect({ opening: before, in: drawers?.in_paisa, out: drawers?.out_paisa }, day).toEqual(then)
+    }
+  })
 }
 
 const listsOfCards = {

@@ -21,7 +21,7 @@ import { openDebt } from '../../money/debts.ts'
 import { takeIn } from '../../stock/intake.ts'
 import { afterPurchase, type BookedBill } from '../after-bills.ts'
 import { type BillOptions, checkPaid, insertBill, refuseTooLarge } from '../bills.ts'
-import { goodsLines, purchaseEntries } from '../entries.ts'
+import { goodsLines, purchaseEntry } from '../entries.ts'
 import { planPayings } from './money.ts'
 
 export type NewPurchase = Omit<z.output<typeof PurchaseRequest>, 'kind'> & { kind: PurchaseKind }
@@ -43,10 +43,10 @@ export async function bookPurchase(
 
   const { lines, goods } = await takeGoodsIn(tx, asker, purchase, cause, options)
   const cash = paid ? await accountFor(tx, shop, asker.day, request.payment) : null
-  const payings = cash ? await planPayings(tx, asker, { cash, day, paisa: paid }, options.replaces) : []
+  const payings = cash ? await planPayings(tx, shop, { cash, paisa: paid }, options.replaces) : []
   const reason = options.exchange ? 'refunds' : 'stock_now'
-  for (const { lines, ...on } of purchaseEntries({ party, day, goods, payings, reason }))
-    await post(tx, asker, { type: 'purchase', ...cause, ...on }, lines)
+  const entry = purchaseEntry({ party, goods, payings, reason })
+  await post(tx, asker, { type: 'purchase', ...cause, day }, entry)
   return savePurchase(tx, asker, purchase, { ...cause.document, cash, lines }, options)
 }
 

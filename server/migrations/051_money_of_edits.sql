@@ -1,0 +1,27 @@
+-- Money that an edit books on another day than its record still counts as live on the record's own, like the record itself.
+-- And what an edit takes back is told apart (`correction_of_…`): the sums of a day leave it out against what took its place.
+create or replace function add_to_ledger_day() returns trigger language plpgsql as $$
+begin
+  insert into ledger_day as kept
+  select line.shop_id, part.day, line.account, part.why, line.cash_account_id, sum(part.debit), sum(part.credit), sum(part.live)
+  from added line
+  -- Looked up line by line (`offset 0`), also by a plan that was made while the ledger was empty.
+  cross join lateral (
+    select entry.day,
+      case when cause = 'correction' and line.account = 'cash' then replace(line.money_reason, 'reversal_of_', 'correction_of_')
+        else coalesce(line.money_reason, line.khata_movement, replace(type, '_void', '')) end as why, (
+      select day from journal_entry first where first.shop_id = entry.shop_id and first.id = entry.reverses_id
+    ) as first_day
+    from journal_entry entry where entry.shop_id = line.shop_id and entry.id = line.entry_id offset 0
+  ) entry
+  cross join lateral (values
+    (line.day, entry.why, line.debit_paisa, line.credit_paisa, 0),
+    (coalesce(first_day, entry.day), regexp_replace(entry.why, '^(reversal|correction)_of_', ''), 0, 0, line.debit_paisa - line.credit_paisa)
+  ) part (day, why, debit, credit, live)
+  group by 1, 2, 3, 4, 5
+  on conflict (shop_id, day, account, why, cash_account_id) do update set
+    debit_paisa = kept.debit_paisa + excluded.debit_paisa,
+    credit_paisa = kept.credit_paisa + excluded.credit_paisa,
+    live_paisa = kept.live_paisa + excluded.live_paisa;
+  return null;
+end $$;
