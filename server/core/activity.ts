@@ -9,6 +9,8 @@ export interface Activity {
   /** The record's number or name, by which people know it. */
   ref?: string | null
   amount_paisa?: number
+  /** What the amount was before it was corrected. The owner's security list sets the two side by side. */
+  before_paisa?: number
 }
 
 /**
@@ -18,13 +20,13 @@ export interface Activity {
 export async function logActivity(
   tx: Transaction,
   asker: Asker,
-  { action, entity, ref, amount_paisa }: Activity,
+  { action, entity, ref, amount_paisa, before_paisa }: Activity,
 ) {
   asker.hasLogged = true
   const leave = (user: string, did: ActivityAction) =>
     tx.run(sql`
-      insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, made_at)
-      values (${asker.shop}, ${user}, ${did}, ${entity}, ${ref ?? null}, ${amount_paisa ?? null},
+      insert into activity (shop_id, user_id, action, entity, ref, amount_paisa, before_paisa, made_at)
+      values (${asker.shop}, ${user}, ${did}, ${entity}, ${ref ?? null}, ${amount_paisa ?? null}, ${before_paisa ?? null},
         ${asker.madeAt ?? null})`)
   await leave(asker.user.id, action)
   if (asker.sender && action === 'create') await leave(asker.sender.id, 'send')

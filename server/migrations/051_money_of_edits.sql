@@ -25,3 +25,10 @@ begin
     live_paisa = kept.live_paisa + excluded.live_paisa;
   return null;
 end $$;
+
+-- What an amount was before somebody corrected it.
+alter table activity add column before_paisa bigint;
+create index activity_corrected on activity (shop_id, at) where before_paisa is not null;
+
+create index payment_replaces on payment (shop_id, replaces_id) where replaces_id is not null;
+create index bill_return_replaces on bill_return (shop_id, replaces_id) where replaces_id is not null;

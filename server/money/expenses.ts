@@ -98,7 +98,13 @@ async function correctExpense(
       staff_user_id = ${changes.staff_user_id ?? null}, party_id = ${changes.party_id ?? null}
     where shop_id = ${asker.shop} and id = ${id}`)
   await bookExpense(tx, asker, id)
-  await logActivity(tx, asker, { action: 'update', entity: 'expense', ref: before.no, amount_paisa: amount })
+  await logActivity(tx, asker, {
+    action: 'update',
+    entity: 'expense',
+    ref: before.no,
+    amount_paisa: amount,
+    before_paisa: before.amount_paisa,
+  })
   return readExpense(tx, asker.shop, id)
 }
 

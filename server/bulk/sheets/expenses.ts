@@ -59,10 +59,10 @@ export const expenses: Sheet = {
           account,
         )
         created.expenses++
-        if (day !== asker.day && !(await isDayOpen(tx, asker.shop, day)))
+        if (!(await isDayOpen(tx, asker.shop, day)))
           row.note(
-            "This day is closed, or before the shop began here. The money still leaves the account: check today's balance.",
-            'یہ دن بند ہو چکا ہے یا دکان کے یہاں شروع ہونے سے پہلے کا ہے۔ رقم پھر بھی اکاؤنٹ سے نکلے گی: آج کا بیلنس دیکھ لیں۔',
+            'This day is closed, or before the shop began here: its money leaves the account today.',
+            'یہ دن بند ہو چکا ہے یا دکان کے یہاں شروع ہونے سے پہلے کا ہے: رقم اکاؤنٹ سے آج نکلے گی۔',
           )
       })
     }),

@@ -2,7 +2,7 @@ import { type Day, shopDay } from '../../../contract/days.ts'
 import { toPaisa, toRupees } from '../../../contract/money.ts'
 import { serialKey } from '../../../contract/stock/values.ts'
 import { SaleRequest } from '../../../contract/trade/sales.ts'
-import { bookingDay } from '../../books/days.ts'
+import { isDayOpen } from '../../books/days.ts'
 import { wayWords } from '../../books/entry-words.ts'
 import { momentOn } from '../../books/ledger.ts'
 import { listLong, sql } from '../../core/database/database.ts'
@@ -199,7 +199,7 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
     if (known.has(unit.id)) throw new Refusal('not_sellable', wordsFor({ ...unit, status: 'sold' }))
     const party_id = customer.phone && (await findOrAddPerson(piece, [row], 'customer', customer))
     if (!row.isSound) return
-    const day = await dayOfSale(piece, written, unit)
+    const day = dayOfSale(written, unit)
     const sale = SaleRequest.parse({
       party_id,
       devices: [{ device_id: unit.id, price, warranty_days }],
@@ -226,16 +226,20 @@ function planSale({ asker, options }: Planning, row: Row, unit: Unit | undefined
     if (day !== written) {
       const date = day.split('-').reverse().join('-')
       row.note(
-        `It counts on ${date}: its own day is closed, or the phone came into stock later.`,
-        `یہ ${date} میں گنی جائے گی: اس کا اپنا دن بند ہو چکا ہے، یا موبائل بعد میں اسٹاک میں آیا۔`,
+        `It counts on ${date}: the phone came into stock later.`,
+        `یہ ${date} میں گنی جائے گی: موبائل بعد میں اسٹاک میں آیا۔`,
       )
     }
+    if (paid && !(await isDayOpen(tx, asker.shop, day)))
+      row.note(
+        'This day is closed, or before the shop began here: its money comes in today.',
+        'یہ دن بند ہو چکا ہے یا دکان کے یہاں شروع ہونے سے پہلے کا ہے: اس کی رقم آج میں گنی جائے گی۔',
+      )
   })
 }
 
-/** As for a sale that waited on a phone, and never before the unit came in: no past day may have less than no stock. */
-async function dayOfSale({ tx, asker }: Piece, written: Day, unit: Unit): Promise<Day> {
+/** Never before the unit came in: no past day may have less than no stock. */
+function dayOfSale(written: Day, unit: Unit): Day {
   const cameIn = shopDay(new Date(unit.came_in_at))
-  const day = written < cameIn ? cameIn : written
-  return day === asker.day ? day : bookingDay(tx, asker.shop, day)
+  return written < cameIn ? cameIn : written
 }

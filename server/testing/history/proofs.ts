@@ -32,7 +32,7 @@ export async function proveBranches(branches: Branch[], since: Day, today: Day) 
 }
 
 /** Whatever was corrected since, each closed day's cash is what it was when somebody counted it. */
-async function proveClosedDays(shop: string) {
+export async function proveClosedDays(shop: string) {
   const { database } = await testApp()
   await database.snapshot(async (tx) => {
     const counted = await tx.list<Record<'day' | 'opening' | 'in' | 'out' | 'before', never>>(sql`

@@ -218,7 +218,11 @@ async function book(tx: Transaction, asker: Asker, bill: Bill, { data, units, li
     asker,
     units.map((event) => ({ ...event, type: 'corrected', document, data, day })),
   )
-  await logActivity(tx, asker, { action: 'update', entity: 'purchase', ref: bill.no })
+  const amounts = typeof data.from === 'number' && {
+    before_paisa: toPaisa(data.from),
+    amount_paisa: toPaisa(Number(data.to)),
+  }
+  await logActivity(tx, asker, { action: 'update', entity: 'purchase', ref: bill.no, ...amounts })
 }
 
 interface Bill extends LiveBill {

@@ -127,11 +127,11 @@ test('goods bought on a day before the books began keep that day, and their cash
     purchased_at: '2020-03-01T20:00:00.000Z',
   })
   expect(purchase.date).toBe('2020-03-02')
-  const { rows } = (await owner.get(`/ledger/parties/${purchase.party_id}/statement`)).body
-  expect(rows.map(({ at }: { at: string }) => shopDay(new Date(at)))).toEqual([
-    '2020-03-02',
-    shopDay(new Date()),
-  ])
+  const daysOf = async (path: string) =>
+    (await owner.get(path)).body.rows.map(({ at }: { at: string }) => shopDay(new Date(at)))
+  expect(await daysOf(`/ledger/parties/${purchase.party_id}/statement`)).toEqual(['2020-03-02', '2020-03-02'])
+  const [drawer] = (await owner.get('/ledger/accounts')).body
+  expect(await daysOf(`/ledger/accounts/${drawer.id}/book`)).toEqual([shopDay(new Date())])
   await checkBooks(id)
 })
 

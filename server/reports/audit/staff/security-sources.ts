@@ -32,17 +32,26 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
     cross join lateral (select user_id, at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0) sale
     where line.shop_id = ${shop} and ${within(period, 'line.day')} and not is_void and ${where}`
 
-  const voided = (table: string, type: string, paisa: string) => sql`
-    select ${columns({
-      user_id: 'voided_by',
-      at: 'voided_at',
-      label: sql`coalesce(${partyName('paper.party_id')}, no)`,
-      ref: 'no',
-      reason: 'void_reason',
-      amount_paisa: `-${paisa}`,
-      link: link(type, 'id'),
-    })}
-    from ${rawSql(table)} paper where shop_id = ${shop} and ${happenedIn(period, 'voided_at')}`
+  // An edit sets the new paper's amount beside the old one's: of a bill the total or, where that stayed, what was paid.
+  const voided = (table: string, type: string, total: string, paid = total) => {
+    const amount = (one: string) =>
+      `case when next.${total} = paper.${total} then ${one}.${paid} else ${one}.${total} end`
+    return sql`
+      select ${columns({
+        user_id: 'paper.voided_by',
+        at: 'paper.voided_at',
+        label: sql`coalesce(${partyName('paper.party_id')}, paper.no)`,
+        ref: 'paper.no',
+        before: `case when next.id is not null then rupees(${amount('paper')}) end`,
+        after: `rupees(${amount('next')})`,
+        reason: 'paper.void_reason',
+        amount_paisa: `coalesce(${amount('next')}, 0) - ${amount('paper')}`,
+        link: link(type, 'paper.id'),
+      })}
+      from ${rawSql(table)} paper
+      left join ${rawSql(table)} next on next.shop_id = paper.shop_id and next.replaces_id = paper.id
+      where paper.shop_id = ${shop} and ${happenedIn(period, 'paper.voided_at')}`
+  }
 
   const ofEntry = (what: string, where = 'true') => sql`(
     select ${rawSql(what)} from journal_line line
@@ -52,6 +61,17 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
   const accountsOfEntry = ofEntry(
     `string_agg((select name from cash_account where shop_id = line.shop_id and id = cash_account_id), ' → ' order by debit_paisa)`,
   )
+
+  /** Of a money account: each change of its opening balance posts the difference. */
+  const openedWith = (until: '<' | '<=') => `(
+    select rupees(sum(debit_paisa - credit_paisa)) from journal_entry part
+    join journal_line line on line.shop_id = part.shop_id and line.entry_id = part.id and account = 'cash'
+    where part.shop_id = entry.shop_id and part.document_id = entry.document_id and part.written_at ${until} entry.written_at
+  )`
+
+  /** Of the expense that an entry of the activity log names. */
+  const expense = (what: string) =>
+    sql`(select ${rawSql(what)} from expense where shop_id = ${shop} and entity = 'expense' and no = ref)`
 
   const logged = (where: string, fields: Fields = {}) => sql`
     select ${columns({
@@ -104,19 +124,33 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       from sale where shop_id = ${shop} and ${within(period)} and discount_paisa > 0`,
 
     void: sql`
-      ${voided('sale', 'invoice', 'total_paisa')}
-      union all ${voided('purchase', 'purchase', 'total_paisa')}
+      ${voided('sale', 'invoice', 'total_paisa', 'paid_paisa')}
+      union all ${voided('purchase', 'purchase', 'total_paisa', 'paid_paisa')}
       union all ${voided('payment', 'payment', 'amount_paisa')}`,
 
     // Undoing a repair reverses its advance, its parts and its labs at once: one deed, one row. A return is worth what the goods
-    // were sold or bought for: its entry books their cost too.
+    // were sold or bought for: its entry books their cost too. A corrected amount is a row too.
     reversal: sql`
+      select ${columns({
+        label: sql`coalesce(${expense(`concat_ws(' · ', (select name from expense_category where id = category_id), description)`)}, ref)`,
+        ref: 'ref',
+        before: 'rupees(before_paisa)',
+        after: 'rupees(amount_paisa)',
+        amount_paisa: 'before_paisa - amount_paisa',
+        link: sql`coalesce(${expense(link('expense', 'id'))}, (
+          select ${rawSql(link('purchase', 'id'))} from purchase where shop_id = ${shop} and entity = 'purchase' and no = ref
+        ))`,
+      })}
+      from activity where shop_id = ${shop} and ${happenedIn(period, 'at')} and before_paisa is not null
+      union all
       select ${columns({
         at: 'written_at',
         label: sql`coalesce(${partyName('entry.party_id')}, memo, document_no, ${accountsOfEntry}, (
           select ${unitLabel} from device where shop_id = ${shop} and id = ${ofEntry('min(device_id::text)::uuid')}
         ), '')`,
         ref: 'document_no',
+        before: sql`(select rupees(refund_paisa) from bill_return where shop_id = ${shop} and cause = 'correction' and id = document_id)`,
+        after: sql`(select rupees(refund_paisa) from bill_return where shop_id = ${shop} and cause = 'correction' and replaces_id = document_id)`,
         reason: 'reason',
         amount_paisa:
           'coalesce((select amount_paisa from bill_return where shop_id = entry.shop_id and id = document_id), paisa)',
@@ -125,10 +159,10 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       })}
       from (
         select distinct on (document_id, written_at) *,
-          sum(${ofEntry('sum(debit_paisa)')}) over (partition by document_id, written_at) as paisa
+          sum(${ofEntry('sum(debit_paisa)', `day = entry.day`)}) over (partition by document_id, written_at) as paisa
         from journal_entry entry
         where shop_id = ${shop} and ${happenedIn(period, 'written_at')} and reverses_id is not null
-          and type not in ('invoice_void', 'purchase_void', 'payment', 'lending')
+          and type not in ('invoice_void', 'purchase_void', 'payment', 'lending') and (type, cause) <> ('expense', 'correction')
         order by document_id, written_at, id
       ) entry`,
 
@@ -158,6 +192,8 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         at: 'written_at',
         label: sql`coalesce(${partyName('entry.party_id')}, ${accountsOfEntry}, '')`,
         ref: 'document_no',
+        before: openedWith('<'),
+        after: openedWith('<='),
         reason: 'memo',
         amount_paisa: ofEntry('sum(debit_paisa - credit_paisa)', `account in ('people', 'cash')`),
         link: `case when party_id is not null then ${link('party', 'party_id')} end`,

@@ -68,7 +68,7 @@ test.each([
   ['below_cost', { before: 40_000, after: 38_000, amount: -2_000 }],
   ['discount', { label: 'Ali', before: 47_000, after: 46_000, amount: -1_000 }],
   ['void', { reason: 'Never sold', amount: -45_000, link: { type: 'invoice' } }],
-  ['reversal', { amount: 9_000, link: { type: 'expense' } }],
+  ['reversal', { before: 9_000, after: 900, amount: 8_100, link: { type: 'expense' } }],
   ['stock_adjust', { label: 'Cable', before: 10, after: 8, reason: 'Lost', amount: -200 }],
   ['transfer', { label: 'Cash (galla) → Bank', amount: 5_000 }],
   ['delete', { label: 'Nobody', logged: { entity: 'party' } }],

@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest'
+import type { CashAccount } from '../../contract/accounts.ts'
+import type { DayClosePreview, Expense } from '../../contract/expenses.ts'
+import type { Payment } from '../../contract/payments.ts'
+import type { AuditSecurity } from '../../contract/reports/audit-staff.ts'
+import { checkBooks } from '../testing/books.ts'
+import { addParty, aSale, buy, enterItem, piecesOf, saved, sell } from '../testing/goods.ts'
+import { proveClosedDays } from '../testing/history/proofs.ts'
+import { startShop, type TestUser } from '../testing/shop.ts'
+import { days, goTo } from '../testing/worked-example.ts'
+
+const reason = 'Typed wrong'
+
+/** One of each on a day that was then counted and closed; the next morning somebody corrects it. */
+async function startAfterClosing() {
+  await goTo(days[0])
+  const { id, owner, hire } = await startShop()
+  const manager = await hire('manager')
+  const [drawer] = await saved<[CashAccount]>(owner.get('/ledger/accounts'))
+  await saved(owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 100_000 }))
+  const [ali, cable] = [await addParty(owner), await enterItem(owner)]
+  const [category] = (await owner.get('/expenses/categories')).body
+  const tea = await saved<Expense>(manager.post('/expenses', { category_id: category.id, amount: 520 }))
+  await saved(manager.post('/payments', { party_id: ali.id, direction: 'in', amount: 4000 }))
+  const [payment] = await saved<[Payment]>(owner.get('/payments'))
+  const goods = { misc: [piecesOf(cable, 2, 300)] }
+  const sale = await sell(manager, { ...goods, party_id: ali.id })
+  const purchase = await buy(manager, { ...goods, party_id: ali.id, paid: 600 })
+  await saved(owner.post('/expenses/day-close', { counted: 0 }))
+  await goTo(days[1])
+  return { id, owner, manager, drawer, ali, cable, goods, tea, payment, sale, purchase }
+}
+type Morning = Awaited<ReturnType<typeof startAfterClosing>>
+
+const spend = ({ manager, tea }: Morning, change: object) =>
+  manager.put(`/expenses/${tea.id}`, { category_id: tea.category_id, amount: 520, ...change })
+const replaceSale = ({ manager, sale, ali }: Morning, change: object) =>
+  manager.post(`/sales/${sale.id}/replace`, { ...aSale({ party_id: ali.id }), ...change, reason })
+const replacePurchase = ({ manager, purchase, ali }: Morning, change: object) =>
+  manager.post(`/purchases/${purchase.id}/replace`, { kind: 'supplier', party_id: ali.id, reason, ...change })
+
+interface Outcome {
+  in?: number
+  out?: number
+  /** The old and the new amount, as the owner's security list tells them. */
+  told: [number, number]
+}
+
+test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>([
+  ['an expense is raised', (at) => spend(at, { amount: 50_520 }), { out: 50_000, told: [520, 50_520] }],
+  ['an expense is lowered', (at) => spend(at, { amount: 500 }), { in: 20, told: [520, 500] }],
+  ['an expense moves to another day', (at) => spend(at, { date: '2024-12-01' }), { told: [520, 520] }],
+  [
+    'a payment is raised',
+    ({ manager, payment }) => manager.put(`/payments/${payment.id}`, { amount: 4500, reason }),
+    { in: 500, told: [4000, 4500] },
+  ],
+  [
+    'a sale gets another price',
+    (at) => replaceSale(at, { misc: [piecesOf(at.cable, 2, 350)], paid: 700 }),
+    { in: 100, told: [600, 700] },
+  ],
+  [
+    'a sale turns into udhaar',
+    (at) => replaceSale(at, { ...at.goods, paid: 0 }),
+    { out: 600, told: [600, 0] },
+  ],
+  [
+    'a purchase gets a reference',
+    (at) => replacePurchase(at, { ...at.goods, paid: 600, reference: 'Lot 7' }),
+    { told: [600, 600] },
+  ],
+  [
+    'what was paid for a purchase is corrected',
+    ({ manager, purchase }) => manager.post(`/purchases/${purchase.id}/paid`, { paid_now: 200, reason }),
+    { in: 400, told: [600, 200] },
+  ],
+  [
+    'a purchase was paid in part',
+    (at) => replacePurchase(at, { ...at.goods, paid: 500 }),
+    { in: 100, told: [600, 500] },
+  ],
+  [
+    'the drawer had opened with more',
+    ({ owner, drawer }) => owner.patch(`/ledger/accounts/${drawer.id}`, { opening_balance: 101_000 }),
+    { in: 1000, told: [100_000, 101_000] },
+  ],
+])('when %s after its day was closed, only the difference moves, and today', async (_, correct, moved) => {
+  const morning = await startAfterClosing()
+  const { id, owner } = morning
+  const look = () => saved<DayClosePreview>(owner.get('/expenses/day-close/preview'))
+  const before = await look()
+  await saved(correct(morning))
+  const { in: cash_in = 0, out: cash_out = 0 } = moved
+  expect(await look()).toEqual({
+    ...before,
+    cash_in,
+    cash_out,
+    expected: before.opening + cash_in - cash_out,
+  })
+  const { rows } = await saved<AuditSecurity>(owner.get('/shop-audit/security?preset=today'))
+  expect(rows.map(({ before, after }) => [before, after])).toEqual([moved.told])
+  await proveClosedDays(id)
+  await checkBooks(id)
+})
+
+test('a corrected record keeps its own day, and none lies before any shop', async () => {
+  const morning = await startAfterClosing()
+  const { manager, payment } = morning
+  expect((await spend(morning, { amount: 900 })).body.date).toBe(days[0])
+  expect((await manager.put(`/payments/${payment.id}`, { amount: 1, reason })).body.date).toBe(days[0])
+  expect((await replaceSale(morning, { ...morning.goods, paid: 0 })).body.date).toBe(days[0])
+  expect((await spend(morning, { date: '1900-01-01' })).status).toBe(422)
+})
