@@ -12,7 +12,7 @@ import { type Unit, wordsFor } from '../../stock/units.ts'
 import { isKept } from '../../trade/bill-sql.ts'
 import { bookSale } from '../../trade/sales/book.ts'
 import { listUnitDeals } from '../../trade/unit-deals.ts'
-import { oneByOne, type Piece, type Step } from '../pieces.ts'
+import { oneByOne, type Step } from '../pieces.ts'
 import type { Row } from '../row.ts'
 import {
   type Cell,
