@@ -89,6 +89,7 @@ export const Purchase = openTo(
     purchased_at: moment,
     created_by: z.string(),
     created_by_name: z.string(),
+    edited_by_name: word,
     lines: z.array(PurchaseLine),
     discount: secret(money),
     extra_costs: secret(money),

@@ -119,7 +119,9 @@ export type SaleRow = z.output<typeof SaleRow>
 
 export const Sale = SaleRow.extend({
   at: moment,
+  /** Who sold. An edit leaves him, and names who edited it last. */
   created_by_name: z.string(),
+  edited_by_name: word,
   payment: PaymentDetails.nullable(),
   lines: z.array(SaleLine),
   subtotal: money,

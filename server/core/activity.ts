@@ -31,3 +31,9 @@ export async function logActivity(
   await leave(asker.user.id, action)
   if (asker.sender && action === 'create') await leave(asker.sender.id, 'send')
 }
+
+/** Whose paper it is: an edit leaves it with who made the first one, and says who edited. */
+export const madeBy = (asker: Asker, replaces: { user_id: string } | undefined | null) => ({
+  user_id: replaces?.user_id ?? asker.user.id,
+  edited_by: replaces ? asker.user.id : null,
+})

@@ -4,7 +4,7 @@ import type { Direction, Payment, PaymentDetails, PaymentResult } from '../../co
 import { accountFor } from '../books/cash-accounts.ts'
 import { type Khata, readKhata } from '../books/khata.ts'
 import { credit, debit, post, type Reversal, reverse } from '../books/ledger.ts'
-import { logActivity } from '../core/activity.ts'
+import { logActivity, madeBy } from '../core/activity.ts'
 import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
@@ -134,15 +134,17 @@ async function savePayment(
   tx: Transaction,
   asker: Asker,
   party: Khata,
-  payment: PaymentRecord & { replaces_id?: string },
+  payment: PaymentRecord,
+  replaces?: StoredPayment,
 ) {
   const { no } = payment
+  const { user_id, edited_by } = madeBy(asker, replaces)
   const { id } = await tx.one<{ id: string }>(sql`
     insert into payment (shop_id, no, party_id, direction, is_lending, amount_paisa, day, at, method, details, cash_account_id,
-      notes, due_date, user_id, replaces_id, balance_after_paisa)
+      notes, due_date, user_id, edited_by, replaces_id, balance_after_paisa)
     values (${asker.shop}, ${no}, ${party.id}, ${payment.direction}, ${payment.is_lending}, ${payment.amount_paisa},
       ${payment.day}, ${payment.at}, ${payment.details?.method ?? 'cash'}, ${payment.details && JSON.stringify(payment.details)},
-      ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${asker.user.id}, ${payment.replaces_id ?? null},
+      ${payment.cash_account_id}, ${payment.notes}, ${payment.due_date}, ${user_id}, ${edited_by}, ${replaces?.id ?? null},
       (select balance_paisa from party where shop_id = ${asker.shop} and id = ${party.id})
         + ${payment.direction === 'out' ? payment.amount_paisa : -payment.amount_paisa})
     returning id`)
@@ -182,15 +184,20 @@ async function correctPayment(
   await takeBack(tx, asker, payment, { cause: 'correction', reason: correction.reason, replaced_by: no })
 
   const amount = toPaisa(correction.amount)
-  const corrected = await savePayment(tx, asker, party, {
-    ...payment,
-    no,
-    amount_paisa: amount,
-    day: correction.date ?? payment.day,
-    notes: correction.notes,
-    due_date: payment.is_lending ? (correction.due_date ?? null) : null,
-    replaces_id: id,
-  })
+  const corrected = await savePayment(
+    tx,
+    asker,
+    party,
+    {
+      ...payment,
+      no,
+      amount_paisa: amount,
+      day: correction.date ?? payment.day,
+      notes: correction.notes,
+      due_date: payment.is_lending ? (correction.due_date ?? null) : null,
+    },
+    payment,
+  )
   const bills = await listOpenBills(tx, asker.shop, party.id, payment.direction)
   // What the edit adds pays as a new payment would, the bills of before first. What was free stays free.
   const added = payment.is_lending ? 0 : Math.max(0, amount - payment.amount_paisa)
@@ -238,11 +245,11 @@ async function checkDelete(
   return { ok: true, blockers: [] }
 }
 
-type StoredPayment = PaymentRecord & { id: string; party_id: string; voided_at: Date | null }
+type StoredPayment = PaymentRecord & { id: string; party_id: string; user_id: string; voided_at: Date | null }
 
 async function readLivePayment(tx: Transaction, shop: string, id: string) {
   const payment = await tx.find<StoredPayment>(sql`
-    select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, voided_at
+    select id, no, party_id, direction, is_lending, amount_paisa, day, at, details, cash_account_id, notes, due_date, user_id, voided_at
     from payment where shop_id = ${shop} and id = ${id}`)
   if (!payment) throw new Refusal('not_found')
   if (payment.voided_at) throw new Refusal('already_voided')

@@ -24,6 +24,9 @@ export const saleStatus = sql`case
   else 'open'
 end`
 
+/** Of a sale: who answers for its prices. An edit sets them all anew, whoever sold. */
+export const pricedBy = sql`coalesce(edited_by, user_id)`
+
 /** Returns are not taken off. */
 export const saleProfitPaisa = sql`(sale.total_paisa - sale.tax_paisa - sale.cost_paisa)`
 

@@ -18,8 +18,8 @@ type Table = 'sale' | 'purchase'
 export interface BillOptions {
   /** Its number, where that was needed beforehand. */
   no?: string
-  /** The bill that it corrects, taken back just before. The new one counts on the old one's day. */
-  replaces?: { id: string; at: Date }
+  /** The bill that it corrects, taken back just before. The new one counts on the old one's day, and stays with who made that. */
+  replaces?: { id: string; at: Date; user_id: string }
   /** One half of an exchange. `set_off_paisa` of it is paid by the other phone. */
   exchange?: { id: string; set_off_paisa: Paisa }
 }
@@ -60,6 +60,7 @@ export interface LiveBill {
   party_id: string | null
   total_paisa: Paisa
   exchange_id: string | null
+  user_id: string
 }
 
 /** Refuses a deleted one. Of an edited one it says which bill took its place: the answer to the edit may have been lost. */
@@ -70,7 +71,7 @@ export async function readLiveBill(
   id: string,
 ): Promise<LiveBill> {
   const found = await tx.find<LiveBill & { is_void: boolean; successor: string | null }>(sql`
-    select id, no, at, party_id, total_paisa, exchange_id, voided_at is not null as is_void,
+    select id, no, at, party_id, total_paisa, exchange_id, user_id, voided_at is not null as is_void,
       (select no from ${rawSql(table)} where shop_id = bill.shop_id and replaces_id = bill.id) as successor
     from ${rawSql(table)} bill where shop_id = ${shop} and id = ${id}`)
   if (!found) throw new Refusal('not_found')

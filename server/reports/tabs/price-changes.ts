@@ -2,6 +2,7 @@ import type { PriceChange, PriceChanges } from '../../../contract/reports/tabs.t
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { ownerOrManager, subject } from '../../core/http/requests.ts'
 import { unitLabel } from '../../stock/unit-sql.ts'
+import { pricedBy } from '../../trade/bill-sql.ts'
 import { lineProfitPaisa } from '../figures/by-bill.ts'
 import { type Period, readPeriod, within } from '../figures/periods.ts'
 
@@ -25,7 +26,7 @@ async function readPriceChanges(tx: Transaction, shop: string, period: Period): 
       asking_paisa / 100.0, null, unit_price_paisa / 100.0, ${lineProfitPaisa} / 100.0,
       null, (select name from app_user where id = sale.approved_by)
     from sale_line line
-    cross join lateral (select user_id, at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0) sale
+    cross join lateral (select ${pricedBy} as user_id, at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0) sale
     where line.shop_id = ${shop} and ${within(period, 'line.day')} and not is_void and device_id is not null and unit_price_paisa < asking_paisa
   ) change`
   const userName = sql`(select name from app_user where id = user_id) as user_name`

@@ -12,6 +12,7 @@ import { moveItems, movesByLine } from '../../accessories/moves.ts'
 import { accountFor } from '../../books/cash-accounts.ts'
 import { readKhata } from '../../books/khata.ts'
 import { debit, post } from '../../books/ledger.ts'
+import { madeBy } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
@@ -177,7 +178,7 @@ async function savePurchase(
     reference: request.reference,
     supplier_invoice_no: request.supplier_invoice_no,
     exchange_id: exchange?.id ?? null,
-    user_id: asker.user.id,
+    ...madeBy(asker, replaces),
   }
   const rows = lines.map((line, position) => {
     const { qty, price, net, landed } = sums[position]!

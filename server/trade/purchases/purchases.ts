@@ -44,6 +44,7 @@ export async function readPurchase(tx: Transaction, shop: string, id: string): P
   const purchase = await tx.find<Purchase>(sql`
     select ${rowColumns}, moment(at) as purchased_at, user_id as created_by,
       (select name from app_user where app_user.id = user_id) as created_by_name,
+      (select name from app_user where app_user.id = edited_by) as edited_by_name,
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,
       rupees(${paidPaisa('purchase')}) as paid, rupees(returned_paisa) as returned_total, payment, reference,
       supplier_invoice_no, debt.due_date, void_reason, (

@@ -53,6 +53,7 @@ export async function bookSaleReturn(tx: Transaction, asker: Asker, request: Req
       reason: request.reason,
     },
     returned,
+    replaces,
   )
 }
 

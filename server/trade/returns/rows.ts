@@ -3,7 +3,7 @@ import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { ReturnKind, SavedReturn } from '../../../contract/trade/returns.ts'
 import { accountFor, readAccount } from '../../books/cash-accounts.ts'
-import { logActivity } from '../../core/activity.ts'
+import { logActivity, madeBy } from '../../core/activity.ts'
 import { joinSql, listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker } from '../../core/http/requests.ts'
@@ -105,6 +105,7 @@ export async function saveReturn(
   bill: LiveBill,
   saved: NewReturn,
   lines: ReturnedLine[],
+  corrected?: LiveReturn,
 ): Promise<SavedReturn> {
   const { shop } = asker
   const { id, no, kind, refund_paisa, kept_paisa } = saved
@@ -119,7 +120,7 @@ export async function saveReturn(
     cleared_paisa: Math.min(to_khata_paisa, debt?.due_paisa ?? 0),
     tax_paisa: sumOf(lines, ({ line }) => line.tax_paisa),
     cost_paisa: sumOf(lines, (line) => line.cost_paisa),
-    user_id: asker.user.id,
+    ...madeBy(asker, corrected),
   }
   const rows = lines.map(({ line, ...own }, position) => ({
     ...own,
@@ -163,12 +164,13 @@ export interface LiveReturn {
   at: Date
   amount_paisa: Paisa
   to_khata_paisa: Paisa
+  user_id: string
 }
 
 /** Refuses an undone one. Of a corrected one it says which took its place: the answer to the correction may have been lost. */
 export async function readLiveReturn(tx: Transaction, shop: string, id: string): Promise<LiveReturn> {
   const found = await tx.find<LiveReturn & { is_void: boolean; successor: string | null }>(sql`
-    select id, no, kind, coalesce(sale_id, purchase_id) as bill_id, at, amount_paisa, to_khata_paisa,
+    select id, no, kind, coalesce(sale_id, purchase_id) as bill_id, at, amount_paisa, to_khata_paisa, user_id,
       voided_at is not null as is_void,
       (select max(no) from bill_return where shop_id = back.shop_id and replaces_id = back.id) as successor
     from bill_return back where shop_id = ${shop} and id = ${id}`)

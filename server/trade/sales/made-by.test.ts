@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
+import type { AuditSecurity, AuditStaff } from '../../../contract/reports/audit-staff.ts'
+import type { Purchase } from '../../../contract/trade/purchases.ts'
+import type { Sale } from '../../../contract/trade/sales.ts'
 import { sql } from '../../core/database/database.ts'
-import { aSale, enterPhone, saved, unitAt } from '../../testing/goods.ts'
+import { addParty, aSale, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
 import { startShop, testApp } from '../../testing/shop.ts'
 import { hashSecret } from '../../users/secrets.ts'
 
@@ -70,4 +73,45 @@ test('nobody books under a name that is not his to use', async () => {
   expect(account.code).toBeUndefined()
   const log = (await owner.get(`/staff-activity/${owner.id}/log?preset=today`)).body
   expect(log).toMatchObject([{ action: 'create', entity: 'party' }])
+})
+
+test('what the owner edits stays his salesman’s, and says who edited it', async () => {
+  const { owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const [phone, ali] = [await enterPhone(owner), await addParty(owner)]
+  const ofAli = { party_id: ali.id, devices: [unitAt(phone, 45_000)], paid: 45_000 }
+  const sale = await sell(salesman, ofAli)
+  const lower = { ...aSale(ofAli), devices: [unitAt(phone, 44_000)], paid: 44_000, reason: 'Agreed less' }
+  const once = await saved<Sale>(owner.post(`/sales/${sale.id}/replace`, lower))
+  const edited = await saved<Sale>(owner.post(`/sales/${once.id}/replace`, lower))
+  const names = { created_by_name: 'salesman', edited_by_name: 'Bilal' }
+  expect([sale.edited_by_name, edited]).toMatchObject([null, names])
+  expect((await owner.get(`/sales/${edited.id}/receipt`)).body).toContain('salesman')
+
+  const devices = [await phoneLine(20_000)]
+  const bill = await buy(salesman, { devices, party_id: ali.id })
+  const again = { kind: 'supplier', party_id: ali.id, devices, paid: 100, reason: 'Paid a little' }
+  const bought = await saved<Purchase>(owner.post(`/purchases/${bill.id}/replace`, again))
+  expect(bought).toMatchObject(names)
+  await saved(salesman.post('/payments', { party_id: ali.id, direction: 'out', amount: 500 }))
+  const [payment] = (await owner.get('/payments')).body
+  await saved(owner.put(`/payments/${payment.id}`, { amount: 600, reason: 'Typed wrong' }))
+
+  const { rows } = await saved<AuditStaff>(owner.get('/shop-audit/staff?preset=today'))
+  expect(
+    rows.map(({ user_name, sales, purchases, payments }) => [
+      user_name,
+      sales?.bills,
+      purchases?.bills,
+      payments?.out_count,
+    ]),
+  ).toEqual([
+    ['salesman', 1, 1, 1],
+    ['Bilal', undefined, undefined, undefined],
+  ])
+  // The price is the owner's.
+  const { rows: bent } = await saved<AuditSecurity>(
+    owner.get('/shop-audit/security?preset=today&kind=below_asking'),
+  )
+  expect(bent).toMatchObject([{ user_name: 'Bilal', after: 44_000 }])
 })

@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { daysBetween, shopDay } from '../../../contract/days.ts'
 import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
 import type { LineTotals } from '../../../contract/trade/sale-totals.ts'
+import { madeBy } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { openDebt } from '../../money/debts.ts'
@@ -70,7 +71,7 @@ export async function saveSale(
     approved_by: sale.approved.ofBill?.id ?? null,
     public_token: randomBytes(18).toString('base64url'),
     exchange_id: options.exchange?.id ?? null,
-    user_id: asker.user.id,
+    ...madeBy(asker, options.replaces),
   }
   await insertBill(tx, shop, 'sale', row, lines)
   if (plan)

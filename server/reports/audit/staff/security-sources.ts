@@ -2,6 +2,7 @@ import type { SecurityKind } from '../../../../contract/reports/audit-staff.ts'
 import { isByHand } from '../../../accessories/adjustments.ts'
 import { joinSql, rawSql, type Sql, sql } from '../../../core/database/database.ts'
 import { unitLabel } from '../../../stock/unit-sql.ts'
+import { pricedBy } from '../../../trade/bill-sql.ts'
 import { lineProfitPaisa } from '../../figures/by-bill.ts'
 import { happenedIn, type Period, within } from '../../figures/periods.ts'
 
@@ -29,7 +30,7 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
       ...fields,
     })}
     from sale_line line
-    cross join lateral (select user_id, at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0) sale
+    cross join lateral (select ${pricedBy} as user_id, at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0) sale
     where line.shop_id = ${shop} and ${within(period, 'line.day')} and not is_void and ${where}`
 
   // An edit sets the new paper's amount beside the old one's: of a bill the total or, where that stayed, what was paid.
@@ -113,6 +114,7 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
 
     discount: sql`
       select ${columns({
+        user_id: pricedBy,
         label: sql`coalesce(${partyName('sale.party_id')}, no)`,
         ref: 'no',
         before: 'rupees(subtotal_paisa)',
