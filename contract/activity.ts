@@ -20,3 +20,15 @@ export const activityEntities = [
   'verification',
 ] as const
 export type ActivityEntity = (typeof activityEntities)[number]
+
+/** An entry of the log, as a rule leaves it. */
+export interface Activity {
+  /** What was done to what, as the staff activity log names it: `create` a `payment`, `void` an `expense`. */
+  action: ActivityAction
+  entity: ActivityEntity
+  /** The record's number or name, by which people know it. */
+  ref?: string | null
+  amount_paisa?: number
+  /** What the amount was before it was corrected. The owner's security list sets the two side by side. */
+  before_paisa?: number
+}

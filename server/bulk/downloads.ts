@@ -11,7 +11,8 @@ import {
 } from '../core/documents/workbook.ts'
 import { FileAnswer, LateAnswer } from '../core/http/answers.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
-import { type Cell, type Column, type Lists, mostRows, type Sheet, say, words } from './sheet.ts'
+import { type Cell, type Column, type Lists, mostRows, say, words } from './columns.ts'
+import type { Sheet } from './sheet.ts'
 import { readSheet } from './sheets/index.ts'
 
 /** A sheet to fill in, and the shop's own rows in the same columns. */

@@ -4,7 +4,7 @@ import { day, earliestDay, mostRupees } from '../../contract/fields.ts'
 import { luhnValid } from '../../contract/stock/values.ts'
 import type { Words } from '../core/documents/paper.ts'
 import type { Refusal } from '../core/http/refusal.ts'
-import { type Column, type Lists, plain, words } from './sheet.ts'
+import { type Column, type Lists, plain, words } from './columns.ts'
 
 /**
  * One row of an uploaded sheet, read as people fill sheets in. Each reader answers null for an empty cell, and also for a

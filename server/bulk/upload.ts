@@ -1,8 +1,9 @@
 import { RanOut, runAside } from '../core/aside.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
+import { type Column, type Lists, mostRows, plain, say } from './columns.ts'
 import { Row } from './row.ts'
-import { type Column, type Lists, mostRows, plain, type Sheet, say } from './sheet.ts'
+import type { Sheet } from './sheet.ts'
 
 /** A row that holds something, and its number in the sheet. */
 interface Line {

@@ -1,17 +1,6 @@
-import type { ActivityAction, ActivityEntity } from '../../contract/activity.ts'
+import type { Activity, ActivityAction } from '../../contract/activity.ts'
 import { sql, type Transaction } from './database/database.ts'
 import type { Asker } from './http/requests.ts'
-
-export interface Activity {
-  /** What was done to what, as the staff activity log names it: `create` a `payment`, `void` an `expense`. */
-  action: ActivityAction
-  entity: ActivityEntity
-  /** The record's number or name, by which people know it. */
-  ref?: string | null
-  amount_paisa?: number
-  /** What the amount was before it was corrected. The owner's security list sets the two side by side. */
-  before_paisa?: number
-}
 
 /**
  * Leaves the entry by which the owner sees who did what. Every write leaves one, under the moment at which it arrived. Who

@@ -5,7 +5,8 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Visitor } from '../core/http/requests.ts'
 import { hashToken } from './secrets.ts'
-import type { SignInMethod } from './sign-ins.ts'
+
+export type SignInMethod = 'password' | 'pin' | 'fingerprint' | 'passkey' | 'signup' | 'reset' | 'resumed'
 
 /** Why a user who has proved who he is may still not come in now, or nothing. The owner's own rules never hold him. */
 export async function findSignInRefusal(

@@ -5,9 +5,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import type { Visitor } from '../core/http/requests.ts'
 import { readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
-import { findSignInRefusal, findStayRefusal, type SignInDevice } from './sign-in-rules.ts'
-
-export type SignInMethod = 'password' | 'pin' | 'fingerprint' | 'passkey' | 'signup' | 'reset' | 'resumed'
+import { findSignInRefusal, findStayRefusal, type SignInDevice, type SignInMethod } from './sign-in-rules.ts'
 
 /**
  * Lets in a user who has proved who he is. Every way of signing in ends here, so that none of them passes by the

@@ -1,9 +1,9 @@
 import { ModelRequest, NamedRequest, StorageRequest } from '../../../contract/catalogue.ts'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
 import { addName, findName } from '../../catalogue/catalogue.ts'
+import { plain } from '../columns.ts'
 import type { Piece } from '../pieces.ts'
 import type { Row } from '../row.ts'
-import { plain } from '../sheet.ts'
 
 type Table = 'brand' | 'model' | 'storage' | 'colour'
 type Name = { name: string; brand_id?: string }

@@ -4,18 +4,9 @@ import { momentOn } from '../../books/ledger.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import { listCategories } from '../../money/expense-categories.ts'
 import { addExpense } from '../../money/expenses.ts'
+import { dateHelp, freeText, inList, namedChoice, optional, required, sample, words } from '../columns.ts'
 import { oneByOne } from '../pieces.ts'
-import {
-  dateHelp,
-  freeText,
-  inList,
-  namedChoice,
-  optional,
-  required,
-  type Sheet,
-  sample,
-  words,
-} from '../sheet.ts'
+import type { Sheet } from '../sheet.ts'
 
 const drawer = words('Cash (galla)', 'گلہ')
 

@@ -6,8 +6,9 @@ import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { addItem, listKinds } from '../../accessories/items.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import type { Words } from '../../core/documents/paper.ts'
+import { freeText, notesColumn, optional, required, sample, words } from '../columns.ts'
 import { oneByOne } from '../pieces.ts'
-import { freeText, notesColumn, optional, required, type Sheet, sample, words } from '../sheet.ts'
+import type { Sheet } from '../sheet.ts'
 
 const kinds = {
   watch: words('Watch', 'گھڑی'),

@@ -3,19 +3,10 @@ import { OpeningBalanceRequest, type PartyKind, PartyRequest } from '../../../co
 import { listLong, sql } from '../../core/database/database.ts'
 import { addOpeningBalance } from '../../money/opening-balances.ts'
 import { addParty } from '../../parties/parties.ts'
+import { choicesOf, freeText, inList, notesColumn, optional, required, sample, words } from '../columns.ts'
 import { oneByOne, type Piece } from '../pieces.ts'
 import type { Row } from '../row.ts'
-import {
-  choicesOf,
-  freeText,
-  inList,
-  notesColumn,
-  optional,
-  required,
-  type Sheet,
-  sample,
-  words,
-} from '../sheet.ts'
+import type { Sheet } from '../sheet.ts'
 
 const types = {
   customer: words('Customer', 'گاہک'),

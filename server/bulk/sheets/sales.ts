@@ -12,18 +12,10 @@ import { type Unit, wordsFor } from '../../stock/units.ts'
 import { isKept } from '../../trade/bill-sql.ts'
 import { bookSale } from '../../trade/sales/book.ts'
 import { listUnitDeals } from '../../trade/unit-deals.ts'
+import { type Cell, choicesOf, dateHelp, optional, required, words } from '../columns.ts'
 import { oneByOne, type Step } from '../pieces.ts'
 import type { Row } from '../row.ts'
-import {
-  type Cell,
-  choicesOf,
-  dateHelp,
-  optional,
-  type Planning,
-  required,
-  type Sheet,
-  words,
-} from '../sheet.ts'
+import type { Planning, Sheet } from '../sheet.ts'
 import { findOrAddPerson } from './people.ts'
 import { findUnits } from './units.ts'
 

@@ -12,8 +12,6 @@ import { onHand } from '../../stock/unit-sql.ts'
 import { conditionWords, ptaWords } from '../../stock/unit-words.ts'
 import { wordsFor } from '../../stock/units.ts'
 import { bookPurchase } from '../../trade/purchases/book.ts'
-import type { Piece, Step } from '../pieces.ts'
-import type { Row } from '../row.ts'
 import {
   choicesOf,
   freeText,
@@ -22,12 +20,13 @@ import {
   namedChoice,
   notesColumn,
   optional,
-  type Planning,
   required,
-  type Sheet,
   sample,
   words,
-} from '../sheet.ts'
+} from '../columns.ts'
+import type { Piece, Step } from '../pieces.ts'
+import type { Row } from '../row.ts'
+import type { Planning, Sheet } from '../sheet.ts'
 import { nameUnits } from './catalogue-names.ts'
 import { findOrAddPerson } from './people.ts'
 import { findUnits } from './units.ts'

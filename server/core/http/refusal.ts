@@ -1,5 +1,5 @@
+import type { Activity } from '../../../contract/activity.ts'
 import { type RefusalBody, type RefusalCode, refusals } from '../../../contract/refusals.ts'
-import type { Activity } from '../activity.ts'
 
 type Values = Record<string, string | number>
 

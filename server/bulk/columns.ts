@@ -1,0 +1,58 @@
+import type { Text, Words } from '../core/documents/paper.ts'
+
+export const mostRows = 2000
+
+export type Cell = string | number | null
+
+export interface Column {
+  key: string
+  label: Words
+  help: Words
+  /** A `code` is digits that are no number: an IMEI, a phone. */
+  kind: 'text' | 'code' | 'number' | 'day'
+  required: boolean
+}
+
+export const words = (en: string, ur: string): Words => ({ en, ur })
+
+export const optional = (key: string, kind: Column['kind'], label: Words, help: Words): Column => ({
+  key,
+  kind,
+  label,
+  help,
+  required: false,
+})
+export const required: typeof optional = (...column) => ({ ...optional(...column), required: true })
+
+/** A cell may hold its value or its name in either language. */
+export interface Choice {
+  value: string
+  name: Words
+}
+export type Lists = Record<string, Choice[]>
+
+export const choicesOf = (names: Record<string, Words>): Choice[] =>
+  Object.entries(names).map(([value, name]) => ({ value, name }))
+
+export const namedChoice = (row: { id: string; name: string; name_ur?: string | null }): Choice => ({
+  value: row.id,
+  name: words(row.name, row.name_ur || row.name),
+})
+
+/** So many at a time, as keep no till waiting. */
+export const inParts = <One>(all: One[], most: number): One[][] =>
+  Array.from({ length: Math.ceil(all.length / most) }, (_, part) => all.slice(part * most, (part + 1) * most))
+
+export const say = (text: Text, lang: keyof Words) => (typeof text === 'string' ? text : text[lang])
+
+/** Neither case, blanks nor signs make another word of it. */
+export const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+
+export const inList = words('Choose from the list.', 'فہرست میں سے چنیں۔')
+export const freeText = words('Optional.', 'ضروری نہیں۔')
+export const sample = words('Sample row', 'نمونے کی قطار')
+export const notesColumn = optional('notes', 'text', words('Notes', 'نوٹ'), freeText)
+export const dateHelp = words(
+  'Day first: 25-03-2025. Empty means today.',
+  'پہلے دن، پھر مہینہ، پھر سال۔ خالی ہو تو آج کی تاریخ۔',
+)
