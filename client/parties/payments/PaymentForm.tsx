@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { Day } from '../../../contract/days.ts'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction, PaymentResult } from '../../../contract/payments.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
@@ -46,8 +47,13 @@ interface Props {
   allocations?: BillTarget[] | undefined
   /** Len-den: money that goes or comes without any bill. */
   lending?: boolean
-  /** An amount to start with. */
+  /** What to start with. */
   amount?: number | undefined
+  method?: PaymentDraft['method'] | undefined
+  /** Of a len-den. */
+  dueDate?: Day | undefined
+  /** At once, and however the user then closes it. */
+  onSaved?: () => void
   /** Without a bill the money is set against nothing, where otherwise the server pays the oldest debts. */
   noAllocation?: boolean
   /** The caller shows the party itself. */
@@ -63,6 +69,9 @@ export function PaymentForm({
   allocations,
   lending = false,
   amount: firstAmount,
+  method,
+  dueDate: firstDueDate = '',
+  onSaved,
   noAllocation = false,
   partyShown = false,
 }: Props) {
@@ -70,8 +79,8 @@ export function PaymentForm({
   const bills = mergeTargets(allocations?.length ? allocations : allocation ? [allocation] : [])
   const owed = sumRupees(bills.map(({ remaining }) => remaining))
   const [amount, setAmount] = useState(() => String(owed || firstAmount || ''))
-  const [draft, setDraft] = useState(newPaymentDraft)
-  const [dueDate, setDueDate] = useState('')
+  const [draft, setDraft] = useState(() => newPaymentDraft(method))
+  const [dueDate, setDueDate] = useState(firstDueDate)
   const [notes, setNotes] = useState('')
   const isIn = direction === 'in'
   const texts = (lending ? lendingTexts : khataTexts)[direction]
@@ -97,7 +106,7 @@ export function PaymentForm({
   }
   const save = () => {
     const details = paymentDetailsOf(draft)
-    payment.mutate({
+    const saving = payment.mutateAsync({
       party_id: party.id,
       direction,
       amount: Number(amount),
@@ -107,6 +116,7 @@ export function PaymentForm({
       ...(lending && { purpose: 'lending' }),
       ...(lending && dueDate && { due_date: dueDate }),
     })
+    saving.then(onSaved, () => {})
   }
   const isTooMuch = bills.length === 1 && Number(amount) > owed
   return (

@@ -14,6 +14,7 @@ import { personLabel } from './KindChoice.tsx'
 import { unitsInStock, useNamedParty } from './lookups.ts'
 import { isTrade } from './message.ts'
 import type { ParsedEntry } from './parse.ts'
+import { readDay } from './readers.ts'
 
 interface Props {
   entry: ParsedEntry
@@ -104,10 +105,6 @@ function OpenPayment({ entry, party, onSaved }: OpenProps & Pick<Props, 'onSaved
   const [isOpen, setOpen] = useState(false)
   const lending = entry.kind === 'lending'
   const direction = entry.kind === 'received' || (lending && entry.lendDir === 'in') ? 'in' : 'out'
-  const done = () => {
-    setOpen(false)
-    onSaved()
-  }
   return (
     <>
       <Button
@@ -127,7 +124,10 @@ function OpenPayment({ entry, party, onSaved }: OpenProps & Pick<Props, 'onSaved
             direction={direction}
             lending={lending}
             amount={entry.amount}
-            onDone={done}
+            method={entry.method}
+            dueDate={readDay(entry.due ?? '')}
+            onSaved={onSaved}
+            onDone={() => setOpen(false)}
           />
         </BottomSheet>
       )}

@@ -17,7 +17,8 @@ export function EntryReader() {
   const [text, setText] = useState('')
   const [photoImeis, setPhotoImeis] = useState<string[]>([])
   const [chosenKind, setChosenKind] = useState<EntryKind>()
-  const [isSaved, setSaved] = useState(false)
+  /** The message whose payment has been entered. */
+  const [saved, setSaved] = useState<string>()
   const camera = useRef<HTMLInputElement>(null)
   const photo = useMutation({
     networkMode: 'always',
@@ -25,10 +26,9 @@ export function EntryReader() {
     onSuccess: (imeis) => setPhotoImeis((before) => [...before, ...imeis]),
   })
 
-  const parsed = parseEntryMessage(text)
+  const parsed = parseEntryMessage(text, chosenKind)
   const entry = {
     ...parsed,
-    kind: chosenKind ?? parsed.kind,
     imeis: [...new Set([...parsed.imeis, ...photoImeis])],
   }
   const units = useNamedUnits(entry.imeis)
@@ -37,7 +37,7 @@ export function EntryReader() {
   const changeText = (changed: string) => {
     setText(changed)
     setChosenKind(undefined)
-    setSaved(false)
+    setSaved(undefined)
   }
   const clear = () => {
     changeText('')
@@ -95,8 +95,8 @@ export function EntryReader() {
             key={`${entry.phone} ${entry.person}`}
             entry={entry}
             units={units}
-            isSaved={isSaved}
-            onSaved={() => setSaved(true)}
+            isSaved={saved === text}
+            onSaved={() => setSaved(text)}
           />
         </Column>
       )}

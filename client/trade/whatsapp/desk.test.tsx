@@ -1,4 +1,4 @@
-import { screen } from '@testing-library/react'
+import { screen, within } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { Device } from '../../../contract/stock/devices.ts'
 import { aRecord } from '../../testing/blank.ts'
@@ -56,4 +56,24 @@ test('the person is found by his own name, also in Urdu, and one picked by hand 
   expect(await chosen()).toBe('علی خان')
   paste('Name: علی')
   expect(await chosen()).toBe('علی')
+})
+
+test('a message is marked as entered however its payment is closed, and brings its method and return date', async () => {
+  const requests = serve({ 'GET /parties': [aParty()], 'GET /parties/:id': aParty() })
+  await openScreen(<WhatsAppPage />)
+  type(screen.getAllByRole('textbox')[0]!, 'Name: Ali\nLiya: 5,000\nMethod: cheque\nWapsi: 2027-04-01')
+  await tap(screen.getByRole('button', { name: 'Len-den' }))
+  await tap(await screen.findByRole('button', { name: 'Enter the len-den' }))
+  const sheet = within(screen.getByRole('dialog'))
+  sheet.getByText(/^Took money, no bill/)
+  expect(sheet.getByRole('button', { name: /^Cheque/, pressed: true })).toBeTruthy()
+  expect(sheet.getByDisplayValue('2027-04-01')).toBeTruthy()
+
+  await tap(sheet.getByRole('button', { name: /^Cash/ }))
+  await tap(sheet.getByRole('button', { name: /^Save/ }))
+  expect(requests.filter(({ address }) => address === 'POST /payments')).toMatchObject([
+    { body: { direction: 'in', amount: 5000, purpose: 'lending', due_date: '2027-04-01' } },
+  ])
+  await tap(screen.getByRole('button', { name: 'Close' }))
+  screen.getByText('Saved. Paste the next message.')
 })

@@ -12,16 +12,16 @@ import type { ParsedEntry } from './parse.ts'
 /** A message that says nothing of the money was paid in full. */
 export function moneyOf(entry: ParsedEntry) {
   const base = baseOf(entry.kind, entry)
-  const paid = entry.paid ?? (entry.udhaar === undefined ? base : undefined)
+  const paid = entry.paid ?? base
   return { paid, udhaar: restOf(base, paid) }
 }
 
-function paymentDrafts(entry: ParsedEntry) {
-  const { paid, udhaar } = moneyOf(entry)
-  const method = newPaymentDraft(entry.method)
-  return udhaar
-    ? { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: method }
-    : { payment: method }
+/** `total`: what the bill will come to, where the message says it. More than that was paid for something else. */
+function paymentDrafts({ paid, method }: ParsedEntry, total: number | undefined) {
+  const draft = newPaymentDraft(method)
+  return paid === undefined || paid === total
+    ? { payment: draft }
+    : { payment: newPaymentDraft('udhaar'), paidNow: String(paid), partPay: draft }
 }
 
 /** One price says nothing about each of several phones: they keep their asking prices. */
@@ -30,9 +30,12 @@ export function saleDrafts(
   units: Device[],
   party: Party | null,
 ): Partial<Bill> & { step: number } {
-  const price = units.length === 1 && entry.price !== undefined && { price: String(entry.price) }
-  const lines = units.map((unit) => ({ ...saleLineOf(unit), ...price }))
-  return { lines, party, walkIn: false, step: 1, ...paymentDrafts(entry) }
+  const price = units.length === 1 ? entry.price : undefined
+  const lines = units.map((unit) => ({
+    ...saleLineOf(unit),
+    ...(price !== undefined && { price: String(price) }),
+  }))
+  return { lines, party, walkIn: false, step: 1, ...paymentDrafts(entry, price) }
 }
 
 export function purchaseDrafts(
@@ -52,5 +55,12 @@ export function purchaseDrafts(
     cost: String(entry.cost ?? ''),
     asking_price: String(entry.asking ?? ''),
   }
-  return { kind, chosen: true, party, step: 1, editing, ...paymentDrafts(entry) }
+  return {
+    kind,
+    chosen: true,
+    party,
+    step: 1,
+    editing,
+    ...paymentDrafts(entry, entry.imeis.length > 1 ? undefined : entry.cost),
+  }
 }

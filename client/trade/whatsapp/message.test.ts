@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest'
+import { localDate } from '../../foundation/format/index.ts'
+import { aParty } from '../../testing/records.ts'
+import { aUnit } from '../sale/testing.ts'
 import { matchBrand, matchModel } from './catalogueMatch.ts'
+import { purchaseDrafts, saleDrafts } from './handOver.ts'
 import { buildEntryMessage, type EntryKind, type EntryValues, entryKinds } from './message.ts'
 import { parseEntryMessage } from './parse.ts'
-import { findMobileNumber, parseAmount } from './readers.ts'
+import { findMobileNumber, parseAmount, readDay } from './readers.ts'
 
 const [imei, second] = ['356938035643809', '490154203237518']
 const ali = { person: 'Ali', phone: '03001234567', by: 'Bilal' }
@@ -52,9 +56,106 @@ test.each<[string, object]>([
   ['وصول\nنام: علی\nرقم: 700 نقد', { kind: 'received', person: 'علی', amount: 700, method: 'cash' }],
   [`IMEI: 356938035643800\nNote: 35 693803 564380 9`, { imeis: [imei] }],
   [`${second}\n+92 300 1234567`, { imeis: [second], phone: '03001234567', unknown: [] }],
-  [': 5\nconstructor: 5\nAmount: ۵۰۰', { unknown: [': 5', 'constructor: 5'], amount: undefined }],
+  [': 5\nconstructor: 5\nAmount: ۵۰۰', { unknown: [': 5', 'constructor: 5', 'Amount: ۵۰۰'], amount: undefined }],
 ])('typed by hand: %j', (text, expected) => {
   const read: Record<string, unknown> = { ...parseEntryMessage(text) }
+  expect(Object.fromEntries(Object.keys(expected).map((field) => [field, read[field]]))).toEqual(expected)
+})
+
+/** How the wizard opens: what is paid, in which way, and whether the rest stays on udhaar. */
+function opens(message: string, kind?: EntryKind) {
+  const entry = parseEntryMessage(message, kind)
+  const { payment, paidNow, partPay } =
+    entry.kind === 'purchase' ? purchaseDrafts(entry, aParty(), {}) : saleDrafts(entry, [aUnit()], null)
+  return partPay ? `${paidNow} ${partPay.method}, rest udhaar` : `all ${payment!.method}`
+}
+const nothing = '0 cash, rest udhaar'
+
+// biome-ignore format: a table
+test.each([
+  // Said to be paid, or nothing said at all.
+  ['', 'all cash'],
+  ['Paid: 50,000', 'all cash'],
+  ['Paid: 50k jazzcash', 'all online'],
+  ['Paid: full', 'all cash'],
+  ['Paid: poora online', 'all online'],
+  ['Paid: cash', 'all cash'],
+  ['Payment: done', 'all cash'],
+  ['ادا: پورا نقد', 'all cash'],
+  ['Method: easypaisa', 'all online'],
+  ['Udhaar: 0', 'all cash'],
+  ['Udhaar: nil', 'all cash'],
+  ['Udhaar: -', 'all cash'],
+  ['ادھار: کوئی نہیں', 'all cash'],
+  ['Udhaar:\nPaid:', 'all cash'],
+  ['Note: charger baad mein, box nahi', 'all cash'],
+  ['shukriya bhai\n26/12/2026', 'all cash'],
+  ['Customer: Abdul Baqi', 'all cash'],
+  // Paid in part.
+  ['Paid: 20 hazar cash, baqi kal', '20000 cash, rest udhaar'],
+  ['Baqi: 10k', '40000 cash, rest udhaar'],
+  ['Advance: 5000\nMethod: bank', '5000 online, rest udhaar'],
+  ['Liye: 20,000', '20000 cash, rest udhaar'],
+  ['Method: udhaar\nPaid: 15000', '15000 cash, rest udhaar'],
+  // Not paid, or nobody can tell.
+  ['Paid: nil', nothing],
+  ['Paid: -', nothing],
+  ['Paid: 0', nothing],
+  ['Paid: kuch nahi', nothing],
+  ['Paid: kal dega', nothing],
+  ['Payment: pending', nothing],
+  ['Paid: abhi cash nahi diya', nothing],
+  ['Paid: aadha', nothing],
+  ['Paid: ۲۰۰۰۰', nothing],
+  ['ادا: کچھ نہیں', nothing],
+  ['Udhaar: poora', nothing],
+  ['Udhaar: sara', nothing],
+  ['Udhaar: haan', nothing],
+  ['Udhaar: ۲۰۰۰۰', nothing],
+  ['ادھار: پورا', nothing],
+  ['Method: udhaar', nothing],
+  ['Customer: Ali udhaar wala', nothing],
+  ['Raqam: 20000', nothing],
+  ['طریقہ: ادھار', nothing],
+  ['Paid: ۲۰۰۰۰\nUdhaar: -', nothing],
+  ['Raast se aaye: 20000', nothing],
+  ['baqi paise agle hafte', nothing],
+  ['Note: paise baad mein dega', nothing],
+])('of a sale at 50,000 that says %j the wizard takes as paid: %s', (said, money) => {
+  expect(opens(`*SALE*\nCustomer: Ali\nPrice: 50,000\n${said}`)).toBe(money)
+})
+
+// biome-ignore format: a table
+test.each<[string, string, EntryKind?]>([
+  ['Sold to Ali, udhaar', nothing],
+  ['Sold to Ali 50k', nothing],
+  ['Sold iphone 13 50k cash Ali 0300 1234567', nothing],
+  ['Sold iphone 13 128 to Ali 0300 1234567', 'all cash'],
+  ['*SALE*\nPrice: ۵۰۰۰۰', nothing],
+  ['*SALE*\nUdhaar: 10000', nothing],
+  ['*SALE*\nPaid: 20000', '20000 cash, rest udhaar'],
+  ['*PURCHASE*\nPaid: udhaar', nothing],
+  ['*PURCHASE*\nCost: 40000 x 3\nPaid: 60000', '60000 cash, rest udhaar'],
+  ['Rate: 50000\nPaid: 40000', '40000 cash, rest udhaar', 'purchase'],
+])('without a price that it knows, %j takes as paid: %s', (message, money, kind) => {
+  expect(opens(message, kind)).toBe(money)
+})
+
+// biome-ignore format: a table
+test.each<[string, object, EntryKind?]>([
+  ['*LEN DEN*\nDiya: 5,000\nLiya: 0', { lendDir: 'out', amount: 5_000 }],
+  ['*LEN DEN*\nDiya: -\nLiya: 5,000', { lendDir: 'in', amount: 5_000 }],
+  ['*LEN DEN*\nDiya: 5,000\nLiya: nil', { lendDir: 'out', amount: 5_000 }],
+  ['*LEN DEN*\nDiya:\nLiya:\nAmount: 5,000', { lendDir: 'out' }],
+  ['*LEN DEN*\nDiya: 5,000\nLiya: 2,000', { lendDir: 'out', amount: 5_000, unknown: ['Liya: 2,000'] }],
+  ['Ali se 5000 liye\nRaqam: 5000', { lendDir: 'in', amount: 5_000 }, 'lending'],
+  ['Ali ke liye 5000 diye\nRaqam: 5000', { lendDir: 'out', amount: 5_000 }, 'lending'],
+  ['Ali se liya\nRaqam: 5000', { lendDir: 'in', amount: 5_000 }, 'lending'],
+  ['*PAYMENT RECEIVED*\nAmount: 5000\nMethod: udhaar', { amount: undefined }],
+  [`Price: 50,000\nPaid: 20,000\nIMEI: ${imei}`, { kind: null }],
+  ['*SALE*\nPaid: aadha\nMethod: xyz\nIMEI: 35693803\nPTA: haan', { unknown: ['Paid: aadha', 'Method: xyz', 'IMEI: 35693803', 'PTA: haan'] }],
+])('nothing is turned round or passed over: %j', (message, expected, kind) => {
+  const read: Record<string, unknown> = { ...parseEntryMessage(message, kind) }
   expect(Object.fromEntries(Object.keys(expected).map((field) => [field, read[field]]))).toEqual(expected)
 })
 
@@ -68,8 +169,20 @@ test.each([
 ])('the amount %s', (text, amount) => expect(parseAmount(text)).toBe(amount))
 
 test.each([
+  ['2027-04-01', '2027-04-01'],
+  ['1/4/2027', '2027-04-01'],
+  ['1 April 27', '2027-04-01'],
+  ['15.1.', `${Number(localDate().slice(0, 4)) + (localDate().slice(5) > '01-15' ? 1 : 0)}-01-15`],
+  ['32/1/2027', undefined],
+  ['agle hafte', undefined],
+])('the return date %s', (text, day) => expect(readDay(text)).toBe(day))
+
+test.each([
   ['0092 300-1234567', '03001234567'],
   ['3001234567', '03001234567'],
+  ['0300 1234567 0321 7654321', '03001234567'],
+  ['03001234567/03217654321', '03001234567'],
+  ['+92 0300-1234567', '03001234567'],
   ['356933035643800', undefined],
   [`${imei} 03001234567`, '03001234567'],
 ])('the mobile number in %s is never the end of an IMEI', (text, phone) =>

@@ -9,6 +9,13 @@ import {
   normaliseKey,
   parseAmount,
   readRamStorage,
+  saysAll,
+  saysAmount,
+  saysDone,
+  saysNo,
+  saysNothing,
+  saysTook,
+  saysUdhaar,
 } from './readers.ts'
 
 export interface ParsedEntry extends EntryValues {
@@ -20,40 +27,66 @@ export interface ParsedEntry extends EntryValues {
   ram?: number
 }
 
-/** Reads a message, whether the desk wrote it, somebody filled in a blank form, or typed it his own way. */
-export function parseEntryMessage(text: string): ParsedEntry {
+/**
+ * Reads a message, whether the desk wrote it, somebody filled in a blank form, or typed it his own way. A kind that was
+ * chosen by hand counts instead of its own.
+ */
+export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry {
   const entry: ParsedEntry = { kind: null, imeis: [], unknown: [] }
-  const lines = text.split('\n').map((line) => line.replace(/[\r*_~`]/g, '').trim())
-  for (const line of lines.filter(Boolean)) {
+  // A label without a value says nothing, not even what the entry is.
+  const lines = text
+    .split('\n')
+    .map((line) => line.replace(/[\r*_~`]/g, '').trim())
+    .filter(
+      (line) => line && !(line.search(separator) === line.length - 1 && fieldOfKey.has(normaliseKey(line))),
+    )
+  let isMoneyUnclear = false
+  for (const line of lines) {
     const imeis = findImeisInText(line)
     entry.imeis = [...new Set([...entry.imeis, ...imeis])]
 
-    const at = line.search(/[:=–-]/)
+    const at = line.search(separator)
     const key = line.slice(0, Math.max(0, at)).trimEnd()
     const field = key.length <= 30 && fieldOfKey.get(normaliseKey(key))
     const value = line.slice(at + 1).trim()
-    if (!field) readLooseLine(entry, line, imeis.length > 0)
-    else if (value) Object.assign(entry, readField(entry, field, value))
+    if (!field) {
+      readLooseLine(entry, line, imeis.length > 0)
+      isMoneyUnclear ||= saysAmount(line) || saysUdhaar(line)
+      continue
+    }
+    const read = readField(entry, field, value)
+    if (read) Object.assign(entry, read)
+    else entry.unknown.push(line)
+    isMoneyUnclear ||= read ? !settled.has(field) && mentionsUdhaar(field, value) : money.has(field)
   }
-  fillGaps(entry, text)
+  fillGaps(entry, lines.join('\n'), chosen, isMoneyUnclear)
   return Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== undefined)) as ParsedEntry
 }
+
+const separator = /[:=–-]/
+const allOfIt = Number.POSITIVE_INFINITY
 
 function readLooseLine(entry: ParsedEntry, line: string, hasImei: boolean) {
   const kind = !entry.kind && detectEntryKind(line)
   const phone = findMobileNumber(line)
   if (kind) entry.kind = kind
   else if (phone) entry.phone ??= phone
-  else if (!hasImei) entry.unknown.push(line)
+  if (!hasImei && (kind ? saysAmount(line) : !phone)) entry.unknown.push(line)
 }
 
-function readField(before: ParsedEntry, field: Field, value: string): Partial<ParsedEntry> {
+/** Nothing: the value can't be read. */
+function readField(before: ParsedEntry, field: Field, value: string): Partial<ParsedEntry> | undefined {
   const amount = parseAmount(value)
   const word = detectPaymentWord(value)
   const method = word === 'udhaar' ? undefined : word
+  const found = <Value>(read: Value | null | undefined) =>
+    read === undefined || read === null || read === '' ? undefined : { [field]: read }
+  // A place of the blank form that was struck out.
+  if (saysNothing(value))
+    return field === 'paid' || (field === 'udhaar' && /[^\s.–—_/-]/.test(value)) ? { [field]: 0 } : {}
   switch (field) {
     case 'kind':
-      return { kind: detectEntryKind(value) ?? before.kind }
+      return found(detectEntryKind(value))
     case 'mobile': {
       // "Mobile" also asks for his number.
       const phone = /^[\d\s+-]+$/.test(value) && findMobileNumber(value)
@@ -62,25 +95,31 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
       return { mobile: value, ram: before.ram ?? ram, storage: before.storage ?? storage }
     }
     case 'imeis':
-      return {}
+      return findImeisInText(value).length ? {} : undefined
     case 'phone':
-      return { phone: findMobileNumber(value) ?? before.phone }
+      return found(findMobileNumber(value))
     case 'cnic':
-      return { cnic: value.replace(/[^\d-]/g, '') || undefined }
+      return found(value.replace(/[^\d-]/g, ''))
     case 'paid':
-      return { paid: word === 'udhaar' ? (amount ?? 0) : amount, method: method ?? before.method }
+      if (word === 'udhaar') return { paid: amount ?? 0 }
+      if (amount === undefined && !(method || saysAll(value) || saysDone(value))) return
+      if (amount === undefined && (saysNo(value) || saysUdhaar(value))) return
+      return { paid: amount, method: method ?? before.method }
+    case 'udhaar':
+      return found(amount ?? (saysAll(value) && !saysNo(value) ? allOfIt : undefined))
     case 'amount':
-      return { amount, method: before.method ?? method }
+      return amount === undefined ? undefined : { amount, method: before.method ?? method }
     case 'diya':
-      return { amount, lendDir: 'out' }
     case 'liya':
-      return { amount, lendDir: 'in' }
+      // Money that went both ways is two entries.
+      if (before.lendDir || amount === undefined) return
+      return amount ? { amount, lendDir: field === 'diya' ? 'out' : 'in' } : {}
     case 'method':
-      return { method: method ?? before.method }
+      return word === 'udhaar' ? { udhaar: before.udhaar || allOfIt } : found(method)
     case 'condition':
-      return { condition: detectCondition(value) }
+      return found(detectCondition(value))
     case 'pta':
-      return { pta: detectPtaStatus(value) }
+      return found(detectPtaStatus(value))
     case 'storage':
       return { storage: readRamStorage(value).storage ?? (/^\d+$/.test(value) ? `${value}GB` : value) }
     case 'person':
@@ -89,31 +128,45 @@ function readField(before: ParsedEntry, field: Field, value: string): Partial<Pa
     case 'note':
       return { [field]: value }
     case 'price':
-    case 'udhaar':
     case 'cost':
     case 'asking':
     case 'battery':
     case 'ram':
-      return { [field]: amount }
+      return found(amount)
     default:
       return field satisfies never
   }
 }
 
 /** What no line said, but the message as a whole does. */
-function fillGaps(entry: ParsedEntry, text: string) {
+function fillGaps(entry: ParsedEntry, text: string, chosen: EntryKind | undefined, isMoneyUnclear: boolean) {
   entry.condition ??= detectCondition(entry.mobile ?? '')
   entry.pta ??= detectPtaStatus(entry.mobile ?? '')
-  entry.kind ??= detectEntryKind(text)
-  const { kind, udhaar } = entry
+  entry.kind = chosen ?? entry.kind ?? kindOfAll(entry, text)
+  const { kind } = entry
   if (kind === 'purchase' && entry.cost === undefined)
     Object.assign(entry, { cost: entry.price, price: undefined })
-  if (kind && !isTrade(kind)) entry.amount ??= entry.paid ?? entry.price
-  if (kind === 'lending') entry.lendDir ??= /liya|took|taken|لیا/i.test(text) ? 'in' : 'out'
-  const base = baseOf(kind, entry)
-  if (base !== undefined && udhaar !== undefined) entry.paid ??= Math.max(0, base - udhaar)
+  if (kind === 'lending') entry.lendDir ??= saysTook(text) ? 'in' : 'out'
+  if (kind && !isTrade(kind)) {
+    entry.amount ??= entry.paid ?? entry.price
+    // "Received, method: udhaar": no money came.
+    if (entry.udhaar === allOfIt && kind !== 'lending') entry.amount = undefined
+  } else {
+    // "Liye: 20,000" under a sale is what the customer gave.
+    const base = baseOf(kind, entry)
+    if (entry.lendDir) entry.paid ??= entry.amount
+    // Where more is said of the money than was read, nothing counts as paid but what a line calls so.
+    if (isMoneyUnclear || (entry.amount ?? base) !== base) entry.udhaar ||= allOfIt
+    if (entry.udhaar !== undefined) entry.paid ??= Math.max(0, (base ?? 0) - entry.udhaar)
+  }
+  if (entry.udhaar === allOfIt) entry.udhaar = undefined
 }
 
+/** "Paid: 20,000" among a phone and its price makes no payment of a sale. */
+function kindOfAll({ imeis, price, cost, mobile }: ParsedEntry, text: string) {
+  const kind = detectEntryKind(text)
+  return isTrade(kind) || kind === 'lending' || !(imeis.length || price || cost || mobile) ? kind : null
+}
 /** What people write before the colon, as `normaliseKey` leaves it. */
 const keys = {
   kind: 'type kind entry qisam',
@@ -142,6 +195,14 @@ const keys = {
   note: 'note notes remarks detail details nota نوٹ',
 }
 type Field = keyof typeof keys
+
+/** A line of these that can't be read leaves it open what was paid. */
+const money = new Set<Field>(['price', 'cost', 'paid', 'udhaar', 'amount', 'diya', 'liya', 'method'])
+/** What these say of udhaar has been read. */
+const settled = new Set<Field>(['paid', 'udhaar', 'method'])
+/** Many a customer is called Baqi. */
+const mentionsUdhaar = (field: Field, value: string) =>
+  field === 'person' || field === 'by' ? detectPaymentWord(value) === 'udhaar' : saysUdhaar(value)
 
 const fieldOfKey = new Map(
   Object.entries(keys).flatMap(([field, words]) =>

@@ -1,4 +1,6 @@
+import type { Day } from '../../../contract/days.ts'
 import { luhnValid } from '../../../contract/stock/values.ts'
+import { localDate } from '../../foundation/format/index.ts'
 
 /* What single words and numbers of a message mean, in English, Roman Urdu and Urdu. */
 
@@ -51,18 +53,66 @@ export function parseAmount(text: string): number | undefined {
   return Number.isFinite(amount) ? amount : undefined
 }
 
+const fits = (test: RegExp) => (text: string) => test.test(text.toLowerCase())
+
+/** What stands where nothing is to be written: "nil", "-", "kuch nahi". */
+export const saysNothing = fits(
+  /^[\s.–—_/-]*(nil|none|no|((kuch|koi) )?nahi?n?|na|n\/a|zero|0|x|nothing|((کچھ|کوئی) )?نہیں)?[\s.–—_/-]*$/,
+)
+export const saysAll = fits(/\b(full|all|sab|saa?r[aie]|p(oo|u)r[aie]|yes|haa?n)\b|پور[اےی]|سار[اےی]|ہاں/)
+export const saysDone = fits(/\b(done|clear|complete|mukamm?al)\b|مکمل/)
+export const saysNo = fits(/\b(no|not|na|nahi?n?)\b|نہیں/)
+
+/** Somewhere in the words: not all of it was paid. */
+export const saysUdhaar = fits(
+  /udh?aa?r|credit|ادھار|\b(ba[qk]i|baqaya|remaining|balance|advance|de(ga|gi|nge)|day?ga)\b|\b(pa[iy]s[ae]|payment)\b.*\b(baad|kal|later)\b|باقی|بقایا|دے گا/,
+)
+/** A sum of money, not the digits of a model, a date or a phone number. */
+export const saysAmount = (text: string) =>
+  fits(/\d[\d,]{3}|\d\s*(k\b|haz|lakh|lac)/)(
+    withoutImeis(text)
+      .replace(mobileNumber, ',')
+      .replace(/\d+[/.-]\d+[/.-]\d+/g, ','),
+  )
+
+/** In a len-den. "Ali ke liye" is for Ali. */
+export const saysTook = (text: string) =>
+  fits(/liya|liye|\blia\b|took|taken|لیا|لیے/)(text.replace(/\b(ke|kay)\s+liye|کے لیے/gi, ''))
+
+/** As 2027-01-15. A day without a year is the next one of that name. */
+export function readDay(text: string): Day | undefined {
+  const [iso] = text.match(/\d{4}-\d\d-\d\d/) ?? []
+  if (iso) return iso
+  const [, day, named, year] =
+    text.toLowerCase().match(/(\d{1,2})[\s./-]*(\d{1,2}|[a-z]{3})[a-z]*[\s.,/-]*(\d{4}|\d\d)?/) ?? []
+  const month = Number(named) || months.indexOf(named!) + 1
+  const dayIn = (year: number) => {
+    const date = new Date(Date.UTC(year, month - 1, Number(day)))
+    return month && date.getUTCDate() === Number(day) ? date.toISOString().slice(0, 10) : undefined
+  }
+  if (year) return dayIn((Number(year) % 100) + 2000)
+  const thisYear = Number(localDate().slice(0, 4))
+  const next = dayIn(thisYear)
+  return next && next < localDate() ? dayIn(thisYear + 1) : next
+}
+const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
+
 const joinDigits = (text: string) => text.replace(/(\d)[\s-]+(?=\d)/g, '$1')
 
 /** Also those written in groups. Some boxes print one or two digits more. */
 export const findImeisInText = (text: string) =>
   (joinDigits(text).match(/\d{15,17}/g) ?? []).map((digits) => digits.slice(0, 15)).filter(luhnValid)
 
-/** As 03001234567, however it was written. */
+const withoutImeis = (text: string) =>
+  findImeisInText(text).reduce((rest, imei) => rest.replace(new RegExp([...imei].join('[\\s-]*')), ','), text)
+
+const mobileNumber = /(?:^|\D)(?:(?:00)?92[\s-]*)?0?[\s-]*(3\d\d(?:[\s-]*\d){7})(?!\d)/
+
+/** As 03001234567, however it was written. Of several the first. */
 export function findMobileNumber(text: string): string | undefined {
   // The end of an IMEI looks like a number once in ten times, and so does that of a mistyped one.
-  const withoutImeis = findImeisInText(text).reduce((rest, imei) => rest.replace(imei, ','), joinDigits(text))
-  const run = withoutImeis.match(/\d+/g)?.find((digits) => digits.length < 15 && /3\d{9}$/.test(digits))
-  return run && `0${run.slice(-10)}`
+  const number = withoutImeis(text).match(mobileNumber)?.[1]
+  return number && `0${number.replace(/\D/g, '')}`
 }
 
 /** From "8/128" both, from "128 GB" the storage. */
