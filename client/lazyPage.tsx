@@ -27,10 +27,14 @@ export function lazyPages<Pages extends Record<string, ComponentType>>(
   }
 }
 
-/** Afterwards every screen opens at once, also without internet. What can't be had now is loaded when it is needed. */
-export async function loadEverything() {
+/**
+ * Afterwards every screen opens at once, also without internet. What can't be had now is loaded when it is needed. For a
+ * signed-in user the lists of the counter follow, until he leaves.
+ */
+export async function loadEverything(leaving?: AbortSignal) {
   try {
     for (const load of neededAhead) await load()
+    if (leaving) void (await insist(() => import('./readAhead.ts'))).keepReadingAhead(leaving)
   } catch {
     // As said above.
   }

@@ -152,9 +152,13 @@ function AppRouteGuard() {
   const userId = useSession((session) => session.me?.user.id)
   const { pathname } = useLocation()
   useEffect(() => {
+    const leaving = new AbortController()
     // The first screen and its figures go before.
-    const start = setTimeout(loadEverything, 5_000)
-    return () => clearTimeout(start)
+    const start = setTimeout(() => loadEverything(leaving.signal), 5_000)
+    return () => {
+      clearTimeout(start)
+      leaving.abort()
+    }
   }, [])
   if (!isSignedIn) return <Navigate to={pathname === '/' ? '/welcome' : '/login'} replace />
   return (

@@ -144,18 +144,26 @@ export function ItemPicker({ mode, pastZero = false, onPick }: Props) {
   )
 }
 
-/** Without internet the search goes through the whole list that this device has kept. */
+/** Under this the device keeps the whole list. Without internet the search goes through it. */
+export const everyItem: [name: string, query: string] = ['stock-items', '']
+
 function usePickedFrom(mode: Props['mode'], q: string, category: string) {
   const cache = useQueryClient()
   const all = { sale_only: mode === 'sell' || undefined }
   const query = queryString({ q, category, ...all })
   const known = () =>
     cache
-      .getQueryData<ItemRow[]>([activeShopKey(), 'stock-items', queryString(all)])
-      ?.filter((item) => (!category || item.category === category) && hasWords(item, q))
+      .getQueryData<ItemRow[]>([activeShopKey(), ...everyItem])
+      ?.filter(
+        (item) =>
+          (mode === 'buy' || item.show_in_sale) &&
+          (!category || item.category === category) &&
+          hasWords(item, q),
+      )
   return useShopQuery(['stock-items', query], `/api/v1/accessories${query}`, {
     search: Boolean(q || category),
-    known: () => (onlineManager.isOnline() ? undefined : known()),
+    // What was typed the server finds in more ways.
+    known: () => (onlineManager.isOnline() && q ? undefined : known()),
   })
 }
 

@@ -11,6 +11,7 @@ import {
   HelpButton,
   ListRow,
   LoadingRows,
+  LoadState,
   PartyBalance,
   SearchBox,
   SquareButton,
@@ -66,7 +67,7 @@ interface SearchProps extends Omit<Props, 'value'> {
 function PartySearch({ search, onSearch, onChange, kind, label, help, allowNone = false }: SearchProps) {
   const [adding, setAdding] = useState(false)
   const q = useSettledText(search)
-  const { data: parties, isLoading } = usePartiesQuery({ q, ...(kind && { kind }) })
+  const { data: parties, error, refetch } = usePartiesQuery({ q, ...(kind && { kind }) })
   return (
     <div className="space-y-3">
       <div>
@@ -92,7 +93,7 @@ function PartySearch({ search, onSearch, onChange, kind, label, help, allowNone 
         </div>
       )}
       {/* As tall as the people who are coming: the sheet must not grow under the thumb. */}
-      {isLoading && <LoadingRows rows={8} />}
+      {!parties && (error ? <LoadState error={error} retry={refetch} /> : <LoadingRows rows={8} />)}
       {Boolean(parties?.length) && (
         <CardList>
           {parties!.slice(0, 8).map((party) => (

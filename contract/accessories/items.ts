@@ -28,10 +28,12 @@ export const ItemRow = record({
   pack_units: record({ box: z.number().optional(), carton: z.number().optional() }).nullable(),
   /** The sizes in force: the shop's, with its own laid over them. */
   units: packSizes,
-  /** With these three it can be scanned and sold without a connection. */
+  /** With these it can be scanned and sold without a connection. */
   barcode: z.string(),
   tax_rate: z.number().nullable(),
   tax_inclusive: z.boolean().nullable(),
+  min_price: noSecret(money.nullable(), 'the sale warns whoever goes under it, also without a connection'),
+  show_in_sale: z.boolean(),
 })
 export type ItemRow = z.output<typeof ItemRow>
 
@@ -46,7 +48,6 @@ export const AccessoryItem = ItemRow.extend({
   pricing_mode: z.enum(['fixed', 'markup']),
   /** With the price it would tell the cost. */
   markup_pct: secret(z.number().nullable()),
-  show_in_sale: z.boolean(),
   warranty_days: z.number(),
   warranty_by: z.enum(['shop', 'supplier']),
   warranty_terms: word,

@@ -138,7 +138,7 @@ async function rowColumns(tx: Transaction, shop: string) {
   return sql`
     id, name, name_ur, variant, category, sku, brand, color, compatible, grade, location, qty, ${isLow} as low_stock,
     rupees(price_paisa) as price, rupees(avg_cost_paisa) as avg_cost, pack_units, ${packSizes(units)} as units,
-    barcode, tax_rate, tax_inclusive`
+    barcode, tax_rate, tax_inclusive, rupees(min_price_paisa) as min_price, show_in_sale`
 }
 
 /** By name; the item whose code was typed or scanned stands first. */
@@ -169,9 +169,9 @@ async function listItems(tx: Transaction, shop: string, filter: z.output<typeof 
 export async function readItem(tx: Transaction, shop: string, id: string): Promise<AccessoryItem> {
   const item = await tx.find<AccessoryItem>(sql`
     select ${await rowColumns(tx, shop)}, reorder_level, max_stock, rupees(wholesale_price_paisa) as wholesale_price,
-      rupees(min_price_paisa) as min_price, rupees(promo_price_paisa) as promo_price, promo_from, promo_to,
+      rupees(promo_price_paisa) as promo_price, promo_from, promo_to,
       case when markup_pct is null then 'fixed' else 'markup' end as pricing_mode, markup_pct,
-      show_in_sale, warranty_days, warranty_by, warranty_terms, size, capacity, connector, wattage, description,
+      warranty_days, warranty_by, warranty_terms, size, capacity, connector, wattage, description,
       rupees(value_paisa) as stock_value, rupees(price_paisa - avg_cost_paisa) as profit,
       round((price_paisa - avg_cost_paisa) * 100.0 / nullif(avg_cost_paisa, 0), 1) as margin_pct, (
         select coalesce(json_agg(json_build_object('party_id', party_id, 'party_name', party.name, 'sku', code.sku) order by position), '[]')

@@ -77,7 +77,7 @@ export const cachePersister = {
 }
 
 /** The names of the answers without which no sale, purchase, payment or expense can be entered while there is no internet. */
-const neededOffline = new Set<unknown>([
+const neededOffline = [
   'shop-full',
   'parties',
   'cash',
@@ -92,7 +92,10 @@ const neededOffline = new Set<unknown>([
   'stock-items',
   'item-options',
   'item-kinds',
-])
+] as const
+/** `readAhead.ts` sees to it that they are there. */
+export type NeededOffline = (typeof neededOffline)[number]
+const isNeededOffline = (name: unknown) => (neededOffline as readonly unknown[]).includes(name)
 
 /** In signs. A browser gives about five million, and a cheap phone stutters when it has to write them all. */
 const roomForTheRest = 1_000_000
@@ -102,7 +105,7 @@ function worthKeeping(queries: Saved['queries']): Saved['queries'] {
   const { activeShopId } = useSession.getState()
   const ranked = queries.map((query) => {
     const [shop, name] = query.queryKey
-    const isNeeded = neededOffline.has(name)
+    const isNeeded = isNeededOffline(name)
     const rank = (isNeeded ? 0 : 2) + (shop === activeShopId ? 0 : 1)
     return { query, isNeeded, rank, size: JSON.stringify(query).length }
   })

@@ -1,5 +1,6 @@
 import { Inbox } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { useOutbox } from '../connection/outbox.ts'
 import { ApiError } from '../connection/requests.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -19,7 +20,16 @@ export function LoadState({ error, retry }: { error?: unknown; retry?: () => unk
   )
 }
 
+const comesLater: TextValue = {
+  en: 'This list comes when the internet is back.',
+  roman: 'Yeh list internet aane par khulegi.',
+  ur: 'یہ فہرست انٹرنیٹ آنے پر کھلے گی۔',
+}
+
+/** Without internet nothing is on its way: then it says so. */
 export function LoadingRows({ rows = 3 }: { rows?: number }) {
+  const online = useOutbox((outbox) => outbox.online)
+  if (!online) return <Text text={comesLater} size="sm" tone="muted" className="py-3" />
   return (
     <div aria-hidden className="space-y-3 py-3">
       {Array.from({ length: rows }, (_, row) => (

@@ -19,7 +19,6 @@ import {
   NumberField,
   onEnter,
   QuickAdd,
-  Text,
   TextField,
 } from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
@@ -163,17 +162,10 @@ function useModels(brandId: string, search: string, category: string) {
   return { all, models: models.filter((model) => model.brand_id === brandId) }
 }
 
-const neverRead = {
-  en: 'This list comes when the internet is back.',
-  roman: 'Yeh list internet aane par khulegi.',
-  ur: 'یہ فہرست انٹرنیٹ آنے پر کھلے گی۔',
-}
-
 /** Why a list of the catalogue is empty, where it is not because the catalogue is. */
 function Unread({ query: { data, error, refetch, isPaused } }: { query: UseQueryResult }): ReactNode {
-  if (data) return null
-  if (isPaused) return <Text text={neverRead} size="sm" tone="muted" />
-  return error && <LoadState error={error} retry={refetch} />
+  if (data || !(error || isPaused)) return null
+  return <LoadState error={error} retry={refetch} />
 }
 
 export function StorageField({ line, change }: LineProps) {
