@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TextKey } from '../client/texts/index.ts'
-import { asOwner, openPage, owner, scanCode, signIn, signOut, signUp, startServer, type Visit } from './product.ts'
+import { asOwner, openPage, scanCode, signIn, signOut, signUp, startServer, type Visit } from './product.ts'
 
 const hamza = { name: 'Hamza', phone: '03011112222', password: 'counter 12' }
 const usman = { name: 'Usman', phone: '03013334444', password: 'counter 34' }
@@ -38,17 +38,35 @@ function atTheTill(visit: Visit) {
     async spend(amount: number) {
       await page.keyboard.press('F8')
       await tap('expense.new')
-      await page.getByRole('dialog').getByRole('button', { name: /^(Shop rent|دکان کا کرایہ)$/ }).click()
+      await page
+        .getByRole('dialog')
+        .getByRole('button', { name: /^(Shop rent|دکان کا کرایہ)$/ })
+        .click()
       await write('expense.amount', String(amount))
       await tap('common.save')
       await page.getByRole('dialog').waitFor({ state: 'detached' })
     },
     async receive(amount: number) {
       await page.keyboard.press('F4')
-      await tap('counter.gotMoney')
+      // Its name goes on: what the shopkeeper says.
+      await page.getByRole('button', { name: say('counter.gotMoney') }).click()
       await page.getByRole('dialog').getByText('Sajid Butt').click()
       await write('common.amount', String(amount))
       await tap('party.receive')
+      await page.getByRole('dialog').getByRole('alert').waitFor()
+      await page.keyboard.press('Escape')
+      await page.getByRole('dialog').waitFor({ state: 'detached' })
+    },
+    async sell(barcode: string, price: number) {
+      await page.keyboard.press('F2')
+      await page.getByRole('heading', { name: say('counter.sell') }).waitFor()
+      await page.getByTestId('cart-line').waitFor({ state: 'detached' })
+      await scanCode(page, barcode)
+      await page.getByTestId('cart-line').waitFor()
+      await write('sale.unitPrice', String(price))
+      await page.getByRole('checkbox', { name: say('sale.walkInTick') }).check()
+      await tap('sale.complete')
+      await page.getByTestId('sale-total').waitFor({ state: 'detached' })
     },
   }
 }
@@ -83,7 +101,10 @@ test('a till that was only signed in does all four jobs without internet', async
   await tap('common.next')
   await tap('purchase.addDevice')
   await page.getByRole('dialog').getByRole('textbox').first().fill('490154203237518')
-  await page.getByRole('dialog').getByRole('button', { name: /^سام ?سنگ$/ }).click()
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^سام ?سنگ$/ })
+    .click()
   await write('stock.model', 'Galaxy A15')
   await press('Galaxy A15')
   await write('purchase.cost', '30000')
@@ -96,7 +117,6 @@ test('a till that was only signed in does all four jobs without internet', async
 
   await spend(700)
   await receive(1_000)
-  await page.getByRole('alert').getByText(say('offline.queued')).waitFor()
 
   await page.context().setOffline(false)
   await expect.poll(() => page.evaluate(() => localStorage.getItem('veltora.outbox'))).toBe('{"queue":[]}')
@@ -105,3 +125,71 @@ test('a till that was only signed in does all four jobs without internet', async
   expect(await ask('GET', '/expenses')).toMatchObject([{ amount: 700 }])
   expect(await ask('GET', '/payments')).toMatchObject([{ amount: 1_000, party_name: 'Sajid Butt' }])
 })
+
+test('two salesmen, one till and a bad line: every write arrives once, in its maker’s name', async () => {
+  const { server, ask, cable } = await openShop()
+  const till = await openPage(server)
+  const { page, say } = till
+  const { sell, spend, receive } = atTheTill(till)
+  const waiting = () => page.evaluate(() => JSON.parse(localStorage.getItem('veltora.outbox')!).queue.length)
+
+  // Every third write arrives and its answer is lost, every third does not arrive.
+  let line: 'good' | 'flickers' | 'gone' = 'flickers'
+  let sent = 0
+  await page.route(/api\/v1\/(sales|expenses|payments)$/, async (route) => {
+    if (route.request().method() !== 'POST' || line === 'good') return route.continue()
+    const fate = line === 'gone' ? 0 : ++sent % 3
+    if (fate === 2) return route.continue()
+    if (fate === 1) await route.fetch()
+    return route.abort()
+  })
+  async function work(amounts: number[]) {
+    for (const amount of amounts) {
+      await sell(cable.barcode, 300 + amount)
+      await spend(amount)
+      await receive(amount)
+    }
+  }
+
+  await signIn(till, hamza)
+  await work([1, 2, 3])
+  line = 'gone'
+  await work([4, 5])
+  await signOut(till)
+
+  await signIn(till, usman)
+  await work([10, 20])
+  line = 'flickers'
+  await work([30, 40])
+  await page.reload()
+  await page.getByTestId('profile-button').waitFor()
+  await work([50])
+  line = 'good'
+  // His own go by themselves, and leave those of the other where they are.
+  await expect.poll(waiting, { timeout: 60_000 }).toBeGreaterThanOrEqual(6)
+  await page.getByTestId('offline-banner').click()
+  await page.getByRole('dialog').getByText('Made by Hamza.').first().waitFor()
+  expect(
+    await page
+      .getByRole('dialog')
+      .getByRole('button', { name: say('crud.delete') })
+      .count(),
+  ).toBe(0)
+  await page.keyboard.press('Escape')
+  await signOut(till)
+
+  await signIn(till, hamza)
+  await expect.poll(waiting, { timeout: 60_000 }).toBe(0)
+  const figures = (user_name: string, one: number) => ({
+    user_name,
+    sales_count: 5,
+    sales_total: 1_500 + 15 * one,
+    expenses_total: 15 * one,
+    received: 1_500 + 30 * one,
+  })
+  expect(await ask('GET', '/staff-activity?preset=today')).toEqual(
+    expect.arrayContaining(
+      [figures('Hamza', 1), figures('Usman', 10)].map((row) => expect.objectContaining(row)),
+    ),
+  )
+}, 300_000)
