@@ -22,6 +22,8 @@ interface Queue<Variables> {
   kind: OutboxKind
   /** Names it in the waiting list. */
   label: (variables: Variables) => string
+  /** What speaks against letting it wait: the user reads it instead. */
+  objection?: () => ApiError | undefined
 }
 
 type WriteMethod = Exclude<Method, 'GET'>
@@ -75,6 +77,8 @@ export function useShopMutation<Variables, Answer>(
       }).finally(() => underway.delete(content))
       const answer = await sending.catch((error) => {
         if (!queue || !mayWait(error, body)) throw error
+        const objection = queue.objection?.()
+        if (objection) throw objection
         const label = queue.label(variables)
         return keepForLater({
           id: key,

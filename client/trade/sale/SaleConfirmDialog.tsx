@@ -37,7 +37,8 @@ interface Props {
 const codeOf = (error: unknown) => (error instanceof ApiError ? error.code : undefined)
 const wantsPin = (error: unknown) => codeOf(error) === 'pin_required' || codeOf(error) === 'pin_wrong'
 /** The shop's price rules stopped the sale: only this sheet leads on. */
-export const wantsApproval = (error: unknown) => wantsPin(error) || codeOf(error) === 'approval_required'
+export const wantsApproval = (error: unknown) =>
+  wantsPin(error) || ['approval_required', 'pin_later'].includes(codeOf(error) ?? '')
 
 const whole = (amount: number) => formatNumber(Math.round(amount) || 0)
 

@@ -3,13 +3,15 @@ import { Link } from 'react-router'
 import { beforeAll, expect, test } from 'vitest'
 import { AccessoryItem, ItemSalePrice } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
+import type { SaleRules } from '../../../contract/settings/settings.ts'
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
 import { Sale, SaleLine, SavedSale } from '../../../contract/trade/sales.ts'
 import type { Role } from '../../../contract/users/users.ts'
+import { useOutbox } from '../../foundation/connection/outbox.ts'
 import { presetDrafts } from '../../foundation/drafts.ts'
 import { installScanListener } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
-import { aParty } from '../../testing/records.ts'
+import { aParty, shopSettings } from '../../testing/records.ts'
 import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
 import { type Bill, saleLineOf } from './bill.ts'
@@ -51,6 +53,8 @@ const cable = {
   price: 300,
 }
 const glass = { key: 'k', description: 'Glass', qty: '1', unit_price: '200' }
+const cheap = { ...saleLineOf(aUnit()), price: '44000' }
+const cheapCable = { key: 'c', description: 'Cable', qty: '2', unit_price: '200', min_price: 250 }
 const found = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
 
 test('a scanned item grows up to its stock, and its price follows the customer until one is typed', async () => {
@@ -181,6 +185,58 @@ test.each([
   await sheet.findByText(/needs the owner or manager/)
   expect(sheet.queryByRole('button', { name: /^Confirm/ })).toBeNull()
 })
+
+test.each<{
+  who: Role
+  rule: SaleRules['below_asking']
+  bill: Partial<Bill>
+  told: RegExp[]
+  waits: boolean
+}>([
+  {
+    who: 'salesman',
+    rule: 'manager',
+    bill: { lines: [cheap] },
+    told: [/needs the owner or a man/],
+    waits: false,
+  },
+  {
+    who: 'salesman',
+    rule: 'manager',
+    bill: { misc: [cheapCable] },
+    told: [/needs the owner or a man/],
+    waits: false,
+  },
+  { who: 'salesman', rule: 'pin', bill: { lines: [cheap] }, told: [/needs the owner’s PIN/], waits: true },
+  {
+    who: 'salesman',
+    rule: 'pin',
+    bill: { misc: [cheapCable] },
+    told: [/needs the owner’s PIN/],
+    waits: true,
+  },
+  { who: 'salesman', rule: 'allow', bill: { lines: [cheap] }, told: [], waits: true },
+  { who: 'manager', rule: 'manager', bill: { lines: [cheap] }, told: [], waits: true },
+  { who: 'salesman', rule: 'manager', bill: { lines: [saleLineOf(aUnit())] }, told: [], waits: true },
+])(
+  'without internet a $who with the rule "$rule" is told before the customer leaves: $told',
+  async ({ who, rule, bill, told, waits }) => {
+    useOutbox.setState({ queue: [] })
+    const sale_rules = { below_asking: rule, asking_change: rule }
+    serve({ 'POST /sales': noAnswer, 'GET /shops/current': shopSettings({ sale_rules }) })
+    await openWith({ ...bill, walkIn: true }, who)
+    await tap(button('Complete sale'))
+    const confirm = () => screen.queryByRole('button', { name: 'Confirm and make the bill' })
+    if (bill.lines) await tap(confirm()!)
+    for (const words of told) {
+      screen.getAllByText(words)
+      expect(useOutbox.getState().queue).toEqual([])
+      const again = confirm()
+      if (again) await tap(again)
+    }
+    expect(useOutbox.getState().queue).toHaveLength(waits ? 1 : 0)
+  },
+)
 
 test('the change to give back stands on the check sheet and on the receipt', async () => {
   serve({ 'POST /sales': aRecord(SavedSale, { total: 45_000, paid: 45_000, cash_tendered: 47_000 }) })

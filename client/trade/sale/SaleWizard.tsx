@@ -63,7 +63,7 @@ function Counter() {
 
   const loading = useOpening(bill, change, () => wizard.go(howMuch))
   const edit = bill.replaces
-  const sending = useSaleSending(bill)
+  const sending = useSaleSending(bill, shop)
   const search = useStockSearch()
   const cart = useCart(bill, change, sellsPastZero, () => {
     closeSheet()

@@ -1,6 +1,7 @@
+import type { SaleRules } from '../../../contract/settings/settings.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { billPaymentComplete } from '../../parties/payments/paymentDraft.ts'
-import { type Bill, isAboveStock, isBelowCost, isFlagged, isPending } from './bill.ts'
+import { type Bill, isAboveStock, isBelowCost, isFlagged, isPending, newAskingOf } from './bill.ts'
 import type { BillFigures } from './figures.ts'
 
 export const lastDueDay = 28
@@ -44,6 +45,15 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
       : !lines.some(isPending) || bill.overrideReason.trim() !== '',
   }
   return (Object.keys(holds) as BillPart[]).find((part) => !holds[part])
+}
+
+/** Whom the shop's price rules ask before a salesman may sell so. */
+export function approvalFor({ lines }: Bill, { under }: BillFigures, rules: SaleRules) {
+  const isRevised = lines.some(
+    (line) => (newAskingOf(line) ?? line.device.asking_price) !== line.device.asking_price,
+  )
+  const asked = [under.some((amount) => amount > 0) && rules.below_asking, isRevised && rules.asking_change]
+  return (['manager', 'pin'] as const).find((approval) => asked.includes(approval))
 }
 
 export const isQuantity = (qty: string) => Number.isInteger(Number(qty)) && Number(qty) >= 1

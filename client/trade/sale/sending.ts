@@ -1,15 +1,50 @@
+import { useRef } from 'react'
+import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { SaleRequest, SavedSale } from '../../../contract/trade/sales.ts'
+import { ApiError } from '../../foundation/connection/requests.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
 import type { Bill } from './bill.ts'
+import { billFigures } from './figures.ts'
+import { approvalFor } from './rules.ts'
+
+const ownerNeeded = () =>
+  new ApiError(
+    0,
+    'owner_needed',
+    'Not sold yet: this price needs the owner or a manager, and there is no internet to ask. Raise the price, or hold the sale until the internet is back.',
+    'ابھی نہیں بکا: اس قیمت کے لیے مالک یا منیجر کی اجازت چاہیے، اور پوچھنے کو انٹرنیٹ نہیں۔ قیمت بڑھائیں، یا انٹرنیٹ آنے تک سیل روک لیں۔',
+  )
+const pinLater = () =>
+  new ApiError(
+    0,
+    'pin_later',
+    'Not sold yet: this price needs the owner’s PIN, and there is no internet to check it. Confirm again if the owner agrees: the sale then waits on this device for his PIN.',
+    'ابھی نہیں بکا: اس قیمت کے لیے مالک کا پن چاہیے، اور اسے چیک کرنے کو انٹرنیٹ نہیں۔ مالک راضی ہو تو دوبارہ پکا کریں: سیل اس ڈیوائس پر اس کے پن کا انتظار کرے گی۔',
+  )
 
 /** A new sale waits on the device while there is no connection. An edit never does: its bill may have changed by then. */
-export function useSaleSending({ replaces, reason }: Bill) {
+export function useSaleSending(bill: Bill, shop: ShopSettings | undefined) {
+  const { replaces, reason } = bill
+  const mayManage = useIsOwnerOrManager()
+  const knowsOfPin = useRef(false)
+
+  /** The customer would leave with goods whose sale the server then refuses. */
+  function objection() {
+    const approval = shop && !mayManage && approvalFor(bill, billFigures(bill, shop), shop.sale_rules)
+    if (approval === 'manager') return ownerNeeded()
+    if (approval !== 'pin' || knowsOfPin.current) return
+    knowsOfPin.current = true
+    return pinLater()
+  }
+
   const create = useShopMutation('POST', () => '/api/v1/sales', {
     queue: {
       kind: 'sale',
       label: ({ paid }) => `${currentTranslator()('counter.sell')} · ${formatMoney(paid)}`,
+      objection,
     },
   })
   const replace = useShopMutation('POST', () => `/api/v1/sales/${replaces?.id}/replace`, {
@@ -19,7 +54,11 @@ export function useSaleSending({ replaces, reason }: Bill) {
   return {
     isPending,
     error,
-    forgetError: () => isPending || reset(),
+    forgetError() {
+      if (isPending) return
+      knowsOfPin.current = false
+      reset()
+    },
     /** Answers the saved sale, or nothing when it waits. */
     async submitSale(request: SaleRequest): Promise<SavedSale | undefined> {
       if (replaces) return replace.mutateAsync({ ...request, reason: reason.trim() })

@@ -130,8 +130,9 @@ async function findPrice(item: string, party_id: string | undefined): Promise<It
   return apiRequest('GET', path, undefined, atTheCounter).catch(() => undefined)
 }
 
-/** With its own tax where a list tells it: the server will come to that total, and refuse another. */
+/** With its own tax and lowest price where a list tells them: the server will come to that total, and refuse another. */
 function ownPriceOf({ id, price, qty }: PickedItem): ItemSalePrice {
-  const { tax_rate = null, tax_inclusive = null } = findKnownItem((item) => item.id === id) ?? {}
-  return { price, qty, tier: 'retail', min_price: null, warranty_days: 0, tax_rate, tax_inclusive }
+  const known = findKnownItem((item) => item.id === id)
+  const { tax_rate = null, tax_inclusive = null, min_price = null } = known ?? {}
+  return { price, qty, tier: 'retail', min_price, warranty_days: 0, tax_rate, tax_inclusive }
 }
