@@ -14,7 +14,8 @@ export function WaitingList({ items }: { items: OutboxItem[] }) {
   return (
     <>
       <Text text="offline.listHint" tone="muted" />
-      <ul className="mt-3 space-y-3">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: where nothing can be tapped, the keyboard still has to scroll it */}
+      <ul tabIndex={0} className="mt-3 space-y-3">
         {items.map((item) => (
           <WaitingCard key={item.id} item={item} />
         ))}
