@@ -1,43 +1,69 @@
 import { Readable } from 'node:stream'
-import { setImmediate as letOthersCome } from 'node:timers/promises'
-import { Zip, ZipDeflate, ZipPassThrough } from 'fflate'
+import { setTimeout as pause } from 'node:timers/promises'
 import { logActivity } from '../core/activity.ts'
-import { rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import {
+  type Database,
+  joinSql,
+  noSql,
+  rawSql,
+  type Sql,
+  sql,
+  type Transaction,
+} from '../core/database/database.ts'
 import type { FileStore } from '../core/files.ts'
 import { FileAnswer, LateAnswer } from '../core/http/answers.ts'
 import { type Asker, owner, subject } from '../core/http/requests.ts'
+import { type Entry, zip } from '../core/zip.ts'
 
-/** The whole shop as one archive: a JSON file for each table, all of one moment, and its pictures. */
+/** The whole shop as one archive: a JSON file for each table, and its pictures. It leaves while it is still being read. */
 export const backup = subject((on) => {
-  on.get('/plan/backup', { who: owner, heavy: true }, async (tx, asker) => {
-    const tables = await listTables(tx)
-    const contents = []
-    for (const table of tables) {
-      const rows = whichRows(table, asker)
-      if (rows) contents.push(await readTable(tx, table, rows))
-    }
-    await logActivity(tx, asker, { action: 'export', entity: 'backup' })
-    const about = {
-      shop_id: asker.shop,
-      made_at: asker.at,
-      amounts: 'Columns that end in _paisa hold hundredths of a rupee.',
-      rows: Object.fromEntries(contents.map(({ name, rows }) => [name, rows])),
-      tables_left_out: tables.filter((table) => !whichRows(table, asker)).map(({ name }) => name),
-    }
-    const texts = [
-      { path: 'about.json', pieces: [JSON.stringify(about, null, 2)] },
-      ...contents.map(({ name, pieces }) => ({ path: `tables/${name}.json`, pieces })),
-    ]
+  on.get('/plan/backup', { who: owner, heavy: true, ownTransactions: true }, async (database, asker) => {
+    const tables = await database.snapshot(async (tx) => {
+      await logActivity(tx, asker, { action: 'export', entity: 'backup' })
+      return listTables(tx)
+    })
     return new LateAnswer(
       async (files) =>
         new FileAnswer(
           'application/zip',
-          Readable.from(pack(texts, files, asker.shop)),
+          Readable.from(zip(listEntries(database, asker, tables, files))),
           `veltora-backup-${asker.day}.zip`,
         ),
     )
   })
 })
+
+async function* listEntries(
+  database: Database,
+  asker: Asker,
+  tables: Table[],
+  files: FileStore,
+): AsyncGenerator<Entry> {
+  const rows: Record<string, number> = {}
+  for (const table of tables) {
+    const which = whichRows(table, asker)
+    if (which)
+      yield {
+        path: `tables/${table.name}.json`,
+        pieces: readTable(database, table, which, (count) => {
+          rows[table.name] = count
+        }),
+      }
+  }
+  const about = {
+    shop_id: asker.shop,
+    made_at: asker.at,
+    read_until: new Date(),
+    amounts: 'Columns that end in _paisa hold hundredths of a rupee.',
+    rows,
+    tables_left_out: tables.filter((table) => !whichRows(table, asker)).map(({ name }) => name),
+  }
+  yield { path: 'about.json', pieces: [JSON.stringify(about, null, 2)] }
+  for (const path of await files.list(asker.shop)) {
+    const picture = await files.find(asker.shop, path)
+    if (picture) yield { path: `pictures/${path}`, pieces: [picture.bytes], isPacked: true }
+  }
+}
 
 /*
  * A table with a `shop_id` is in the backup without being named here. Any other must stand in one of these two lists: a test
@@ -79,66 +105,75 @@ const isSecret = (column: string) => /(^|_)(hash|token|secret|password|pin)(_|$)
 interface Table {
   name: string
   columns: string[]
+  /** Its primary key. */
+  key: string[] | null
 }
 
-/** Without the columns that the database works out by itself. */
-export const listTables = (tx: Transaction) =>
-  tx.list<Table>(sql`
-    select relname as name, array_agg(attname::text order by attnum) as columns
+/**
+ * Without the columns that the database works out by itself. A table stands before those that its rows name: read in this
+ * order while the shop goes on, no row of the backup names one that is not in it.
+ */
+export async function listTables(tx: Transaction): Promise<Table[]> {
+  const left = await tx.list<Table & { names: string[] }>(sql`
+    select relname as name, array_agg(attname::text order by attnum) as columns, (
+        select array_agg(attribute.attname::text order by array_position(indkey::int2[], attribute.attnum))
+        from pg_index join pg_attribute attribute on attribute.attrelid = indrelid and attribute.attnum = any(indkey)
+        where indrelid = pg_class.oid and indisprimary
+      ) as key, array(
+        select target.relname::text from pg_constraint join pg_class target on target.oid = confrelid
+        where conrelid = pg_class.oid and contype = 'f' and confrelid <> conrelid
+      ) as names
     from pg_class join pg_attribute on attrelid = pg_class.oid
     where relnamespace = current_schema()::regnamespace and relkind = 'r' and attnum > 0 and not attisdropped and attgenerated = ''
-    group by relname order by relname`)
+    group by pg_class.oid, relname order by relname`)
+  const sorted: Table[] = []
+  while (left.length) {
+    const next = left.findIndex(({ name }) => !left.some(({ names }) => names.includes(name)))
+    // Two that name each other can't both come first.
+    const [{ names, ...table }] = left.splice(Math.max(0, next), 1) as [(typeof left)[number]]
+    sorted.push(table)
+  }
+  return sorted
+}
 
 function whichRows({ name, columns }: Table, asker: Asker): Sql | undefined {
   if (leftOut.includes(name)) return undefined
   return chosenRows[name]?.(asker) ?? (columns.includes('shop_id') ? sql`shop_id = ${asker.shop}` : undefined)
 }
 
-/** In pieces: years of a journal are more than one text can hold. The names are the database's own. */
-async function readTable(tx: Transaction, { name, columns }: Table, which: Sql) {
-  const kept = columns.filter((column) => !isSecret(column)).map((column) => `"${column}"`)
-  await tx.run(sql`
-    declare backup_rows no scroll cursor for
-    select to_json(kept)::text as text from (select ${rawSql(kept.join(', '))} from "${rawSql(name)}" where ${which}) kept`)
-  const pieces = ['[']
+/** Part by part, with the tills in between. The names are the database's own. */
+async function* readTable(
+  database: Database,
+  { name, columns, key }: Table,
+  which: Sql,
+  tellCount: (rows: number) => void,
+) {
+  const list = (names: string[], of = '') => rawSql(names.map((column) => `${of}"${column}"`).join(', '))
+  const kept = list(
+    columns.filter((column) => !isSecret(column)),
+    'found.',
+  )
+  const place = list(key!)
+  const texts = rawSql(key!.map((column) => `found."${column}"::text`).join(', '))
   let rows = 0
+  let last: string[] | undefined
+  yield '['
   for (;;) {
-    const next = await tx.list<{ text: string }>(sql`fetch 2000 from backup_rows`)
+    await pause(2)
+    const after = last ? sql`and (${place}) > (${joinSql(last)})` : noSql
+    const next = await database.snapshot((tx) =>
+      tx.list<{ text: string; place: string[] }>(sql`
+        select to_json(kept)::text as text, array[${texts}] as place
+        from (select * from "${rawSql(name)}" where (${which}) ${after} order by ${place} limit 1000) found,
+          lateral (select ${kept}) kept`),
+    )
     if (!next.length) break
     const piece = `${rows ? ',' : ''}\n${next.map(({ text }) => text).join(',\n')}`
     // A message to a customer holds the link to his bill or repair, and that is its token.
-    pieces.push(name === 'message' ? piece.replace(/(\/[br]\/)[\w-]{16,}/g, '$1…') : piece)
+    yield name === 'message' ? piece.replace(/(\/[br]\/)[\w-]{16,}/g, '$1…') : piece
     rows += next.length
-    await letOthersCome()
+    last = next.at(-1)!.place
   }
-  await tx.run(sql`close backup_rows`)
-  return { name, rows, pieces: [...pieces, '\n]\n'] }
-}
-
-/** Packed while it is sent: the pictures of a shop need not fit into memory. */
-async function* pack(texts: { path: string; pieces: string[] }[], files: FileStore, shop: string) {
-  const packed: Uint8Array[] = []
-  const zip = new Zip((error, bytes) => {
-    if (error) throw error
-    if (bytes.length) packed.push(bytes)
-  })
-  for (const { path, pieces } of texts) {
-    const entry = new ZipDeflate(path)
-    zip.add(entry)
-    for (const [at, piece] of pieces.entries()) {
-      entry.push(Buffer.from(piece), at === pieces.length - 1)
-      yield* packed.splice(0)
-      await letOthersCome()
-    }
-  }
-  for (const path of await files.list(shop)) {
-    const picture = await files.find(shop, path)
-    if (!picture) continue
-    const entry = new ZipPassThrough(`pictures/${path}`)
-    zip.add(entry)
-    entry.push(picture.bytes, true)
-    yield* packed.splice(0)
-  }
-  zip.end()
-  yield* packed
+  yield '\n]\n'
+  tellCount(rows)
 }

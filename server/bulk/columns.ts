@@ -39,10 +39,6 @@ export const namedChoice = (row: { id: string; name: string; name_ur?: string | 
   name: words(row.name, row.name_ur || row.name),
 })
 
-/** So many at a time, as keep no till waiting. */
-export const inParts = <One>(all: One[], most: number): One[][] =>
-  Array.from({ length: Math.ceil(all.length / most) }, (_, part) => all.slice(part * most, (part + 1) * most))
-
 export const say = (text: Text, lang: keyof Words) => (typeof text === 'string' ? text : text[lang])
 
 /** Neither case, blanks nor signs make another word of it. */

@@ -1,7 +1,7 @@
 import Papa from 'papaparse'
 import type { DocumentLanguage } from '../../contract/documents.ts'
 import { logActivity } from '../core/activity.ts'
-import type { Transaction } from '../core/database/database.ts'
+import type { Database } from '../core/database/database.ts'
 import {
   columnName,
   dateValue,
@@ -25,22 +25,24 @@ export const downloads = subject((on) => {
     const lists = await sheet.listChoices(tx, asker.shop)
     return workbook(`${kind}-template`, sheet, lists, lang, { rows, areSamples: true, room: mostRows })
   })
-  on.get('/bulk/export/:kind', { who: ownerOrManager }, exportSheet)
+  on.get('/bulk/export/:kind', { who: ownerOrManager, ownTransactions: true }, exportSheet)
 })
 
 async function exportSheet(
-  tx: Transaction,
+  database: Database,
   asker: Asker,
   { kind, lang, format }: RequestTo<'GET /bulk/export/:kind'>,
 ) {
   const sheet = readSheet(kind)
-  const lists = await sheet.listChoices(tx, asker.shop)
+  const lists = await database.snapshot(async (tx) => {
+    await logActivity(tx, asker, { action: 'export', entity: 'bulk_import', ref: `${kind}-export.${format}` })
+    return sheet.listChoices(tx, asker.shop)
+  })
   const named = (key: string, cell: Cell) =>
     lists[key]?.find(({ value }) => value === cell)?.name[lang] ?? cell
-  const records = await sheet.listExported(tx, asker.shop)
+  const records = await sheet.listExported(database, asker.shop)
   const rows = records.map((record) => sheet.columns.map(({ key }) => named(key, record[key] ?? null)))
   const name = `${kind}-export`
-  await logActivity(tx, asker, { action: 'export', entity: 'bulk_import', ref: `${name}.${format}` })
   if (format === 'xlsx') return workbook(name, sheet, lists, lang, { rows, areSamples: false, room: 100 })
 
   const headings = sheet.columns.map((column) => headingOf(column, lang))

@@ -17,7 +17,7 @@ export interface Sheet {
   /** Reads the rows, and says how the sound ones are saved: through the same doors as the screens. */
   plan(work: Planning, rows: Row[]): Promise<Step[]>
   /** The shop's own rows under the keys of the columns, a choice as its `value`. */
-  listExported(tx: Transaction, shop: string): Promise<Record<string, Cell>[]>
+  listExported(database: Database, shop: string): Promise<Record<string, Cell>[]>
 }
 
 export interface Planning {

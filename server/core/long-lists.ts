@@ -1,5 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { rowsAtOnce } from '../../contract/long-lists.ts'
-import { noSql, rawSql, type Sql, sql, type Transaction } from './database/database.ts'
+import { type Database, noSql, rawSql, type Sql, sql, type Transaction } from './database/database.ts'
 import { Refusal } from './http/refusal.ts'
 
 /**
@@ -21,4 +22,28 @@ export async function nextRows(
   if (before && !(await tx.find(last))) throw new Refusal('not_found')
   return sql`${rawSql(table)}.shop_id = ${shop} ${before ? sql`and (${place}) < (${last})` : noSql}
     order by ${rawSql(columns.map((column) => `${column} desc`).join(', '))} limit ${rawSql(String(rowsAtOnce))}`
+}
+
+/** So many at a time. */
+export const inParts = <One>(all: One[], most: number): One[][] =>
+  Array.from({ length: Math.ceil(all.length / most) }, (_, part) => all.slice(part * most, (part + 1) * most))
+
+/**
+ * All rows of a list of years, for a file: `which` finds their ids, and `read` what they say, some at a time and in the
+ * same order. Each part has a transaction of its own, since the embedded database has only one and the tills need it too.
+ */
+export async function listInParts<Row>(
+  database: Database,
+  which: Sql,
+  read: (tx: Transaction, ids: string[]) => Promise<Row[]>,
+): Promise<Row[]> {
+  const rows: Row[] = []
+  const found = await database.snapshot((tx) => tx.list<{ id: string }>(which))
+  for (const part of inParts(found, 400)) {
+    // That database works inside this process: without a pause, a sale that has arrived is not even read.
+    await pause(2)
+    const ids = part.map(({ id }) => id)
+    rows.push(...(await database.snapshot((tx) => read(tx, ids))))
+  }
+  return rows
 }

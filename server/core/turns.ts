@@ -1,15 +1,41 @@
 import { setImmediate as letOthersCome } from 'node:timers/promises'
 
-/** In milliseconds: how long a long piece of work keeps the tills waiting at a time. */
-const atOnce = 10
+/*
+ * What is done with thousands of rows must not keep a till waiting: now and then others have their turn.
+ */
 
-/** The same, one after the other. Now and then others have their turn: what is done with thousands of rows must not keep a till waiting. */
+/** In milliseconds. */
+const longestTurn = 10
+
+/** The same, one after the other. */
 export async function* inTurns<One>(all: Iterable<One>): AsyncGenerator<One> {
   let since = performance.now()
   for (const one of all) {
     yield one
-    if (performance.now() - since < atOnce) continue
+    if (performance.now() - since < longestTurn) continue
     await letOthersCome()
     since = performance.now()
+  }
+}
+
+/** Work that may pause wherever it yields. */
+export type Work<Result> = Generator<void, Result>
+
+export async function doInTurns<Result>(work: Work<Result>): Promise<Result> {
+  let since = performance.now()
+  for (;;) {
+    const step = work.next()
+    if (step.done) return step.value
+    if (performance.now() - since < longestTurn) continue
+    await letOthersCome()
+    since = performance.now()
+  }
+}
+
+/** For short work. */
+export function doAtOnce<Result>(work: Work<Result>): Result {
+  for (;;) {
+    const step = work.next()
+    if (step.done) return step.value
   }
 }

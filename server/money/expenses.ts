@@ -5,13 +5,13 @@ import { accountFor, readAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
 import { type Account, credit, debit, post, reverse } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
-import { listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { type Database, listLong, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
 import { bothNames, takePaper } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { nextRows } from '../core/long-lists.ts'
+import { listInParts, nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { readCategory } from './expense-categories.ts'
 
@@ -30,7 +30,7 @@ export const expenses = subject((on) => {
   on.put('/expenses/:id', { who: ownerOrManager, once: true }, correctExpense)
   on.post('/expenses/:id/void', { who: ownerOrManager, once: true }, voidExpense)
   on.get('/delete-check/expense/:id', { who: shopStaff }, checkDelete)
-  on.get('/exports/expenses', { who: shopStaff }, exportExpenses)
+  on.get('/exports/expenses', { who: shopStaff, ownTransactions: true }, exportExpenses)
 })
 
 /** Without an account it is paid from the drawer. */
@@ -155,7 +155,7 @@ async function readLiveExpense(tx: Transaction, shop: string, id: string): Promi
   return expense
 }
 
-const newestFirst = sql`order by day desc, expense.created_at desc`
+const newestFirst = sql`order by day desc, expense.created_at desc, expense.id`
 
 async function readExpense(tx: Transaction, shop: string, id: string): Promise<Expense> {
   const [expense] = await selectExpenses(tx, sql`expense.shop_id = ${shop} and expense.id = ${id}`)
@@ -181,17 +181,25 @@ const selectExpenses = (tx: Transaction, which: Sql, accountName = sql`account.n
     where ${which}`,
   )
 
-async function exportExpenses(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/expenses'>) {
+async function exportExpenses(database: Database, asker: Asker, query: RequestTo<'GET /exports/expenses'>) {
   const { lang, date_from = '-infinity', date_to = 'infinity' } = query
-  const live = await selectExpenses(
-    tx,
-    sql`expense.shop_id = ${asker.shop} and voided_at is null and day between ${date_from} and ${date_to} ${newestFirst}`,
-    lang === 'ur' ? sql`coalesce(account.name_ur, account.name)` : undefined,
+  const { shop } = asker
+  const live = await listInParts(
+    database,
+    sql`
+      select id from expense
+      where shop_id = ${shop} and voided_at is null and day between ${date_from} and ${date_to} ${newestFirst}`,
+    (tx, ids) =>
+      selectExpenses(
+        tx,
+        sql`expense.shop_id = ${shop} and expense.id = any(${ids}::uuid[]) ${newestFirst}`,
+        lang === 'ur' ? sql`coalesce(account.name_ur, account.name)` : undefined,
+      ),
   )
   // What the owner took is no expense.
   const drawings = live.filter(({ category_key }) => category_key === 'owner_drawing')
   const spent = live.filter(({ category_key }) => category_key !== 'owner_drawing')
-  const paper = await takePaper(tx, asker, query)
+  const paper = await database.snapshot((tx) => takePaper(tx, asker, query))
   const sum = (some: Expense[]) => paper.money(some.reduce((total, { amount }) => total + toPaisa(amount), 0))
   const totals = [{ name: { en: 'Total', ur: 'کل' }, rows: spent }]
   const result = { en: `The shop spent ${sum(spent)}.`, ur: `دکان کا خرچہ ${sum(spent)} ہوا۔` }

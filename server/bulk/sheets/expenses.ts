@@ -2,6 +2,7 @@ import { listAccounts } from '../../books/cash-accounts.ts'
 import { isDayOpen } from '../../books/days.ts'
 import { momentOn } from '../../books/ledger.ts'
 import { listLong, sql } from '../../core/database/database.ts'
+import { listInParts } from '../../core/long-lists.ts'
 import { listCategories } from '../../money/expense-categories.ts'
 import { addExpense } from '../../money/expenses.ts'
 import { dateHelp, freeText, inList, namedChoice, optional, required, sample, words } from '../columns.ts'
@@ -58,13 +59,18 @@ export const expenses: Sheet = {
       })
     }),
 
-  listExported: (tx, shop) =>
-    listLong(
-      tx,
-      sql`
+  listExported: (database, shop) =>
+    listInParts(
+      database,
+      sql`select id from expense where shop_id = ${shop} and voided_at is null order by day, no`,
+      (tx, ids) =>
+        listLong(
+          tx,
+          sql`
     select day as date, category_id as category, rupees(amount_paisa) as amount, description,
       case when account.hidden_at is null then account.id::text else account.name end as account
     from expense join cash_account account on account.shop_id = expense.shop_id and account.id = cash_account_id
-    where expense.shop_id = ${shop} and voided_at is null order by day, no`,
+    where expense.shop_id = ${shop} and expense.id = any(${ids}::uuid[]) order by day, no`,
+        ),
     ),
 }

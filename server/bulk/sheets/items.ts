@@ -142,12 +142,14 @@ export const items: Sheet = {
     })
   },
 
-  listExported: (tx, shop) =>
-    listLong(
-      tx,
-      sql`
+  listExported: (database, shop) =>
+    database.snapshot((tx) =>
+      listLong(
+        tx,
+        sql`
     select ${itemLabel} as name, category, qty, rupees(avg_cost_paisa) as cost, rupees(price_paisa) as price, brand, compatible,
       reorder_level, location, description as notes
     from item where shop_id = ${shop} and ${isListed} order by lower(item.name), variant, sku`,
+      ),
     ),
 }

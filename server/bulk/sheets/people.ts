@@ -130,13 +130,15 @@ export const people: Sheet = {
     })
   },
 
-  listExported: (tx, shop) =>
-    listLong(
-      tx,
-      sql`
+  listExported: (database, shop) =>
+    database.snapshot((tx) =>
+      listLong(
+        tx,
+        sql`
     select name, phone, kinds[1] as type, rupees(nullif(abs(balance_paisa), 0)) as opening, name_ur, cnic, city, address, notes,
       case when balance_paisa > 0 then 'receivable' when balance_paisa < 0 then 'payable' end as direction
     from party where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0) order by lower(name), id`,
+      ),
     ),
 }
 

@@ -7,6 +7,7 @@ import { wayWords } from '../../books/entry-words.ts'
 import { momentOn } from '../../books/ledger.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
+import { listInParts } from '../../core/long-lists.ts'
 import { numbersOf } from '../../stock/moves.ts'
 import { type Unit, wordsFor } from '../../stock/units.ts'
 import { isKept } from '../../trade/bill-sql.ts'
@@ -134,25 +135,31 @@ export const sales: Sheet = {
     })
   },
 
-  async listExported(tx, shop) {
-    const deals = await listUnitDeals(tx, shop, 'sale', sql`true`)
-    const lines = await listLong<Line>(
-      tx,
-      sql`
-      select sale.id as sale_id, device_id, imei1, rupees(net_total_paisa) as price, party.name as customer_name,
-        party.phone as customer_phone, sale.day as date, nullif(warranty_days, 0) as warranty_days, override_reason as reason,
-        case account.kind when 'cash' then 'cash' when 'easypaisa' then 'Easypaisa' when 'jazzcash' then 'JazzCash'
-          when 'bank' then 'Bank' else account.name end as method
-      from sale_line line
-      join sale on sale.shop_id = line.shop_id and sale.id = sale_id
-      join device on device.shop_id = line.shop_id and device.id = device_id
-      left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
-      left join cash_account account on account.shop_id = sale.shop_id and account.id = cash_account_id
-      where line.shop_id = ${shop} and ${isKept} order by sale.day, sale.no, position`,
-    )
-    const paid = new Map(deals.map((deal) => [deal.bill.id + deal.device_id, toRupees(deal.paid_paisa)]))
-    return lines.map((line) => ({ ...line, paid: paid.get(line.sale_id + line.device_id) ?? null }))
-  },
+  listExported: (database, shop) =>
+    listInParts(
+      database,
+      sql`select id from sale where shop_id = ${shop} and voided_at is null order by day, no`,
+      async (tx, ids) => {
+        const which = sql`= any(${ids}::uuid[])`
+        const deals = await listUnitDeals(tx, shop, 'sale', sql`bill.id ${which}`)
+        const lines = await listLong<Line>(
+          tx,
+          sql`
+          select sale.id as sale_id, device_id, imei1, rupees(net_total_paisa) as price, party.name as customer_name,
+            party.phone as customer_phone, sale.day as date, nullif(warranty_days, 0) as warranty_days, override_reason as reason,
+            case account.kind when 'cash' then 'cash' when 'easypaisa' then 'Easypaisa' when 'jazzcash' then 'JazzCash'
+              when 'bank' then 'Bank' else account.name end as method
+          from sale_line line
+          join sale on sale.shop_id = line.shop_id and sale.id = sale_id
+          join device on device.shop_id = line.shop_id and device.id = device_id
+          left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
+          left join cash_account account on account.shop_id = sale.shop_id and account.id = cash_account_id
+          where line.shop_id = ${shop} and ${isKept} and sale.id ${which} order by sale.day, sale.no, position`,
+        )
+        const paid = new Map(deals.map((deal) => [deal.bill.id + deal.device_id, toRupees(deal.paid_paisa)]))
+        return lines.map((line) => ({ ...line, paid: paid.get(line.sale_id + line.device_id) ?? null }))
+      },
+    ),
 }
 
 type Line = Record<string, Cell> & { sale_id: string; device_id: string }

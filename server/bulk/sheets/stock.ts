@@ -4,6 +4,7 @@ import { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import { listBrands, listColours, listStorages } from '../../catalogue/catalogue.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
+import { inParts, listInParts } from '../../core/long-lists.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { isSerial } from '../../stock/details.ts'
 import { numbersOf } from '../../stock/moves.ts'
@@ -16,7 +17,6 @@ import {
   choicesOf,
   freeText,
   inList,
-  inParts,
   namedChoice,
   notesColumn,
   optional,
@@ -147,10 +147,16 @@ export const stock: Sheet = {
     )
   },
 
-  listExported: (tx, shop) =>
-    listLong(
-      tx,
+  listExported: (database, shop) =>
+    listInParts(
+      database,
       sql`
+    select device.id from device join brand on brand.id = brand_id join model on model.id = model_id
+    where device.shop_id = ${shop} and ${onHand} order by ${inOrder}`,
+      (tx, ids) =>
+        listLong(
+          tx,
+          sql`
     select imei1, brand.name as brand, model.name as model, condition, pta_status as pta, rupees(cost_paisa) as cost,
       rupees(asking_paisa) as asking, party.name as supplier_name, party.phone as supplier_phone, storage.name as storage,
       colour.name as colour, imei2, battery_health as battery, device.category, location, device.notes
@@ -160,9 +166,12 @@ export const stock: Sheet = {
     left join storage on storage.id = storage_id
     left join colour on colour.id = colour_id
     left join party on party.shop_id = device.shop_id and party.id = source_party_id
-    where device.shop_id = ${shop} and ${onHand} order by brand.name, model.name, imei1`,
+    where device.shop_id = ${shop} and device.id = any(${ids}::uuid[]) order by ${inOrder}`,
+        ),
     ),
 }
+
+const inOrder = sql`brand.name, model.name, imei1, device.id`
 
 const mostTogether = 100
 

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { sql } from '../../core/database/database.ts'
+import { inParts } from '../../core/long-lists.ts'
 import { goesBy, listUnits, type Unit } from '../../stock/units.ts'
-import { inParts } from '../columns.ts'
 import type { Planning } from '../sheet.ts'
 
 /** The units that go by these numbers, also removed ones, the latest last. Some at a time: the tills wait for each look-up. */

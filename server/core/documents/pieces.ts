@@ -1,4 +1,5 @@
 import type { Paisa } from '../../../contract/money.ts'
+import { doAtOnce } from '../turns.ts'
 import { amountInWords } from './amount-in-words.ts'
 import { type Figure, figures, keepShown, type Table } from './content.ts'
 import { type Html, html, ltr } from './html.ts'
@@ -53,11 +54,11 @@ export function lineTable(paper: Paper, wanted: Table): Html {
   const [shown] = keepShown(paper, [wanted])
   if (!shown) return html``
   const isRoll = paper.format === 'thermal'
-  const whole = measureTable(paper, shown)
+  const whole = doAtOnce(measureTable(paper, shown))
   const title = shown.title && heading(paper, shown.title)
   if (!isRoll || whole.wanted * 12 <= room.thermal || shown.columns[0]?.kind !== 'text')
-    return html`${title}${writeTable(paper, whole, isRoll ? room.thermal : room.a4, 12)}`
-  const stacked = measureTable(paper, {
+    return html`${title}${doAtOnce(writeTable(paper, whole, isRoll ? room.thermal : room.a4, 12))}`
+  const stacked: Table = {
     ...shown,
     // What stays of the first column is empty, and of a kind that is not left out for that.
     columns: shown.columns.map((column, at) => (at ? column : { ...column, kind: 'code' })),
@@ -69,8 +70,9 @@ export function lineTable(paper: Paper, wanted: Table): Html {
         { ...line, cells: [null, ...rest] },
       ]
     }),
-  })
-  return html`${title}${writeTable(paper, stacked, room.thermal, 12)}`
+  }
+  const measured = doAtOnce(measureTable(paper, stacked))
+  return html`${title}${doAtOnce(writeTable(paper, measured, room.thermal, 12))}`
 }
 
 /** A picture of the shop's files. `printPage` puts it into the page once the transaction is over; a lost one is left out. */

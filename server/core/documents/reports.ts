@@ -1,6 +1,7 @@
 import type { Day } from '../../../contract/days.ts'
 import { FileAnswer, LateAnswer } from '../http/answers.ts'
 import { Refusal } from '../http/refusal.ts'
+import { doInTurns } from '../turns.ts'
 import { type Block, keepShown, type Section } from './content.ts'
 import { dayText, momentText } from './format.ts'
 import { type Html, html } from './html.ts'
@@ -48,7 +49,7 @@ export function exportReport(paper: Paper, report: Report): LateAnswer {
       const workbook = await writeWorkbook(paper, { ...shown, head: listHeadLines(paper, report, shown) })
       return new FileAnswer(excelType, workbook, `${report.file}.xlsx`)
     }
-    return writePage(paper, layOut(paper, report, shown), files)
+    return writePage(paper, await layOut(paper, report, shown), files)
   })
 }
 
@@ -83,25 +84,31 @@ function listHeadLines(paper: Paper, { person }: Report, { title, period, about 
   return lines.map((line) => line.filter(Boolean).join(' · ')).filter(Boolean)
 }
 
-function layOut(paper: Paper, report: Report, shown: Shown): Page {
+async function layOut(paper: Paper, report: Report, shown: Shown): Promise<Page> {
   const tables = new Map<Block, MeasuredTable>()
   for (const block of shown.parts.flatMap((part) => (part.is === 'section' ? part.blocks : part)))
-    if (block.is === 'table') tables.set(block, measureTable(paper, block))
+    if (block.is === 'table') tables.set(block, await doInTurns(measureTable(paper, block)))
   // A page on its side holds a third fewer lines: worth it only when they would wrap all the time.
   const landscape = [...tables.values()].some(({ wanted }) => wanted * tableLetters > room.a4 * 1.15)
 
-  const write = (part: Block | Section): Html => {
+  const write = async (part: Block | Section): Promise<Html> => {
     if (part.is === 'section')
-      return html`<h3 class="section">${paper.say(part.title)}</h3>${part.blocks.map(write)}`
+      return html`<h3 class="section">${paper.say(part.title)}</h3>${await writeAll(part.blocks)}`
     const title = part.title && html`<h4>${paper.say(part.title)}</h4>`
     if (part.is === 'figures') return html`${title}${writeFigures(paper, 'figures', part.figures)}`
     if (part.is === 'notes')
       return html`${title}${part.notes.map((note) => html`<p class="text">${paper.say(note)}</p>`)}`
-    return html`${title}${writeTable(paper, tables.get(part)!, landscape ? room.landscape : room.a4)}`
+    const rows = writeTable(paper, tables.get(part)!, landscape ? room.landscape : room.a4)
+    return html`${title}${await doInTurns(rows)}`
+  }
+  const writeAll = async (parts: (Block | Section)[]) => {
+    const written: Html[] = []
+    for (const part of parts) written.push(await write(part))
+    return written
   }
   const body = html`${report.person && person(paper, report.person)}
 ${shown.about.map((line) => html`<p class="note"><bdi>${line}</bdi></p>`)}
-${shown.parts.map(write)}
+${await writeAll(shown.parts)}
 ${shown.result && result(paper, shown.result)}
 ${report.signatures && signatures(paper, report.signatures)}`
   return { title: shown.title, subtitle: shown.period, landscape, numbered: true, body }

@@ -1,6 +1,7 @@
+import type { Work } from '../turns.ts'
 import { type Cell, isEmpty, type Kind, keepColumns, type Line, type Table } from './content.ts'
 import { amountText, dayText, momentText, numberText } from './format.ts'
-import { type Html, html, ltr } from './html.ts'
+import { Html, html, ltr } from './html.ts'
 import type { Paper, Text } from './paper.ts'
 
 /** A value as it is printed. Money comes without its currency. */
@@ -51,26 +52,32 @@ const shortText = 12
 const longText = 20
 const byHand: Partial<Record<Kind, number>> = { tick: 1.5, blank: 6 }
 
-export function measureTable(paper: Paper, table: Table): MeasuredTable {
+export function* measureTable(paper: Paper, table: Table): Work<MeasuredTable> {
   // A column of texts in which nothing stands would only take room from the others.
   const isUsed = table.columns.map(
     ({ kind }, at) =>
       kind !== 'text' || !table.lines.length || table.lines.some(({ cells }) => !isEmpty(cells[at])),
   )
   const { columns, lines } = keepColumns(table, isUsed)
+  yield
   // Where one amount has paisa all of its column show them, so that rupees stand under rupees. Percentages alike.
   const hasDecimals = columns.map(({ kind }, at) =>
     lines.some(({ cells }) => Number(cells[at]) % (kind === 'money' ? 100 : 1)),
   )
-  const texts = lines.map(({ cells }) =>
-    columns.map(({ kind }, at) => cellText(paper, kind, cells[at], hasDecimals[at])),
-  )
+  const texts: string[][] = []
+  const widths: number[][] = columns.map(() => [])
+  for (const { cells } of lines) {
+    const line = columns.map(({ kind }, at) => cellText(paper, kind, cells[at], hasDecimals[at]))
+    for (const [at, text] of line.entries()) widths[at]!.push(Math.max(...text.split('\n').map(widthOf)))
+    texts.push(line)
+    yield
+  }
   const sizes = columns.map(({ kind, name }, at) => {
-    const widths = texts.map((line) => Math.max(...line[at]!.split('\n').map(widthOf))).sort((a, b) => a - b)
+    const sorted = widths[at]!.sort((a, b) => a - b)
     const head = Math.max(...paper.say(name).split(' ').map(widthOf), byHand[kind] ?? 0)
-    const widest = Math.max(widths.at(-1) ?? 0, head)
+    const widest = Math.max(sorted.at(-1) ?? 0, head)
     if (kind !== 'text' || widest <= shortText) return { wanted: widest, wrap: undefined }
-    const usual = Math.max(Math.min(widths[Math.floor(widths.length * 0.9)] ?? 0, longText), head, 6)
+    const usual = Math.max(Math.min(sorted[Math.floor(sorted.length * 0.9)] ?? 0, longText), head, 6)
     return { wanted: usual, wrap: Math.min(usual, shortText) }
   })
   return {
@@ -93,7 +100,12 @@ const shortTable = 13
 const nothing = { en: 'Nothing to show.', ur: 'کوئی اندراج نہیں۔' }
 
 /** Letters get smaller only where the table would otherwise run over the edge. */
-export function writeTable(paper: Paper, table: MeasuredTable, width: number, letters = tableLetters): Html {
+export function* writeTable(
+  paper: Paper,
+  table: MeasuredTable,
+  width: number,
+  letters = tableLetters,
+): Work<Html> {
   const { columns, lines, texts, wraps, least } = table
   if (!lines.length) return html`<p class="note">${paper.say(nothing)}</p>`
   const looks = columns.map(({ kind }, at) => (isNumber(kind) ? 'end' : wraps[at] ? 'long' : ''))
@@ -113,9 +125,14 @@ export function writeTable(paper: Paper, table: MeasuredTable, width: number, le
     const name = label && span > 0 && html`<td class="long" colspan="${span}">${paper.say(label)}</td>`
     return html`<tr${look && html` class="${look}"`}>${name}${cells.slice(span)}</tr>\n`
   }
+  let rows = ''
+  for (const [row, line] of lines.entries()) {
+    rows += writeLine(line, row).text
+    yield
+  }
   return html`<table${lines.length <= shortTable && html` class="short"`} style="font-size:${Math.min(letters, width / least).toFixed(2)}px">
 <thead><tr>${head}</tr></thead>
 <tbody>
-${lines.map(writeLine)}</tbody>
+${new Html(rows)}</tbody>
 </table>`
 }

@@ -1,14 +1,15 @@
 import { mostLedgerRows } from '../../../contract/books.ts'
 import type { Day } from '../../../contract/days.ts'
-import type { Paisa } from '../../../contract/money.ts'
+import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { LedgerPage, LedgerRow } from '../../../contract/reports/books.ts'
 import { entryWords } from '../../books/entry-words.ts'
-import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { type Database, listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, figure, figures, table } from '../../core/documents/content.ts'
 import { takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
+import { listByMonths } from '../../core/periods.ts'
 import { type Period, readPeriod, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 import { type Account, accountWords, deletedExpense, listAccounts, sideOf } from './accounts.ts'
@@ -16,7 +17,7 @@ import { type Account, accountWords, deletedExpense, listAccounts, sideOf } from
 /** Every entry of one account. */
 export const generalLedger = subject((on) => {
   on.get('/reports/general-ledger', { who: ownerOrManager }, readLedgerPage)
-  on.get('/exports/general-ledger', { who: ownerOrManager }, exportLedger)
+  on.get('/exports/general-ledger', { who: ownerOrManager, ownTransactions: true }, exportLedger)
 })
 
 async function readLedgerPage(
@@ -45,11 +46,26 @@ async function readLedgerPage(
   }
 }
 
-async function exportLedger(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/general-ledger'>) {
+async function exportLedger(
+  database: Database,
+  asker: Asker,
+  query: RequestTo<'GET /exports/general-ledger'>,
+) {
   const period = readPeriod(asker, query)
-  const account = await readAccount(tx, asker.shop, query.account)
-  const paper = await takePaper(tx, asker, query)
-  const ledger = await readLedger(tx, asker.shop, account, period, null)
+  const { account, paper } = await database.snapshot(async (tx) => ({
+    account: await readAccount(tx, asker.shop, query.account),
+    paper: await takePaper(tx, asker, query),
+  }))
+  const months = await listByMonths(database, period, async (tx, month) => [
+    await readLedger(tx, asker.shop, account, month, null),
+  ])
+  const ledger = {
+    opening_paisa: months.at(-1)!.opening_paisa,
+    debit_paisa: sumOf(months, (month) => month.debit_paisa),
+    credit_paisa: sumOf(months, (month) => month.credit_paisa),
+    closing_paisa: months[0]!.closing_paisa,
+    rows: months.reverse().flatMap(({ rows }) => rows),
+  }
   const name = accountWords(account)
   const closing = paper.money(ledger.closing_paisa)
   return exportReport(paper, {

@@ -1,11 +1,11 @@
 import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import type { PeriodQuery } from '../../../contract/reports/periods.ts'
-import { listTexts, sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, listTexts, sql, type Transaction } from '../../core/database/database.ts'
 import { takePaper } from '../../core/documents/paper.ts'
 import { JsonAnswer } from '../../core/http/answers.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
-import { stretchesOf } from '../../core/periods.ts'
+import { listByMonths, stretchesOf } from '../../core/periods.ts'
 import { liveBills, onCreditPaisa, sumBills, sumReturns } from '../figures/by-bill.ts'
 import { type Reader, readProfit } from '../figures/by-book.ts'
 import { groupReasons, readFlows } from '../figures/money.ts'
@@ -21,12 +21,18 @@ export const dayReport = subject((on) => {
     const items = await listSoldLines(tx, asker.shop, period)
     return JsonAnswer.beside(await readDayFigures(tx, asker.shop, period, asker), 'items', items)
   })
-  on.get('/exports/day', { who: shopStaff }, async (tx, asker, query) => {
+  on.get('/exports/day', { who: shopStaff, ownTransactions: true }, async (database, asker, query) => {
+    const { shop } = asker
     const period = allowedPeriod(asker, query)
-    const items = (await listSoldLines(tx, asker.shop, period)).flatMap((list): DayItem[] => JSON.parse(list))
-    const figures = await readDayFigures(tx, asker.shop, period, asker)
-    const paper = await takePaper(tx, asker, query)
-    return exportDay(paper, period, { ...figures, items }, await tradesDevices(tx, asker.shop))
+    const { paper, figures, withDevices } = await database.snapshot(async (tx) => ({
+      paper: await takePaper(tx, asker, query),
+      figures: await readDayFigures(tx, shop, period, asker),
+      withDevices: await tradesDevices(tx, shop),
+    }))
+    const items = await listByMonths(database, period, (tx, stretch) =>
+      listLong<DayItem>(tx, soldLines(shop, stretch)),
+    )
+    return exportDay(paper, period, { ...figures, items }, withDevices)
   })
 })
 

@@ -19,10 +19,12 @@ import {
 } from '../unit-words.ts'
 
 /** Newest first, as on the stock page. They come with their cost: paper decides who sees it. */
+export const latestFirst = sql`order by came_in_at desc, id`
+
 export const listForPaper = (tx: Transaction, which: Sql) =>
   listLong<Device>(
     tx,
-    sql`select ${deviceColumns} from (select * from device where ${which} order by came_in_at desc, id) device`,
+    sql`select ${deviceColumns} from (select * from device where ${which} ${latestFirst}) device`,
   )
 
 export const costOf = ({ cost_price }: Device) => toPaisa(cost_price ?? 0)

@@ -1,18 +1,19 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { defaultStockFields, sortRowsBy, stockColumnKeys } from '../../../contract/stock/lists.ts'
-import { noSql, sql, type Transaction } from '../../core/database/database.ts'
+import { type Database, noSql, sql } from '../../core/database/database.ts'
 import { type Column, column, isEmpty, table } from '../../core/documents/content.ts'
 import { numberText } from '../../core/documents/format.ts'
 import { type Paper, takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { listInParts } from '../../core/long-lists.ts'
 import { lockOn, unitsWhere } from '../unit-sql.ts'
 import { modelText } from '../unit-words.ts'
-import { askingOf, type ColumnKey, listForPaper, unitColumnsOn } from './columns.ts'
+import { askingOf, type ColumnKey, latestFirst, listForPaper, unitColumnsOn } from './columns.ts'
 
 /** The stock page's list on paper, and the two price lists that are made from it. */
 export const stockExports = subject((on) => {
-  on.get('/exports/stock', { who: shopStaff }, exportStock)
+  on.get('/exports/stock', { who: shopStaff, ownTransactions: true }, exportStock)
 })
 
 type Request = RequestTo<'GET /exports/stock'>
@@ -21,13 +22,18 @@ type Request = RequestTo<'GET /exports/stock'>
 const forSale = sql`and device.status = 'in_stock' and device.reserved_party_id is null
   and device.verification_status <> 'flagged' and not ${lockOn}`
 
-async function exportStock(tx: Transaction, asker: Asker, request: Request) {
+async function exportStock(database: Database, asker: Asker, request: Request) {
   const { copy, statuses, status = statuses.length ? 'all' : 'in_stock' } = request
-  const own = await takePaper(tx, asker, request)
+  const own = await database.snapshot((tx) => takePaper(tx, asker, request))
   // A price list is handed on, whoever prints it.
   const paper = copy ? { ...own, showsSecrets: false } : own
   const which = sql`${unitsWhere(asker, { ...request, status })} ${copy === 'customer' ? forSale : noSql}`
-  const units = inOrder(paper, await listForPaper(tx, which), request)
+  const found = await listInParts(
+    database,
+    sql`select id from device where ${which} ${latestFirst}`,
+    (tx, ids) => listForPaper(tx, sql`shop_id = ${asker.shop} and id = any(${ids}::uuid[])`),
+  )
+  const units = inOrder(paper, found, request)
   const report = { list: wholeList, staff: staffCopy, customer: customerCopy }[copy ?? 'list']
   const count = numberText(units.length)
   return exportReport(paper, {

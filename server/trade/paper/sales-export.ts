@@ -1,16 +1,17 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { type Database, listLong, sql } from '../../core/database/database.ts'
 import { column, figure, figures, table } from '../../core/documents/content.ts'
 import { bothNames, takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { listInParts } from '../../core/long-lists.ts'
 import { duePaisa, goodsOf, paidPaisa, saleProfitPaisa, saleStatus, withDebt } from '../bill-sql.ts'
 import { walkIn } from './receipt.ts'
 
 export const salesExport = subject((on) => {
-  on.get('/exports/sales', { who: shopStaff }, exportSales)
+  on.get('/exports/sales', { who: shopStaff, ownTransactions: true }, exportSales)
 })
 
 type Sum = 'total' | 'tax' | 'paid' | 'returned' | 'due' | 'profit'
@@ -32,17 +33,24 @@ export const saleStatusWords: Record<SaleStatus, Words> = {
   void: { en: 'Deleted', ur: 'ڈیلیٹ شدہ' },
 }
 
-async function exportSales(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/sales'>) {
-  const paper = await takePaper(tx, asker, query)
-  const bills = await listLong<Row>(
-    tx,
-    sql`
+const inOrder = sql`order by sale.day, sale.created_at, sale.id`
+
+async function exportSales(database: Database, asker: Asker, query: RequestTo<'GET /exports/sales'>) {
+  const paper = await database.snapshot((tx) => takePaper(tx, asker, query))
+  const { date_from = '-infinity', date_to = 'infinity' } = query
+  const bills = await listInParts(
+    database,
+    sql`select id from sale where shop_id = ${asker.shop} and day between ${date_from} and ${date_to} ${inOrder}`,
+    (tx, ids) =>
+      listLong<Row>(
+        tx,
+        sql`
     select no, sale.day, name, name_ur, ${goodsOf('sale')} as goods, ${saleStatus} as status, total_paisa as total,
       tax_paisa as tax, ${paidPaisa('sale')} as paid, returned_paisa as returned, ${duePaisa} as due, ${saleProfitPaisa} as profit,
       (select name from app_user where app_user.id = sale.user_id) as sold_by
     from sale ${withDebt('sale')} left join party on party.shop_id = sale.shop_id and party.id = sale.party_id
-    where sale.shop_id = ${asker.shop} and sale.day between ${query.date_from ?? '-infinity'} and ${query.date_to ?? 'infinity'}
-    order by sale.day, sale.created_at`,
+    where sale.shop_id = ${asker.shop} and sale.id = any(${ids}::uuid[]) ${inOrder}`,
+      ),
   )
   const live = bills.filter(({ status }) => status !== 'void')
   const sum = (name: Sum) => sumOf(live, (bill) => bill[name])

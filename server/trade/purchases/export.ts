@@ -1,16 +1,17 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
-import { listLong, sql, type Transaction } from '../../core/database/database.ts'
+import { type Database, listLong, sql } from '../../core/database/database.ts'
 import { column, table } from '../../core/documents/content.ts'
 import { takePaper, type Words } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { listInParts } from '../../core/long-lists.ts'
 import { duePaisa, paidPaisa, withDebt } from '../bill-sql.ts'
 
 /** The purchases list on paper. It has no line's price, only what moved a khata, and so is for every role. */
 export const purchasesExport = subject((on) => {
-  on.get('/exports/purchases', { who: shopStaff }, exportPurchases)
+  on.get('/exports/purchases', { who: shopStaff, ownTransactions: true }, exportPurchases)
 })
 
 interface Row {
@@ -28,12 +29,18 @@ interface Row {
   added_by: string
 }
 
-async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
+const newestFirst = sql`order by purchase.day desc, purchase.created_at desc, purchase.id`
+
+async function exportPurchases(database: Database, asker: Asker, query: RequestTo<'GET /exports/purchases'>) {
   const { date_from = '-infinity', date_to = 'infinity' } = query
-  const paper = await takePaper(tx, asker, query)
-  const bills = await listLong<Row>(
-    tx,
-    sql`
+  const paper = await database.snapshot((tx) => takePaper(tx, asker, query))
+  const bills = await listInParts(
+    database,
+    sql`select id from purchase where shop_id = ${asker.shop} and day between ${date_from} and ${date_to} ${newestFirst}`,
+    (tx, ids) =>
+      listLong<Row>(
+        tx,
+        sql`
     select no, purchase.day, kind, supplier_invoice_no, total_paisa, ${paidPaisa('purchase')} as paid_paisa, returned_paisa,
       ${duePaisa} as due_paisa, voided_at is not null as is_void,
       (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as seller,
@@ -45,8 +52,8 @@ async function exportPurchases(tx: Transaction, asker: Asker, query: RequestTo<'
         ) alike
       ) as goods
     from purchase ${withDebt('purchase')}
-    where purchase.shop_id = ${asker.shop} and purchase.day between ${date_from} and ${date_to}
-    order by purchase.day desc, purchase.created_at desc`,
+    where purchase.shop_id = ${asker.shop} and purchase.id = any(${ids}::uuid[]) ${newestFirst}`,
+      ),
   )
   const live = bills.filter((bill) => !bill.is_void)
   const bought = paper.money(sumOf(live, (bill) => bill.total_paisa - bill.returned_paisa))
