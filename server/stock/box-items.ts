@@ -11,10 +11,16 @@ interface Round {
   round: number
 }
 
+export type NewBoxItem = z.output<typeof NewDeviceAccessory> & {
+  /** Who owes it, where the unit came from another branch: his khata is there. */
+  seller_name?: string | null
+  seller_phone?: string | null
+}
+
 export async function addBoxItems(
   tx: Transaction,
   shop: string,
-  units: (Round & { accessories: z.output<typeof NewDeviceAccessory>[] })[],
+  units: (Round & { accessories: NewBoxItem[] })[],
 ) {
   const rows = units.flatMap(({ id, round, accessories }) =>
     accessories
@@ -23,10 +29,12 @@ export async function addBoxItems(
   )
   if (rows.length)
     await tx.run(sql`
-      insert into device_accessory (shop_id, device_id, round, kind, label, came_with, owed_by_seller, expected_at)
-      select ${shop}::uuid, id, round, kind, label, came_with, not came_with, case when not came_with then expected_at end
+      insert into device_accessory
+        (shop_id, device_id, round, kind, label, came_with, owed_by_seller, expected_at, seller_name, seller_phone)
+      select ${shop}::uuid, id, round, kind, label, came_with, not came_with, case when not came_with then expected_at end,
+        seller_name, seller_phone
       from jsonb_to_recordset(${JSON.stringify(rows)}::jsonb)
-        as thing (id uuid, round int, kind text, label text, came_with boolean, expected_at date)`)
+        as thing (id uuid, round int, kind text, label text, came_with boolean, expected_at date, seller_name text, seller_phone text)`)
 }
 
 export interface HandedOver {
@@ -68,6 +76,31 @@ export async function takeBackBoxItems(tx: Transaction, shop: string, units: str
     sql`update device_accessory box set given_at_sale = false, owed_to_buyer = false, promised_at = null where ${ofTheirRound}`,
   )
 }
+
+/** What the sellers of these units still owe of their boxes, as `addBoxItems` takes it in another branch. */
+export const listOwedBySellers = (tx: Transaction, shop: string, units: string[]) =>
+  tx.list<{ device_id: string } & NewBoxItem>(sql`
+    select device_id, kind, label, false as came_with, 'vendor' as pending_from, expected_at,
+      coalesce(party.name, seller_name) as seller_name, coalesce(party.phone, seller_phone) as seller_phone
+    from device_accessory thing
+    join device on device.shop_id = thing.shop_id and device.id = device_id and device.round = thing.round
+    left join party on party.shop_id = device.shop_id and party.id = source_party_id
+    where thing.shop_id = ${shop} and device_id = any(${units}::uuid[]) and owed_by_seller`)
+
+/** Units are back from a branch: what their sellers have delivered there is in their boxes. */
+export const learnDeliveries = (
+  tx: Transaction,
+  home: string,
+  branch: string,
+  units: { here: string; there: string }[],
+) =>
+  tx.run(sql`
+    update device_accessory mine set came_with = true, owed_by_seller = false, expected_at = null
+    from jsonb_to_recordset(${JSON.stringify(units)}::jsonb) as unit (here uuid, there uuid)
+    join device on device.shop_id = ${branch} and device.id = there
+    join device_accessory thing on thing.shop_id = device.shop_id and thing.device_id = there and thing.round = device.round
+    where mine.shop_id = ${home} and mine.device_id = here and mine.owed_by_seller and mine.kind = thing.kind and thing.came_with
+      and mine.round = (select round from device home where home.shop_id = mine.shop_id and home.id = mine.device_id)`)
 
 /** What lies with these units now, and goes wherever they go. */
 export const listThingsInBox = (tx: Transaction, shop: string, units: string[]) =>

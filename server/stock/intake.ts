@@ -1,15 +1,13 @@
 import { randomUUID } from 'node:crypto'
-import type { z } from 'zod'
 import { shopDay } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
-import type { NewDeviceAccessory } from '../../contract/stock/devices.ts'
 import { holdsItsNumber, takesImei, type VerificationStatus } from '../../contract/stock/values.ts'
 import { rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 import { claimBarcode, readBarcodeSettings, takeBarcodes } from '../settings/own-barcodes.ts'
-import { addBoxItems } from './box-items.ts'
+import { addBoxItems, type NewBoxItem } from './box-items.ts'
 import { cleanDetails, isImei, learnWords, readLabels, refuseBadNumbers, type Said } from './details.ts'
 import { numbersOf, recordUnitEvents, unitColumns } from './moves.ts'
 import { goesBy, listUnits, nameOf, type Unit, type UnitState, wordsFor } from './units.ts'
@@ -21,7 +19,7 @@ export interface NewUnit {
   /** Its price as typed on the bill, where that is another. */
   price_paisa?: Paisa
   asking_paisa: Paisa | null
-  accessories: z.output<typeof NewDeviceAccessory>[]
+  accessories: NewBoxItem[]
   verification_status: VerificationStatus
 }
 

@@ -15,7 +15,8 @@ export const pendingBoxItems = subject((on) => {
 /** One thing may stand twice: the shop has promised its buyer the charger that the seller still owes. */
 const pending = ({ shop, day }: Asker) => sql`
   select box.id as item_id, box.kind, ${unitLabel} || ' · ' || device.imei1 as device_label, owed.pending_from,
-    party.name as party_name, party.phone as party_phone, coalesce(owed.day < ${day}, false) as overdue,
+    coalesce(party.name, case owed.pending_from when 'vendor' then seller_name end) as party_name,
+    coalesce(party.phone, case owed.pending_from when 'vendor' then seller_phone end) as party_phone, coalesce(owed.day < ${day}, false) as overdue,
     case owed.pending_from when 'shop' then owed.day end as promised_to_customer_at,
     case owed.pending_from when 'vendor' then owed.day end as expected_at
   from device_accessory box

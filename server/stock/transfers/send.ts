@@ -10,7 +10,7 @@ import { sql, type Transaction } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../../core/http/requests.ts'
 import { nextNumber } from '../../core/numbers.ts'
-import { listThingsInBox } from '../box-items.ts'
+import { learnDeliveries, listOwedBySellers, listThingsInBox } from '../box-items.ts'
 import { type NewUnit, takeIn } from '../intake.ts'
 import { listMovedUnits, numbersOf, recordUnitEvents } from '../moves.ts'
 import {
@@ -54,11 +54,9 @@ export async function sendGoods(
 async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Promise<Line[]> {
   const { from, to, document, fromShop } = transfer
   await letUnitsGo(tx, transfer, units)
-  const things = await listThingsInBox(
-    tx,
-    from.shop,
-    units.map(({ id }) => id),
-  )
+  const ids = units.map(({ id }) => id)
+  const things = await listThingsInBox(tx, from.shop, ids)
+  const owed = await listOwedBySellers(tx, from.shop, ids)
   const arriving: NewUnit[] = []
   for (const unit of units) {
     const details = Object.fromEntries(detailColumns.map((column) => [column, unit[column]])) as UnitDetails
@@ -67,9 +65,10 @@ async function sendUnits(tx: Transaction, transfer: Transfer, units: Unit[]): Pr
       cost_paisa: unit.cost_paisa,
       asking_paisa: unit.asking_paisa,
       verification_status: unit.verification_status,
-      accessories: things.flatMap(({ device_id, ...thing }) =>
-        device_id === unit.id ? { ...thing, came_with: true, pending_from: 'none' } : [],
-      ),
+      accessories: [
+        ...things.map((thing) => ({ ...thing, came_with: true, pending_from: 'none' as const })),
+        ...owed,
+      ].filter(({ device_id }) => device_id === unit.id),
     })
   }
   const arrived = await takeIn(tx, to, { document, data: fromShop }, arriving)
@@ -168,6 +167,10 @@ export async function sendBack(
       data: fromShop,
     })),
   )
+  const places = carried.flatMap((line) =>
+    line.device_id ? { here: line.to_device_id!, there: line.device_id } : [],
+  )
+  await learnDeliveries(tx, home.shop, branch.shop, places)
   for (const asker of [branch, home]) {
     const moves = await tx.list<{ undo: string }>(sql`
       select id as undo from item_movement where shop_id = ${asker.shop} and document_id = ${sent.id} order by seq desc`)

@@ -99,6 +99,36 @@ test.each([
   },
 )
 
+test('what the dealer still owes of a box is asked of him where the phone is, and comes back with it', async () => {
+  const { owner, openBranch } = await startShop()
+  const branch = await openBranch()
+  const line = await phoneLine(
+    40_000,
+    {},
+    { accessories: [{ kind: 'charger', came_with: false, pending_from: 'vendor' }] },
+  )
+  const { lines } = await buy(owner, { devices: [line] })
+  const pending = async (user: typeof owner) => (await user.get('/accessories/pending')).body
+  const send = () =>
+    saved<{ id: string }>(owner.post('/transfers', { to_shop_id: branch.id, devices: [lines[0]!.device_id] }))
+  const undo = ({ id }: { id: string }) =>
+    saved(owner.post(`/transfers/${id}/undo`, { reason: 'Not needed' }))
+  const owed = [{ kind: 'charger', pending_from: 'vendor', party_name: 'Hamza' }]
+
+  const first = await send()
+  expect([await pending(owner), await pending(branch.owner)]).toMatchObject([[], owed])
+  await undo(first)
+  expect([await pending(owner), await pending(branch.owner)]).toMatchObject([owed, []])
+  const second = await send()
+  const [charger] = await pending(branch.owner)
+  await saved(branch.owner.post(`/accessories/pending/${charger.item_id}/deliver`))
+  await undo(second)
+  expect(await pending(owner)).toEqual([])
+  expect((await owner.get(`/devices/${lines[0]!.device_id}`)).body.accessories).toMatchObject([
+    { kind: 'charger', came_with: true },
+  ])
+})
+
 test('what cannot go is refused with a sentence, and nothing moves', async () => {
   const { shop, branch, owner, phone, cable, send } = await stockedShops()
   const lent = await enterPhone(owner)
