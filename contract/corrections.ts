@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { date, money, record, secret } from './answers.ts'
-import { reason } from './fields.ts'
+import { queryFlag, reason } from './fields.ts'
 
 /** Whoever voids a record says why. */
 export const VoidRequest = z.object({ reason })
@@ -58,6 +58,9 @@ export const DeleteCheck = record({
   blockers: z.array(DeleteBlocker),
 })
 export type DeleteCheck = z.output<typeof DeleteCheck>
+
+/** A sale or purchase may also be asked what stands in the way of an edit. */
+export const EditCheckQuery = z.object({ to_edit: queryFlag })
 
 /** What an undo or a replacement will do, worked out without doing it. */
 export const ChangePreview = record({

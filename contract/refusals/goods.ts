@@ -145,6 +145,11 @@ export const goodsRefusals = {
     en: '{{no}} cannot be changed or deleted now: something has happened on it since. Undo that first.',
     ur: '{{no}} ابھی تبدیل یا ڈیلیٹ نہیں ہو سکتا: اس کے بعد اس پر کچھ اور ہو چکا ہے۔ پہلے وہ واپس کریں۔',
   },
+  returned_holds_terms: {
+    status: 409,
+    en: 'Something of {{no}} came back. To change its party or its day, delete that return first.',
+    ur: '{{no}} میں سے کچھ واپس آ چکا ہے۔ پارٹی یا دن بدلنے کے لیے پہلے وہ واپسی ڈیلیٹ کریں۔',
+  },
   already_replaced: {
     status: 409,
     en: 'This bill was already edited. {{no}} took its place.',

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { packUnits } from '../accessories/values.ts'
 import { date, file, moment, money, openTo, record, secret } from '../answers.ts'
-import { DeleteCheck, VoidRequest } from '../corrections.ts'
+import { DeleteCheck, EditCheckQuery, VoidRequest } from '../corrections.ts'
 import { PeriodExportQuery } from '../documents.ts'
 import { day, earliestDay, id, LongListQuery, optionalText, pieces, rupees, text } from '../fields.ts'
 import { PaymentDetails } from '../payments.ts'
@@ -64,6 +64,8 @@ export const PurchaseLine = record({
   unit_cost: secret(money),
   /** Less its share of the discount: what a return to the seller counts. */
   net_cost: secret(money),
+  /** With its share of the freight. */
+  landed_cost: secret(money),
   returned_at: moment.nullable(),
 })
 export type PurchaseLine = z.output<typeof PurchaseLine>
@@ -97,6 +99,8 @@ export const Purchase = openTo(
     /** At the purchase and afterwards. */
     paid: money,
     returned_total: money,
+    /** Of the money that left with it, what paid the lines that did not go back: with that an edit begins. */
+    paid_for_rest: secret(money),
     payment: PaymentDetails.nullable(),
     reference: word,
     supplier_invoice_no: word,
@@ -113,5 +117,5 @@ export const purchasesApi = {
   'POST /purchases': { body: PurchaseRequest, answer: Purchase },
   'POST /purchases/:id/void': { body: VoidRequest },
   'GET /exports/purchases': { query: PeriodExportQuery, answer: file },
-  'GET /delete-check/purchase/:id': { answer: DeleteCheck },
+  'GET /delete-check/purchase/:id': { query: EditCheckQuery, answer: DeleteCheck },
 } as const

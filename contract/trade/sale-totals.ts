@@ -72,14 +72,16 @@ export function saleTotals(sale: SaleSums, shop: Partial<TaxSettings> = {}): Sal
     tax: taxes[index]!,
     net_total: roundTax(nets[index]! + (line.inclusive ? 0 : taxes[index]!)),
   }))
-  return {
-    subtotal: roundTax(gross),
-    discount: roundTax(discount),
-    tax: roundTax(sumOf(lines, (line) => line.tax)),
-    total: roundTax(sumOf(lines, (line) => line.net_total)),
-    lines,
-  }
+  return sumUpLines(lines)
 }
+
+export const sumUpLines = (lines: LineTotals[]): SaleTotals => ({
+  subtotal: roundTax(sumOf(lines, (line) => line.amount)),
+  discount: roundTax(sumOf(lines, (line) => line.discount)),
+  tax: roundTax(sumOf(lines, (line) => line.tax)),
+  total: roundTax(sumOf(lines, (line) => line.net_total)),
+  lines,
+})
 
 export const saleTax = (sale: SaleSums, shop?: Partial<TaxSettings>): Rupees => saleTotals(sale, shop).tax
 

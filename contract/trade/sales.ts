@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { date, moment, money, record, secret } from '../answers.ts'
-import { DeleteCheck, VoidRequest } from '../corrections.ts'
+import { DeleteCheck, EditCheckQuery, VoidRequest } from '../corrections.ts'
 import {
   day,
   id,
@@ -92,6 +92,8 @@ export const SaleLine = record({
   line_total: money,
   tax_rate: z.number(),
   tax_inclusive: z.boolean(),
+  /** Its share of the bill's. */
+  discount: money,
   /** What the customer paid for it, after the discount and with tax: what a return gives back. */
   net_total: money,
   profit: secret(money.nullable()),
@@ -131,6 +133,8 @@ export const Sale = SaleRow.extend({
   /** At the counter and afterwards. */
   paid: money,
   returned_total: money,
+  /** Of the money that came with it, what paid the lines that did not come back: with that an edit begins. */
+  paid_for_rest: money,
   due_date: date.nullable(),
   cash_tendered: money.nullable(),
   khata_adjust: money,
@@ -155,5 +159,5 @@ export const salesApi = {
   'POST /sales': { body: SaleRequest, answer: SavedSale },
   'POST /sales/:id/replace': { body: SaleRequest.extend({ reason }), answer: SavedSale },
   'POST /sales/:id/void': { body: VoidRequest },
-  'GET /delete-check/sale/:id': { answer: DeleteCheck },
+  'GET /delete-check/sale/:id': { query: EditCheckQuery, answer: DeleteCheck },
 } as const

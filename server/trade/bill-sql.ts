@@ -16,6 +16,14 @@ export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
 export const paidPaisa = (bill: Bill) =>
   rawSql(`(${bill}.paid_paisa + ${bill}.set_off_paisa + coalesce(debt.settled_paisa, 0))`)
 
+const worth = { sale: rawSql('net_total_paisa'), purchase: rawSql('landed_cost_paisa') }
+
+/** Of the money that moved with the bill, what paid the lines that have not come back. What was paid later is no part of it. */
+export const paidForRestPaisa = (bill: Bill) => sql`greatest(0, (
+  select coalesce(sum(${worth[bill]}), 0)::bigint from ${rawSql(bill)}_line line
+  where line.shop_id = ${rawSql(bill)}.shop_id and line.${rawSql(bill)}_id = ${rawSql(bill)}.id and return_id is null
+) - greatest(0, coalesce(debt.amount_paisa, 0)))`
+
 export const saleStatus = sql`case
   when sale.voided_at is not null then 'void'
   when sale.is_returned then 'returned'

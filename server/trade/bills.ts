@@ -1,7 +1,9 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import { mostRupees } from '../../contract/fields.ts'
-import { type Paisa, toPaisa, toRupees } from '../../contract/money.ts'
+import { type Paisa, type Rupees, toPaisa, toRupees } from '../../contract/money.ts'
+import type { PaymentDetails } from '../../contract/payments.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
+import { accountFor } from '../books/cash-accounts.ts'
 import { type Reversal, reverse } from '../books/ledger.ts'
 import { joinSql, rawSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
@@ -9,6 +11,7 @@ import type { Asker } from '../core/http/requests.ts'
 import { closeDebt, listPaymentBlockers } from '../money/debts.ts'
 import { undoUnitMoves } from '../stock/moves.ts'
 import { dropBillMessages } from './bill-messages.ts'
+import type { Carried } from './carried.ts'
 
 /* What sales and purchases do alike. */
 
@@ -16,10 +19,10 @@ type Table = 'sale' | 'purchase'
 
 /** How a bill comes about when it is not simply made at the counter. */
 export interface BillOptions {
-  /** Its number, where that was needed beforehand. */
-  no?: string
+  /** Where it was needed beforehand. */
+  document?: { id: string; no: string }
   /** The bill that it corrects, taken back just before. The new one counts on the old one's day, and stays with who made that. */
-  replaces?: { id: string; at: Date; user_id: string }
+  replaces?: { id: string; at: Date; user_id: string; carried?: Carried | undefined }
   /** One half of an exchange. `set_off_paisa` of it is paid by the other phone. */
   exchange?: { id: string; set_off_paisa: Paisa }
 }
@@ -31,6 +34,19 @@ export function checkPaid(total: Paisa, setOff: Paisa, paid: Paisa): Paisa {
   if (Math.abs(toPay - paid) <= 5) return toPay
   if (paid > toPay) throw new Refusal('paid_above_total', { total: inFigures(toPay) })
   return paid
+}
+
+/** The account that a bill's money moves. What was paid only for goods that came back stays where it was. */
+export async function accountOfBill(
+  tx: Transaction,
+  asker: Asker,
+  paid: Paisa,
+  request: { paid: Rupees; payment?: PaymentDetails | null | undefined },
+  { replaces }: BillOptions,
+) {
+  if (!paid) return null
+  if (!request.paid && replaces?.carried) return replaces.carried.cash_account_id
+  return accountFor(tx, asker.shop, asker.day, request.payment)
 }
 
 /** An amount as a refusal names it. */
@@ -81,12 +97,13 @@ export async function readLiveBill(
   return bill
 }
 
-/** Its exchange, its returns and what was paid on it later. */
+/** Its exchange, its returns and what was paid on it later. Returns hold no edit: they go over to the new bill. */
 export async function listBillBlockers(
   tx: Transaction,
   shop: string,
   table: Table,
   bill: LiveBill,
+  toEdit = false,
 ): Promise<DeleteBlocker[]> {
   const papers = await tx.list<DeleteBlocker>(sql`
     select 'in_exchange' as code, no as ref, null::float8 as amount,
@@ -94,9 +111,15 @@ export async function listBillBlockers(
     from exchange where shop_id = ${shop} and id = ${bill.exchange_id}
     union all
     select 'has_return', no, rupees(amount_paisa), '/returns'
-    from bill_return where shop_id = ${shop} and ${rawSql(table)}_id = ${bill.id} and voided_at is null`)
+    from bill_return where shop_id = ${shop} and ${rawSql(table)}_id = ${bill.id} and voided_at is null and not ${toEdit}`)
   return [...papers, ...(await listPaymentBlockers(tx, shop, bill.id))]
 }
+
+/** The units of a bill that came back, or went back to their seller. */
+export const listReturnedUnits = (tx: Transaction, shop: string, table: Table, bill: string) =>
+  tx.list<{ id: string }>(sql`
+    select device_id as id from ${rawSql(table)}_line
+    where shop_id = ${shop} and ${rawSql(table)}_id = ${bill} and device_id is not null and return_id is not null`)
 
 /** Only the exchange itself deletes its two bills. */
 export interface TakeBackOptions {

@@ -11,17 +11,19 @@ interface Props {
   kind: BillKind
   id?: string
   open: boolean
+  /** The record is to be edited: less stands in the way of that, and it is said so. */
+  toEdit?: boolean
   /** Called before the screen of a blocker opens: closes the sheet. */
   onGo?: () => void
 }
 
-/** What must be undone before this record can be deleted. It only tells: the server decides on the delete itself. */
-export function DeleteBlockers({ kind, id, open, onGo }: Props) {
+/** What must be undone before this record can be deleted or edited. It only tells: the server decides on the deed itself. */
+export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   const navigate = useNavigate()
   const { data: check } = useFreshAnswer({
     enabled: open,
-    url: id ? `/api/v1/delete-check/${kind}/${id}` : null,
+    url: id ? `/api/v1/delete-check/${kind}/${id}${toEdit ? '?to_edit=true' : ''}` : null,
   })
   if (!check || check.ok || !check.blockers?.length) return null
   return (
@@ -35,7 +37,7 @@ export function DeleteBlockers({ kind, id, open, onGo }: Props) {
         <TriangleAlert size={18} className="shrink-0 text-gold" />
         <Text text="delchk.title" bold />
       </div>
-      <Text text="delchk.intro" size="sm" tone="muted" />
+      <Text text={toEdit ? 'delchk.edit.intro' : 'delchk.intro'} size="sm" tone="muted" />
       <ul className="divide-y divide-gold/30">
         {check.blockers.map((blocker, i) => (
           <li
@@ -43,7 +45,7 @@ export function DeleteBlockers({ kind, id, open, onGo }: Props) {
             data-testid={`blocker-${blocker.code}`}
             className={`flex items-center gap-3 py-2 ${cls('md')}`}
           >
-            <span className="min-w-0 flex-1">{blockerText(blocker)}</span>
+            <span className="min-w-0 flex-1">{blockerText(blocker, toEdit)}</span>
             {blocker.to && (
               <button
                 type="button"
@@ -65,10 +67,10 @@ export function DeleteBlockers({ kind, id, open, onGo }: Props) {
   )
 }
 
-export function blockerText({ code, phone, who, ref, amount }: DeleteBlocker): string {
+export function blockerText({ code, phone, who, ref, amount }: DeleteBlocker, toEdit = false): string {
   // A newer server may know obstacles that this release has no words for.
-  const key = keyOf('delchk.c.', code)
-  const text = currentTranslator()(translator.has(key) ? key : 'delchk.c.not_in_shop')
+  const keys = [...(toEdit ? [keyOf('delchk.edit.', code)] : []), keyOf('delchk.c.', code)]
+  const text = currentTranslator()(keys.find((key) => translator.has(key)) ?? 'delchk.c.not_in_shop')
   return fill(text, {
     phone: phone || '—',
     who: who || '—',

@@ -50,9 +50,11 @@ export function ChangeCustomerSheet({ sale, onClose }: Props) {
             value={typed}
             onChange={setTyped}
           />
-          {details?.blockers?.map(blockerText).map((text) => (
-            <Notice key={text}>{text}</Notice>
-          ))}
+          {details?.blockers
+            ?.map((blocker) => blockerText(blocker))
+            .map((text) => (
+              <Notice key={text}>{text}</Notice>
+            ))}
           <SaveButton write={change} disabled={!party || party.id === sale.party_id || reason.length < 2} />
         </Form>
       </div>

@@ -138,8 +138,8 @@ function EditBanner({ draft, set, bill }: DraftProps & { bill: { id: string; no:
   const { pick } = useUiLanguage()
   return (
     <>
-      {/* What holds a bill against deleting holds it against an edit: said before the work, not after it. */}
-      <DeleteBlockers kind="purchase" id={bill.id} open />
+      {/* Said before the work, not after it. */}
+      <DeleteBlockers open toEdit kind="purchase" id={bill.id} />
       <Notice icon={<Pencil size={18} />} title={{ en: fill(pick('sedit.editing'), { no: bill.no }) }}>
         <TextField
           label="common.reason"

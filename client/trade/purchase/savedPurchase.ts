@@ -1,3 +1,4 @@
+import { type Rupees, sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
@@ -7,7 +8,8 @@ import { localDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } fr
 
 /**
  * A saved bill as the wizard holds it: whole or not at all, since an edit deletes what it doesn't bring back. Nothing for
- * one that can't be edited: deleted, or the half of an exchange.
+ * one that can't be edited: deleted, or the half of an exchange. What went back to the seller is left out, with its share of
+ * discount, freight and money: the server takes it over as it is.
  */
 export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
   const bill = await apiGet(`/api/v1/purchases/${id}`)
@@ -19,12 +21,19 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
       .filter((line) => line.device_id)
       .map(async (line) => lineFromDevice(await apiGet(`/api/v1/devices/${line.device_id}`), line)),
   ])
-  const isUdhaar = bill.paid < bill.total
+  const sum = (rupeesOf: (line: PurchaseLine) => Rupees | undefined) =>
+    sumOf(lines, (line) => toPaisa(rupeesOf(line)!))
+  const [value, net, landed] = [
+    sum((line) => line.qty * line.unit_cost!),
+    sum((line) => line.net_cost),
+    sum((line) => line.landed_cost),
+  ]
+  const isUdhaar = toPaisa(bill.paid_for_rest!) < landed
   const extras = {
-    discount: typed(bill.discount),
+    discount: typed(toRupees(value - net)),
     reference: typed(bill.reference),
     supplierBill: typed(bill.supplier_invoice_no),
-    extraCosts: typed(bill.extra_costs),
+    extraCosts: typed(toRupees(landed - net)),
     extraNote: typed(bill.extra_costs_note),
   }
   return {
@@ -37,7 +46,7 @@ export async function loadPurchase(id: string): Promise<PurchaseDraft | null> {
     misc: lines.filter((line) => !line.device_id).map(miscLineOf),
     payment: isUdhaar ? newPaymentDraft('udhaar') : paymentDraftOf(bill),
     partPay: paymentDraftOf(bill),
-    paidNow: typed(bill.paid),
+    paidNow: typed(bill.paid_for_rest),
     dueDate: typed(bill.due_date),
     earlier: true,
     when: localDateTime(new Date(bill.purchased_at)),

@@ -307,16 +307,26 @@ const savedSale = aRecord(Sale, {
   no: 'INV-000007',
   party_id: 'ali',
   tax_rate: 10,
-  total: 50_550,
-  paid: 20_000,
+  total: 50_750,
+  paid: 20_200,
+  paid_for_rest: 20_000,
+  discount: 20,
   due_date: '2027-01-10',
   lines: [
-    aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, warranty_days: 30 }),
-    aRecord(SaleLine, { accessory_id: 'cable', description: 'Cable', qty: 2, unit_price: 500 }),
+    aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, warranty_days: 30, net_total: 49_500 }),
+    aRecord(SaleLine, {
+      accessory_id: 'cable',
+      description: 'Cable',
+      qty: 2,
+      unit_price: 500,
+      net_total: 1050,
+    }),
     aRecord(SaleLine, {
       description: 'Glass',
       qty: 1,
       unit_price: 200,
+      discount: 20,
+      net_total: 200,
       returned_at: '2026-01-01T00:00:00.000Z',
     }),
   ],
@@ -354,6 +364,7 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
   expect(answered!.headers['Idempotency-Key']).toBe(lost!.headers['Idempotency-Key'])
   expect(answered!.body).toMatchObject({
     reason: 'Wrong price',
+    discount: 0,
     paid: 20_000,
     due_date: '2027-01-10',
     devices: [{ device_id: 'a15', warranty_days: 30 }],

@@ -212,8 +212,8 @@ function Counter() {
           </Notice>
         </div>
       )}
-      {/* What keeps a bill from being deleted keeps it from being edited: said before the work, not after it. */}
-      {edit && <DeleteBlockers open kind="sale" id={edit.id} />}
+      {/* Said before the work, not after it. */}
+      {edit && <DeleteBlockers open toEdit kind="sale" id={edit.id} />}
       {notice.isHeld && <Alert kind="success" text="hold.done" />}
       {scans.missed && <ScanNote missed={scans.missed} />}
       {notice.gone ? <Alert kind="info" text={{ en: fill(pick('hold.sold'), { n: notice.gone }) }} /> : null}

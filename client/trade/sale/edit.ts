@@ -1,10 +1,14 @@
+import { sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { SaleLine } from '../../../contract/trade/sales.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
 
-/** A saved sale as a bill to work on. All of it or nothing: half a bill, once saved, would take the place of the whole. */
+/**
+ * A saved sale as a bill to work on. All of it or nothing: half a bill, once saved, would take the place of the whole. What
+ * came back is left out, with its share of the discount and the money: the server takes it over as it is.
+ */
 export async function loadSaleForEdit(id: string): Promise<Bill> {
   const sale = await apiGet(`/api/v1/sales/${id}`)
   const live = sale.lines.filter((line) => !line.returned_at)
@@ -13,15 +17,16 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
     Promise.all(live.filter((line) => !line.device_id).map(loadOtherLine)),
     sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`) : null,
   ])
+  const worth = sumOf(live, (line) => toPaisa(line.net_total))
   return {
     ...newBill(),
     lines,
     misc,
     party,
     walkIn: !party,
-    discount: amountText(sale.discount),
-    paidNow: String(sale.paid),
-    payment: newPaymentDraft(sale.paid < sale.total ? 'udhaar' : 'cash'),
+    discount: amountText(toRupees(sumOf(live, (line) => toPaisa(line.discount)))),
+    paidNow: String(sale.paid_for_rest),
+    payment: newPaymentDraft(toPaisa(sale.paid_for_rest) < worth ? 'udhaar' : 'cash'),
     dueDate: sale.due_date ?? '',
     taxOn: sale.tax_rate !== 0,
     taxRate: amountText(sale.tax_rate),

@@ -1,4 +1,5 @@
 import { sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
+import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { type Sql, sql } from '../../core/database/database.ts'
 import { aPhone } from '../goods.ts'
 import { type Deeds, reason, type Till } from './till.ts'
@@ -58,6 +59,17 @@ export const purchaseDeeds: Deeds = {
         till,
         till.some(units).map(({ imei1 }) => imei1),
       )
+      return till.byManager('POST /purchases/:id/replace', { id, ...bill, reason })
+    },
+  ],
+  'purchase edited after a return': [
+    4,
+    async (till) => {
+      const id = (await livePurchase(till, sql`returned_paisa > 0 and exchange_id is null`))?.id
+      if (!id) return
+      const { lines, party_id } = await till.read<Purchase>(`/purchases/${id}`)
+      const imeis = lines.flatMap((line) => (line.returned_at ? [] : (line.imei1 ?? [])))
+      const bill = { ...(await somePurchase(till, imeis)), party_id, purchased_at: null }
       return till.byManager('POST /purchases/:id/replace', { id, ...bill, reason })
     },
   ],

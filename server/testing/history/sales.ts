@@ -124,6 +124,19 @@ export const saleDeeds: Deeds = {
       return till.byManager('POST /sales/:id/replace', { id, ...(await someSale(till, units)), reason })
     },
   ],
+  'sale edited after a return': [
+    4,
+    async (till) => {
+      const id = (await liveSale(till, sql`returned_paisa > 0 and not is_returned and exchange_id is null`))
+        ?.id
+      if (!id) return
+      const { lines, party_id } = await till.read<Sale>(`/sales/${id}`)
+      const units = lines.flatMap((line) => (line.returned_at ? [] : (line.device_id ?? [])))
+      const sale = await someSale(till, units)
+      const paid = party_id ? sale.paid : sale.total
+      return till.byManager('POST /sales/:id/replace', { id, ...sale, party_id, paid, reason })
+    },
+  ],
   'sale deleted': [
     4,
     async (till) => {

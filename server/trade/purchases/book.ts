@@ -1,15 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import type { z } from 'zod'
 import type { PackUnit } from '../../../contract/accessories/values.ts'
-import { shopDay } from '../../../contract/days.ts'
+import { type Day, shopDay } from '../../../contract/days.ts'
 import { mostPieces } from '../../../contract/fields.ts'
-import { sumOf, toPaisa } from '../../../contract/money.ts'
+import { type Paisa, sumOf, toPaisa } from '../../../contract/money.ts'
 import { purchaseTotals } from '../../../contract/trade/purchase-totals.ts'
 import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
 import { packSizes } from '../../accessories/item-sql.ts'
 import { moveItems, movesByLine } from '../../accessories/moves.ts'
-import { accountFor } from '../../books/cash-accounts.ts'
 import { readKhata } from '../../books/khata.ts'
 import { debit, post } from '../../books/ledger.ts'
 import { madeBy } from '../../core/activity.ts'
@@ -21,7 +20,8 @@ import { readShopSettings } from '../../core/shop-settings.ts'
 import { openDebt } from '../../money/debts.ts'
 import { takeIn } from '../../stock/intake.ts'
 import { afterPurchase, type BookedBill } from '../after-bills.ts'
-import { type BillOptions, checkPaid, insertBill, refuseTooLarge } from '../bills.ts'
+import { accountOfBill, type BillOptions, checkPaid, insertBill, refuseTooLarge } from '../bills.ts'
+import { type Carried, carriedGoods, carryDebt, carryLines, refuseOtherTerms } from '../carried.ts'
 import { goodsLines, purchaseEntry } from '../entries.ts'
 import { planPayings } from './money.ts'
 
@@ -38,12 +38,12 @@ export async function bookPurchase(
 ): Promise<BookedBill> {
   const { shop } = asker
   const purchase = await checkPurchase(tx, asker, request, options)
-  const no = options.no ?? (await nextPurchaseNumber(tx, shop))
+  const named = options.document ?? { id: randomUUID(), no: await nextPurchaseNumber(tx, shop) }
   const { day, party, paid } = purchase
-  const cause = { document: { type: 'purchase', id: randomUUID(), no }, party } as const
+  const cause = { document: { type: 'purchase', ...named }, party } as const
 
   const { lines, goods } = await takeGoodsIn(tx, asker, purchase, cause, options)
-  const cash = paid ? await accountFor(tx, shop, asker.day, request.payment) : null
+  const cash = await accountOfBill(tx, asker, paid, request, options)
   const payings = cash ? await planPayings(tx, shop, { cash, paisa: paid }, options.replaces) : []
   const reason = options.exchange ? 'refunds' : 'stock_now'
   const entry = purchaseEntry({ party, goods, payings, reason })
@@ -86,8 +86,28 @@ async function checkPurchase(
   }))
   const claimed = request.purchased_at ? new Date(request.purchased_at) : (replaces?.at ?? asker.at)
   const at = new Date(Math.min(claimed.getTime(), asker.at.getTime()))
-  return { request, at, day: shopDay(at), party, totals, sums, others, setOff, paid }
+  const purchase = { request, at, day: shopDay(at), party, ...totals, freight: toPaisa(request.extra_costs) }
+  return withCarried({ ...purchase, sums, others, setOff, paid }, replaces?.carried)
 }
+
+/** The bill holds also what went back to the seller before it was edited. */
+function withCarried<Sums extends Checked>(purchase: Sums, carried: Carried | undefined): Sums {
+  if (!carried) return purchase
+  refuseOtherTerms(carried, purchase.party, purchase.day)
+  const sum = (paisaOf: (line: Carried['lines'][number]) => Paisa) => sumOf(carried.lines, paisaOf)
+  return {
+    ...purchase,
+    subtotal: purchase.subtotal + sum((line) => line.amount_paisa),
+    discount: purchase.discount + sum((line) => line.discount_paisa),
+    freight: purchase.freight + sum((line) => line.worth_paisa - line.amount_paisa + line.discount_paisa),
+    total: purchase.total + sum((line) => line.worth_paisa),
+    paid: purchase.paid + carried.paid_paisa,
+  }
+}
+type Checked = { party: string; day: Day } & Record<
+  'subtotal' | 'discount' | 'freight' | 'total' | 'paid',
+  Paisa
+>
 
 /** Answers what each line of the bill has become, and what the books must know of the goods. */
 async function takeGoodsIn(
@@ -141,7 +161,11 @@ async function takeGoodsIn(
         label: line.description,
       })),
     ],
-    goods: [...goodsLines('in', units, moved), debit('purchases', typed)],
+    goods: [
+      ...goodsLines('in', units, moved),
+      debit('purchases', typed),
+      ...carriedGoods('in', replaces?.carried),
+    ],
   }
 }
 
@@ -157,7 +181,7 @@ const blankLine = {
 async function savePurchase(
   tx: Transaction,
   asker: Asker,
-  { request, at, day, party, totals, sums, setOff, paid }: CheckedPurchase,
+  { request, at, day, party, sums, setOff, paid, ...totals }: CheckedPurchase,
   { id, no, cash, lines }: { id: string; no: string; cash: string | null; lines: object[] },
   { exchange, replaces }: BillOptions,
 ): Promise<BookedBill> {
@@ -169,7 +193,7 @@ async function savePurchase(
     at,
     subtotal_paisa: totals.subtotal,
     discount_paisa: totals.discount,
-    extra_costs_paisa: toPaisa(request.extra_costs),
+    extra_costs_paisa: totals.freight,
     extra_costs_note: request.extra_costs_note,
     paid_paisa: paid,
     set_off_paisa: setOff,
@@ -186,6 +210,7 @@ async function savePurchase(
     return { ...line, id: randomUUID(), purchase_id: id, position, qty, ...costs, day }
   })
   await insertBill(tx, asker.shop, 'purchase', row, rows)
+  if (replaces?.carried) await carryLines(tx, asker.shop, 'purchase', replaces.id, id)
   await openDebt(tx, asker, {
     type: 'purchase',
     document: { id, no },
@@ -194,6 +219,7 @@ async function savePurchase(
     amount_paisa: totals.total - paid - setOff,
     due_date: request.due_date ?? null,
   })
+  if (replaces?.carried) await carryDebt(tx, asker, replaces.carried, id)
   await afterPurchase(tx, asker, bill)
   return bill
 }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { PaymentDetails } from '../../../contract/payments.ts'
@@ -16,6 +17,7 @@ import { recordUnitEvents, type UnitEvent } from '../../stock/moves.ts'
 import { listUnits, nameOf, readUnit, wordsFor } from '../../stock/units.ts'
 import { withDebt } from '../bill-sql.ts'
 import { inFigures, type LiveBill, listBillBlockers, readLiveBill, refuseTooLarge } from '../bills.ts'
+import { carryGoods } from '../carried.ts'
 import { bookPurchase, nextPurchaseNumber } from './book.ts'
 import { listPayings, waysBack } from './money.ts'
 import { readPurchase } from './purchases.ts'
@@ -56,9 +58,15 @@ async function replacePurchase(
     extra_costs_note: kept('extra_costs_note'),
     due_date: kept('due_date'),
   }
-  const no = await nextPurchaseNumber(tx, asker.shop)
-  const replaces = await takeBackPurchase(tx, asker, id, { cause: 'correction', reason, replaced_by: no })
-  return readPurchase(tx, asker.shop, (await bookPurchase(tx, asker, request, { no, replaces })).id)
+  const document = { id: randomUUID(), no: await nextPurchaseNumber(tx, asker.shop) }
+  const carried = await carryGoods(tx, asker.shop, 'purchase', id, document)
+  const taken = await takeBackPurchase(tx, asker, id, {
+    cause: 'correction',
+    reason,
+    replaced_by: document.no,
+  })
+  await bookPurchase(tx, asker, request, { document, replaces: { ...taken, carried } })
+  return readPurchase(tx, asker.shop, document.id)
 }
 
 async function correctSeller(

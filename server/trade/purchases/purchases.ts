@@ -5,7 +5,7 @@ import { JsonAnswer } from '../../core/http/answers.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { nextRows } from '../../core/long-lists.ts'
-import { duePaisa, paidPaisa, returnedAt, withDebt } from '../bill-sql.ts'
+import { duePaisa, paidForRestPaisa, paidPaisa, returnedAt, withDebt } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
 import { bookPurchase } from './book.ts'
 import { listPurchaseBlockers, takeBackPurchase } from './void.ts'
@@ -21,8 +21,13 @@ export const purchases = subject((on) => {
     await logActivity(tx, asker, { action: 'void', entity: 'purchase', ref: no, amount_paisa: total_paisa })
   })
   // Its blockers name what went back to the seller, and at what price.
-  on.get('/delete-check/purchase/:id', { who: ownerOrManager }, async (tx, { shop }, { id }) => {
-    const blockers = await listPurchaseBlockers(tx, shop, await readLiveBill(tx, shop, 'purchase', id))
+  on.get('/delete-check/purchase/:id', { who: ownerOrManager }, async (tx, { shop }, { id, to_edit }) => {
+    const blockers = await listPurchaseBlockers(
+      tx,
+      shop,
+      await readLiveBill(tx, shop, 'purchase', id),
+      to_edit,
+    )
     return { ok: !blockers.length, blockers }
   })
 })
@@ -46,13 +51,13 @@ export async function readPurchase(tx: Transaction, shop: string, id: string): P
       (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name,
       rupees(discount_paisa) as discount, rupees(extra_costs_paisa) as extra_costs, extra_costs_note,
-      rupees(${paidPaisa('purchase')}) as paid, rupees(returned_paisa) as returned_total, payment, reference,
+      rupees(${paidPaisa('purchase')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForRestPaisa('purchase')}) as paid_for_rest, payment, reference,
       supplier_invoice_no, debt.due_date, void_reason, (
         select json_agg(json_build_object(
           'id', line.id, 'device_id', device_id, 'accessory_id', item_id,
           'device_label', case when device_id is not null then label end, 'description', case when device_id is null then label end,
           'imei1', imei1, 'verification_status', verification_status, 'unit', pack_unit, 'qty', qty, 'pieces', pieces,
-          'unit_cost', rupees(unit_cost_paisa), 'net_cost', rupees(net_cost_paisa), 'returned_at', ${returnedAt}
+          'unit_cost', rupees(unit_cost_paisa), 'net_cost', rupees(net_cost_paisa), 'landed_cost', rupees(landed_cost_paisa), 'returned_at', ${returnedAt}
         ) order by position)
         from purchase_line line
         left join lateral (select imei1, verification_status from device where shop_id = line.shop_id and id = device_id offset 0) unit on true

@@ -6,7 +6,14 @@ import type { Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { listMovedUnits, type MovedUnit } from '../../stock/moves.ts'
 import { nameOf, type Unit } from '../../stock/units.ts'
-import { type LiveBill, listBillBlockers, readLiveBill, type TakeBackOptions, undoBill } from '../bills.ts'
+import {
+  type LiveBill,
+  listBillBlockers,
+  listReturnedUnits,
+  readLiveBill,
+  type TakeBackOptions,
+  undoBill,
+} from '../bills.ts'
 
 /** Deletes a purchase, or makes way for its correction. Refused while a blocker stands. */
 export async function takeBackPurchase(
@@ -17,7 +24,7 @@ export async function takeBackPurchase(
   options: TakeBackOptions = {},
 ) {
   const purchase = await readLiveBill(tx, asker.shop, 'purchase', id)
-  const blockers = await listPurchaseBlockers(tx, asker.shop, purchase)
+  const blockers = await listPurchaseBlockers(tx, asker.shop, purchase, why.cause === 'correction')
   await undoBill(tx, asker, 'purchase', purchase, why, { ...options, blockers })
   return purchase
 }
@@ -26,11 +33,16 @@ export async function listPurchaseBlockers(
   tx: Transaction,
   shop: string,
   purchase: LiveBill,
+  toEdit = false,
 ): Promise<DeleteBlocker[]> {
+  const back = toEdit ? await listReturnedUnits(tx, shop, 'purchase', purchase.id) : []
+  const units = (await listMovedUnits(tx, shop, purchase.id)).filter(
+    ({ unit }) => !back.some(({ id }) => id === unit.id),
+  )
   return [
-    ...(await listMovedUnits(tx, shop, purchase.id)).flatMap(whatHolds),
+    ...units.flatMap(whatHolds),
     ...(await listItemBlockers(tx, shop, purchase.id)),
-    ...(await listBillBlockers(tx, shop, 'purchase', purchase)),
+    ...(await listBillBlockers(tx, shop, 'purchase', purchase, toEdit)),
   ]
 }
 

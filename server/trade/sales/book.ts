@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type Paisa, toRupees } from '../../../contract/money.ts'
 import { carryOut } from '../../accessories/moves.ts'
-import { accountFor } from '../../books/cash-accounts.ts'
 import { type Line, post } from '../../books/ledger.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
@@ -11,6 +10,8 @@ import { handOverBoxItems } from '../../stock/box-items.ts'
 import { recordUnitEvents } from '../../stock/moves.ts'
 import { recordSkippedChecks } from '../../stock/skipped-checks.ts'
 import type { BookedBill } from '../after-bills.ts'
+import { accountOfBill } from '../bills.ts'
+import { carriedGoods } from '../carried.ts'
 import { goodsLines, saleEntry } from '../entries.ts'
 import { type CheckedSale, checkSale, type NewSale, type SaleOptions } from './check.ts'
 import { boxItemsOf, isUnchecked, saveSale } from './save.ts'
@@ -28,12 +29,13 @@ export async function bookSale(
   options: SaleOptions = {},
 ): Promise<BookedBill> {
   const sale = await checkSale(tx, asker, request, options)
-  const no = options.no ?? (await nextSaleNumber(tx, asker.shop))
+  const named = options.document ?? { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
   const { day, party, totals, paid } = sale
-  const cause = { document: { type: 'invoice', id: randomUUID(), no }, day, party } as const
+  const cause = { document: { type: 'invoice', ...named }, day, party } as const
 
-  const goods = await handOver(tx, asker, sale, cause)
-  const cash = paid ? await accountFor(tx, asker.shop, asker.day, request.payment) : null
+  const handed = await handOver(tx, asker, sale, cause)
+  const goods = [...handed, ...carriedGoods('out', options.replaces?.carried)]
+  const cash = await accountOfBill(tx, asker, paid, request, options)
   await post(tx, asker, { type: 'invoice', ...cause }, saleEntry({ party, cash, goods, totals, paid }))
   return saveSale(tx, asker, sale, { ...cause.document, cash }, options)
 }

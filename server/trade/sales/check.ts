@@ -2,7 +2,7 @@ import type { z } from 'zod'
 import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
-import { judgedPaisa, type SaleTotals, saleTotals } from '../../../contract/trade/sale-totals.ts'
+import { judgedPaisa, type SaleTotals, saleTotals, sumUpLines } from '../../../contract/trade/sale-totals.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
 import { dueDayAfter, evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
 import { itemLabel } from '../../accessories/item-sql.ts'
@@ -16,6 +16,7 @@ import { readShopSettings } from '../../core/shop-settings.ts'
 import { type Approver, approvePrice, type Offer, refusePrice } from '../../stock/price-rules.ts'
 import { keptFor, nameOf, readUnits, type Unit, wordsFor } from '../../stock/units.ts'
 import { type BillOptions, checkPaid, refuseTooLarge } from '../bills.ts'
+import { type Carried, carriedTotals, refuseOtherTerms } from '../carried.ts'
 
 /* What must hold before a sale is saved. */
 
@@ -72,7 +73,18 @@ export async function checkSale(tx: Transaction, asker: Asker, request: NewSale,
   })
   const judged = listJudged(totals, units, others)
   const approved = await checkPrices(tx, asker, request, units, judged, options.approver)
-  return { request, at, day, party, units, others, pieces, totals, ...money, plan, approved }
+  const sale = { request, at, day, party, units, others, pieces, totals, ...money, plan, approved }
+  const carried = options.replaces?.carried
+  if (!carried) return sale
+  refuseOtherTerms(carried, party, day)
+  return { ...sale, ...withCarried(totals, money, carried) }
+}
+
+/** The rules above judge what the customer has kept; the bill holds also what came back. */
+function withCarried(kept: SaleTotals, money: { paid: Paisa }, carried: Carried) {
+  const totals = sumUpLines([...kept.lines, ...carriedTotals(carried)])
+  const [total, paid] = [toPaisa(totals.total), money.paid + carried.paid_paisa]
+  return { totals, total, paid, open: total - paid }
 }
 
 /** Each with its unit, which this user may sell to this customer now. */

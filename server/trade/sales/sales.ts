@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { toRupees } from '../../../contract/money.ts'
 import type { Sale, SavedSale } from '../../../contract/trade/sales.ts'
 import { readKhata } from '../../books/khata.ts'
@@ -9,8 +10,17 @@ import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '
 import { nextRows } from '../../core/long-lists.ts'
 import { endLoan, readOpenLoan } from '../../stock/loans.ts'
 import { checkOwnerPin } from '../../stock/price-rules.ts'
-import { duePaisa, paidPaisa, returnedAt, saleProfitPaisa, saleStatus, withDebt } from '../bill-sql.ts'
+import {
+  duePaisa,
+  paidForRestPaisa,
+  paidPaisa,
+  returnedAt,
+  saleProfitPaisa,
+  saleStatus,
+  withDebt,
+} from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
+import { carryGoods } from '../carried.ts'
 import { bookSale, nextSaleNumber } from './book.ts'
 import { listSaleBlockers, takeBackSale } from './void.ts'
 
@@ -28,8 +38,8 @@ export const sales = subject((on) => {
     const { no, total_paisa } = await takeBackSale(tx, asker, id, { cause: 'void', reason })
     await logActivity(tx, asker, { action: 'void', entity: 'invoice', ref: no, amount_paisa: total_paisa })
   })
-  on.get('/delete-check/sale/:id', { who: shopStaff }, async (tx, { shop }, { id }) => {
-    const blockers = await listSaleBlockers(tx, shop, await readLiveBill(tx, shop, 'sale', id))
+  on.get('/delete-check/sale/:id', { who: shopStaff }, async (tx, { shop }, { id, to_edit }) => {
+    const blockers = await listSaleBlockers(tx, shop, await readLiveBill(tx, shop, 'sale', id), to_edit)
     return { ok: !blockers.length, blockers }
   })
 })
@@ -40,13 +50,15 @@ async function replaceSale(
   asker: Asker,
   { id, reason, ...request }: RequestTo<'POST /sales/:id/replace'>,
 ) {
-  const no = await nextSaleNumber(tx, asker.shop)
+  const document = { id: randomUUID(), no: await nextSaleNumber(tx, asker.shop) }
   // Taking the bill back puts a unit on amanat again that was sold from there.
   const loan = await tx.find<{ id: string; device_id: string }>(sql`
     select id, device_id from loan
     where shop_id = ${asker.shop} and invoice_id = ${id} and device_id = any(${request.devices.map((line) => line.device_id)}::uuid[])`)
-  const replaces = await takeBackSale(tx, asker, id, { cause: 'correction', reason, replaced_by: no })
-  const sale = await bookSale(tx, asker, request, { no, replaces, fromLoan: loan?.device_id })
+  const carried = await carryGoods(tx, asker.shop, 'sale', id, document)
+  const old = await takeBackSale(tx, asker, id, { cause: 'correction', reason, replaced_by: document.no })
+  const replaces = { ...old, carried }
+  const sale = await bookSale(tx, asker, request, { document, replaces, fromLoan: loan?.device_id })
   if (loan)
     await endLoan(tx, asker, await readOpenLoan(tx, asker, loan.id), { status: 'sold', invoice: sale.id })
   return readSavedSale(tx, asker.shop, sale.id)
@@ -81,7 +93,7 @@ export async function readSale(tx: Transaction, shop: string, id: string): Promi
     select ${rowColumns}, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
       (select name from app_user where app_user.id = edited_by) as edited_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
-      rupees(${paidPaisa('sale')}) as paid, rupees(returned_paisa) as returned_total, debt.due_date, void_reason,
+      rupees(${paidPaisa('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForRestPaisa('sale')}) as paid_for_rest, debt.due_date, void_reason,
       (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,
       rupees(tendered_paisa) as cash_tendered, rupees(${saleProfitPaisa}) as profit,
       rupees(coalesce((select amount_paisa from payment where shop_id = sale.shop_id and id = change_payment_id), 0)) as khata_adjust,
@@ -90,7 +102,7 @@ export async function readSale(tx: Transaction, shop: string, id: string): Promi
           'id', line.id, 'device_id', device_id, 'accessory_id', item_id, ${lineNames},
           'imei1', (select imei1 from device where shop_id = line.shop_id and id = device_id),
           'qty', qty, 'unit_price', rupees(unit_price_paisa), 'line_total', rupees(qty * unit_price_paisa),
-          'tax_rate', line.tax_rate, 'tax_inclusive', tax_inclusive, 'net_total', rupees(net_total_paisa),
+          'tax_rate', line.tax_rate, 'tax_inclusive', tax_inclusive, 'discount', rupees(line.discount_paisa), 'net_total', rupees(net_total_paisa),
           'profit', rupees(qty * unit_price_paisa - line.cost_paisa - case when tax_inclusive then line.tax_paisa else 0 end),
           'warranty_days', warranty_days, 'accessories_given', coalesce(accessories -> 'given', '[]'),
           'accessories_pending', coalesce(accessories -> 'pending', '[]'), 'returned_at', ${returnedAt}

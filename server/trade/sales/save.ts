@@ -10,6 +10,7 @@ import { bookPayment } from '../../money/payments.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import { afterSale, type BookedBill } from '../after-bills.ts'
 import { type BillOptions, insertBill, paisaOrNull } from '../bills.ts'
+import { carryDebt, carryLines } from '../carried.ts'
 import type { CheckedSale, UnitLine } from './check.ts'
 
 /** Keeps a sale whose goods and books are done: its debt, the money that came beside it, the bill, its installments. */
@@ -31,6 +32,8 @@ export async function saveSale(
       amount_paisa: sale.open,
       due_date: request.due_date ?? null,
     })
+  const { replaces } = options
+  if (party && replaces?.carried) await carryDebt(tx, asker, replaces.carried, id)
   const take = async (
     amount_paisa: Paisa,
     payment: Pick<Parameters<typeof bookPayment>[2], 'notes' | 'details' | 'pays'>,
@@ -45,7 +48,7 @@ export async function saveSale(
     no,
     party_id: party,
     total_paisa: sale.total,
-    replaces_id: options.replaces?.id ?? null,
+    replaces_id: replaces?.id ?? null,
   }
   const row = {
     ...bill,
@@ -55,7 +58,7 @@ export async function saveSale(
     discount_paisa: toPaisa(totals.discount),
     tax_rate: request.tax_rate,
     tax_paisa: toPaisa(totals.tax),
-    cost_paisa: sumOf(lines, (line) => line.cost_paisa),
+    cost_paisa: sumOf([...lines, ...(replaces?.carried?.lines ?? [])], (line) => line.cost_paisa),
     paid_paisa: sale.paid,
     set_off_paisa: sale.setOff,
     payment: cash && request.payment ? JSON.stringify(request.payment) : null,
@@ -74,6 +77,7 @@ export async function saveSale(
     ...madeBy(asker, options.replaces),
   }
   await insertBill(tx, shop, 'sale', row, lines)
+  if (replaces?.carried) await carryLines(tx, shop, 'sale', replaces.id, id)
   if (plan)
     await tx.run(sql`
       insert into installment_plan

@@ -5,7 +5,14 @@ import type { Asker } from '../../core/http/requests.ts'
 import { takeBackBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits } from '../../stock/moves.ts'
 import { nameOf } from '../../stock/units.ts'
-import { type LiveBill, listBillBlockers, readLiveBill, type TakeBackOptions, undoBill } from '../bills.ts'
+import {
+  type LiveBill,
+  listBillBlockers,
+  listReturnedUnits,
+  readLiveBill,
+  type TakeBackOptions,
+  undoBill,
+} from '../bills.ts'
 
 /** Deletes a sale, or makes way for its correction. Refused while a blocker stands. */
 export async function takeBackSale(
@@ -16,10 +23,10 @@ export async function takeBackSale(
   options: TakeBackOptions = {},
 ) {
   const sale = await readLiveBill(tx, asker.shop, 'sale', id)
-  const blockers = await listSaleBlockers(tx, asker.shop, sale)
+  const blockers = await listSaleBlockers(tx, asker.shop, sale, why.cause === 'correction')
   await undoBill(tx, asker, 'sale', sale, why, { ...options, blockers })
   const units = await tx.list<{ device_id: string }>(sql`
-    select device_id from sale_line where shop_id = ${asker.shop} and sale_id = ${id} and device_id is not null`)
+    select device_id from sale_line where shop_id = ${asker.shop} and sale_id = ${id} and device_id is not null and return_id is null`)
   await takeBackBoxItems(
     tx,
     asker.shop,
@@ -32,6 +39,7 @@ export async function listSaleBlockers(
   tx: Transaction,
   shop: string,
   sale: LiveBill,
+  toEdit = false,
 ): Promise<DeleteBlocker[]> {
   const ofSale = await tx.list<DeleteBlocker>(sql`
     select 'has_installments' as code, null as ref, null::float8 as amount, '/installments/' || id as "to"
@@ -42,9 +50,11 @@ export async function listSaleBlockers(
       rupees(amount_paisa), '/payments'
     from sale join payment on payment.shop_id = sale.shop_id and payment.id = any(array[change_payment_id, advance_payment_id])
     where sale.shop_id = ${shop} and sale.id = ${sale.id} and payment.voided_at is null`)
+  const back = toEdit ? await listReturnedUnits(tx, shop, 'sale', sale.id) : []
   const ofUnits = (await listMovedUnits(tx, shop, sale.id))
     // A unit that has only come back is told by its return.
     .filter(({ moved_on }) => moved_on && moved_on.type !== 'sale_return')
+    .filter(({ unit }) => !back.some(({ id }) => id === unit.id))
     .map(
       ({ unit }): DeleteBlocker => ({
         code: 'moved_after_sale',
@@ -52,5 +62,5 @@ export async function listSaleBlockers(
         to: `/stock/${unit.id}`,
       }),
     )
-  return [...(await listBillBlockers(tx, shop, 'sale', sale)), ...ofSale, ...ofUnits]
+  return [...(await listBillBlockers(tx, shop, 'sale', sale, toEdit)), ...ofSale, ...ofUnits]
 }

@@ -1,0 +1,142 @@
+import { expect, test } from 'vitest'
+import type { PurchaseRequest } from '../../../contract/trade/purchases.ts'
+import type { PurchaseReturnRequest, SaleReturnRequest } from '../../../contract/trade/returns.ts'
+import type { SaleRequest } from '../../../contract/trade/sales.ts'
+import {
+  addParty,
+  buy,
+  enterItem,
+  enterPhone,
+  phoneLine,
+  piecesOf,
+  readLedger,
+  saved,
+  sell,
+  unitAt,
+} from '../../testing/goods.ts'
+import { startShop, type TestShop } from '../../testing/shop.ts'
+import { readTradeState } from '../../testing/trade-state.ts'
+
+const edit = { reason: 'A wrong price' }
+
+/** What a shop says of a bill and of all its money and goods, but for the names of its papers. */
+async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purchase', bill: string) {
+  const get = async (path: string) => (await owner.get(path)).body
+  await readTradeState(id)
+  const { lines, id: _, no, purchased_at, at, replaced_by, ...figures } = await get(`/${kind}s/${bill}`)
+  const { items, ...day } = await get('/reports/day')
+  return {
+    figures: { ...figures, party_id: null, created_by: null },
+    ledger: await readLedger(id),
+    khata: (await get(`/parties/${figures.party_id}`)).balance,
+    accounts: (await get('/ledger/accounts')).map((account: { balance: number }) => account.balance),
+    stock: await get('/devices/stock-status'),
+    profit: await get('/reports/profit-loss'),
+    returns: (await get('/returns/report'))[kind].totals,
+    day,
+  }
+}
+
+/** Two phones at 45,000 and 60,000 and two cables; the first phone comes back, and is sold to somebody else. */
+test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRequest>, paid: number]>([
+  ['handed its money back', { paid: 105_600 }, { settlement: 'refund' }, 60_600],
+  ['cleared the udhaar', { paid: 30_000 }, { settlement: 'credit' }, 30_000],
+  ['left a credit', { paid: 105_600 }, { settlement: 'credit' }, 60_600],
+  [
+    'kept a cut, with discount and tax',
+    { paid: 50_000, discount: 600, tax_rate: 10 },
+    { settlement: 'refund', refund_amount: 20_000, kept_amount: 5000 },
+    25_000,
+  ],
+])(
+  'a sale whose return %s can be edited, and edited back is as it was in every figure',
+  async (_, bill, terms, paid) => {
+    const shop = await startShop()
+    const { owner } = shop
+    const [first, second, cable] = [await enterPhone(owner), await enterPhone(owner), await enterItem(owner)]
+    const rest = { ...bill, party_id: (await addParty(owner)).id, misc: [piecesOf(cable, 2, 300)] }
+    const sale = await sell(owner, { ...rest, devices: [unitAt(first, 45_000), unitAt(second, 60_000)] })
+    const [returned] = sale.lines
+    const back = { invoice_id: sale.id, line_ids: [returned!.id], ...terms }
+    const { id } = await saved<{ id: string }>(owner.post('/returns/sale', back))
+    const resold = await sell(owner, { devices: [unitAt(first, 47_000)] })
+    const before = await readFigures(shop, 'sale', sale.id)
+
+    expect((await owner.get(`/delete-check/sale/${sale.id}?to_edit=true`)).body).toMatchObject({ ok: true })
+    // As the screen has it: what was paid in full is paid in full at the new price too.
+    const more = before.figures.balance_due ? 0 : 1000
+    const change = (which: string, price: number, other = {}) =>
+      owner.post(`/sales/${which}/replace`, {
+        ...{ ...rest, ...edit, devices: [unitAt(second, price)], paid: price > 60_000 ? paid + more : paid },
+        discount: Number(bill.discount ?? 0) - returned!.discount,
+        ...other,
+      })
+    const sana = (await addParty(owner, 'Sana')).id
+    expect((await change(sale.id, 60_000, { party_id: sana })).code).toBe('returned_holds_terms')
+    const dearer = await saved<{ id: string; returned_total: number }>(change(sale.id, 61_000))
+    expect(dearer.returned_total).toBe(returned!.net_total)
+    const edited = await saved<{ id: string; no: string }>(change(dearer.id, 60_000))
+    expect(await readFigures(shop, 'sale', edited.id)).toEqual(before)
+
+    // Its history and its papers name the bill that now holds it.
+    expect((await owner.get(`/returns/${id}`)).body.bill_no).toBe(edited.no)
+    const history: { type: string; document_no: string }[] = (await owner.get(`/devices/${first.id}/history`))
+      .body
+    expect(history.filter(({ type }) => type === 'sold').map((event) => event.document_no)).toEqual([
+      edited.no,
+      resold.no,
+    ])
+    await saved(owner.post(`/sales/${resold.id}/void`, edit))
+    await saved(owner.post(`/returns/${id}/void`, edit))
+    await saved(owner.post(`/sales/${edited.id}/void`, edit))
+    expect((await readTradeState(shop.id)).ledger).toEqual({ inventory: 81_500, equity: -81_500 })
+  },
+)
+
+/** Two phones of 40,000 and 20,000 and ten cables of 100; the first phone goes back to its seller. */
+test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, paid: number]>([
+  ['cancelled the debt', {}, {}, 0],
+  ['brought money back', { paid: 61_000 }, { refund_amount: 40_000 }, 21_000],
+  [
+    'cost a cut, with discount and freight',
+    { discount: 610, extra_costs: 1220, paid: 50_000 },
+    { cut_amount: 2000 },
+    21_210,
+  ],
+])(
+  'a purchase whose return %s can be edited, and edited back is as it was in every figure',
+  async (_, bill, terms, paid) => {
+    const shop = await startShop()
+    const { owner } = shop
+    const cable = await enterItem(owner, { opening_qty: 0 })
+    const [first, second] = [await phoneLine(40_000), await phoneLine(20_000)]
+    const rest = { ...bill, misc: [piecesOf(cable, 10, 100)] }
+    const purchase = await buy(owner, { ...rest, devices: [first, second] })
+    const [returned, ...kept] = purchase.lines
+    const back = { purchase_id: purchase.id, line_ids: [returned!.id], ...terms }
+    const { id } = await saved<{ id: string }>(owner.post('/returns/purchase', back))
+    const before = await readFigures(shop, 'purchase', purchase.id)
+
+    expect((await owner.get(`/delete-check/purchase/${purchase.id}?to_edit=true`)).body).toMatchObject({
+      ok: true,
+    })
+    const more = before.figures.balance_due ? 0 : 1000
+    const sum = (paisaOf: (line: (typeof kept)[number]) => number) =>
+      kept.reduce((all, line) => all + paisaOf(line), 0)
+    const change = (which: string, cost: number) =>
+      saved<{ id: string }>(
+        owner.post(`/purchases/${which}/replace`, {
+          ...{ ...rest, ...edit, kind: 'supplier', party_id: purchase.party_id },
+          paid: cost > 20_000 ? paid + more : paid,
+          devices: [{ ...second, cost }],
+          discount: sum((line) => line.qty * line.unit_cost! - line.net_cost!),
+          extra_costs: sum((line) => line.landed_cost! - line.net_cost!),
+        }),
+      )
+    const edited = await change((await change(purchase.id, 21_000)).id, 20_000)
+    expect(await readFigures(shop, 'purchase', edited.id)).toEqual(before)
+    await saved(owner.post(`/returns/${id}/void`, edit))
+    await saved(owner.post(`/purchases/${edited.id}/void`, edit))
+    expect((await readTradeState(shop.id)).ledger).toEqual({})
+  },
+)
