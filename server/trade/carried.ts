@@ -7,7 +7,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import type { Asker } from '../core/http/requests.ts'
 import { changeDebt, findDebt } from '../money/debts.ts'
 import { paidForRestPaisa, withDebt } from './bill-sql.ts'
-import { sumUpReturns } from './returns/rows.ts'
+import { sumUpReturns } from './returns/sums.ts'
 
 /*
  * What came back of a bill before the bill was edited. These lines go over to the new bill as they are, with their return:

@@ -19,11 +19,20 @@ import { readTradeState } from '../../testing/trade-state.ts'
 
 const edit = { reason: 'A wrong price' }
 
-/** What a shop says of a bill and of all its money and goods, but for the names of its papers. */
+/** What a shop says of a bill and of all its money and goods, but for the names of its papers and who edited them. */
 async function readFigures({ id, owner }: TestShop, kind: 'sale' | 'purchase', bill: string) {
   const get = async (path: string) => (await owner.get(path)).body
   await readTradeState(id)
-  const { lines, id: _, no, purchased_at, at, replaced_by, ...figures } = await get(`/${kind}s/${bill}`)
+  const {
+    lines,
+    id: _,
+    no,
+    purchased_at,
+    at,
+    replaced_by,
+    edited_by_name,
+    ...figures
+  } = await get(`/${kind}s/${bill}`)
   const { items, ...day } = await get('/reports/day')
   return {
     figures: { ...figures, party_id: null, created_by: null },

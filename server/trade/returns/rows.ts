@@ -10,6 +10,7 @@ import type { Asker } from '../../core/http/requests.ts'
 import { changeDebt, findDebt } from '../../money/debts.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import type { LiveBill } from '../bills.ts'
+import { sumUpReturns } from './sums.ts'
 
 /* What returns do alike, whichever way the goods go. */
 
@@ -143,17 +144,6 @@ export async function saveReturn(
   if (debt) await changeDebt(tx, asker, bill.id, { by_paisa: -to_khata_paisa })
   await logActivity(tx, asker, { action: 'return', entity: entities[kind], ref: no, amount_paisa })
   return { id, no, refund_amount: toRupees(refund_paisa), kept_amount: toRupees(kept_paisa) }
-}
-
-/** What a bill says of its live returns. A seller's cut is not given back, and so stays part of the purchase. */
-export function sumUpReturns(tx: Transaction, shop: string, kind: ReturnKind, bill: string) {
-  const live = sql`from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill} and voided_at is null`
-  const sums = {
-    sale: sql`returned_paisa = (select coalesce(sum(amount_paisa), 0) ${live}),
-      is_returned = not exists (select from sale_line where shop_id = ${shop} and sale_id = ${bill} and return_id is null)`,
-    purchase: sql`returned_paisa = (select coalesce(sum(amount_paisa - kept_paisa), 0) ${live})`,
-  }
-  return tx.run(sql`update ${rawSql(kind)} set ${sums[kind]} where shop_id = ${shop} and id = ${bill}`)
 }
 
 export interface LiveReturn {

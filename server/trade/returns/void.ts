@@ -12,7 +12,8 @@ import { type HandedOver, handOverBoxItems } from '../../stock/box-items.ts'
 import { listMovedUnits, undoUnitMoves } from '../../stock/moves.ts'
 import { nameOf } from '../../stock/units.ts'
 import { whatHolds } from '../purchases/void.ts'
-import { type LiveReturn, sumUpReturns } from './rows.ts'
+import type { LiveReturn } from './rows.ts'
+import { sumUpReturns } from './sums.ts'
 
 /** Goods, money and khata are as before the return, and it stays as deleted. Refused while a blocker stands. */
 export async function takeBackReturn(tx: Transaction, asker: Asker, back: LiveReturn, why: Reversal) {

@@ -1,0 +1,13 @@
+import type { ReturnKind } from '../../../contract/trade/returns.ts'
+import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
+
+/** What a bill says of its live returns. A seller's cut is not given back, and so stays part of the purchase. */
+export function sumUpReturns(tx: Transaction, shop: string, kind: ReturnKind, bill: string) {
+  const live = sql`from bill_return where shop_id = ${shop} and ${rawSql(kind)}_id = ${bill} and voided_at is null`
+  const sums = {
+    sale: sql`returned_paisa = (select coalesce(sum(amount_paisa), 0) ${live}),
+      is_returned = not exists (select from sale_line where shop_id = ${shop} and sale_id = ${bill} and return_id is null)`,
+    purchase: sql`returned_paisa = (select coalesce(sum(amount_paisa - kept_paisa), 0) ${live})`,
+  }
+  return tx.run(sql`update ${rawSql(kind)} set ${sums[kind]} where shop_id = ${shop} and id = ${bill}`)
+}
