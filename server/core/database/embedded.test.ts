@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { mkdtemp, rm, stat } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -28,6 +28,16 @@ test('a commit is answered only when it is on the disk, out of reach of other ac
   await close()
   flushes.mockRestore()
   syncBuiltinESMExports()
+})
+
+test.each([
+  ['18', 'written by an older Veltora'],
+  ['99', 'written by a newer Veltora'],
+  ['my recipes', 'no database of this Veltora'],
+])('data of version %s is left alone, and called %s', async (version, sentence) => {
+  await mkdir(join(folder, 'database'))
+  await writeFile(join(folder, 'database/PG_VERSION'), `${version}\n`)
+  await expect(openEmbedded(folder)).rejects.toThrow(sentence)
 })
 
 test('upkeep counts the rows for the plans and cuts off the log of changes', async () => {

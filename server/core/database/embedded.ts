@@ -50,16 +50,20 @@ const exists = (path: string) =>
     () => false,
   )
 
-// The version that this release's PostgreSQL writes into PG_VERSION.
+// What this release's PostgreSQL writes into PG_VERSION. Before it grows, docs/embedded-database.md says what that takes.
 const postgresVersion = 19
 
 async function refuseForeignFiles(files: string) {
   if (!(await exists(files))) return
   const version = Number(await readFile(join(files, 'PG_VERSION'), 'utf8').catch(() => ''))
   if (version === postgresVersion) return
+  if (version > postgresVersion)
+    throw new StartRefusal(
+      `The data in ${files} was written by a newer Veltora. Update this one. Nothing was changed.`,
+    )
   throw new StartRefusal(
-    version > postgresVersion
-      ? `The data in ${files} was written by a newer Veltora. Update this one. Nothing was changed.`
+    version > 0
+      ? `The data in ${files} was written by an older Veltora, in a form that this one doesn't read. Nothing was changed: the older one still opens it. Whoever gave you Veltora can move the data over.`
       : `${files} holds something that is no database of this Veltora. Nothing was changed. Set DATA_DIR to another folder.`,
   )
 }
