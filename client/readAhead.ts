@@ -76,7 +76,7 @@ export async function keepReadingAhead(leaving: AbortSignal) {
       if (Date.now() - Math.max(dataUpdatedAt, errorUpdatedAt) < minutes * 60_000) continue
       await quietMoment(leaving)
       if (leaving.aborted || shop !== activeShopKey()) break
-      await queryCache.prefetchQuery({ queryKey, queryFn: () => read(shop) })
+      await queryCache.prefetchQuery({ queryKey, queryFn: () => read(shop), meta: { ahead: true } })
     }
     await pause(30_000)
   }

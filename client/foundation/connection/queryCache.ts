@@ -97,6 +97,16 @@ const neededOffline = [
 export type NeededOffline = (typeof neededOffline)[number]
 const isNeededOffline = (name: unknown) => (neededOffline as readonly unknown[]).includes(name)
 
+/** Of an answer in signs, counted once. */
+function sizeOf({ data }: { data?: unknown }): number {
+  const count = () => JSON.stringify(data ?? null).length
+  if (typeof data !== 'object' || data === null) return count()
+  const size = sizes.get(data) ?? count()
+  sizes.set(data, size)
+  return size
+}
+const sizes = new WeakMap<object, number>()
+
 /** In signs. A browser gives about five million, and a cheap phone stutters when it has to write them all. */
 const roomForTheRest = 1_000_000
 
@@ -107,7 +117,7 @@ function worthKeeping(queries: Saved['queries']): Saved['queries'] {
     const [shop, name] = query.queryKey
     const isNeeded = isNeededOffline(name)
     const rank = (isNeeded ? 0 : 2) + (shop === activeShopId ? 0 : 1)
-    return { query, isNeeded, rank, size: JSON.stringify(query).length }
+    return { query, isNeeded, rank, size: sizeOf(query.state) }
   })
   ranked.sort((a, b) => a.rank - b.rank || a.size - b.size)
   let room = roomForTheRest
@@ -126,10 +136,12 @@ let nextSave: ReturnType<typeof setTimeout> | undefined
 queryCache.getQueryCache().subscribe((event) => {
   const isNew = event.type === 'removed' || (event.type === 'updated' && event.action.type === 'success')
   if (!isNew || isPassing(event.query) || nextSave) return
+  // What is read ahead comes one after another: a cheap phone would stutter at each.
+  const wait = event.query.meta?.ahead ? 5_000 : 500
   nextSave = setTimeout(() => {
     nextSave = undefined
     cachePersister.save()
-  }, 500)
+  }, wait)
 })
 
 // The next user of this page must not see what only the last one may: the owner's cost and profit, say.
