@@ -115,7 +115,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
 /** The PIN goes along with the sale, and is kept nowhere. */
 function OwnersWord({ item: { id, refusal } }: { item: OutboxItem }) {
   const cache = useQueryClient()
-  const { online, sending } = useOutbox()
+  const sending = useOutbox((outbox) => outbox.sending)
   const [pin, setPin] = useState('')
   return (
     <div className="mt-3">
@@ -127,7 +127,12 @@ function OwnersWord({ item: { id, refusal } }: { item: OutboxItem }) {
           value={pin}
           onChange={setPin}
         />
-        <Button text="confirm.withPin" size="sm" disabled={pin.length < 4 || !online} loading={sending} />
+        <Button
+          text="confirm.withPin"
+          size="sm"
+          missing={pin.length < 4 ? 'confirm.ownerPin' : undefined}
+          loading={sending}
+        />
       </Form>
     </div>
   )

@@ -14,8 +14,8 @@ const ownerNeeded = () =>
   new ApiError(
     0,
     'owner_needed',
-    'Not sold yet: this price needs the owner or a manager, and there is no internet to ask. Raise the price, or hold the sale until the internet is back.',
-    'ابھی نہیں بکا: اس قیمت کے لیے مالک یا منیجر کی اجازت چاہیے، اور پوچھنے کو انٹرنیٹ نہیں۔ قیمت بڑھائیں، یا انٹرنیٹ آنے تک سیل روک لیں۔',
+    'Not sold yet: this price needs the owner or a manager, and there is no internet to ask. Raise the price, or wait for the internet.',
+    'ابھی نہیں بکا: اس قیمت کے لیے مالک یا منیجر کی اجازت چاہیے، اور پوچھنے کو انٹرنیٹ نہیں۔ قیمت بڑھائیں، یا انٹرنیٹ آنے کا انتظار کریں۔',
   )
 const pinLater = () =>
   new ApiError(
