@@ -17,7 +17,7 @@ import { readShopSettings } from '../core/shop-settings.ts'
 import { openBusiness, openShop } from '../users/businesses.ts'
 import { logCredential } from '../users/credentials.ts'
 import { hashSecret } from '../users/secrets.ts'
-import { endBusinessSignIns } from '../users/sign-ins.ts'
+import { endSignIns } from '../users/sign-ins.ts'
 
 /** The provider works in no shop. What he does to one, he writes into that shop's own log. */
 export const asProvider = { who: provider, quiet: true } as const
@@ -164,7 +164,7 @@ async function moveToBin(
   await tx.run(
     sql`update business set deleted_at = now(), deleted_reason = ${reason} where id = ${visitor.business}`,
   )
-  await endBusinessSignIns(tx, visitor.business, 'closed')
+  await endSignIns(tx, sql`business_id = ${visitor.business}`, 'closed')
   await logActivity(tx, visitor, { action: 'delete', entity: 'shop', ref: customer.name })
   return readCustomer(tx, visitor.business)
 }

@@ -15,10 +15,12 @@ export const credentials = subject((on) => {
   const own = { who: signedIn, quiet: true, ownTransactions: true } as const
   const door = { who: anonymous, quiet: true, ownTransactions: true } as const
 
-  on.put('/me/pin', own, async (database, { user, browser }, { password, pin }) => {
+  on.put('/me/pin', own, async (database, { user, browser, signInId }, { password, pin }) => {
     await proveUser(database, browser, user.phone, 'password', password)
     const hash = await hashSecret(pin)
-    await database.transaction((tx) => setPin(tx, user.id, hash, { by: 'self', agent: browser.agent }))
+    await database.transaction((tx) =>
+      setPin(tx, user.id, hash, { by: 'self', agent: browser.agent }, signInId),
+    )
   })
 
   on.put('/me/password', own, async (database, asker, request) => {
@@ -111,10 +113,10 @@ interface ChangedBy {
   agent: string | null
 }
 
-/**
- * Replaces a password, ends the user's sign-ins (but the one in hand), and closes his request for a new one. His fingerprint
- * keys and passkeys go too: whoever knew the old password may have made one.
- */
+const isUser = (id: string) => sql`id = ${id}`
+const isOther = (signIn: string | undefined) => sql`id is distinct from ${signIn ?? null}::uuid`
+
+/** Replaces a password, ends the user's sign-ins (but the one in hand), and closes his request for a new one. */
 export async function setPassword(
   tx: Transaction,
   userId: string,
@@ -125,16 +127,26 @@ export async function setPassword(
   await tx.run(sql`update app_user set password_hash = ${hash} where id = ${userId}`)
   await logCredential(tx, userId, 'password', by.by === 'self' ? 'changed' : 'reset', by)
   await tx.run(sql`update password_request set done_at = now() where user_id = ${userId} and done_at is null`)
-  await tx.run(sql`delete from fingerprint_key where user_id = ${userId}`)
-  await endSignIns(tx, { userId, but: keepSignIn }, 'password')
+  // A code that was confirmed before this one must not change it again.
+  await tx.run(sql`
+    delete from one_time_code where purpose = 'reset' and phone = (select phone from app_user where id = ${userId})`)
+  await endSignIns(tx, isUser(userId), 'password', isOther(keepSignIn))
   await forgiveGuesses(tx, userId)
 }
 
-export async function setPin(tx: Transaction, userId: string, hash: string, by: ChangedBy) {
+/** Whoever had found out the old PIN, and signed in with it, is out too. */
+export async function setPin(
+  tx: Transaction,
+  userId: string,
+  hash: string,
+  by: ChangedBy,
+  keepSignIn?: string,
+) {
   const { had_pin } = await tx.one<{ had_pin: boolean }>(sql`
     select pin_hash is not null as had_pin from app_user where id = ${userId} for update`)
   await tx.run(sql`update app_user set pin_hash = ${hash} where id = ${userId}`)
   await logCredential(tx, userId, 'pin', had_pin ? 'changed' : 'set', by)
+  if (had_pin) await endSignIns(tx, isUser(userId), 'pin', sql`method = 'pin' and ${isOther(keepSignIn)}`)
   await forgiveGuesses(tx, userId)
 }
 

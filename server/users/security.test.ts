@@ -69,15 +69,22 @@ const waysIn: Record<
   },
   reset:
     async ({ phone }) =>
-    async (device) => {
-      const otp_token = randomUUID()
-      await (await testApp()).database.transaction((tx) =>
-        tx.run(sql`
-        insert into one_time_code (phone, purpose, code_hash, attempts_left, expires_at, proof_hash)
-        values (${phone}, 'reset', '', 0, 'infinity', ${hashToken(otp_token)})`),
-      )
-      return knock('/auth/reset-password', { phone, otp_token, password }, { device })
-    },
+    async (device) =>
+      resetWith(phone, await confirmPhone(phone), device),
+}
+
+const resetWith = (phone: string, otp_token: string, device: string) =>
+  knock('/auth/reset-password', { phone, otp_token, password }, { device })
+
+/** As when a code that was sent to it has been typed in. */
+async function confirmPhone(phone: string) {
+  const proof = randomUUID()
+  await (await testApp()).database.transaction((tx) =>
+    tx.run(sql`
+      insert into one_time_code (phone, purpose, code_hash, attempts_left, expires_at, proof_hash)
+      values (${phone}, 'reset', '', 0, 'infinity', ${hashToken(proof)})`),
+  )
+  return proof
 }
 
 const tenToTwo = { hours_on: true, hours_from: '10:00', hours_to: '02:00' }
@@ -96,7 +103,8 @@ describe.each(Object.entries(waysIn))('signing in by %s', (method, getReady) => 
       expect.objectContaining({ method, user_id: hamza.id }),
     )
     await decide('revoke')
-    expect((await enter(stranger)).code).toBe('device_waiting')
+    const enterAgain = await getReady(hamza)
+    expect((await enterAgain(stranger)).code).toBe('device_waiting')
     expect((await owner.get('/security')).body).toMatchObject({
       pending: 1,
       devices: [{ user_name: 'Hamza', decided_at: null }],
@@ -118,7 +126,9 @@ describe.each(Object.entries(waysIn))('signing in by %s', (method, getReady) => 
       expect((await enter(till)).code, clock).toBe(code)
     }
     await saved(owner.patch(`/staff/${hamza.id}`, { is_active: false }))
-    expect((await enter(till)).code).toBe('account_off')
+    expect((await enter(till)).code).toBe(
+      /finger|passkey/.test(method) ? 'fingerprint_unknown' : 'account_off',
+    )
   })
 })
 
@@ -126,10 +136,10 @@ test.each([
   { rule: 'within the hours', rules: tenToTwo, clock: '01:30', code: undefined },
   { rule: 'after the hours', rules: tenToTwo, clock: '02:10', code: 'outside_hours' },
   {
-    rule: 'on a device that was never allowed',
+    rule: 'while new devices need leave',
     rules: { device_approval: true },
     clock: '12:00',
-    code: 'device_waiting',
+    code: undefined,
   },
 ])('a refresh $rule answers $code', async ({ rules, clock, code }) => {
   const { owner, refresh, work } = await startWithHamza()
@@ -173,18 +183,23 @@ test.each<[string, (shop: Shop) => Promise<unknown>]>([
       await decide('revoke')
     },
   ],
-])('when the owner %s, the salesman is out at his next request', async (_, act) => {
-  const shop = await startWithHamza()
-  expect(await shop.work()).toBe(200)
-  await act(shop)
-  expect([await shop.work(), (await shop.refresh()).status]).toEqual([401, 401])
-  expect(await signInOf(shop, shop.hamza.id)).toMatchObject({ online: false, ended_at: expect.any(String) })
-  expect(await signInOf(shop, shop.owner.id)).toMatchObject({
-    online: true,
-    this_device: true,
-    ended_at: null,
-  })
-})
+])(
+  'when the owner %s, the salesman is out at his next request, and his finger opens nothing',
+  async (_, act) => {
+    const shop = await startWithHamza()
+    const touch = await waysIn.fingerprint!(shop.hamza)
+    expect(await shop.work()).toBe(200)
+    await act(shop)
+    expect([await shop.work(), (await shop.refresh()).status]).toEqual([401, 401])
+    expect((await touch(till)).code).toBe('fingerprint_unknown')
+    expect(await signInOf(shop, shop.hamza.id)).toMatchObject({ online: false, ended_at: expect.any(String) })
+    expect(await signInOf(shop, shop.owner.id)).toMatchObject({
+      online: true,
+      this_device: true,
+      ended_at: null,
+    })
+  },
+)
 
 test('an owner reaches neither himself, nor the provider, nor the users and devices of another shop', async () => {
   const [shop, other, provider] = [await startWithHamza(), await startWithHamza(), await startProvider()]
@@ -220,4 +235,17 @@ test('an owner reaches neither himself, nor the provider, nor the users and devi
     expect(listed.sort(), path).toEqual([owner.id, hamza.id, manager.id].sort())
     expect((await manager.get(path)).code).toBe('forbidden')
   }
+})
+
+test('a new PIN puts out who came in with the old one, and a new password ends a code that was confirmed before', async () => {
+  const { hamza, work } = await startWithHamza()
+  const thief = (await (await waysIn.pin!(hamza))(stranger)).body.tokens.access_token
+  expect(await work(thief)).toBe(200)
+  await saved(knock('/me/pin', { password, pin: '1357' }, { ...hamza.as, method: 'PUT' }))
+  expect([await work(thief), await work()]).toEqual([401, 200])
+
+  const proof = await confirmPhone(hamza.phone)
+  const renew = { current_password: password, new_password: 'a new one' }
+  await saved(knock('/me/password', renew, { ...hamza.as, method: 'PUT' }))
+  expect((await resetWith(hamza.phone, proof, stranger)).code).toBe('code_over')
 })

@@ -1,8 +1,9 @@
 import type { LoginSecurity, LoginSession, SecurityDevice } from '../../contract/users/security.ts'
 import { logActivity } from '../core/activity.ts'
-import { type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, type RequestTo, subject } from '../core/http/requests.ts'
+import { endSignIns } from './sign-ins.ts'
 import { staffOf } from './staff.ts'
 
 /** The owner's watch over the door: who is signed in, and his rules for it. `sign-in-rules.ts` applies them. */
@@ -21,7 +22,7 @@ export const security = subject((on) => {
     decide(tx, asker, id, 'revoke'),
   )
   on.post('/security/logout-staff', { who: owner }, async (tx, asker) => {
-    const ended = await endStaffSignIns(tx, staffOf(asker.shop))
+    const ended = await endSignIns(tx, sql`${staffOf(asker.shop)} and role <> 'owner'`, 'owner', canGoOn)
     await logActivity(tx, asker, { action: 'log_out', entity: 'all_staff' })
     return { ended }
   })
@@ -42,12 +43,10 @@ function listSignIns(tx: Transaction, { shop, signInId }: Asker, { days }: Reque
 
 async function endSignIn(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /login-activity/:id/end'>) {
   if (id === asker.signInId) throw new Refusal('own_sign_in')
-  const user = await tx.find<{ name: string }>(sql`
-    select name from sign_in join app_user on app_user.id = user_id where sign_in.id = ${id} and ${staffOf(asker.shop)}`)
+  const user = await tx.find<{ id: string; name: string }>(sql`
+    select app_user.id, name from sign_in join app_user on app_user.id = user_id where sign_in.id = ${id} and ${staffOf(asker.shop)}`)
   if (!user) throw new Refusal('not_found')
-  await tx.run(
-    sql`update sign_in set ended_at = now(), end_reason = 'owner' where id = ${id} and ended_at is null`,
-  )
+  await endSignIns(tx, sql`id = ${user.id}`, 'owner', sql`id = ${id}`)
   await logActivity(tx, asker, { action: 'log_out', entity: 'user', ref: user.name })
 }
 
@@ -86,14 +85,12 @@ async function decide(tx: Transaction, asker: Asker, id: string, action: 'approv
   )
   if (!device) throw new Refusal('not_found')
   if (action !== 'approve')
-    await endStaffSignIns(
+    await endSignIns(
       tx,
-      sql`app_user.business_id = ${asker.business} and device_hash = ${device.device_hash}`,
+      sql`business_id = ${asker.business} and role <> 'owner' and exists (
+        select from sign_in where user_id = app_user.id and device_hash = ${device.device_hash})`,
+      'owner',
+      sql`device_hash = ${device.device_hash}`,
     )
   await logActivity(tx, asker, { action, entity: 'login_device', ref: device.label })
 }
-
-const endStaffSignIns = (tx: Transaction, which: Sql) =>
-  tx.run(sql`
-    update sign_in set ended_at = now(), end_reason = 'owner' from app_user
-    where app_user.id = sign_in.user_id and role <> 'owner' and ended_at is null and ${canGoOn} and ${which}`)

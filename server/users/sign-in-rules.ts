@@ -23,7 +23,10 @@ export async function findSignInRefusal(
   if (user.role === 'owner') return
   if ((method === 'fingerprint' || method === 'passkey') && !user.fingerprint_staff)
     return new Refusal('fingerprint_off')
-  return findOwnersRefusal(tx, user, { ...browser, hash })
+  return (
+    findHoursRefusal(user) ??
+    (user.device_approval ? findDeviceRefusal(tx, user, { ...browser, hash }) : undefined)
+  )
 }
 
 /**
@@ -44,25 +47,17 @@ async function needsPasswordFirst(tx: Transaction, userId: string, device: strin
   return needs
 }
 
-/** Why a user who is signed in may not stay, or nothing: the hours of the staff are over, or his device is not allowed. */
-export async function findStayRefusal(
-  tx: Transaction,
-  userId: string,
-  device: SignInDevice,
-): Promise<Refusal | undefined> {
+/** Why a user who is signed in may not stay, or nothing. The rule about devices acts on new sign-ins only. */
+export async function findStayRefusal(tx: Transaction, userId: string): Promise<Refusal | undefined> {
   const user = await readRules(tx, userId)
-  return user.role === 'owner' ? undefined : findOwnersRefusal(tx, user, device)
+  return user.role === 'owner' ? undefined : findHoursRefusal(user)
 }
 
 /** The phone or computer of a sign-in, known by the hash of its key. */
-export interface SignInDevice {
+interface SignInDevice {
   hash: string | null
   agent: string | null
   ip: string | null
-}
-
-async function findOwnersRefusal(tx: Transaction, user: RulesForUser, device: SignInDevice) {
-  return findHoursRefusal(user) ?? (user.device_approval ? findDeviceRefusal(tx, user, device) : undefined)
 }
 
 /** Whether the user may sign in by touch. For staff the owner decides. */

@@ -1,11 +1,11 @@
 import type { AuthTokens, Role, SignInAnswer } from '../../contract/users/users.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Identify } from '../core/http/gate.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Visitor } from '../core/http/requests.ts'
 import { readMe } from './me.ts'
 import { hashToken, newToken } from './secrets.ts'
-import { findSignInRefusal, findStayRefusal, type SignInDevice, type SignInMethod } from './sign-in-rules.ts'
+import { findSignInRefusal, findStayRefusal, type SignInMethod } from './sign-in-rules.ts'
 
 /**
  * Lets in a user who has proved who he is. Every way of signing in ends here, so that none of them passes by the
@@ -49,15 +49,15 @@ async function issueTokens(tx: Transaction, signInId: string): Promise<AuthToken
 /** Gives a new pair of tokens for a refresh token, unless its sign-in is over. */
 export async function refresh(tx: Transaction, refreshToken: string): Promise<AuthTokens | Refusal> {
   const hash = hashToken(refreshToken)
-  const held = await tx.find<{ sign_in: string; user: string } & SignInDevice>(sql`
-    select sign_in.id as sign_in, app_user.id as user, device_hash as hash, user_agent as agent, ip
+  const held = await tx.find<{ sign_in: string; user: string }>(sql`
+    select sign_in.id as sign_in, app_user.id as user
     from sign_in_token token
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
     join app_user on app_user.id = sign_in.user_id and app_user.is_active
     left join business on business.id = app_user.business_id
     where token.hash = ${hash} and token.kind = 'refresh' and token.expires_at > now() and business.deleted_at is null`)
   if (!held) throw new Refusal('signed_out')
-  const refusal = await findStayRefusal(tx, held.user, held)
+  const refusal = await findStayRefusal(tx, held.user)
   if (refusal) {
     await tx.run(sql`update sign_in set ended_at = now(), end_reason = 'rules' where id = ${held.sign_in}`)
     return refusal
@@ -71,22 +71,21 @@ export async function refresh(tx: Transaction, refreshToken: string): Promise<Au
   return issueTokens(tx, held.sign_in)
 }
 
-/** Ends sign-ins at once: their next request is refused, and their tokens buy nothing more. */
+/**
+ * Ends sign-ins of these users (`app_user`) at once, all or `only` some: their next request is refused, and their tokens buy
+ * nothing more. The users' fingerprint keys and passkeys go with them: a key let the same phone in again.
+ */
 export async function endSignIns(
   tx: Transaction,
-  which: { userId: string; but?: string | undefined },
-  reason: string,
-) {
+  users: Sql,
+  reason: 'owner' | 'password' | 'pin' | 'closed',
+  only: Sql = sql`true`,
+): Promise<number> {
+  const theirs = sql`user_id in (select id from app_user where ${users})`
+  await tx.run(sql`delete from fingerprint_key where ${theirs}`)
   return tx.run(sql`
-    update sign_in set ended_at = now(), end_reason = ${reason}
-    where user_id = ${which.userId} and ended_at is null and id is distinct from ${which.but ?? null}::uuid`)
+    update sign_in set ended_at = now(), end_reason = ${reason} where ended_at is null and ${theirs} and ${only}`)
 }
-
-/** Ends the sign-ins of everybody in a business, for good. */
-export const endBusinessSignIns = (tx: Transaction, business: string, reason: string) =>
-  tx.run(sql`
-    update sign_in set ended_at = now(), end_reason = ${reason}
-    where ended_at is null and user_id in (select id from app_user where business_id = ${business})`)
 
 interface KnownUser {
   sign_in: string

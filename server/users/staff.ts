@@ -59,7 +59,7 @@ async function change(
   )
   if (newHash) await setPassword(tx, id, newHash, changedBy(asker))
   // Else they would come alive again with him, on phones that he may have no more.
-  if (is_active === false) await endSignIns(tx, { userId: id }, 'owner')
+  if (is_active === false) await endSignIns(tx, sql`id = ${id}`, 'owner')
   const action = newHash ? 'new_password' : role ? 'new_role' : is_active ? 'enable' : 'disable'
   await logActivity(tx, asker, { action, entity: 'user', ref: user.name })
   return changed
