@@ -4,7 +4,7 @@ import { useSession } from '../connection/session.ts'
 import { isValidPhone, phoneForApi } from '../format/phones.ts'
 import { Alert, BottomSheet, Button, Form, PhoneField, Text, TextField } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { useAttempt } from './attempt.ts'
+import { isCodeOver, useAttempt } from './attempt.ts'
 import { CodeField } from './CodeField.tsx'
 import { TextButton } from './TextButton.tsx'
 
@@ -34,7 +34,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
   const [proof, setProof] = useState<string>()
   const [password, setPassword] = useState('')
   const [noSender, setNoSender] = useState(false)
-  const [asked, setAsked] = useState<ForgotAnswer>()
+  const [answer, setAnswer] = useState<{ of: string; to: ForgotAnswer }>()
   const { busy, message, attempt } = useAttempt({
     en: 'Request failed',
     ur: 'درخواست ناکام',
@@ -42,6 +42,8 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
   })
 
   const number = { phone: phoneForApi(phone) }
+  const asked = answer?.of === number.phone ? answer.to : undefined
+  const setAsked = (to: ForgotAnswer) => setAnswer({ of: number.phone, to })
   const asNobody = { auth: false }
 
   const sendCode = () =>
@@ -53,7 +55,10 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
       )
       if (delivery === 'unknown') setAsked('none')
       else if (delivery === 'none') setNoSender(true)
-      else setCodeSent(true)
+      else {
+        setCodeSent(true)
+        setCode('')
+      }
     })
   const confirmCode = () =>
     attempt(async () => {
@@ -70,7 +75,10 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
         '/api/v1/auth/reset-password',
         { ...number, otp_token: proof ?? '', password },
         asNobody,
-      )
+      ).catch((error) => {
+        if (isCodeOver(error)) setProof(undefined)
+        throw error
+      })
       useSession.getState().setSession(tokens, me)
       onDone()
     })
@@ -107,6 +115,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
         {problem}
         <Button type="submit" text="otp.verify" full loading={busy} disabled={code.length < 4} />
         <TextButton text="otp.resend" disabled={busy} onClick={sendCode} />
+        <TextButton text="otp.otherNumber" disabled={busy} onClick={() => setCodeSent(false)} />
       </Form>
     )
 

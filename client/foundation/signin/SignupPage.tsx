@@ -6,8 +6,9 @@ import { Alert, Button, Form, PhoneField, Text, TextField } from '../kit/index.t
 import type { InlineText } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { AuthLayout } from './AuthLayout.tsx'
-import { enter, invalidPhone, noServer, useAttempt } from './attempt.ts'
+import { enter, invalidPhone, isCodeOver, noServer, useAttempt } from './attempt.ts'
 import { CodeField } from './CodeField.tsx'
+import { TextButton } from './TextButton.tsx'
 
 const shortPassword: InlineText = {
   en: 'Password must be at least 6 characters',
@@ -25,12 +26,14 @@ const hasAccount: InlineText = {
 export function SignupPage() {
   const { ur } = useUiLanguage()
   const [form, setForm] = useState({ shop_name: '', owner_name: '', city: '', phone: '', password: '' })
-  const [codeSent, setCodeSent] = useState(false)
+  /** The number that a code went to, and the proof once it was typed in. Another number needs its own. */
+  const [sent, setSent] = useState<{ to: string; proof?: string }>()
   const [code, setCode] = useState('')
-  const [proof, setProof] = useState<string>()
   const { busy, message, setMessage, attempt } = useAttempt(noServer)
 
   const phone = phoneForApi(form.phone)
+  const confirming = sent?.to === phone ? sent : undefined
+  const proof = confirming?.proof
   const locale = ur ? 'ur' : 'en'
   const asNobody = { auth: false }
 
@@ -42,7 +45,8 @@ export function SignupPage() {
         const details = { ...form, city: form.city || null, phone, locale, otp_token: proof } as const
         enter(await apiPost('/api/v1/auth/signup', details, asNobody))
       } catch (error) {
-        if (!(error instanceof ApiError) || error.code !== 'otp_required') throw error
+        const needsCode = error instanceof ApiError && error.code === 'otp_required'
+        if (!needsCode && !isCodeOver(error)) throw error
         await sendCode()
       }
     })
@@ -55,9 +59,8 @@ export function SignupPage() {
     )
     if (delivery === 'none') return setMessage(noCodes)
     if (delivery === 'registered') return setMessage(hasAccount)
-    setCodeSent(true)
+    setSent({ to: phone })
     setCode('')
-    setProof(undefined)
   }
   const confirmCode = () =>
     attempt(async () => {
@@ -66,7 +69,7 @@ export function SignupPage() {
         { phone, purpose: 'signup', code },
         asNobody,
       )
-      setProof(otp_token)
+      setSent({ to: phone, proof: otp_token })
     })
 
   const field = (name: keyof typeof form) => ({
@@ -95,7 +98,7 @@ export function SignupPage() {
           autoComplete="new-password"
           {...field('password')}
         />
-        {codeSent && (
+        {confirming && (
           <div className="flex flex-col gap-3 rounded-card border border-line bg-ground p-4">
             <Text text="otp.signupHint" />
             <CodeField value={code} onChange={setCode} />
@@ -108,7 +111,11 @@ export function SignupPage() {
               disabled={code.length < 4 || proof !== undefined}
               onClick={confirmCode}
             />
-            {proof && <Alert text="otp.verified" kind="success" />}
+            {proof ? (
+              <Alert text="otp.verified" kind="success" />
+            ) : (
+              <TextButton text="otp.resend" disabled={busy} onClick={() => attempt(sendCode)} />
+            )}
           </div>
         )}
         {message && <Alert text={message} />}

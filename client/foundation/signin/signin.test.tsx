@@ -122,6 +122,35 @@ test('a shop that must prove its number signs up with the code it was sent', asy
   expect(readLastLogin()).toEqual({ phone: '03001234567', name: 'Bilal Ahmed', hasPin: true })
 })
 
+test('a number that changes after its code, or was confirmed too long ago, gets a new code', async () => {
+  let isOver = true
+  const requests = serve({
+    ...sendsCodes,
+    'POST /auth/signup': ({ body }) =>
+      !body.otp_token ? refusal(422, 'otp_required') : isOver ? refusal(422, 'code_over') : signedIn,
+  })
+  open(<SignupPage />)
+  type('Shop name', 'Bilal Mobiles')
+  type('Your name', 'Bilal Ahmed')
+  type('Password', 'secret1')
+  const codesTo = () => requests.flatMap(({ path, body }) => (path.endsWith('otp/send') ? body.phone : []))
+  const confirm = async (phone: string, codes: number) => {
+    typePhone(phone)
+    fireEvent.click(button('Create shop account'))
+    await expect.poll(codesTo).toHaveLength(codes)
+    type('Code (6 digits)', await screen.findByText('Code (6 digits)').then(() => '123456'))
+    fireEvent.click(button('Confirm code'))
+    await screen.findByText('Number confirmed')
+  }
+  await confirm('0300 1234567', 1)
+  await confirm('0300 7654321', 2)
+  await confirm('0300 7654321', 3)
+  isOver = false
+  fireEvent.click(button('Create shop account'))
+  await expect.poll(isSignedIn).toBe(true)
+  expect(codesTo()).toEqual(['03001234567', '03007654321', '03007654321'])
+})
+
 test('a forgotten password goes to the owner where no code can be sent, once an opening', async () => {
   const requests = serve({
     'POST /auth/otp/send': { delivery: 'none' },
@@ -139,6 +168,43 @@ test('a forgotten password goes to the owner where no code can be sent, once an 
   fireEvent.click(button('Close'))
   fireEvent.click(button('Forgot password?'))
   expect(button('Send code on WhatsApp').disabled).toBe(false)
+})
+
+test('a mistyped number holds up the right one in no step of a forgotten password', async () => {
+  let isOver = true
+  serve({
+    ...sendsCodes,
+    'POST /auth/otp/send': ({ body }) => ({ delivery: body.phone === '03001111111' ? 'unknown' : 'sent' }),
+    'POST /auth/forgot': { to: 'none' },
+    'POST /auth/reset-password': () => (isOver ? refusal(422, 'code_over') : signedIn),
+  })
+  open(<LoginPage />)
+  fireEvent.click(button('Forgot password?'))
+  typePhone('3001111111')
+  fireEvent.click(button('Send code on WhatsApp'))
+  await screen.findByText('This number is not registered.')
+  typePhone('3002222222')
+  expect(screen.queryByText('This number is not registered.')).toBeNull()
+  fireEvent.click(button('Send code on WhatsApp'))
+  await screen.findByText('03002222222')
+  fireEvent.click(button('Another number'))
+  typePhone('3001234567')
+  fireEvent.click(button('Send code on WhatsApp'))
+  await screen.findByText('03001234567')
+
+  const choosePassword = async () => {
+    type('Code (6 digits)', '123456')
+    fireEvent.click(await screen.findByRole('button', { name: 'Confirm code' }))
+    await screen.findByText('Number confirmed. Choose a new password.')
+    type('New password', 'secret2')
+    fireEvent.click(button('Set password and log in'))
+  }
+  await choosePassword()
+  fireEvent.click(await screen.findByRole('button', { name: 'Send the code again' }))
+  await expect.poll(() => screen.getByLabelText<HTMLInputElement>('Code (6 digits)').value).toBe('')
+  isOver = false
+  await choosePassword()
+  await expect.poll(isSignedIn).toBe(true)
 })
 
 test('a new password from a code signs in, and leaves the remembered user as he was', async () => {
