@@ -20,6 +20,11 @@ export const billRefusals = {
     en: 'FBR needs the shop’s NTN. Add it under Tax registration first.',
     ur: 'ایف بی آر کے لیے دکان کا NTN ضروری ہے۔ پہلے ٹیکس رجسٹریشن میں لکھیں۔',
   },
+  ntn_in_use: {
+    status: 409,
+    en: 'Bills go to FBR under this NTN. Switch FBR off first, then empty it.',
+    ur: 'اسی NTN پر بل ایف بی آر کو جاتے ہیں۔ پہلے ایف بی آر بند کریں، پھر اسے خالی کریں۔',
+  },
   fbr_needs_token: {
     status: 422,
     en: 'FBR needs the security token. Paste it in, exactly as FBR gave it, and save.',

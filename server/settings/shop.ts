@@ -2,6 +2,7 @@ import type { ShopSettings } from '../../contract/settings/settings.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import type { FileStore } from '../core/files.ts'
+import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, shopStaff, subject } from '../core/http/requests.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 
@@ -11,6 +12,7 @@ export const shopSettings = (files: FileStore) =>
 
     on.patch('/shops/current', { who: owner }, async (tx, asker, changes) => {
       const { name, name_ur, city, fingerprint_staff, ...settings } = changes
+      if (settings.ntn === null && (await isOnFbr(tx, asker.shop))) throw new Refusal('ntn_in_use')
       await save(tx, asker, settings)
       await tx.run(sql`
         update shop set name = coalesce(${name ?? null}, name),
@@ -36,6 +38,9 @@ export const shopSettings = (files: FileStore) =>
       await dropLogo(files, asker, await database.transaction((tx) => changeLogo(tx, asker, null)))
     })
   })
+
+const isOnFbr = (tx: Transaction, shop: string) =>
+  tx.find(sql`select 1 from fbr_setting where shop_id = ${shop} and enabled`)
 
 /** Lays the changes over what is saved: a field that they don't name stays as it was. */
 async function save(tx: Transaction, asker: Asker, changes: Partial<ShopSettings>) {

@@ -180,3 +180,15 @@ test('the token is kept sealed, stays when none is sent, and is tried on the add
   expect((await shop.owner.get('/fbr/settings')).body.token_set).toBe(false)
   expect((await (await shop.hire('manager')).get('/fbr/settings')).status).toBe(403)
 })
+
+test('the NTN under which bills are filed is changed, but not emptied', async () => {
+  const { owner, set } = await startFiling()
+  const save = async (settings: object) => (await owner.patch('/shops/current', settings)).code
+  expect([await save({ ntn: ' ' }), await save({ ntn: '7654321-0' }), await save({ strn: '' })]).toEqual([
+    'ntn_in_use',
+    undefined,
+    undefined,
+  ])
+  await saved(set({ enabled: false }))
+  expect(await save({ ntn: null })).toBeUndefined()
+})
