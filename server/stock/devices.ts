@@ -33,6 +33,7 @@ import {
   holdsNumber,
   inspection,
   isKnown,
+  latestFirst,
   leftAt,
   locked,
   onHand,
@@ -53,13 +54,10 @@ export const devices = subject((on) => {
   on.get('/devices/:id/history', { who: shopStaff }, (tx, asker, { id }) => listHistory(tx, asker.shop, id))
 })
 
-/** A `Device` of a row named `device`. */
-export const deviceColumns = sql`
-  device.id, ${rawSql(detailColumns.map((column) => `device.${column}`).join(', '))}, device.status, device.verification_status,
-  (select name from brand where brand.id = device.brand_id) as brand_name,
-  (select name from model where model.id = device.model_id) as model_name,
-  (select name from storage where storage.id = device.storage_id) as storage_name,
-  (select name from colour where colour.id = device.colour_id) as colour_name,
+/** The `Device`s of some rows of `device`, newest first as on the stock page. */
+export const selectDevices = (units: Sql) => sql`
+  select device.id, ${rawSql(detailColumns.map((column) => `device.${column}`).join(', '))}, device.status, device.verification_status,
+  brand.name as brand_name, model.name as model_name, storage.name as storage_name, colour.name as colour_name,
   rupees(device.asking_paisa) as asking_price, rupees(device.cost_paisa) as cost_price,
   device.reserved_party_id, ${partyName('reserved_party_id')} as reserved_party_name, device.reserved_until, device.reserved_note,
   device.source_party_id, ${partyName('source_party_id')} as source_party_name,
@@ -71,18 +69,24 @@ export const deviceColumns = sql`
       'expected_at', case when owed_by_seller then expected_at when owed_to_buyer then promised_at end
     ) order by array_position(${rawSql(`'{${accessoryKinds}}'`)}::text[], kind), box.id), '[]')
     from device_accessory box where box.shop_id = device.shop_id and device_id = device.id and box.round = device.round
-  ) as accessories`
+  ) as accessories
+  from (${units}) device
+  left join brand on brand.id = device.brand_id
+  left join model on model.id = device.model_id
+  left join storage on storage.id = device.storage_id
+  left join colour on colour.id = device.colour_id
+  ${latestFirst}`
 
 async function listDevices(tx: Transaction, asker: Asker, { limit, ...filter }: RequestTo<'GET /devices'>) {
   // A search has few hits. Walking the units in their order until the list is full would visit every one of them by index.
   const order: Sql = filter.q ? sql`came_in_at + interval '0' desc, id` : sql`came_in_at desc, id`
   const page = sql`select * from device where ${unitsWhere(asker, filter)} order by ${order} limit ${limit}`
-  return new JsonAnswer(await listTexts(tx, sql`select ${deviceColumns} from (${page}) device`))
+  return new JsonAnswer(await listTexts(tx, selectDevices(page)))
 }
 
 export async function readDevice(tx: Transaction, shop: string, id: string): Promise<Device> {
   const device = await tx.find<Device>(
-    sql`select ${deviceColumns} from device where shop_id = ${shop} and id = ${id} and ${isKnown}`,
+    selectDevices(sql`select * from device where shop_id = ${shop} and id = ${id} and ${isKnown}`),
   )
   if (!device) throw new Refusal('not_found')
   return device

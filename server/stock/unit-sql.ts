@@ -37,6 +37,9 @@ export const unitLabel = sql`concat_ws(' ',
 /** The shop's day on which it last came in. Its age is today less this. */
 export const cameInOn = dayOf(sql`device.came_in_at`)
 
+/** As on the stock page. */
+export const latestFirst = sql`order by device.came_in_at desc, device.id`
+
 /** When it left the shop. Null while it is the shop's own. */
 export const leftAt = sql`(case when not ${onHand} then (
   select at from device_event event

@@ -5,7 +5,7 @@ import { takesImei } from '../../../contract/stock/values.ts'
 import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Column, column } from '../../core/documents/content.ts'
 import type { Paper } from '../../core/documents/paper.ts'
-import { deviceColumns } from '../devices.ts'
+import { selectDevices } from '../devices.ts'
 import {
   checkWords,
   conditionWords,
@@ -18,14 +18,9 @@ import {
   statusWords,
 } from '../unit-words.ts'
 
-/** Newest first, as on the stock page. They come with their cost: paper decides who sees it. */
-export const latestFirst = sql`order by came_in_at desc, id`
-
+/** They come with their cost: paper decides who sees it. */
 export const listForPaper = (tx: Transaction, which: Sql) =>
-  listLong<Device>(
-    tx,
-    sql`select ${deviceColumns} from (select * from device where ${which} ${latestFirst}) device`,
-  )
+  listLong<Device>(tx, selectDevices(sql`select * from device where ${which}`))
 
 export const costOf = ({ cost_price }: Device) => toPaisa(cost_price ?? 0)
 export const askingOf = ({ asking_price }: Device) => (asking_price === null ? null : toPaisa(asking_price))

@@ -7,9 +7,9 @@ import { type Paper, takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { listInParts } from '../../core/long-lists.ts'
-import { lockOn, unitsWhere } from '../unit-sql.ts'
+import { latestFirst, lockOn, unitsWhere } from '../unit-sql.ts'
 import { modelText } from '../unit-words.ts'
-import { askingOf, type ColumnKey, latestFirst, listForPaper, unitColumnsOn } from './columns.ts'
+import { askingOf, type ColumnKey, listForPaper, unitColumnsOn } from './columns.ts'
 
 /** The stock page's list on paper, and the two price lists that are made from it. */
 export const stockExports = subject((on) => {
