@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { setFlagsFromString } from 'node:v8'
 import { buildApp } from './app.ts'
+import { startBackups } from './core/backups.ts'
 import { sql } from './core/database/database.ts'
 import { openDatabase } from './core/database/open-database.ts'
 import { type Environment, readEnvironment, StartRefusal, tellFailure } from './core/environment.ts'
@@ -20,6 +21,8 @@ async function start() {
     if (isStopping) reply.header('connection', 'close')
   })
   await server.listen({ port: environment.PORT, host: environment.HOST })
+
+  startBackups(database, environment)
 
   const stop = async () => {
     // Requests under way are answered first, then the database closes: nothing that was promised is lost.

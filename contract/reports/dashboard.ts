@@ -31,6 +31,8 @@ export const DashboardFigures = record({
   lending_late: z.number(),
   /** Len-den that the shop must return within three days or should have returned. */
   lending_we_owe_due: z.number(),
+  /** Nights since the last backup on which none could be made. Only the owner is told. */
+  missing_backups: z.number(),
 })
 export type DashboardFigures = z.output<typeof DashboardFigures>
 

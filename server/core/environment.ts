@@ -32,6 +32,11 @@ const Environment = z.object({
     .string()
     .default('./data')
     .transform((folder) => resolve(folder)),
+  /** Where the nightly copies of the embedded database go. Without it, beside the data. */
+  BACKUP_DIR: z
+    .string()
+    .transform((folder) => resolve(folder))
+    .optional(),
   DATABASE_URL: z.url({ protocol: /^postgres(ql)?$/ }).optional(),
   PUBLIC_URL: z
     .url({ protocol: /^https?$/ })

@@ -35,6 +35,7 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
   const week = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
   const { installments_overdue, installments_due_today } = await countDueInstallments(tx, shop, day)
   const { lending_late, lending_we_owe_due } = await countDueLending(tx, shop, day)
+  const { missing } = await tx.one<{ missing: number }>(sql`select count(*) as missing from missing_backup`)
   return {
     stock_value_cost: toRupees(goods.cost_value_paisa),
     stock_value_asking: toRupees(goods.asking_value_paisa),
@@ -51,6 +52,7 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
     installments_due_today,
     lending_late,
     lending_we_owe_due,
+    missing_backups: asker.user.role === 'owner' ? missing : 0,
   }
 }
 

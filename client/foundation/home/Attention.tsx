@@ -2,6 +2,7 @@ import {
   CalendarClock,
   CalendarX,
   CircleAlert,
+  DatabaseBackup,
   HandCoins,
   Headphones,
   IdCard,
@@ -31,6 +32,7 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
       ['instToday', figures.installments_due_today, '/installments?view=today', CalendarClock],
       ['lendLate', figures.lending_late, lending('get'), HandCoins],
       ['lendWeOwe', figures.lending_we_owe_due, lending('give'), HandCoins],
+      ['missingBackups', figures.missing_backups, '/more/bulk', DatabaseBackup],
       ['lowStock', accessories ? figures.low_stock_items : 0, '/accessories?tab=low', Headphones],
     ] as const
   ).filter(([, n]) => n > 0)

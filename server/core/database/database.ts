@@ -24,6 +24,8 @@ export interface Database {
   transaction<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result>
   /** For reads: all of its statements see the same moment, whatever other tills save meanwhile. */
   snapshot<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result>
+  /** Does the work while no checkpoint is written: its files can be copied then. Only the embedded database has it. */
+  withoutCheckpoints?<Result>(work: () => Promise<Result>): Promise<Result>
   close(): Promise<void>
 }
 

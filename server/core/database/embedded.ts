@@ -14,7 +14,7 @@ import { startUpkeep } from './upkeep.ts'
  * PostgreSQL inside this process, its files in `folder`. Shops have power cuts: a commit is answered only when it
  * is on the disk. Why it is set up this way: docs/embedded-database.md.
  */
-export async function openEmbedded(folder: string): Promise<{ pool: pg.Pool; close: () => Promise<void> }> {
+export async function openEmbedded(folder: string) {
   const files = join(folder, 'database')
   await refuseForeignFiles(files)
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error) => {
@@ -28,11 +28,19 @@ export async function openEmbedded(folder: string): Promise<{ pool: pg.Pool; clo
     await chmod(files, 0o700).catch(() => {})
     const database = await openFiles(files)
     const pool = new pg.Pool({ ...(createPgConfig(database) as object), max: 1 })
-    const endUpkeep = startUpkeep(pool)
+    let endUpkeep = startUpkeep(pool)
     return {
       pool,
+      async withoutCheckpoints<Result>(work: () => Promise<Result>) {
+        await endUpkeep()
+        try {
+          return await work()
+        } finally {
+          endUpkeep = startUpkeep(pool)
+        }
+      },
       async close() {
-        endUpkeep()
+        void endUpkeep()
         await pool.end()
         await database.close()
         await unlock()

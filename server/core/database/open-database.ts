@@ -9,15 +9,15 @@ export async function openDatabase(
   environment: Pick<Environment, 'DATABASE_URL' | 'DATA_DIR'>,
   report: (error: unknown) => void = console.error,
 ): Promise<Database> {
-  const { pool, close } = environment.DATABASE_URL
+  const { pool, ...means } = environment.DATABASE_URL
     ? await connect(environment.DATABASE_URL)
     : await openEmbedded(environment.DATA_DIR)
-  const database = { ...openPool(pool, report), close }
+  const database: Database = { ...openPool(pool, report), ...means }
   try {
     await migrate(database)
     return database
   } catch (error) {
-    await close()
+    await means.close()
     throw error
   }
 }

@@ -7,10 +7,16 @@ const everyFewMinutes = 5 * 60_000
  * this process there are none: without this the log of changes grows until the disk is full, and years of trade
  * are read by plans that were made for empty tables.
  */
-export function startUpkeep(pool: pg.Pool): () => void {
-  const timer = setInterval(() => tidy(pool).catch(console.error), everyFewMinutes)
+export function startUpkeep(pool: pg.Pool): () => Promise<void> {
+  let underWay = Promise.resolve()
+  const timer = setInterval(() => {
+    underWay = tidy(pool).catch(console.error)
+  }, everyFewMinutes)
   timer.unref()
-  return () => clearInterval(timer)
+  return () => {
+    clearInterval(timer)
+    return underWay
+  }
 }
 
 export async function tidy(pool: pg.Pool) {

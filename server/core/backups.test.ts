@@ -1,0 +1,126 @@
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { shopDay } from '../../contract/days.ts'
+import { buildApp } from '../app.ts'
+import { knock, newPhone } from '../testing/shop.ts'
+import { backUp, listOutdated } from './backups.ts'
+import { openDatabase } from './database/open-database.ts'
+import { readEnvironment } from './environment.ts'
+import { openFileStore } from './files.ts'
+
+test.each([
+  {
+    rule: 'a week of days, and the first of each of four months',
+    days: ['2026-08-01', '2026-09-01', '2026-10-01', '2026-11-02', '2026-11-20', '2026-12-01', '2026-12-02'],
+    newer: ['2026-12-21', '2026-12-22', '2026-12-23', '2026-12-24', '2026-12-25', '2026-12-26', '2026-12-27'],
+    outdated: ['2026-08-01', '2026-11-20', '2026-12-02'],
+  },
+  { rule: 'all, while there are few', days: ['2026-12-26'], newer: ['2026-12-27'], outdated: [] },
+])('of the backups are kept: $rule', ({ days, newer, outdated }) => {
+  expect(listOutdated([...days, ...newer])).toEqual(outdated)
+})
+
+let folder: string
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'veltora-backups-'))
+})
+afterAll(() => rm(folder, { recursive: true }))
+afterEach(() => vi.useRealTimers())
+
+const phone = newPhone()
+
+async function openShop(name: string) {
+  const environment = readEnvironment({ DATA_DIR: join(folder, name), CHECK_ANSWERS: 'yes' })
+  const database = await openDatabase(environment)
+  const app = await buildApp(database, environment)
+  const owner = { phone, password: 'bazaar 47' }
+  const shop = { shop_name: 'Hall Road', owner_name: 'Bilal', locale: 'en', ...owner }
+  const entered = await knock('/auth/login', owner, { app })
+  const { body } = entered.status === 200 ? entered : await knock('/auth/signup', shop, { app })
+  const from = { app, token: body.tokens.access_token, shop: body.me.active_shop_id ?? body.me.shops[0].id }
+  const ask = async (path: string, body?: object) => {
+    const answer = await knock(path, body, { ...from, method: body ? undefined : 'GET' } as typeof from)
+    expect(answer, path).toMatchObject({ status: 200 })
+    return answer.body
+  }
+  return {
+    ask,
+    backUp: (settings = {}) => backUp(database, { ...environment, ...settings }),
+    sell: (item: string) =>
+      ask('/sales', { devices: [], misc: [{ description: item, qty: 1, unit_price: 300 }], paid: 300 }),
+    /** Answers where it lies in the data folder. */
+    async keepPicture() {
+      const store = openFileStore(join(environment.DATA_DIR, 'files'))
+      const path = await store.keepPicture(from.shop, Buffer.from('\xff\xd8\xff picture', 'latin1'))
+      return join('files', from.shop, path)
+    },
+    async close() {
+      await app.close()
+      await database.close()
+    },
+  }
+}
+
+test('a shop lives two nights, sells while its backup is made, and goes back to the first by putting it in its place', {
+  timeout: 300_000,
+}, async () => {
+  const shop = await openShop('data')
+  const backups = join(folder, 'data-backups')
+  const evening = (await shop.sell('Cable')).no
+  const picture = await shop.keepPicture()
+
+  let isMade = false
+  const night = shop.backUp().finally(() => {
+    isMade = true
+  })
+  const sold: string[] = []
+  while (!isMade) sold.push((await shop.sell('Charger')).no)
+  expect(await night).toBe(true)
+  expect(sold.length).toBeGreaterThan(3)
+  expect(await shop.backUp()).toBe(true)
+
+  // The next night finds what a power cut left of it, and a file that isn't its own.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
+  const [first] = await readdir(backups)
+  const second = shopDay(new Date(Date.now() - 4 * 3_600_000))
+  await mkdir(join(backups, `${second}.unfinished/database`), { recursive: true })
+  await writeFile(join(backups, 'notes'), 'of the owner')
+  expect(await shop.backUp()).toBe(true)
+  expect((await readdir(backups)).sort()).toEqual([first, second, 'notes'])
+  await shop.close()
+  vi.useRealTimers()
+
+  await rename(join(folder, 'data'), join(folder, 'data-old'))
+  await rename(join(backups, first!), join(folder, 'data'))
+  const restored = await openShop('data')
+  const [{ no }] = await restored.ask('/sales?limit=1')
+  const count = [evening, ...sold].indexOf(no) + 1
+  // Its moment is the one at which the copying ended: every bill until then, and its money.
+  expect(count).toBeGreaterThan(1)
+  expect((await restored.ask('/ledger/accounts'))[0].balance).toBe(count * 300)
+  expect((await restored.ask('/shop-audit/reconcile?preset=all_time')).ok).toBe(true)
+  await restored.sell('Cover')
+  await restored.close()
+  for (const path of ['secret.key', picture])
+    expect(await readFile(join(folder, 'data', path))).toEqual(await readFile(join(folder, 'data-old', path)))
+})
+
+test('the owner reads on his home screen that no backup could be made, until there is one', {
+  timeout: 300_000,
+}, async () => {
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const shop = await openShop('data')
+  const missing = async () => (await shop.ask('/reports/dashboard')).missing_backups
+  expect(await missing()).toBe(0)
+  const unplugged = { BACKUP_DIR: join(folder, 'usb/veltora') }
+  expect(await shop.backUp(unplugged)).toBe(false)
+  expect(await shop.backUp(unplugged)).toBe(false)
+  expect(await missing()).toBe(1)
+  expect(said.mock.lastCall?.[0]).toContain('There is no backup of')
+  await mkdir(join(folder, 'usb'))
+  expect(await shop.backUp(unplugged)).toBe(true)
+  expect(await missing()).toBe(0)
+  await shop.close()
+})
