@@ -44,7 +44,8 @@ export async function backUp(
     const made = await clearUp(BACKUP_DIR)
     if (!made.includes(day)) {
       await database.withoutCheckpoints(() => makeCopy(DATA_DIR, BACKUP_DIR, day, made.at(-1)))
-      for (const old of listOutdated([...made, day])) await remove(BACKUP_DIR, old)
+      // Not the one just made, under whatever day a wrong clock has given it.
+      for (const old of listOutdated([...made, day])) if (old !== day) await remove(BACKUP_DIR, old)
     }
     await database.transaction((tx) => tx.run(sql`delete from missing_backup`))
     return true
