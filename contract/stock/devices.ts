@@ -265,7 +265,7 @@ export const StockStatus = record({
   }),
   items: record({ on_hand: z.number(), low: z.number(), out: z.number(), reserved: z.number() }),
   by_kind: z.record(z.enum(deviceCategories), z.number()),
-  /** All units and items: the stock in the books. */
+  /** All units and items: the stock in the books, also what is out on amanat. */
   value_cost: secret(money.nullable()),
   units_value_cost: secret(money.nullable()),
 })

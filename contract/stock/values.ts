@@ -33,13 +33,10 @@ export type DeviceStatus = (typeof deviceStatuses)[number]
 
 /** In the glass case, where it can be sold. */
 export const shelfStatuses = ['in_stock', 'faulty'] as const
-/** The shop's own, wherever it lies: its cost is in the books. */
-export const onHandStatuses = [
-  ...shelfStatuses,
-  'in_repair',
-  'with_customer_for_approval',
-  'on_loan',
-] as const
+/** "On hand" of the stock page, and "All stock": what the shop holds. */
+export const heldStatuses = [...shelfStatuses, 'in_repair', 'with_customer_for_approval'] as const
+/** The shop's own, also what others have on amanat: its cost is in the books. */
+export const onHandStatuses = [...heldStatuses, 'on_loan'] as const
 /** It has left the shop, and can come in again under the same number. */
 export const goneStatuses = ['sold', 'returned_to_supplier', 'transferred'] as const
 

@@ -3,6 +3,7 @@ import type { z } from 'zod'
 import type { Api } from '../../contract/api.ts'
 import { addDays, type Day } from '../../contract/days.ts'
 import { sumOf, toPaisa, toRupees } from '../../contract/money.ts'
+import { heldStatuses } from '../../contract/stock/values.ts'
 import { saved } from '../testing/goods.ts'
 import { type ByHand, readByHand } from '../testing/history/by-hand.ts'
 import { liveHistory } from '../testing/history/history.ts'
@@ -556,7 +557,23 @@ async function proveHome({ read, same, onPaper, byHand, period }: Desk) {
   )
   const worth = await read('/reports/stock-summary')
   same('units in the shop', shelf.count, home.stock_count, worth.count)
-  same('their worth', shelf.cost_value, home.stock_value_cost, worth.value, sum(worth.brands, 'value'))
+  same('their worth', shelf.cost_value, worth.value, sum(worth.brands, 'value'))
+  const status = await read('/devices/stock-status')
+  same('all goods', now.inventory, home.stock_value_cost, status.value_cost)
+  const { on_hand } = status.units
+  const listed = await read('/devices', `statuses=${heldStatuses}&limit=1000`)
+  const { alerts } = await read('/reports/overview')
+  same(
+    'phones on hand',
+    on_hand,
+    listed.length,
+    alerts.on_hand,
+    sum(
+      Object.values(status.by_kind).map((n) => ({ n })),
+      'n',
+    ),
+  )
+  same('what they cost', status.units_value_cost, sum(listed, 'cost_price'))
   await onPaper('/exports/stock-summary', '', [worth.value])
   await onPaper('/exports/stock-cost', '', [worth.value])
   await onPaper('/exports/stock-ageing', '', [shelf.cost_value, shelf.asking_value])

@@ -1,4 +1,4 @@
-import { sumOf, toRupees } from '../../contract/money.ts'
+import { type Paisa, sumOf, toRupees } from '../../contract/money.ts'
 import type { DashboardFigures, TrendSeries } from '../../contract/reports/dashboard.ts'
 import { isListed, isLow } from '../accessories/item-sql.ts'
 import { sumMoney } from '../books/cash-accounts.ts'
@@ -6,14 +6,14 @@ import { sumKhatas } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { countDueLending } from '../money/lending.ts'
-import { checkOpen, onShelf } from '../stock/unit-sql.ts'
+import { checkOpen, onHand, onShelf } from '../stock/unit-sql.ts'
 import { countDueInstallments } from '../trade/installments/plans.ts'
 import { listBillTotals, sumReturns } from './figures/by-bill.ts'
 import { listProfits } from './figures/by-book.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
 import { lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
 import { inRupees } from './figures/rupees.ts'
-import { type StockSums, sumStockOn, tradesDevices } from './figures/stock.ts'
+import { tradesDevices } from './figures/stock.ts'
 
 /** The home screen's figures and its charts. */
 export const dashboard = subject((on) => {
@@ -25,8 +25,7 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
   const { shop, day } = asker
   const open = await countWhatIsOpen(tx, shop)
   const withDevices = await tradesDevices(tx, shop)
-  const { now: units } = await sumStockOn(tx, asker, { now: day })
-  const goods = withDevices ? units : await sumItems(tx, shop)
+  const goods = await sumGoods(tx, shop)
   const money = await sumMoney(tx, shop, day)
   const netToday = (isDrawer: boolean) =>
     toRupees(sumOf(money, (sums) => (sums.is_drawer === isDrawer ? sums.in_paisa - sums.out_paisa : 0)))
@@ -39,7 +38,7 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
   return {
     stock_value_cost: toRupees(goods.cost_value_paisa),
     stock_value_asking: toRupees(goods.asking_value_paisa),
-    stock_count: units.count,
+    stock_count: goods.units,
     cash_in_hand: toRupees(sumOf(money, (sums) => sums.balance_paisa)),
     today_cash: netToday(true),
     today_bank: netToday(false),
@@ -62,11 +61,17 @@ const countWhatIsOpen = (tx: Transaction, shop: string) =>
       (select count(*) from repair_job where shop_id = ${shop} and closed_on is null) as repairs_open,
       (select count(*) from item where shop_id = ${shop} and ${isListed} and ${isLow}) as low_stock_items`)
 
-/** What was sold past zero is not on the shelf. */
-const sumItems = (tx: Transaction, shop: string) =>
-  tx.one<Omit<StockSums, 'count'>>(sql`
-    select coalesce(sum(value_paisa), 0)::bigint as cost_value_paisa, coalesce(sum(qty * price_paisa), 0)::bigint as asking_value_paisa
-    from item where shop_id = ${shop} and qty > 0`)
+/** The units in stock, and what all goods of the shop are worth: at cost the stock in the books, as on the stock page. */
+const sumGoods = (tx: Transaction, shop: string) =>
+  tx.one<{ units: number; cost_value_paisa: Paisa; asking_value_paisa: Paisa }>(sql`
+    select sum(units)::int as units, sum(cost)::bigint as cost_value_paisa, sum(asking)::bigint as asking_value_paisa from (
+      select count(*) filter (where ${onShelf}) as units, coalesce(sum(cost_paisa), 0) as cost, coalesce(sum(asking_paisa), 0) as asking
+      from device where shop_id = ${shop} and ${onHand}
+      union all
+      -- What was sold past zero has no price to ask.
+      select 0, coalesce(sum(value_paisa), 0), coalesce(sum(greatest(qty, 0) * price_paisa), 0)
+      from item where shop_id = ${shop} and ${isListed}
+    ) goods`)
 
 async function readTrends(
   tx: Transaction,

@@ -30,6 +30,7 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { readShopSettings } from '../core/shop-settings.ts'
 import { isImei } from './details.ts'
 import {
+  held,
   holdsNumber,
   inspection,
   isKnown,
@@ -142,7 +143,7 @@ async function readOptions(tx: Transaction, { shop }: Asker): Promise<DeviceOpti
   }
 }
 
-/** With a category the figures of `units` and their value are that kind's. */
+/** With a category the figures of `units` and their value are that kind's. The whole value is that of the books: amanat too. */
 export function countStock(
   tx: Transaction,
   { shop }: Asker,
@@ -150,7 +151,7 @@ export function countStock(
 ) {
   const isChosen = sql`category = coalesce(${category ?? null}, category)`
   const cards = {
-    on_hand: sql`true`,
+    on_hand: held,
     available: sellable,
     reserved,
     approval: sql`status = 'with_customer_for_approval'`,
@@ -164,8 +165,8 @@ export function countStock(
   return tx.one<StockStatus>(sql`
     with of_units as (
       select ${counts(Object.entries(cards).map(([name, test]) => [name, sql`${isChosen} and ${test}`]))} as units,
-        ${counts(deviceCategories.map((kind) => [kind, sql`category = ${kind}`]))} as by_kind,
-        coalesce(sum(cost_paisa), 0) as paisa, coalesce(sum(cost_paisa) filter (where ${isChosen}), 0) as chosen_paisa
+        ${counts(deviceCategories.map((kind) => [kind, sql`${held} and category = ${kind}`]))} as by_kind,
+        coalesce(sum(cost_paisa), 0) as paisa, coalesce(sum(cost_paisa) filter (where ${isChosen} and ${held}), 0) as chosen_paisa
       from device where shop_id = ${shop} and ${onHand}
     ),
     of_items as (

@@ -1,5 +1,5 @@
 import { toPaisa } from '../../contract/money.ts'
-import { goneStatuses, onHandStatuses, shelfStatuses } from '../../contract/stock/values.ts'
+import { goneStatuses, heldStatuses, onHandStatuses, shelfStatuses } from '../../contract/stock/values.ts'
 import { joinSql, noSql, rawSql, type Sql, sql } from '../core/database/database.ts'
 import { type Asker, mayManage, type RequestTo } from '../core/http/requests.ts'
 import { dayOf } from '../core/periods.ts'
@@ -13,6 +13,8 @@ const statusIn = (statuses: readonly string[]) => rawSql(`device.status in ('${s
 export const isKnown = sql`device.status <> 'removed'`
 /** The shop's own, wherever it lies: the units in the books. */
 export const onHand = statusIn(onHandStatuses)
+/** What it holds: without amanat. The status cards add up to it. */
+export const held = statusIn(heldStatuses)
 /** "In stock" of the reports. */
 export const onShelf = statusIn(shelfStatuses)
 export const holdsNumber = sql`not ${statusIn([...goneStatuses, 'removed'])}`

@@ -21,6 +21,8 @@ interface Slice {
   key?: string
   /** Where the colour means something. Else it is the next of `chartColours`. */
   color?: string | undefined
+  /** Drawn beside the others, but no part of the sum in the middle. */
+  isApart?: boolean
 }
 
 interface Props<Item> {
@@ -55,7 +57,8 @@ export function DonutChart<Item extends Slice>({
   const slices = all.slice(0, chartColours.length)
   const percent = ({ value }: Slice) => `${Math.round((value / total) * 100)}%`
   const picked = selected === undefined ? undefined : slices[selected]
-  const figure = picked ? percent(picked) : formatWhole(total)
+  const sum = all.reduce((sum, { value, isApart }) => sum + (isApart ? 0 : value), 0)
+  const figure = picked ? percent(picked) : formatWhole(sum)
   const caption = picked ? picked.label.slice(0, 16) : unit
   const tap = (index: number) => {
     select(index)

@@ -32,6 +32,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
         />
       </Card>
       <Card testid="home-donut" title="home.moneySplit" help="counter.chart.moneySplit">
+        {/* What the shop owes lies with others: the middle adds up what it has. */}
         <DonutChart
           size={104}
           empty="audit.noData"
@@ -48,6 +49,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
               value: figures.payable,
               to: '/khata?f=give',
               color: 'var(--payable)',
+              isApart: true,
             },
             {
               label: pick('home.worth'),

@@ -53,7 +53,7 @@ function namedOr(range: DateRange, days: string) {
 /** The period as the addresses of the audit's screens hold it. */
 export const auditLinkPeriod = (range: DateRange) => namedOr(range, `from=${range.from}&to=${range.to}`)
 
-/** At cost for those who may see it. */
+/** Of all goods, at cost for those who may see it. */
 export const stockWorth = (dashboard?: DashboardFigures) =>
   dashboard?.stock_value_cost ?? dashboard?.stock_value_asking ?? 0
 
@@ -156,7 +156,10 @@ export function useGlance(range: DateRange) {
       ...stockPlace(lines),
       label: lines.devices ? 'home.inStock' : 'goods.inStock',
       figure: lines.devices ? dashboard?.stock_count : status?.items.on_hand,
-      sub: worth ? told('home.worth', worth) : undefined,
+      sub: worth
+        ? told('home.worth', worth) +
+          (lines.devices && lines.accessories ? ` ${pick('home.withAccessories')}` : '')
+        : undefined,
     },
     {
       ...{ id: 'returns', help: 'ret.home', icon: Undo2, tone: 'return', to: '/returns', plain: true },

@@ -87,9 +87,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   function list() {
     if (!rows) return <LoadState error={error} retry={refetch} />
     if (!rows.length) {
-      // The "In stock" with which the page begins is nobody's search: a new shop is told how to start.
-      const isNarrowed =
-        question.q || modelId || mode || countFilters(filters) > Number(sel.status.includes('in_stock'))
+      const isNarrowed = question.q || modelId || mode || countFilters(filters) > 0
       return <EmptyNote text={isNarrowed ? 'common.nothingFound' : 'stock.noDevices'} />
     }
     return <StockUnits view={view} rows={rows} by={by} onSort={setBy} {...controls} />

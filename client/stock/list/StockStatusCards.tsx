@@ -74,6 +74,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
           label="stock.card.value"
           tone="stock"
           value={formatWhole(kind ? status.units_value_cost : status.value_cost)}
+          note={!kind && pick('stock.card.allGoods')}
         />
       )}
       <span className="flex grow-0! basis-auto! items-center">

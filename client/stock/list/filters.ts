@@ -5,6 +5,7 @@ import { type StockColumnKey, sortRowsBy } from '../../../contract/stock/lists.t
 import {
   deviceCategories,
   deviceConditions,
+  heldStatuses,
   ptaStatuses,
   shelfStatuses,
   verificationStatuses,
@@ -50,7 +51,7 @@ export interface StockFilters {
 }
 
 const defaults: StockFilters = {
-  sel: { ...noTicks, status: ['in_stock'] },
+  sel: noTicks,
   sort: 'newest',
   kind: '',
   mode: '',
@@ -131,7 +132,8 @@ export function deviceListFilter({ q, modelId, canCost, sel, kind, mode, fx }: S
   return {
     q,
     status: mode === 'locked' ? 'in_stock' : statusModes.find((status) => status === mode),
-    statuses: mode ? '' : sel.status.join(),
+    // Without a tick it is "All stock": what its chip counts.
+    statuses: mode ? '' : (sel.status.length ? sel.status : heldStatuses).join(),
     with_faulty: isOn('locked'),
     model_id: modelId,
     category: kind,

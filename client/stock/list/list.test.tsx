@@ -25,7 +25,7 @@ const question = (changes: object, route = '') => ({
 })
 
 test.each([
-  [{}, '', 'status=all&cols=name&statuses=in_stock'],
+  [{}, '', 'status=all&cols=name&statuses=in_stock%2Cfaulty%2Cin_repair%2Cwith_customer_for_approval'],
   [{ mode: 'faulty' }, '', 'status=faulty&cols=name'],
   [
     { mode: 'locked', sort: 'priceHigh' },

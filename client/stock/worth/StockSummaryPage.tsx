@@ -78,6 +78,7 @@ function Worth({ worth: { basis, value, count, brands } }: { worth: StockWorth }
           <Facts>
             {`${formatWhole(count)} ${pick('counter.phones')}`}
             {value >= 100_000 && `${lakhs(value)} ${pick('counter.lakh')}`}
+            {pick('counter.phonesAlone')}
           </Facts>
         }
       />

@@ -95,7 +95,7 @@ test('a return counts on its bill by bill, and on its own day by book', async ()
       receivable: 8_200,
       payable: 20_400,
       returns_today: 1,
-      stock_value_cost: 40_000,
+      stock_value_cost: 40_750,
     },
   })
   const allTime = () => read(owner, '/shop-audit/overview?preset=all_time')

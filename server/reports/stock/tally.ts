@@ -86,7 +86,12 @@ function countFigures(units: Device[], items: Item[]) {
     return figure('count', en, ur, units.filter((unit) => unit.status === status).length)
   }
   return figures([
-    figure('count', 'Devices on hand', 'کل ڈیوائس', units.length),
+    figure(
+      'count',
+      'Devices on hand',
+      'کل ڈیوائس',
+      units.filter(({ status }) => status !== 'on_loan').length,
+    ),
     figure('count', 'In the shop', 'دکان میں', countShelf(units), { strong: true }),
     having('in_repair'),
     having('with_customer_for_approval'),

@@ -50,7 +50,7 @@ export async function proveClosedDays(shop: string) {
 }
 
 const listsOfCards = {
-  on_hand: 'statuses=in_stock,faulty,in_repair,with_customer_for_approval,on_loan',
+  on_hand: 'statuses=in_stock,faulty,in_repair,with_customer_for_approval',
   available: 'sellable=true',
   reserved: 'reserved=true',
   approval: 'status=with_customer_for_approval',
