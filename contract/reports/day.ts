@@ -51,6 +51,8 @@ export const DayReport = record({
   udhaar_received: money,
   /** As in profit and loss: without what the owner took. */
   expenses: money,
+  /** Of them lost stock and the like: "went out" has the others alone. */
+  expenses_in_goods: money,
   returns_refunded: money,
   returns_kept: money,
   profit: secret(money.nullable()),

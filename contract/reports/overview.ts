@@ -23,13 +23,22 @@ const returned = { count, phones: count }
 /** The shop on one screen. Salesmen and technicians get today, and neither what was paid for goods nor other days' sums. */
 export const BusinessOverview = record({
   show_cost: noSecret(z.boolean(), 'it only says whether they are there'),
-  /** `paid` and `credit` are as the period's bills stand today. */
-  sales: record({ total: money, count, phones: count, profit: hidden, paid: money, credit: money }),
+  /** `paid` by money, `exchanged` for another phone and `credit`, as the period's bills stand today, make `total`. */
+  sales: record({
+    total: money,
+    count,
+    phones: count,
+    profit: hidden,
+    paid: money,
+    exchanged: money,
+    credit: money,
+  }),
   purchases: record({
     total: hidden,
     count,
     phones: count,
     paid: hidden,
+    exchanged: hidden,
     credit: hidden,
     top: z.array(record({ name: z.string(), qty: count, amount: money })),
   }),

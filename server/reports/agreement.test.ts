@@ -34,6 +34,7 @@ test('after days of everything, every report and export tells what the papers ad
     }
     for (const day of around) await proveBalances(openDesk(owner, byHand, oneDay(day)))
     await proveHome(openDesk(owner, byHand, oneDay(today)))
+    await proveReasons(openDesk(owner, byHand, lastDays(400, today)))
   }
 })
 
@@ -241,22 +242,27 @@ async function proveBills({ read, same, onPaper, hand }: Desk) {
     audit.sales.phones_sold,
     returns.totals.phones_sold,
   )
+  same('profit on bills', hand.profit_on_bills, overview.sales.profit, sum(top, 'profit'))
   same(
-    'profit on bills',
-    hand.profit_on_bills,
-    overview.sales.profit,
+    'profit on sales',
+    hand.profit_on_sales,
+    audit.profit?.gross_profit,
     totals.profit,
-    sum(sellers, 'profit'),
     products.total_profit,
-    sum(top, 'profit'),
+    plus(sum(products.rows, 'profit'), -hand.costs_found_later),
+    plus(sum(sellers, 'profit'), -hand.costs_found_later),
   )
   same(
-    'products',
-    hand.kept_without_tax,
+    'net sales of the products',
+    hand.net_sales,
+    audit.sales.net_sales,
     products.total_revenue,
     sum(products.rows, 'revenue'),
     sum(products.series, 'revenue'),
   )
+  same('returned by customers', hand.sales_returns, audit.sales.sales_returns, totals.returned)
+  for (const { total, paid, exchanged, credit } of [overview.sales, overview.purchases])
+    same('how the bills were settled', total!, plus(paid, exchanged, credit))
   same(
     'udhaar given',
     hand.udhaar_given,
@@ -276,7 +282,7 @@ async function proveBills({ read, same, onPaper, hand }: Desk) {
     plus(hand.paid_with_bills, hand.udhaar_received, hand.borrowed, hand.taken_for_repairs),
     overview.payments.in.total,
   )
-  same('still due', overview.sales.credit, totals.due, sum(sales.rows, 'due'), sum(papers.by_status, 'due'))
+  same('still due', totals.due, sum(sales.rows, 'due'), sum(papers.by_status, 'due'))
   same('discounts', totals.discount, staff.totals.discount, sum(sales.by_user, 'discount'))
 
   same(
@@ -302,7 +308,7 @@ async function proveBills({ read, same, onPaper, hand }: Desk) {
     audit.purchases.phones_bought,
     purchases.totals.phones,
   )
-  same('still owed', overview.purchases.credit, purchases.totals.owed, sum(purchases.rows, 'owed'))
+  same('still owed', purchases.totals.owed, sum(purchases.rows, 'owed'))
 
   same(
     'returned',
@@ -316,15 +322,8 @@ async function proveBills({ read, same, onPaper, hand }: Desk) {
   same('cuts', hand.cuts, day.returns_kept, overview.returns.sale.kept, returns.totals.kept)
   same('phones returned', hand.phones_returned, overview.returns.sale.phones, returns.totals.phones)
 
-  await onPaper('/exports/sales', '', [
-    hand.billed,
-    hand.sales_total,
-    hand.tax,
-    totals.due,
-    totals.returned,
-    overview.sales.paid,
-  ])
-  await onPaper('/exports/purchases', '', [hand.bought, purchases.totals.owed, overview.purchases.paid])
+  await onPaper('/exports/sales', '', [hand.billed, hand.sales_total, hand.tax, totals.due])
+  await onPaper('/exports/purchases', '', [hand.bought, purchases.totals.owed])
   await onPaper('/exports/top-sellers', '', top.flatMap(amounts))
   await onPaper(
     '/shop-audit/report',
@@ -386,6 +385,23 @@ async function proveMoney({ read, same, onPaper, hand, byHand, period }: Desk) {
   same('payments out', plus(hand.paid_to_people, hand.lent), sum(cash.payments_by_method, 'out'))
   await onPaper('/shop-audit/report', 'sections=cash', [cash, cash.in, cash.out].flatMap(amounts))
   expect.soft((await read('/shop-audit/reconcile')).checks.filter(({ ok }) => !ok)).toEqual([])
+}
+
+/** Over days that hold every deletion too, a reason and the figure of the same name agree. */
+async function proveReasons({ read, same }: Desk) {
+  const [day, cash, { movement }] = [
+    await read('/reports/day'),
+    await read('/shop-audit/cash'),
+    await read('/shop-audit/udhaar'),
+  ]
+  same('udhaar received, by reason', day.udhaar_received, day.came_in.udhaar_back, movement.received)
+  same('udhaar given, by movement', day.udhaar_given, movement.udhaar_given)
+  same(
+    'expenses paid',
+    plus(day.expenses, -day.expenses_in_goods),
+    day.went_out.expenses,
+    cash.out.expenses ?? 0,
+  )
 }
 
 async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Desk) {

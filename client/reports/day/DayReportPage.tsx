@@ -16,6 +16,7 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { PeriodPicker, rangeQuery } from '../../foundation/periods.tsx'
+import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DayTile, Heading, heroTone, MoneyFlowBox, minus } from './pieces.tsx'
 
@@ -123,7 +124,15 @@ const Cash = ({ day }: { day: DayReport }) => (
   </div>
 )
 
+/** Lost stock and the like cost money, but none went out for them. */
+const inGoods = {
+  en: '{{n}} of it in goods',
+  roman: 'is mein {{n}} ka maal',
+  ur: 'اس میں {{n}} کا مال',
+}
+
 function Tiles({ day }: { day: DayReport }) {
+  const { pick } = useUiLanguage()
   const { cash, bank, easypaisa, jazzcash } = day.received
   return (
     <div className="grid grid-cols-3 gap-2">
@@ -154,6 +163,10 @@ function Tiles({ day }: { day: DayReport }) {
         label="counter.expenses"
         help="counter.glance.expenses"
         figure={minus(day.expenses) + formatWhole(day.expenses)}
+        note={
+          day.expenses_in_goods !== 0 &&
+          fill(pick(inGoods), { n: minus(day.expenses_in_goods) + formatWhole(day.expenses_in_goods) })
+        }
         tone="text-payable"
       />
       {(day.returns_refunded > 0 || day.returns_kept > 0) && (

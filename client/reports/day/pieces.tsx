@@ -1,6 +1,7 @@
 import { formatWhole } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
-import { keyOf, type TextValue } from '../../foundation/text/translator.ts'
+import { fill, keyOf, type TextValue } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm, HelpUnder } from '../../help/terms.ts'
 
 /** Dark in every look, with a light green and a light red that can be read on it. */
@@ -19,13 +20,15 @@ interface TileProps {
   label: TextValue
   help?: HelpTerm
   figure: string
+  /** What the figure counts, where another of its name counts differently. */
+  note?: string | false
   /** The class of the figure's colour. */
   tone?: string
   /** Classes that colour the whole tile instead. */
   fill?: string
 }
 
-export const DayTile = ({ label, help, figure, tone = '', fill }: TileProps) => (
+export const DayTile = ({ label, help, figure, note, tone = '', fill }: TileProps) => (
   <div
     data-testid="day-tile"
     className={`flex min-w-0 flex-col justify-between gap-1 rounded-card p-2.5 ${fill ?? 'card'}`}
@@ -44,6 +47,7 @@ export const DayTile = ({ label, help, figure, tone = '', fill }: TileProps) => 
         {figure}
       </span>
     </div>
+    {note && <Text text={{ en: note }} size="sm" tone={fill ? 'inherit' : 'muted'} />}
   </div>
 )
 
@@ -79,6 +83,13 @@ const sides = {
   },
 } as const
 
+/** As the home screen counts it. */
+const withoutOwnMoves = {
+  en: '{{n}} without moves between own accounts',
+  roman: 'apne accounts ki aapas ki raqam ke baghair {{n}}',
+  ur: 'اپنے اکاؤنٹس کی آپس کی رقم کے بغیر {{n}}',
+}
+
 interface FlowProps {
   side: keyof typeof sides
   total: number
@@ -89,6 +100,7 @@ interface FlowProps {
 export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
   const { label, help, prefix, tone } = sides[side]
   const terms: Record<string, HelpUnder<'counter.why.'>> = sides[side].terms
+  const { pick, cls } = useUiLanguage()
   const moved = Object.entries(reasons).filter(([, amount]) => amount !== 0)
   return (
     <div data-testid={`day-${side}`} className="space-y-2 rounded-control bg-white/10 p-3">
@@ -96,6 +108,11 @@ export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
         <Heading text={label} help={help} />
         <span className={`number text-xl font-extrabold ${tone}`}>{formatWhole(total)}</span>
       </div>
+      {!!reasons.transfer && (
+        <p className={cls('sm')}>
+          {fill(pick(withoutOwnMoves), { n: formatWhole(total - reasons.transfer) })}
+        </p>
+      )}
       {moved.length > 0 && (
         <ul className="flex flex-wrap gap-1.5">
           {moved.map(([reason, amount]) => (

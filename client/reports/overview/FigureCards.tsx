@@ -7,11 +7,18 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { whole, wholeMoney } from '../audit/frame/display.ts'
 import { OverviewCard, OverviewTile, ProfitTile, type TileProps, Tiles } from './pieces.tsx'
 
-/** The home screen's profit of the same days is after them. */
+/** Of two profits each says which it is. The audit's profit on sales takes a return off on its own day. */
 const beforeExpenses = {
-  en: 'on sales, before expenses',
-  roman: 'sale par, kharchon se pehle',
-  ur: 'فروخت پر، خرچوں سے پہلے',
+  en: 'on these bills, before expenses',
+  roman: 'in billon par, kharchon se pehle',
+  ur: 'ان بلوں پر، خرچوں سے پہلے',
+}
+const afterExpenses = { en: 'after expenses', roman: 'kharche nikaal kar', ur: 'خرچے نکال کر' }
+
+const forPhones = {
+  en: '+ {{n}} in exchanged phones',
+  roman: '+ {{n}} ke phone exchange mein',
+  ur: '+ {{n}} کے فون ایکسچینج میں',
 }
 
 /** What was traded in the period, and in its month. */
@@ -24,6 +31,14 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       label="ov.total"
       value={wholeMoney(bills.total)}
       counts={[[bills.count, 'ov.bills'], showsPhones(bills.phones) && [bills.phones, 'ov.phones']]}
+    />
+  )
+  const paid = (bills: typeof sales | typeof purchases) => (
+    <OverviewTile
+      label="ov.paidNow"
+      value={wholeMoney(bills.paid)}
+      tone="ok"
+      note={bills.exchanged ? fill(pick(forPhones), { n: whole(bills.exchanged) }) : undefined}
     />
   )
   const returned = ({
@@ -46,7 +61,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           ) : (
             showsPhones(sales.phones) && <OverviewTile label="ov.phonesSold" value={sales.phones} />
           )}
-          <OverviewTile label="ov.paidNow" value={wholeMoney(sales.paid)} tone="ok" />
+          {paid(sales)}
           <OverviewTile label="ov.onCredit" value={wholeMoney(sales.credit)} tone="receivable" />
         </Tiles>
       </OverviewCard>
@@ -60,7 +75,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         <Tiles>
           {total(purchases)}
           {showsPhones(purchases.phones) && <OverviewTile label="ov.phonesBought" value={purchases.phones} />}
-          <OverviewTile label="ov.paidNow" value={wholeMoney(purchases.paid)} tone="ok" />
+          {paid(purchases)}
           <OverviewTile label="ov.onCredit" value={wholeMoney(purchases.credit)} tone="payable" />
         </Tiles>
       </OverviewCard>
@@ -117,7 +132,9 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         <Tiles>
           <OverviewTile label="ov.salesMonth" value={wholeMoney(month.sales)} />
           <OverviewTile label="ov.expensesMonth" value={wholeMoney(month.expenses)} tone="payable" />
-          {show_cost && <ProfitTile label="ov.profitMonth" profit={month.profit} />}
+          {show_cost && (
+            <ProfitTile label="ov.profitMonth" profit={month.profit} note={pick(afterExpenses)} />
+          )}
         </Tiles>
       </OverviewCard>
     </>

@@ -105,7 +105,11 @@ describe('the worked example', () => {
     const { sales, profit } = await read(owner, `overview?${always}`)
     expect(await read(owner, `products?${always}`)).toMatchObject({
       ...{ total_units: 5, total_revenue: sales.net_sales, total_profit: profit.gross_profit },
-      series: [{ units: 0, bought_units: 13 }, { units: 5, revenue: 96_100 }, { units: 0 }],
+      series: [
+        { units: 0, bought_units: 13 },
+        { units: 6, revenue: 144_100 },
+        { units: -1, revenue: -48_000 },
+      ],
       rows: [
         { label: 'Cable', kind: 'item', units: 3, revenue: 1_100, share: 60, in_stock: 5, model_id: null },
         {
@@ -123,7 +127,7 @@ describe('the worked example', () => {
     for (const group of ['brand', 'category'])
       expect(await read(owner, `products?${always}&group=${group}`)).toMatchObject({
         total_units: 2,
-        series: [{}, { units: 2, revenue: 95_000 }, {}],
+        series: [{}, { units: 3, revenue: 143_000 }, { units: -1, revenue: -48_000 }],
         rows: [{ kind: 'device', model_id: null, revenue: 95_000, in_stock: 1, performance: 'top' }],
       })
 

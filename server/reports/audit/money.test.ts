@@ -75,7 +75,8 @@ test('start + in − out = end, for each account and for all', async () => {
   for (const [period, figures] of [
     [on(first), [0, 100_000, 51_500, 48_500]],
     [on(second), [48_500, 158_590, 63_500, 143_590]],
-    [on(third), [143_590, 2_200, 36_100, 109_690]],
+    // Without the tea that was entered and deleted.
+    [on(third), [143_590, 1_700, 35_600, 109_690]],
     [on(fourth), [109_690, 0, 59_000, 50_690]],
   ] as const) {
     const cash = await read<AuditCash>(owner, 'cash', period)

@@ -17,7 +17,8 @@ test("the worked example's second day, on every page that tells of it", async ()
     ...{ udhaar_given: 18_600, udhaar_received: 8_000, expenses: 10_000, profit: 13_650 },
     received: { cash: 95_590, easypaisa: 30_000, jazzcash: 0, bank: 0 },
     came_in: { sales: 125_590, udhaar_back: 8_000, transfer: 25_000, other: 0 },
-    went_out: { expenses: 15_000, paid_out: 20_500, lending: 3_000, transfer: 25_000, other: 0 },
+    // What the owner took is no expense.
+    went_out: { expenses: 10_000, paid_out: 20_500, lending: 3_000, transfer: 25_000, other: 5_000 },
   })
   expect(day.items).toMatchObject([
     { invoice_id: bills.sana, party_name: 'Sana', sold_by: 'Bilal', how: 'cash', amount: 59_000 },
@@ -79,15 +80,17 @@ test('a return counts on its bill by bill, and on its own day by book', async ()
   ])
   expect(await read(owner, `/reports/day?${on(days[2])}`)).toMatchObject({
     ...{
-      money_in: 2_200,
-      money_out: 36_100,
+      // The tea was never bought, and the cable was lost: no money went for them.
+      money_in: 1_700,
+      money_out: 35_600,
       expenses: 150,
+      expenses_in_goods: 150,
       returns_refunded: 35_400,
       returns_kept: 2_000,
       profit: -5_000,
     },
-    came_in: { repairs: 1_700, other: 500 },
-    went_out: { returns: 35_400, expenses: 500, other: 200 },
+    came_in: { repairs: 1_700, other: 0 },
+    went_out: { returns: 35_400, expenses: 0, other: 200 },
   })
   expect(await read(owner, '/reports/dashboard')).toMatchObject({
     ...{
@@ -118,7 +121,7 @@ test('a salesman gets no cost, no profit and no other day', async () => {
   expect(await read(salesman, '/reports/dashboard')).toMatchObject({
     stock_value_cost: null,
     cash_in_hand: null,
-    stock_value_asking: 144_000,
+    stock_value_asking: 147_000,
   })
   await secondDay()
   expect(await read(salesman, `/reports/day?${on(days[0])}`)).toMatchObject({

@@ -62,6 +62,7 @@ export async function readDayFigures(
     udhaar_given: toRupees(sales.on_credit_paisa),
     udhaar_received: toRupees(flows.live('udhaar_received')),
     expenses: toRupees(profit.total_expenses_paisa),
+    expenses_in_goods: toRupees(profit.expenses_in_goods_paisa),
     returns_refunded: toRupees(returns.refund_paisa),
     returns_kept: toRupees(returns.kept_paisa),
     profit: toRupees(profit.net_profit_paisa),

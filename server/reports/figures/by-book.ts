@@ -23,6 +23,19 @@ export const readProfit = async (
       where shop_id = ${shop} and ${within(period)} and ${isResultFor(reader)} group by account, why`),
   )
 
+/**
+ * `from ${returnedLines(shop, period)} line`: what customers brought back in the period, of whichever day its bill is. By these
+ * amounts the period's net sales and its profit on sales are less than those of the lines sold in it.
+ */
+export const returnedLines = (shop: string, period: Period) => sql`(
+  select line.sale_id, line.device_id, line.item_id, line.label, line.qty, back.day, line.net_total_paisa - line.tax_paisa as revenue_paisa,
+    line.net_total_paisa - line.tax_paisa - returned.cost_paisa as profit_paisa
+  from bill_return back
+  join bill_return_line returned on returned.shop_id = back.shop_id and returned.return_id = back.id
+  join sale_line line on line.shop_id = back.shop_id and line.id = returned.sale_line_id
+  where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.kind = 'sale' and back.voided_at is null
+)`
+
 /** The same for every bucket of the period. */
 export async function listProfits(tx: Transaction, shop: string, period: Period, reader?: Reader) {
   const sums = await listLong<AccountSum & { bucket: Day }>(
@@ -67,6 +80,11 @@ function workOutProfit(sums: AccountSum[]) {
     .filter(([, paisa]) => paisa !== 0)
     .sort((a, b) => b[1] - a[1] || a[0].localeCompare(b[0]))
 
+  // Lost stock and typed purchase lines: no money left for them as an expense.
+  const inGoods = sums.filter(
+    ({ account, why }) => why !== 'expense' && (account === 'purchases' || account.startsWith('expense:')),
+  )
+
   const netSales: Paisa = credited('sales') - debited('discounts')
   const grossProfit: Paisa = netSales - debited('cogs')
   const totalExpenses: Paisa = sumOf(expenses, ([, paisa]) => paisa)
@@ -82,6 +100,8 @@ function workOutProfit(sums: AccountSum[]) {
     /** Paisa by the category's key, biggest first. Lost stock and typed purchase lines are among them, drawings not. */
     expenses: Object.fromEntries(expenses) as Record<string, Paisa>,
     total_expenses_paisa: totalExpenses,
+    /** Of them what was no expense of money: lost stock, typed purchase lines. */
+    expenses_in_goods_paisa: sumOf(inGoods, (sum) => sum.paisa),
     operating_profit_paisa: operatingProfit,
     repair_income_paisa: credited('repair_income'),
     other_income_paisa: credited('other_income'),

@@ -30,8 +30,14 @@ function tradeSection(
     figures(
       [
         amount('Total', 'کل', sales.total),
-        amount('Profit on sales', 'فروخت کا منافع', sales.profit, secret),
+        amount(
+          'Profit on these bills, before expenses',
+          'ان بلوں کا منافع، خرچوں سے پہلے',
+          sales.profit,
+          secret,
+        ),
         amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', sales.paid),
+        sales.exchanged > 0 && amount('Exchanged phones', 'ایکسچینج میں فون', sales.exchanged),
         amount('On udhaar', 'ادھار پر', sales.credit),
         count('Bills', 'بل', sales.count),
         (withDevices || sales.phones > 0) && count('Phones sold', 'بکے فون', sales.phones),
@@ -42,6 +48,7 @@ function tradeSection(
       [
         amount('Total', 'کل', purchases.total, secret),
         amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', purchases.paid, secret),
+        !!purchases.exchanged && amount('Exchanged phones', 'ایکسچینج میں فون', purchases.exchanged, secret),
         amount('On udhaar', 'ادھار پر', purchases.credit, secret),
         count('Bills', 'بل', purchases.count),
         (withDevices || purchases.phones > 0) && count('Phones bought', 'خریدے فون', purchases.phones),
@@ -62,7 +69,7 @@ function tradeSection(
       [
         amount('Sales', 'فروخت', month.sales),
         amount('Expenses', 'خرچے', month.expenses),
-        amount('Profit', 'منافع', month.profit),
+        amount('Profit after expenses', 'خرچوں کے بعد منافع', month.profit),
       ],
       titled(
         `The month, from ${dayText(month.from)}`,

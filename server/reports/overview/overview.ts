@@ -6,9 +6,9 @@ import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../core/http/requests.ts'
 import { countStock } from '../../stock/devices.ts'
 import { onShelf } from '../../stock/unit-sql.ts'
-import { duePaisa, isKept, isLive, paidPaisa, withDebt } from '../../trade/bill-sql.ts'
+import { duePaisa, isKept, isLive, withDebt } from '../../trade/bill-sql.ts'
 import { allowedPeriod } from '../day/day.ts'
-import { lineProfitPaisa, liveBills, sumBills, sumReturns } from '../figures/by-bill.ts'
+import { keptPaisa, lineProfitPaisa, liveBills, sumBills, sumReturns } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { readFlows } from '../figures/money.ts'
 import { monthUpTo, type Period, within } from '../figures/periods.ts'
@@ -91,10 +91,19 @@ async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
   return paisa
 }
 
+/**
+ * How the total was settled: by money, by the other phone of an exchange, or not yet. Together they are the total, so what was
+ * paid for goods that came back is in none of them.
+ */
 const sumPaidAndDue = (tx: Transaction, bill: 'sale' | 'purchase', shop: string, period: Period) =>
-  tx.one<{ paid: number; credit: number }>(sql`
-    select rupees(coalesce(sum(${paidPaisa(bill)}), 0)) as paid, rupees(coalesce(sum(${duePaisa}), 0)) as credit
-    from ${rawSql(bill)} ${withDebt(bill)} where ${liveBills(bill, shop, period)}`)
+  tx.one<{ paid: number; exchanged: number; credit: number }>(sql`
+    select rupees(coalesce(sum(settled - by_phone), 0)::bigint) as paid, rupees(coalesce(sum(by_phone), 0)::bigint) as exchanged,
+      rupees(coalesce(sum(kept - settled), 0)::bigint) as credit
+    from ${rawSql(bill)} ${withDebt(bill)}
+    cross join lateral (select ${keptPaisa[bill]} as kept) total
+    cross join lateral (select greatest(kept - ${duePaisa}, 0) as settled) paid
+    cross join lateral (select least(settled, set_off_paisa) as by_phone) exchange
+    where ${liveBills(bill, shop, period)}`)
 
 /** Models before other goods: one carton of cables would push every phone off the list. */
 const listTopBought = (tx: Transaction, shop: string, period: Period) =>

@@ -12,9 +12,11 @@ import { eachInRupees, inRupees } from '../figures/rupees.ts'
 
 export const profitLoss = subject((on) => {
   on.get('/reports/profit-loss', { who: ownerOrManager }, async (tx, asker, query): Promise<ProfitLoss> => {
-    const { tax_returned: _, ...profit } = inRupees(
-      await readProfit(tx, asker.shop, readPeriod(asker, query)),
-    )
+    const {
+      tax_returned: _,
+      expenses_in_goods: __,
+      ...profit
+    } = inRupees(await readProfit(tx, asker.shop, readPeriod(asker, query)))
     return { ...profit, sales: profit.net_sales, expenses: eachInRupees(profit.expenses) }
   })
   on.get('/exports/profit-loss', { who: ownerOrManager }, exportProfitLoss)

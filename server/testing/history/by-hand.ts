@@ -68,7 +68,14 @@ export async function readByHand(shop: string) {
         live(all.payment).filter((one) => one.direction === direction && one.is_lending === isLending),
         'amount',
       )
-    const cash = live(ledger).filter(({ account }) => account === 'cash')
+    // What was deleted within the same days counts as never moved.
+    const moved = live(ledger).filter(({ account }) => account === 'cash')
+    const within = new Set(moved.map(({ entry_id }) => entry_id))
+    const cash = moved.filter(
+      ({ cause, reverses_id, reversed_by_id }) =>
+        !(cause === 'void' && within.has(reverses_id)) &&
+        !(within.has(reversed_by_id) && entries.get(reversed_by_id)?.cause === 'void'),
+    )
 
     const net_sales = withoutTax(sold) - withoutTax(cameBack)
     // What pieces sold past zero really cost is told by the purchase after them.
@@ -96,8 +103,10 @@ export async function readByHand(shop: string) {
       taken_for_repairs: net(
         cash.filter(({ money_reason, reversed }) => money_reason === 'repairs' && !reversed),
       ),
-      kept_without_tax: withoutTax(kept),
       profit_on_bills: withoutTax(kept) - total(kept, 'cost'),
+      profit_on_sales: net_sales - cogs,
+      // Known only after the sale, and of no bill.
+      costs_found_later: booked('cogs', 'invoice', 'sale_return'),
       paid_with_bills: total(sales, 'paid'),
       udhaar_given: total(sold, 'net_total') - total(sales, 'paid') - total(sales, 'set_off'),
       udhaar_received: paid('in', false),
@@ -110,7 +119,7 @@ export async function readByHand(shop: string) {
       refunded: total(returns, 'refund'),
       cuts: total(returns, 'kept'),
       repair_bills: repairBills,
-      ...movesOf(live(ledger).filter(({ account }) => account === 'cash')),
+      ...movesOf(cash),
     }
     const phones = (lines: Row[]) => lines.filter(({ device_id }) => device_id).length
     return {
@@ -124,13 +133,18 @@ export async function readByHand(shop: string) {
     }
   }
 
+  const drawings = new Set(
+    ledger.flatMap(({ account, entry_id }) => (account === 'owner_drawing' ? [entry_id] : [])),
+  )
+
   /** What an edit takes back lowers what it corrects, and only what is left of it moved the other way. */
   function movesOf(cash: Row[]) {
     const sums: Record<string, { came: number; went: number }> = {}
-    for (const { day, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } of cash) {
+    for (const line of cash) {
+      const { day, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } = line
       const isEdit = cause === 'correction'
       const reason = isEdit ? money_reason.replace('reversal_of_', '') : money_reason
-      const key = `${day} ${cash_account_id} ${reason}`
+      const key = `${day} ${cash_account_id} ${reason} ${drawings.has(line.entry_id)}`
       sums[key] ??= { came: 0, went: 0 }
       const sum = sums[key]
       sum.came += isEdit ? -credit_paisa : debit_paisa

@@ -18,8 +18,8 @@ const howToRead = [
     ur: 'اپنے اکاؤنٹس کے درمیان منتقل رقم آمد اور خرچ دونوں میں شامل ہے، سوائے اکاؤنٹ کی قسم والے حساب کے۔',
   },
   {
-    en: 'What a deleted bill or payment gave back stands as a reversal, on the day of the delete.',
-    ur: 'ڈیلیٹ شدہ بل یا ادائیگی کی رقم ڈیلیٹ کے دن منسوخی کے طور پر درج ہے۔',
+    en: 'What was both entered and deleted within these days is left out. What an older bill or payment gave back stands as a reversal, on the day of the delete.',
+    ur: 'جو انہی دنوں میں لکھا اور ڈیلیٹ کیا گیا وہ شامل نہیں۔ پہلے کے ڈیلیٹ شدہ بل یا ادائیگی کی رقم ڈیلیٹ کے دن منسوخی کے طور پر درج ہے۔',
   },
 ]
 

@@ -37,7 +37,7 @@ export async function readAuditPnl(tx: Transaction, { shop }: Asker, period: Aud
 type Statement = AuditPnl['current']
 
 function statementOf(profit: Profit): Statement {
-  const { expenses: _, tax_returned: __, total_expenses, ...lines } = inRupees(profit)
+  const { expenses: _, tax_returned: __, expenses_in_goods: ___, total_expenses, ...lines } = inRupees(profit)
   return { ...lines, operating_expenses: total_expenses }
 }
 

@@ -7,6 +7,7 @@ import { readShopSettings } from '../../../core/shop-settings.ts'
 import { onShelf } from '../../../stock/unit-sql.ts'
 import { isKept } from '../../../trade/bill-sql.ts'
 import { lineProfitPaisa } from '../../figures/by-bill.ts'
+import { readProfit, returnedLines } from '../../figures/by-book.ts'
 import {
   bucketOf,
   fillBuckets,
@@ -40,6 +41,8 @@ export async function readProducts(
 ): Promise<Products> {
   const { top_share, low_units } = (await readShopSettings(tx, shop)).audit_prefs
   const sold = await listSold(tx, shop, period, group)
+  // Of all goods also where the rows are those of devices alone, and with what pieces sold past zero turned out to cost.
+  const { net_sales_paisa, gross_profit_paisa } = await readProfit(tx, shop, period)
   const allUnits = sumOf(sold, (row) => row.units)
   const classOf = (units: number): ProductClass =>
     units <= low_units ? 'low' : units * 100 >= top_share * allUnits ? 'top' : 'average'
@@ -54,8 +57,8 @@ export async function readProducts(
   const count = (one: ProductClass) => rows.filter(({ performance }) => performance === one).length
   return {
     total_units: allUnits,
-    total_revenue: toRupees(sumOf(sold, (row) => row.revenue_paisa)),
-    total_profit: toRupees(sumOf(sold, (row) => row.profit_paisa)),
+    total_revenue: toRupees(net_sales_paisa),
+    total_profit: toRupees(gross_profit_paisa),
     classes: { top: count('top'), average: count('average'), low: count('low') },
     thresholds: { top_share, low_units },
     rows,
@@ -77,29 +80,35 @@ type Sold = Pick<
 > &
   Record<'revenue_paisa' | 'profit_paisa', Paisa>
 
+/** By book, so that the rows add up to the period's net sales: what came back in it is taken off, whenever it was sold. */
+const soldLines = (shop: string, period: Period) => sql`(
+  select day, device_id, item_id, label, qty, 0 as returned, ${revenuePaisa} as revenue_paisa, ${lineProfitPaisa} as profit_paisa, days_in_stock
+  from sale_line line where shop_id = ${shop} and ${within(period)} and not is_void
+  union all
+  select day, device_id, item_id, label, -qty, qty, -revenue_paisa, -profit_paisa, null from ${returnedLines(shop, period)} line
+)`
+
 /** The most pieces first. What came back whole keeps its row, with none sold. */
 function listSold(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
   const { by, label } = groups[group]
-  const lines = sql`line.shop_id = ${shop} and ${within(period, 'line.day')} and not line.is_void`
-  const ofKept = (value: Sql) => sql`coalesce(sum(${value}) filter (where ${isKept}), 0)::bigint`
-  const sums = sql`${ofKept(sql`qty`)} as units, ${ofKept(revenuePaisa)} as revenue_paisa, ${ofKept(lineProfitPaisa)} as profit_paisa,
-    coalesce(sum(qty) filter (where return_id is not null), 0) as returns,
-    round(avg(days_in_stock) filter (where ${isKept})) as avg_holding_days`
+  const sums = sql`sum(qty)::bigint as units, sum(revenue_paisa)::bigint as revenue_paisa, sum(profit_paisa)::bigint as profit_paisa,
+    sum(returned)::bigint as returns, round(avg(days_in_stock)) as avg_holding_days`
   const figures = sql`units, revenue_paisa, profit_paisa, returns, avg_holding_days`
   const otherGoods = sql`
     union all
     select 'item:' || label, label, 'item', ${figures},
       (select coalesce(sum(qty), 0) from item where shop_id = ${shop} and id = any(items))
     from (
-      select label, array_agg(distinct item_id) as items, ${sums} from sale_line line where ${lines} and device_id is null group by label
+      select label, array_agg(distinct item_id) as items, ${sums} from ${soldLines(shop, period)} line
+      where device_id is null group by label
     ) sold`
   return listLong<Sold>(
     tx,
     sql`
     select ${by}::text as key, ${label} as label, 'device' as kind, ${figures}, coalesce(in_stock, 0) as in_stock
     from (
-      select ${by}, ${sums} from sale_line line join device on device.shop_id = line.shop_id and device.id = line.device_id
-      where ${lines} group by ${by}
+      select ${by}, ${sums} from ${soldLines(shop, period)} line join device on device.shop_id = ${shop} and device.id = line.device_id
+      group by ${by}
     ) sold left join (
       select ${by}, count(*) as in_stock from device where shop_id = ${shop} and ${onShelf} group by ${by}
     ) here using (${by})
@@ -109,14 +118,14 @@ function listSold(tx: Transaction, shop: string, period: Period, group: ProductG
 }
 
 async function listSoldAndBought(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
-  const kept = sql`shop_id = ${shop} and ${within(period)} and ${isKept}`
   const found = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`
     select ${bucketOf(period)} as bucket, sum(units)::bigint as units, sum(bought)::bigint as bought_units, sum(paisa)::bigint as revenue_paisa
     from (
-      select day, sum(qty) as units, 0 as bought, sum(${revenuePaisa}) as paisa from sale_line line
-      where ${kept} ${group === 'model' ? noSql : sql`and device_id is not null`} group by day
+      select day, sum(qty) as units, 0 as bought, sum(revenue_paisa) as paisa from ${soldLines(shop, period)} line
+      ${group === 'model' ? noSql : sql`where device_id is not null`} group by day
       union all
-      select day, 0, sum(pieces), 0 from purchase_line line where ${kept} group by day
+      select day, 0, sum(pieces), 0 from purchase_line line
+      where shop_id = ${shop} and ${within(period)} and ${isKept} group by day
     ) moved group by 1`)
   return fillBuckets(period, found, { units: 0, bought_units: 0, revenue_paisa: 0 }).map(inRupees)
 }

@@ -2,7 +2,9 @@ import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
 import { type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { type Asker, mayManage, shopStaff, subject } from '../../../core/http/requests.ts'
-import { lineProfitPaisa, liveBills, onCreditPaisa } from '../../figures/by-bill.ts'
+import { saleProfitPaisa } from '../../../trade/bill-sql.ts'
+import { liveBills, onCreditPaisa } from '../../figures/by-bill.ts'
+import { returnedLines } from '../../figures/by-book.ts'
 import { type Period, readAuditPeriod, within } from '../../figures/periods.ts'
 import { countSecurity } from './security.ts'
 
@@ -21,21 +23,22 @@ export async function readAuditStaff(tx: Transaction, asker: Asker, period: Peri
     return new Map(rows.map(({ user_id, ...part }) => [user_id, part as NonNullable<AuditStaffRow[Part]>]))
   }
 
-  // Few bills have a return, so only those are taken apart for the profit of what was kept.
+  // What came back in the period takes its profit from who had sold it.
   const sales = await byUser<'sales'>(sql`
     select user_id, rupees(coalesce(billed, 0)) as billed, coalesce(bills, 0) as bills, rupees(coalesce(discount, 0)) as discount,
-      rupees(coalesce(profit, 0)) as profit, rupees(coalesce(on_credit, 0)) as on_credit, coalesce(returns, 0) as returns
+      rupees(coalesce(profit, 0) - coalesce(lost, 0)) as profit, rupees(coalesce(on_credit, 0)) as on_credit, coalesce(returns, 0) as returns
     from (
       select user_id, count(*) as bills, sum(total_paisa) as billed, sum(discount_paisa) as discount,
         sum(${onCreditPaisa.sale}) as on_credit,
-        sum(case when returned_paisa = 0 and not is_returned then total_paisa - tax_paisa - cost_paisa else (
-          select sum(${lineProfitPaisa}) from sale_line line
-          where line.shop_id = sale.shop_id and line.sale_id = sale.id and line.return_id is null
-        ) end) as profit
+        sum(${saleProfitPaisa}) as profit
       from sale where ${liveBills('sale', shop, period)} group by user_id
     ) sold
     full join (select user_id, count(*) as returns from bill_return where ${live} and kind = 'sale' group by user_id) taken_back
-      using (user_id)`)
+      using (user_id)
+    full join (
+      select user_id, sum(line.profit_paisa) as lost from ${returnedLines(shop, period)} line
+      join sale on sale.shop_id = ${shop} and sale.id = line.sale_id group by user_id
+    ) returned using (user_id)`)
   const purchases = await byUser<'purchases'>(sql`
     select user_id, count(*) as bills, rupees(sum(total_paisa)) as total from purchase where ${live} group by user_id`)
   const payments = await byUser<'payments'>(sql`

@@ -10,8 +10,9 @@ import {
   type Transaction,
 } from '../../../core/database/database.ts'
 import { partyMatches } from '../../../parties/parties.ts'
-import { duePaisa, isKept, withDebt } from '../../../trade/bill-sql.ts'
+import { duePaisa, withDebt } from '../../../trade/bill-sql.ts'
 import { lineProfitPaisa, liveBills, onCreditPaisa, payStatus } from '../../figures/by-bill.ts'
+import { returnedLines } from '../../figures/by-book.ts'
 import {
   type AuditPeriod,
   bucketOf,
@@ -34,7 +35,6 @@ const nothing = {
   discount: 0,
   /** The live returns of these bills, on whichever day. */
   returns: 0,
-  returned: 0,
   phones: 0,
   /** Phones among them. */
   pieces: 0,
@@ -46,7 +46,7 @@ export type BillGroup = typeof nothing & { key: string | null; name: string | nu
 /** What the two kinds of bills count differently. */
 const own = {
   sale: {
-    lines: sql`sum(qty) as pieces, sum(${lineProfitPaisa}) filter (where ${isKept}) as profit`,
+    lines: sql`sum(qty) as pieces, sum(${lineProfitPaisa}) as profit`,
     tax: sql`sale.tax_paisa`,
     numbers: sql`sale.no`,
   },
@@ -108,7 +108,7 @@ function listGroups(
   const sum = (part: string, key: Sql, name: Sql, from: Sql) => sql`
     select ${part}::text as part, ${key}::text as key, ${name}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
       rupees(sum(amount)) as amount, rupees(sum(on_credit)) as on_credit, rupees(sum(due)) as due, rupees(sum(discount)) as discount,
-      sum(returns) as returns, rupees(sum(returned)) as returned, sum(phones) as phones, sum(pieces) as pieces,
+      sum(returns) as returns, sum(phones) as phones, sum(pieces) as pieces,
       rupees(sum(tax)) as tax, rupees(sum(profit)) as profit
     from ${from}`
   const parts = [
@@ -138,7 +138,7 @@ function listGroups(
     bill as materialized (
       select ${bucketOf(period, `${kind}.day`)} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatus(kind)} as status,
         1 as bills, (${onCreditPaisa[kind]} > 0)::int as credit_bills, total_paisa as amount, ${onCreditPaisa[kind]} as on_credit,
-        ${duePaisa} as due, discount_paisa as discount, returned_paisa as returned, ${own[kind].tax} as tax,
+        ${duePaisa} as due, discount_paisa as discount, ${own[kind].tax} as tax,
         case when returned_paisa = 0 then 0 else (
           select count(*) from bill_return back where back.shop_id = ${shop} and back.${billId} = ${bill}.id and back.voided_at is null
         ) end as returns,
@@ -192,6 +192,14 @@ export const sumSentBack = (tx: Transaction, shop: string, period: Period, filte
       select from purchase ${withDebt('purchase')}
       where ${narrowed('purchase', shop, sql`purchase.shop_id = ${shop} and purchase.id = back.purchase_id`, filters)}
     )`)
+
+/** What customers brought back on the period's days, by who had sold it. The filters choose by its bill. */
+export const listTakenBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
+  tx.list<{ user_id: string; user_name: string; returned: number; profit: number }>(sql`
+    select user_id, (select name from app_user where id = user_id) as user_name, rupees(sum(revenue_paisa)) as returned,
+      rupees(sum(profit_paisa)) as profit
+    from sale ${withDebt('sale')} join ${returnedLines(shop, period)} line on line.sale_id = sale.id
+    where ${narrowed('sale', shop, sql`sale.shop_id = ${shop}`, filters)} group by user_id`)
 
 const chosenBills = (kind: Bill, shop: string, period: Period, filters: TradeFilters) =>
   narrowed(kind, shop, liveBills(kind, shop, period), filters)

@@ -1,10 +1,11 @@
-import { toPaisa, toRupees } from '../../../../contract/money.ts'
+import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { AuditPurchases, AuditSales, TradeFilters } from '../../../../contract/reports/audit-trade.ts'
 import type { Transaction } from '../../../core/database/database.ts'
 import { type Asker, ownerOrManager, shopStaff, subject } from '../../../core/http/requests.ts'
+import { readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf } from '../../figures/periods.ts'
 import { forAuditPeriod } from '../section.ts'
-import { listNewestBills, sumSentBack, sumTrade } from './bills.ts'
+import { listNewestBills, listTakenBack, sumSentBack, sumTrade } from './bills.ts'
 
 export const auditTrade = subject((on) => {
   on.get('/shop-audit/sales', { who: shopStaff }, forAuditPeriod(readAuditSales))
@@ -19,17 +20,25 @@ export async function readAuditSales(
 ): Promise<AuditSales> {
   const { all, paid, by_status, series, users, parties } = await sumTrade(tx, 'sale', shop, period, filters)
   const rows = await listNewestBills(tx, 'sale', shop, period, filters)
+  const { status, user_id, q } = filters
+  const takenBack = await listTakenBack(tx, shop, period, { status, q })
+  const chosen = takenBack.filter((one) => !user_id || one.user_id === user_id)
+  // What pieces sold past zero turned out to cost is of no bill, but of all together.
+  const profit =
+    status || user_id || q
+      ? less(all.profit, ...chosen.map((one) => one.profit))
+      : toRupees((await readProfit(tx, shop, period)).gross_profit_paisa)
   return {
     totals: {
       ...paid,
       billed: all.amount,
       units: all.pieces,
-      profit: all.profit,
-      margin_pct: all.amount ? Math.round((all.profit / all.amount) * 100) || 0 : null,
+      profit,
+      margin_pct: all.amount ? Math.round((profit / all.amount) * 100) || 0 : null,
       due: all.due,
       discount: all.discount,
       tax: all.tax,
-      returned: all.returned,
+      returned: toRupees(sumOf(chosen, (one) => toPaisa(one.returned))),
       avg_bill: all.bills && toRupees(Math.round(toPaisa(all.amount) / all.bills)),
     },
     by_status,
@@ -42,7 +51,7 @@ export async function readAuditSales(
       discount,
       on_credit,
       returns,
-      profit,
+      profit: less(profit, takenBack.find((one) => one.user_id === key)?.profit ?? 0),
       billed: amount,
     })),
     by_party: parties.map(({ key, name, bills, due, amount }) => ({
@@ -56,6 +65,8 @@ export async function readAuditSales(
     rows: rows.map(({ amount, supplier_invoice_no: _, ...bill }) => ({ ...bill, billed: amount })),
   }
 }
+
+const less = (rupees: number, ...taken: number[]) => toRupees(toPaisa(rupees) - sumOf(taken, toPaisa))
 
 export async function readAuditPurchases(
   tx: Transaction,
