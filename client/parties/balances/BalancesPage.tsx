@@ -1,7 +1,8 @@
 import { useState } from 'react'
-import { useSearchParams } from 'react-router'
-import type { BalanceGroup, BalanceView } from '../../../contract/reports/parties.ts'
+import { Link, useSearchParams } from 'react-router'
+import type { BalanceGroup, BalanceView, OpenBalances } from '../../../contract/reports/parties.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useDashboardQuery } from '../../foundation/connection/reads.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
 import {
   Column,
@@ -17,6 +18,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
+import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { Side } from '../khata/SideTile.tsx'
 import { GroupSheet } from './GroupSheet.tsx'
@@ -60,6 +62,7 @@ export function BalancesPage() {
               />
             ))}
           </Figures>
+          {data && view === 'imei' && !direction && !q && <OnTheKhatas totals={data.totals} />}
           <div role="group" aria-label={pick('bal.view')}>
             <WithHelp help="bal.views">
               <SegmentedChoice
@@ -95,6 +98,26 @@ export function BalancesPage() {
         />
       )}
     </>
+  )
+}
+
+const oneOffTheOther = {
+  en: 'Whoever owes and is owed stands here both ways. On his khata one is taken off the other: to get {{get}}, to give {{give}}.',
+  roman:
+    'Jis se lena bhi hai aur dena bhi, woh yahan dono taraf hai. Khate mein ek raqam doosri se nikal jati hai: lena {{get}}, dena {{give}}.',
+  ur: 'جس سے لینا بھی ہے اور دینا بھی، وہ یہاں دونوں طرف ہے۔ کھاتے میں ایک رقم دوسری سے نکل جاتی ہے: لینا {{get}}، دینا {{give}}۔',
+}
+
+/** Why the khata page shows less, where it does. */
+function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
+  const { pick, cls } = useUiLanguage()
+  const { data: khatas } = useDashboardQuery()
+  if (!khatas || Math.round(khatas.receivable - totals.get) === 0) return null
+  const amounts = { get: formatWhole(khatas.receivable), give: formatWhole(khatas.payable) }
+  return (
+    <Link to="/khata" className={`block text-muted underline ${cls('sm')}`}>
+      {fill(pick(oneOffTheOther), amounts)}
+    </Link>
   )
 }
 

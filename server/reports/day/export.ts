@@ -32,6 +32,8 @@ export function exportDay(paper: Paper, period: Period, day: DayReport, withDevi
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),
         amount('Udhaar received', 'ادھار واپس ملا', day.udhaar_received),
         amount('Expenses', 'خرچے', day.expenses),
+        day.expenses_in_goods !== 0 &&
+          amount('Of it in goods, not money', 'اس میں مال، رقم نہیں', day.expenses_in_goods),
         hasReturns && amount('Given back on returns', 'واپسی پر لوٹائے', day.returns_refunded),
         hasReturns && amount('Cut on returns', 'واپسی پر کٹوتی', day.returns_kept),
       ]),
