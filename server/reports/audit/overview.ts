@@ -111,7 +111,7 @@ async function readMoney(
   return {
     inflows: toRupees(flows.inflows_paisa),
     outflows: toRupees(flows.outflows_paisa),
-    transfers: toRupees(flows.live('transfer_out')),
+    transfers: toRupees(flows.in_paisa - flows.inflows_paisa),
     ...onFourDays((day) => held(all, day)),
     accounts: shown.map(({ cash_account_id, name, name_ur, paisa }) => ({
       cash_account_id,

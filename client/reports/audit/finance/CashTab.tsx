@@ -27,6 +27,7 @@ import {
   plus,
   useAuditPeriodState,
   whole,
+  wholeMoney,
 } from '../frame/index.ts'
 import { FromAbroad } from './FromAbroad.tsx'
 import { AuditReasonList, reasonLabel } from './reasons.tsx'
@@ -41,6 +42,10 @@ export function CashTab() {
   } = useShopQuery(['audit-cash', query], `/api/v1/shop-audit/cash?${query}`)
   const { data: abroad } = useShopQuery(['audit-intl', query], `/api/v1/shop-audit/international?${query}`)
   if (!cash) return <LoadState error={error} retry={refetch} />
+  // They stand among the reasons, but "money in" is the same on every page.
+  const moved = (field: 'transfers_in' | 'transfers_out') =>
+    cash.accounts.reduce((sum, account) => sum + account[field], 0)
+  const ownMoves = { in: moved('transfers_in'), out: moved('transfers_out') }
   return (
     <>
       <Figures>
@@ -56,14 +61,14 @@ export function CashTab() {
           help="audit.finance.cashIn"
           tone="ok"
           icon={<ArrowDownLeft />}
-          value={whole(cash.in_total)}
+          value={whole(cash.in_total - ownMoves.in)}
         />
         <AuditFigureTile
           label="audit.moneyOut"
           help="audit.finance.cashOut"
           tone="payable"
           icon={<ArrowUpRight />}
-          value={whole(cash.out_total)}
+          value={whole(cash.out_total - ownMoves.out)}
         />
         <AuditFigureTile
           label={period.asOf ? 'audit.asOf' : 'audit.closing'}
@@ -75,6 +80,11 @@ export function CashTab() {
           <Named k="audit.now" v={cash.current} />
         </AuditFigureTile>
       </Figures>
+      {ownMoves.in !== 0 && (
+        <AuditLine help="audit.overview.transfers">
+          <Named k="audit.transfersNote" v={wholeMoney(ownMoves.in)} />
+        </AuditLine>
+      )}
       <Columns>
         <AuditReasonList
           title="audit.fin.cameIn"

@@ -1,4 +1,4 @@
-import { sumOf, toRupees } from '../../../../contract/money.ts'
+import { sumOf, toPaisa, toRupees } from '../../../../contract/money.ts'
 import type { AuditCash } from '../../../../contract/reports/audit-finance.ts'
 import { wayWords } from '../../../books/entry-words.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
@@ -74,6 +74,9 @@ export async function readAuditCash(tx: Transaction, asker: Asker, period: Audit
 
 export const cashSection: AuditSection = async (tx, asker, period, { most }) => {
   const cash = await readAuditCash(tx, asker, period)
+  const moved = (field: 'transfers_in' | 'transfers_out') =>
+    toRupees(sumOf(cash.accounts, (account) => toPaisa(account[field])))
+  const less = (all: number, part: number) => toRupees(toPaisa(all) - toPaisa(part))
   const reasons = (side: 'in' | 'out', en: string, ur: string) =>
     table(
       Object.entries(cash[side]),
@@ -90,8 +93,9 @@ export const cashSection: AuditSection = async (tx, asker, period, { most }) => 
   return section({ en: 'Cash & bank', ur: 'نقد اور بینک' }, [
     figures([
       rupeeFigure('Start', 'شروع', cash.opening),
-      rupeeFigure('Money in', 'رقم آئی', cash.in_total),
-      rupeeFigure('Money out', 'رقم گئی', cash.out_total),
+      rupeeFigure('Money in', 'رقم آئی', less(cash.in_total, moved('transfers_in'))),
+      rupeeFigure('Money out', 'رقم گئی', less(cash.out_total, moved('transfers_out'))),
+      rupeeFigure('Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', moved('transfers_in') || null),
       rupeeFigure('End', 'آخر', cash.closing, { strong: true }),
       period.as_of !== period.date_to && rupeeFigure('On the chosen day', 'چنے ہوئے دن', cash.as_of),
       rupeeFigure('Now', 'ابھی', cash.current),

@@ -33,8 +33,6 @@ const nothing = {
   on_credit: 0,
   due: 0,
   discount: 0,
-  /** The live returns of these bills, on whichever day. */
-  returns: 0,
   phones: 0,
   /** Phones among them. */
   pieces: 0,
@@ -108,7 +106,7 @@ function listGroups(
   const sum = (part: string, key: Sql, name: Sql, from: Sql) => sql`
     select ${part}::text as part, ${key}::text as key, ${name}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
       rupees(sum(amount)) as amount, rupees(sum(on_credit)) as on_credit, rupees(sum(due)) as due, rupees(sum(discount)) as discount,
-      sum(returns) as returns, sum(phones) as phones, sum(pieces) as pieces,
+      sum(phones) as phones, sum(pieces) as pieces,
       rupees(sum(tax)) as tax, rupees(sum(profit)) as profit
     from ${from}`
   const parts = [
@@ -139,9 +137,6 @@ function listGroups(
       select ${bucketOf(period, `${kind}.day`)} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatus(kind)} as status,
         1 as bills, (${onCreditPaisa[kind]} > 0)::int as credit_bills, total_paisa as amount, ${onCreditPaisa[kind]} as on_credit,
         ${duePaisa} as due, discount_paisa as discount, ${own[kind].tax} as tax,
-        case when returned_paisa = 0 then 0 else (
-          select count(*) from bill_return back where back.shop_id = ${shop} and back.${billId} = ${bill}.id and back.voided_at is null
-        ) end as returns,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit
       from ${bill} join goods on goods.id = ${bill}.id ${withDebt(kind)}
       where ${chosenBills(kind, shop, period, { q })}
@@ -200,6 +195,15 @@ export const listTakenBack = (tx: Transaction, shop: string, period: Period, fil
       rupees(sum(profit_paisa)) as profit
     from sale ${withDebt('sale')} join ${returnedLines(shop, period)} line on line.sale_id = sale.id
     where ${narrowed('sale', shop, sql`sale.shop_id = ${shop}`, filters)} group by user_id`)
+
+/** The same by who took it back. */
+export const countTakenBack = (tx: Transaction, shop: string, period: Period, filters: TradeFilters) =>
+  tx.list<{ user_id: string; returns: number }>(sql`
+    select back.user_id, count(*) as returns from bill_return back
+    where back.shop_id = ${shop} and ${within(period, 'back.day')} and back.voided_at is null and exists (
+      select from sale ${withDebt('sale')}
+      where ${narrowed('sale', shop, sql`sale.shop_id = ${shop} and sale.id = back.sale_id`, filters)}
+    ) group by 1`)
 
 const chosenBills = (kind: Bill, shop: string, period: Period, filters: TradeFilters) =>
   narrowed(kind, shop, liveBills(kind, shop, period), filters)

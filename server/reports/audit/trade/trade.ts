@@ -5,7 +5,7 @@ import { type Asker, ownerOrManager, shopStaff, subject } from '../../../core/ht
 import { readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf } from '../../figures/periods.ts'
 import { forAuditPeriod } from '../section.ts'
-import { listNewestBills, listTakenBack, sumSentBack, sumTrade } from './bills.ts'
+import { countTakenBack, listNewestBills, listTakenBack, sumSentBack, sumTrade } from './bills.ts'
 
 export const auditTrade = subject((on) => {
   on.get('/shop-audit/sales', { who: shopStaff }, forAuditPeriod(readAuditSales))
@@ -22,6 +22,7 @@ export async function readAuditSales(
   const rows = await listNewestBills(tx, 'sale', shop, period, filters)
   const { status, user_id, q } = filters
   const takenBack = await listTakenBack(tx, shop, period, { status, q })
+  const takenBy = await countTakenBack(tx, shop, period, { status, q })
   const chosen = takenBack.filter((one) => !user_id || one.user_id === user_id)
   // What pieces sold past zero turned out to cost is of no bill, but of all together.
   const profit =
@@ -44,13 +45,13 @@ export async function readAuditSales(
     by_status,
     series: series.map(({ bucket, amount, on_credit }) => ({ bucket, billed: amount, on_credit })),
     granularity: granularityOf(period),
-    by_user: users.map(({ key, name, bills, discount, on_credit, returns, profit, amount }) => ({
+    by_user: users.map(({ key, name, bills, discount, on_credit, profit, amount }) => ({
       user_id: key,
       user_name: name,
       bills,
       discount,
       on_credit,
-      returns,
+      returns: takenBy.find((one) => one.user_id === key)?.returns ?? 0,
       profit: less(profit, takenBack.find((one) => one.user_id === key)?.profit ?? 0),
       billed: amount,
     })),
