@@ -87,13 +87,16 @@ export async function readKhataMovements(tx: Transaction, shop: string, period: 
     select why, sum(debit_paisa - credit_paisa)::bigint as paisa from ledger_day
     where shop_id = ${shop} and ${within(period)} and account = 'people' group by why
     union all
-    select why, (sign * sum(case when reverses_id is null then set_off_paisa else -set_off_paisa end))::bigint
-    from exchange
-    join sale on sale.shop_id = exchange.shop_id and exchange_id = exchange.id
-    join journal_entry entry on entry.shop_id = sale.shop_id and document_id = sale.id
+    select why, (sign * sum(set_off_paisa * times))::bigint from (
+      select set_off_paisa, (
+        select coalesce(sum(case when reverses_id is null then 1 else -1 end), 0) from journal_entry
+        where shop_id = ${shop} and document_id = sale.id and ${within(period)}
+      ) as times
+      from exchange join sale on sale.shop_id = exchange.shop_id and exchange_id = exchange.id
+      where exchange.shop_id = ${shop} and exchange.day <= ${period.date_to}
+        and (exchange.day >= ${period.date_from} or exchange.voided_at is not null)
+    ) phone
     cross join (values ('udhaar_given', -1), ('udhaar_taken', 1)) side (why, sign)
-    where exchange.shop_id = ${shop} and exchange.day <= ${period.date_to}
-      and (exchange.day >= ${period.date_from} or exchange.voided_at is not null) and ${within(period, 'entry.day')}
     group by why, sign`)
   return Object.fromEntries(
     Object.entries(movementSigns).map(([movement, sign]) => [
