@@ -1,10 +1,11 @@
-import { randomInt } from 'node:crypto'
+import { createHash, randomInt } from 'node:crypto'
 import { Readable } from 'node:stream'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { sumOf } from '../../../contract/money.ts'
 import type { RefusalCode } from '../../../contract/refusals.ts'
 import { isDiskFull, refuseFullDisk } from '../disk.ts'
 import type { FileStore } from '../files.ts'
+import { isWorthSaving } from './compression.ts'
 import { Refusal } from './refusal.ts'
 
 /** An answer that is no JSON: a page to print, or a file. With a `name` the browser saves it. */
@@ -59,8 +60,27 @@ export function send(reply: FastifyReply, result: unknown) {
   if (result instanceof Refusal) return sendRefusal(reply, result)
   if (result instanceof FileAnswer) return sendFile(reply, result)
   if (result === undefined) return reply.code(204).send()
-  const content = result instanceof JsonAnswer ? result.content : JSON.stringify(result)
+  const pieces = result instanceof JsonAnswer ? result.pieces : [JSON.stringify(result)]
+  if (isKnown(reply, pieces)) return reply.code(304).send()
+  const content = result instanceof JsonAnswer ? result.content : pieces[0]
   return reply.type('application/json; charset=utf-8').send(content)
+}
+
+/**
+ * Each time the app is opened it asks for its long lists anew, and mostly nothing in them has changed. The browser keeps the
+ * last answer under its tag. While this asker would get the same, letter by letter, it doesn't travel again.
+ */
+function isKnown(reply: FastifyReply, pieces: string[]) {
+  const { request } = reply
+  const length = sumOf(pieces, (piece) => piece.length)
+  if (request.method !== 'GET' || !isWorthSaving(request, length)) return false
+  const hash = createHash('sha1')
+  for (const piece of pieces) hash.update(piece)
+  const tag = `W/"${hash.digest('base64url')}"`
+  // Nobody is shown what the browser kept of another user or shop, not even for a moment.
+  reply.header('vary', 'authorization, x-shop-id').header('cache-control', 'private, no-cache')
+  reply.header('etag', tag)
+  return request.headers['if-none-match'] === tag
 }
 
 /** Starts printing by itself when the address asks for it (`autoprint=1`): the only script that a page may run. */

@@ -10,18 +10,16 @@ const ways = [
   { accepts: undefined, packed: undefined, unpack: (bytes: Buffer) => bytes },
 ]
 
-async function askForPeople(shop: string, token: string, accepts?: string) {
+async function ask(path: string, shop: string, token: string, headers = {}) {
   const { app } = await testApp()
   return app.inject({
-    url: '/api/v1/parties',
+    url: `/api/v1${path}`,
     remoteAddress: '192.168.1.20',
-    headers: {
-      authorization: `Bearer ${token}`,
-      'x-shop-id': shop,
-      ...(accepts && { 'accept-encoding': accepts }),
-    },
+    headers: { authorization: `Bearer ${token}`, 'x-shop-id': shop, ...headers },
   })
 }
+const askForPeople = (shop: string, token: string, accepts?: string) =>
+  ask('/parties', shop, token, accepts && { 'accept-encoding': accepts })
 
 test.each(ways)(
   'a long answer to who accepts $accepts comes as $packed',
@@ -55,3 +53,27 @@ test.each(ways)(
     expect(people.map(({ name }) => name)).toEqual(Array.from({ length: 1001 }, (_, at) => `گاہک ${at + 1}`))
   },
 )
+
+test('a list that a browser holds already travels again only when it has changed, or for who may see less', async () => {
+  const { id, owner, hire } = await startShop()
+  const salesman = await hire('salesman')
+  const [item] = (
+    await Promise.all(
+      Array.from({ length: 25 }, (_, n) =>
+        owner.post('/accessories', { name: `Cover ${n}`, category: 'cover', price: 500, cost: 300 }),
+      ),
+    )
+  ).map(({ body }) => body)
+  const read = async (token: string, tag = '') => {
+    const answer = await ask('/accessories', id, token, { 'if-none-match': tag })
+    return { status: answer.statusCode, text: answer.body, tag: String(answer.headers.etag) }
+  }
+  const first = await read(owner.token)
+  expect(await read(owner.token, first.tag)).toEqual({ status: 304, text: '', tag: first.tag })
+
+  const his = await read(salesman.token, first.tag)
+  expect([his.status, his.text.length < first.text.length]).toEqual([200, true])
+
+  await owner.delete(`/accessories/${item.id}`)
+  expect((await read(owner.token, first.tag)).text).not.toContain(item.id)
+})
