@@ -20,6 +20,8 @@ const lists: Record<string, string> = { '/stock': '/devices' }
 
 const addresses = new Map<string, string>()
 let signedIn: Visit[]
+/** The owner and a salesman, with a small phone in each of the other languages. */
+let narrow: Visit[]
 let strangers: Visit[]
 
 beforeAll(async () => {
@@ -39,10 +41,21 @@ beforeAll(async () => {
   await close()
 
   const server = await startServer(settings)
-  const openBoth = () => Promise.all([openPage(server, { language: 'ur', width: 390 }), openPage(server)])
+  const openBoth = () => Promise.all([openPage(server, { language: 'ur', width: 360 }), openPage(server)])
   strangers = await openBoth()
   signedIn = await openBoth()
-  for (const visit of signedIn) await signIn(visit, { phone: staff.owner.phone, password: secrets.password })
+  const enter = async (visit: Visit, { phone }: { phone: string }) => {
+    await signIn(visit, { phone, password: secrets.password })
+    return visit
+  }
+  for (const visit of signedIn) await enter(visit, staff.owner)
+  const phones = [
+    ...(['en', 'roman'] as const).map((language) => ({ language, who: staff.owner })),
+    ...(['en', 'roman', 'ur'] as const).map((language) => ({ language, who: staff.salesmen[0]! })),
+  ]
+  narrow = []
+  for (const { language, who } of phones)
+    narrow.push(await enter(await openPage(server, { language, width: 360 }), who))
 }, 300_000)
 
 /** Without such a list, or with an empty one, it is the screen of a record that isn't there. */
@@ -54,19 +67,28 @@ async function addressOf(route: string, { owner }: Staff) {
 }
 
 test.each(routes)('%s can be read and used, light and dark, on a phone and at a desk', async (route) => {
-  const look = async ({ page, server }: Visit) => {
+  const open = async ({ page, server }: Visit) => {
     await page.goto(server.address + addresses.get(route), { waitUntil: 'networkidle' })
     await page.locator('#root > *').first().waitFor()
-    const found = []
+    if (!(await isTooWide(page))) return []
+    const who = await page.evaluate(
+      () => `${localStorage.locale} ${localStorage['veltora.auth']?.match(/"role":"(\w+)"/)?.[1]}`,
+    )
+    return [`${route} is wider than ${page.viewportSize()!.width} px (${who})`]
+  }
+  const look = async (visit: Visit) => {
+    const { page } = visit
+    const found = await open(visit)
     for (const theme of ['light', 'dark']) {
       await page.evaluate((theme) => Object.assign(document.documentElement.dataset, { theme }), theme)
       found.push(...(await findBarriers(page)))
     }
-    if (await isTooWide(page)) found.push(`${route} is wider than ${page.viewportSize()!.width} px`)
     return found
   }
-  const visits = beforeSignIn.includes(route) ? strangers : signedIn
-  expect((await Promise.all(visits.map(look))).flat()).toEqual([])
+  const found = beforeSignIn.includes(route)
+    ? strangers.map(look)
+    : [...signedIn.map(look), ...narrow.map(open)]
+  expect((await Promise.all(found)).flat()).toEqual([])
 })
 
 const isTooWide = (page: Page) =>

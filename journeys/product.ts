@@ -124,23 +124,23 @@ export interface Visit {
 
 interface PageOptions {
   language?: Language
-  width?: 390 | 1440
+  width?: 360 | 390 | 1440
   /** The first address, where it is not the sign-in screen's. */
   path?: string
   /** One that the test has started itself: with a camera, say. */
   browser?: Browser
 }
 
-/** Opens the sign-in screen in a language. `width` 390 is a phone, 1440 a desktop. */
+/** Opens the sign-in screen in a language. `width` 360 is a small phone, 390 a usual one, 1440 a desktop. */
 export async function openPage(
   server: Server,
   { language = 'en', width = 1440, path = '/login', browser }: PageOptions = {},
 ): Promise<Visit> {
   if (!browser) usualBrowser ??= chromium.launch({ executablePath: findChromium() })
-  const size = { width, height: width === 390 ? 844 : 900 }
+  const size = { width, height: { 360: 720, 390: 844, 1440: 900 }[width] }
   const device = await (browser ?? (await usualBrowser)!).newContext({
     viewport: size,
-    hasTouch: width === 390,
+    hasTouch: width < 1000,
     timezoneId: 'Asia/Karachi',
   })
   await device.addInitScript((locale) => localStorage.setItem('locale', locale), language)

@@ -90,7 +90,7 @@ function DeploymentChip({ shop }: { shop: UsageShop }) {
     >
       <span
         {...(shop.online && { role: 'img', 'aria-label': pick('prov.onlineNow') })}
-        className={`size-2 rounded-full ${shop.online ? 'bg-green-600' : 'bg-muted/40'}`}
+        className={`size-2 rounded-full ${shop.online ? 'bg-emerald' : 'bg-muted/40'}`}
       />
       {pick(`prov.${shop.deployment}`)}
     </span>

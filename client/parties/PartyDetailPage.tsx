@@ -122,7 +122,7 @@ function MoneyTiles({ party }: { party: Party }) {
   const [direction, setDirection] = useState<Direction>()
   const close = () => setDirection(undefined)
   return (
-    <div className="grid gap-2.5">
+    <div className="grid gap-2.5 wide:grid-cols-2">
       <ActionTile
         tone="get"
         icon={<Wallet size={24} />}

@@ -145,7 +145,7 @@ export function DonutChart<Item extends Slice>({
                 <span dir="auto" className="min-w-0 grow basis-14 one-line text-left">
                   {slice.label}
                 </span>
-                <span className="number shrink-0 font-semibold text-ink">
+                <span className="number font-semibold text-ink">
                   {formatWhole(slice.value)} · {percent(slice)}
                 </span>
               </span>

@@ -12,7 +12,7 @@ import { WaitingList } from './WaitingList.tsx'
 const tones = {
   green: 'bg-emerald-tint text-emerald-deep',
   red: 'bg-payable-tint text-payable',
-  amber: 'bg-receivable-tint text-receivable',
+  amber: 'bg-gold-tint text-gold',
   neutral: 'bg-surface text-ink',
 }
 

@@ -156,7 +156,7 @@ function HomeSearch() {
     navigate(`${devices ? '/stock' : '/accessories'}?q=${encodeURIComponent(words.trim())}`)
   return (
     <form
-      className="flex items-center gap-1.5"
+      className="flex flex-wrap items-center gap-1.5"
       onSubmit={(event) => {
         event.preventDefault()
         find(text)
@@ -170,7 +170,7 @@ function HomeSearch() {
         onChange={(event) => setText(event.target.value)}
         aria-label={pick('common.search')}
         placeholder={pick(mobiles ? 'counter.search' : 'goods.search')}
-        className={`min-h-14 w-0 flex-1 rounded-control border border-edge bg-surface ps-3 text-ink outline-none placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${cls('md')}`}
+        className={`min-h-14 w-0 flex-1 basis-28 rounded-control border border-edge bg-surface ps-3 text-ink outline-none placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${cls('md')}`}
       />
       <HelpButton term="counter.search" size="sm" />
       {mobiles && <ScanButton size="sm" onImei={find} />}

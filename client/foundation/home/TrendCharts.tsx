@@ -33,7 +33,7 @@ export function TrendCharts() {
   })
   return (
     <section className="space-y-2.5">
-      <div className="flex items-center gap-1.5">
+      <div className="flex flex-wrap items-center gap-1.5">
         <h2 className="me-auto">
           <Text text="trend.title" size="lg" bold />
         </h2>

@@ -23,7 +23,16 @@ interface Props {
   testid?: string
 }
 
-/** A figure with its name. It shrinks before it breaks: crores with paisa find room on a narrow phone. */
+/** It shrinks before it breaks: crores with paisa find room on a narrow phone. It takes the width that it is given. */
+export const FittingNumber = ({ className = '', children }: { className?: string; children: string }) => (
+  <span className={`@container block font-extrabold ${className}`}>
+    <span className="number whitespace-nowrap" style={{ fontSize: `min(1em, ${160 / children.length}cqw)` }}>
+      {children}
+    </span>
+  </span>
+)
+
+/** A figure with its name. */
 export function Figure({ label, value = '…', note, help, tone, main, onClick, pressed, testid }: Props) {
   const { cls } = useUiLanguage()
   const Tile = onClick ? 'button' : 'div'
@@ -42,14 +51,7 @@ export function Figure({ label, value = '…', note, help, tone, main, onClick, 
           bold
           className={`mb-auto ${help ? 'pe-5' : ''}`}
         />
-        <span className={`@container block w-full font-extrabold ${main ? 'text-4xl' : 'text-2xl'}`}>
-          <span
-            className="number whitespace-nowrap"
-            style={{ fontSize: `min(1em, ${160 / value.length}cqw)` }}
-          >
-            {value}
-          </span>
-        </span>
+        <FittingNumber className={main ? 'text-4xl' : 'text-2xl'}>{value}</FittingNumber>
         {note && <span className={`block ${tone ? '' : 'text-muted'} ${cls('sm')}`}>{note}</span>}
       </Tile>
       {help && (

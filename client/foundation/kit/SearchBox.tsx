@@ -22,8 +22,8 @@ interface Props {
 export function SearchBox({ value, onChange, placeholder, scan = false, help, onTake }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   return (
-    <div dir={dir} className="stays-on-top flex items-center gap-1.5">
-      <div className="relative min-w-0 flex-1">
+    <div dir={dir} className="stays-on-top flex flex-wrap items-center gap-1.5">
+      <div className="relative min-w-0 flex-1 basis-40">
         <Search
           size={20}
           className="pointer-events-none absolute start-4 top-1/2 -translate-y-1/2 text-muted"

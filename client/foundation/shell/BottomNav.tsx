@@ -27,12 +27,12 @@ export function BottomNav() {
             end={to === '/'}
             className="group flex min-h-16 flex-col items-center justify-center"
           >
-            <span className="grid h-8 w-14 place-items-center rounded-full text-muted transition-colors group-aria-[current=page]:bg-emerald-tint group-aria-[current=page]:text-emerald-deep">
+            <span className="grid h-8 w-full max-w-14 place-items-center rounded-full text-muted transition-colors group-aria-[current=page]:bg-emerald-tint group-aria-[current=page]:text-emerald-deep">
               <Icon size={22} className="group-aria-[current=page]:stroke-[2.7]" />
             </span>
             <span
               className={`font-medium text-muted group-aria-[current=page]:font-bold group-aria-[current=page]:text-ink ${
-                ur ? 'urdu text-[13px] leading-[1.8]' : 'mt-0.5 text-xs leading-4'
+                ur ? 'urdu text-[13px] leading-[1.8]' : 'mt-0.5 text-[min(0.75rem,3.5vw)] leading-4'
               }`}
             >
               {pick(label)}

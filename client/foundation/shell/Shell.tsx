@@ -1,9 +1,9 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
 import { OfflineBanner } from '../connection/OfflineBanner.tsx'
 import { useActiveShop, useTradeLines } from '../connection/session.ts'
 import { useShopsDocumentLanguage } from '../documents/language.ts'
-import { isSheetOpen } from '../kit/index.ts'
+import { focusFirstField, isSheetOpen } from '../kit/index.ts'
 import { GlobalScanHandler } from '../scan/index.ts'
 import { useWatchCpidLabel } from '../text/cpid.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -12,6 +12,7 @@ import { jobsFor } from './jobs.ts'
 import { LanguageSheet } from './LanguageSheet.tsx'
 import { SidePanel } from './SidePanel.tsx'
 import { TopBar } from './TopBar.tsx'
+import { typeAhead } from './typedAhead.ts'
 
 /** The frame of every signed-in screen. What must live once for the whole app lives here. */
 export function Shell() {
@@ -21,7 +22,8 @@ export function Shell() {
   const isInShop = useActiveShop() !== undefined
   useWatchCpidLabel(isInShop)
   useShopsDocumentLanguage(isInShop)
-  useFunctionKeys()
+  const main = useRef<HTMLElement>(null)
+  useFunctionKeys(main)
 
   return (
     <div dir={dir} className="flex min-h-dvh flex-col">
@@ -31,6 +33,7 @@ export function Shell() {
       <div className="mx-auto flex w-full max-w-md flex-1 items-start print:max-w-none wide:max-w-[1360px] wide:gap-6 wide:px-6">
         <SidePanel />
         <main
+          ref={main}
           className={`mx-auto w-full min-w-0 flex-1 px-4 pt-2 pb-28 wide:px-0 wide:pt-4 wide:pb-10 print:p-0 ${
             isWidePath(pathname) ? 'wide:max-w-5xl' : 'wide:max-w-3xl'
           }`}
@@ -45,14 +48,19 @@ export function Shell() {
 }
 
 /** F2 to F10 open the shop's jobs, also while a field has the focus; an open sheet has the keys to itself. */
-function useFunctionKeys() {
+function useFunctionKeys(main: RefObject<HTMLElement | null>) {
   const navigate = useNavigate()
+  const { pathname } = useLocation()
   const jobs = jobsFor(useTradeLines())
   const press = useEffectEvent((event: KeyboardEvent) => {
     // The browser's autofill sends key events that name no key.
     const job = jobs.find(({ fkey }) => fkey && fkey === event.key)
-    if (!job || isSheetOpen()) return
+    if (!job) return
+    // Also over a sheet, or the browser's own search would jump up.
     event.preventDefault()
+    if (isSheetOpen()) return
+    if (job.to === pathname) return focusFirstField(main.current!)
+    typeAhead(main.current!)
     navigate(job.to)
   })
   useEffect(() => {

@@ -43,7 +43,7 @@ export function GlossText({ text }: { text: string }) {
   return (
     <>
       {label}{' '}
-      <span data-gloss="" className="whitespace-nowrap text-[0.82em] font-normal">
+      <span data-gloss="" className="inline-block text-[0.82em] font-normal">
         ({term})
       </span>
     </>

@@ -39,7 +39,7 @@ export function PaymentMethodPicker({ value, onChange, remittance = false, udhaa
   return (
     <div className="space-y-3">
       <ChoiceCards
-        columns={offered.length === 4 ? 2 : 3}
+        columns={offered.length === 4 ? 4 : 3}
         options={offered.map(({ method, icon: Icon, ...tile }) => ({
           ...tile,
           value: method,

@@ -30,7 +30,7 @@ export function LabsPage() {
         title="rlab.labs"
         help="rlab.labs"
         right={
-          <div className="flex items-center gap-1.5">
+          <>
             <ExportButtons
               compact
               formats={['pdf', 'xlsx']}
@@ -43,13 +43,13 @@ export function LabsPage() {
               tone="bg-ink text-ground"
               onClick={() => setAdding(true)}
             />
-          </div>
+          </>
         }
       />
       <Text text="rlab.labsHint" size="sm" tone="muted" />
       {!labs && <LoadState error={error} retry={refetch} />}
       {labs?.length === 0 && <EmptyNote text="rlab.noLabs" />}
-      <div className="grid gap-3 lg:grid-cols-2">
+      <div className="grid gap-3 wide:grid-cols-2">
         {labs?.map((lab) => (
           <LabCard key={lab.party_id} lab={lab} />
         ))}

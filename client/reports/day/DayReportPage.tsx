@@ -7,6 +7,7 @@ import { formatWhole, localDate, withCurrency } from '../../foundation/format/in
 import {
   Column,
   Columns,
+  FittingNumber,
   HelpButton,
   ListRow,
   LoadState,
@@ -89,9 +90,9 @@ function Sold({ day }: { day: DayReport }) {
           </p>
         )}
       </div>
-      <span className="number text-3xl font-extrabold whitespace-nowrap">
+      <FittingNumber className="grow basis-36 text-end text-3xl">
         {withCurrency(formatWhole(day.sales_total))}
-      </span>
+      </FittingNumber>
     </div>
   )
 }
@@ -107,11 +108,9 @@ const Cash = ({ day }: { day: DayReport }) => (
   <div data-testid="day-cash" className={`space-y-3 rounded-card p-4 ${heroTone}`}>
     <div>
       <Heading text="counter.netCash" help="inHand" />
-      <span
-        className={`number text-4xl font-extrabold whitespace-nowrap ${day.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}
-      >
+      <FittingNumber className={`text-4xl ${day.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
         {minus(day.cash_net) + withCurrency(formatWhole(day.cash_net))}
-      </span>
+      </FittingNumber>
     </div>
     <MoneyFlowBox side="in" total={day.money_in} reasons={day.came_in} />
     <MoneyFlowBox side="out" total={day.money_out} reasons={day.went_out} />

@@ -1,5 +1,5 @@
 import { formatWhole } from '../../foundation/format/index.ts'
-import { HelpButton, Text } from '../../foundation/kit/index.ts'
+import { FittingNumber, HelpButton, Text } from '../../foundation/kit/index.ts'
 import { fill, keyOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm, HelpUnder } from '../../help/terms.ts'
@@ -41,12 +41,7 @@ export const DayTile = ({ label, help, figure, note, tone = '', fill }: TileProp
         </span>
       )}
     </div>
-    {/* Crores shrink before they break. */}
-    <div className={`@container text-xl font-extrabold ${tone}`}>
-      <span className="number whitespace-nowrap" style={{ fontSize: `min(1em, ${160 / figure.length}cqw)` }}>
-        {figure}
-      </span>
-    </div>
+    <FittingNumber className={`text-xl ${tone}`}>{figure}</FittingNumber>
     {note && <Text text={{ en: note }} size="sm" tone={fill ? 'inherit' : 'muted'} />}
   </div>
 )
@@ -104,7 +99,7 @@ export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
   const moved = Object.entries(reasons).filter(([, amount]) => amount !== 0)
   return (
     <div data-testid={`day-${side}`} className="space-y-2 rounded-control bg-white/10 p-3">
-      <div className="flex items-center justify-between gap-3">
+      <div className="flex flex-wrap items-center justify-between gap-x-3">
         <Heading text={label} help={help} />
         <span className={`number text-xl font-extrabold ${tone}`}>{formatWhole(total)}</span>
       </div>
@@ -116,7 +111,10 @@ export function MoneyFlowBox({ side, total, reasons }: FlowProps) {
       {moved.length > 0 && (
         <ul className="flex flex-wrap gap-1.5">
           {moved.map(([reason, amount]) => (
-            <li key={reason} className="flex min-h-8 items-center gap-1.5 rounded-full bg-black/25 ps-3 pe-1">
+            <li
+              key={reason}
+              className="flex min-h-8 max-w-full items-center gap-1.5 rounded-full bg-black/25 ps-3 pe-1"
+            >
               <Text text={keyOf(prefix, reason)} size="sm" tone="inherit" />
               <span className="number text-sm font-bold last:me-2">{formatWhole(amount)}</span>
               {terms[reason] && <HelpButton term={`counter.why.${terms[reason]}`} size="sm" />}

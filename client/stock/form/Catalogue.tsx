@@ -128,7 +128,7 @@ function Model({ line, change, locked, focus }: NameProps & { focus: boolean }) 
           if (meant) choose(meant)
         })}
       />
-      <div className="-m-1 max-h-56 overflow-y-auto p-1">
+      <div className="-mx-1 -mt-1 max-h-56 overflow-y-auto p-1">
         <ChoiceChips
           options={choicesOf(models)}
           value=""

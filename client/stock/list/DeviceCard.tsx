@@ -70,8 +70,8 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
           ))}
         </dl>
       )}
-      <div className="mt-auto flex items-center gap-2">
-        <div className="flex min-w-0 flex-1 flex-wrap items-center gap-1.5">
+      <div className="mt-auto flex flex-wrap items-center justify-end gap-2">
+        <div className="flex min-w-0 flex-1 basis-28 flex-wrap items-center gap-1.5">
           {shows('imei') && <span className="number text-xs text-muted">{d.imei1}</span>}
           {(shows('verification') || isFlagged) && <IdCheckBadge status={d.verification_status} />}
           <AwayBadge status={d.status} />

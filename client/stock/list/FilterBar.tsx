@@ -43,13 +43,13 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, onRep
   const onFx = (fx: StockExtraFilters) => onChange({ fx })
   return (
     <div className="space-y-2 wide:flex wide:flex-wrap wide:items-center wide:gap-x-3 wide:gap-y-2 wide:space-y-0">
-      <div className="flex gap-2">
+      <div className="flex flex-wrap gap-2">
         <FiltersButton n={countFilters(filters) + (mode ? 1 : 0)} onClick={() => setOpen(true)} />
         <select
           aria-label={pick('sfx.sortBy')}
           value={sort}
           onChange={({ target }) => onChange({ sort: target.value as StockSort })}
-          className={`min-h-11 min-w-0 flex-1 rounded-control border border-line bg-surface px-2 font-bold text-ellipsis ${cls('md')}`}
+          className={`min-h-11 min-w-0 flex-1 basis-24 rounded-control border border-line bg-surface px-2 font-bold text-ellipsis ${cls('md')}`}
         >
           {stockSorts.map((value) => (
             <option key={value} value={value}>

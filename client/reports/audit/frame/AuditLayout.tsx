@@ -86,7 +86,7 @@ function PeriodCard() {
     <span data-testid="audit-period-line" className={`me-auto text-muted ${cls('sm')}`}>
       {days && (
         <>
-          <span className="number text-xs whitespace-nowrap wide:text-[1em]">
+          <span className="number text-[0.6875rem] whitespace-nowrap wide:text-[1em]">
             {formatDate(days.date_from)} → {formatDate(days.date_to)}
           </span>{' '}
           · <span className="number">{days.days}</span> {pick('audit.days')}
@@ -115,7 +115,7 @@ function PeriodCard() {
             type="button"
             aria-pressed={showsAsOf}
             onClick={toggleAsOf}
-            className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-2.5 font-semibold wide:px-3 ${cls('sm')}`}
+            className={`choice inline-flex min-h-9 items-center gap-1.5 rounded-full px-2 font-semibold wide:px-3 ${cls('sm')}`}
           >
             <CalendarClock size={16} className="hidden wide:block" />
             {pick('audit.asOf')}

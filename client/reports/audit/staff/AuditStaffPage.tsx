@@ -149,7 +149,7 @@ function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
     </div>
   )
   return (
-    <div className="relative grid grid-cols-[repeat(3,auto)] items-end gap-x-3 gap-y-2 rounded-control bg-ground p-3 hover:shade">
+    <div className="relative grid grid-cols-[repeat(auto-fit,minmax(7.5rem,1fr))] items-end gap-x-3 gap-y-2 rounded-control bg-ground p-3 hover:shade">
       {/* It lies over the box, not round it: a "?" may not stand inside a link. */}
       <Link
         to={`/audit/sales?${bills}`}

@@ -175,9 +175,11 @@ function AgedUnit({ unit }: { unit: AuditAgeing['rows'][number] }) {
           <b className={cls('sm')}>
             <Counted k="audit.days" v={unit.days} />
           </b>
-          <Num className="text-xs text-muted">
-            {`${cost === null ? '' : `${whole(cost)} → `}${whole(unit.asking)}${margin_pct === null ? '' : ` (${margin_pct}%)`}`}
-          </Num>
+          <span className="number text-xs text-muted">
+            {cost !== null && `${whole(cost)} → `}
+            {whole(unit.asking)}
+            {margin_pct !== null && ` (${margin_pct}%)`}
+          </span>
         </span>
       }
       onClick={() => navigate(`/stock/${unit.device_id}`)}
