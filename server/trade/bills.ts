@@ -1,6 +1,6 @@
 import type { DeleteBlocker } from '../../contract/corrections.ts'
 import { mostRupees } from '../../contract/fields.ts'
-import { type Paisa, type Rupees, toPaisa, toRupees } from '../../contract/money.ts'
+import { type Paisa, type Rupees, toRupees } from '../../contract/money.ts'
 import type { PaymentDetails } from '../../contract/payments.ts'
 import { undoItemMoves } from '../accessories/moves.ts'
 import { accountFor } from '../books/cash-accounts.ts'
@@ -55,8 +55,6 @@ export const inFigures = (paisa: Paisa) => toRupees(paisa).toLocaleString('en')
 export function refuseTooLarge(rupees: number) {
   if (rupees > mostRupees) throw new Refusal('amount_too_large')
 }
-
-export const paisaOrNull = (rupees: number | null | undefined) => (rupees == null ? null : toPaisa(rupees))
 
 /** A bill and its lines. The names are the code's own, never the request's; every line has those of the first. */
 export function insertBill(tx: Transaction, shop: string, table: Table, bill: object, lines: object[]) {

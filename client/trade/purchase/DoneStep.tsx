@@ -16,16 +16,18 @@ import type { DraftProps } from './draft.ts'
 export function DoneStep({ purchase, ...form }: DraftProps & { purchase: Purchase }) {
   const navigate = useNavigate()
   const [printing, setPrinting] = useState<'devices' | 'items'>()
-  const units = purchase.lines.filter((line) => line.device_id)
+  // Of an edited bill some may have gone back to the seller.
+  const lines = purchase.lines.filter((line) => !line.returned_at)
+  const units = lines.filter((line) => line.device_id)
   const ids = {
     devices: units.map((line) => line.device_id!),
-    items: [...new Set(purchase.lines.flatMap((line) => line.accessory_id ?? []))],
+    items: [...new Set(lines.flatMap((line) => line.accessory_id ?? []))],
   }
   const button = { full: true, variant: 'secondary', size: 'md' } as const
   return (
     <DonePanel
       title="purchase.created"
-      figure={formatMoney(purchase.total)}
+      figure={formatMoney(purchase.total - purchase.returned_total)}
       note={<span className="number">{purchase.no}</span>}
     >
       {purchase.kind !== 'supplier' && units.length > 0 && (

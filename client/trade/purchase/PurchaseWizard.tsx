@@ -225,7 +225,9 @@ function useSave({ draft, set }: DraftProps, onSaved: (purchase: Purchase) => vo
       if (draft.skipCheck && draft.kind !== 'supplier')
         // The purchase stands. A unit that was not skipped keeps its buttons.
         await skip
-          .mutateAsync(answer.lines.filter((line) => line.verification_status === 'pending'))
+          .mutateAsync(
+            answer.lines.filter((line) => line.verification_status === 'pending' && !line.returned_at),
+          )
           .catch(() => {})
       onSaved(answer)
     },

@@ -14,7 +14,7 @@ export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () =
   return (
     <DonePanel
       title="sale.created"
-      figure={formatMoney(sale.total)}
+      figure={formatMoney(less(sale.total, sale.returned_total))}
       note={
         <>
           <span className="number">{sale.no}</span>

@@ -9,7 +9,7 @@ import { openDebt } from '../../money/debts.ts'
 import { bookPayment } from '../../money/payments.ts'
 import type { HandedOver } from '../../stock/box-items.ts'
 import { afterSale, type BookedBill } from '../after-bills.ts'
-import { type BillOptions, insertBill, paisaOrNull } from '../bills.ts'
+import { type BillOptions, insertBill } from '../bills.ts'
 import { carryDebt, carryLines } from '../carried.ts'
 import type { CheckedSale, UnitLine } from './check.ts'
 
@@ -63,7 +63,10 @@ export async function saveSale(
     set_off_paisa: sale.setOff,
     payment: cash && request.payment ? JSON.stringify(request.payment) : null,
     cash_account_id: cash,
-    tendered_paisa: paisaOrNull(request.cash_tendered),
+    tendered_paisa:
+      request.cash_tendered == null
+        ? null
+        : toPaisa(request.cash_tendered) + (replaces?.carried?.paid_paisa ?? 0),
     change_payment_id: await take(sale.kept, { notes: `Change of ${no}` }),
     advance_payment_id: await take(sale.advance, {
       notes: `Above ${no}`,

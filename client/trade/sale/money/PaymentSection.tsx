@@ -45,7 +45,7 @@ export function PaymentSection(props: MoneyProps) {
   return (
     <>
       {bill.more && (
-        <div data-part="discount">
+        <div data-part="discount" className="space-y-2">
           <AmountField
             compact
             label="common.discount"
