@@ -136,6 +136,7 @@ test.each<[string, string, EntryKind?]>([
   ['*SALE*\nPaid: 20000', '20000 cash, rest udhaar'],
   ['*PURCHASE*\nPaid: udhaar', nothing],
   ['*PURCHASE*\nCost: 40000 x 3\nPaid: 60000', '60000 cash, rest udhaar'],
+  ['*PURCHASE*\nCost: 50000\nLiya: 20000', nothing],
   ['Rate: 50000\nPaid: 40000', '40000 cash, rest udhaar', 'purchase'],
 ])('without a price that it knows, %j takes as paid: %s', (message, money, kind) => {
   expect(opens(message, kind)).toBe(money)
@@ -153,6 +154,7 @@ test.each<[string, object, EntryKind?]>([
   ['Ali se liya\nRaqam: 5000', { lendDir: 'in', amount: 5_000 }, 'lending'],
   ['*PAYMENT RECEIVED*\nAmount: 5000\nMethod: udhaar', { amount: undefined }],
   [`Price: 50,000\nPaid: 20,000\nIMEI: ${imei}`, { kind: null }],
+  ['*SALE*\nPrice: 50,000\nPaid: 50,000\nUdhaar: 10,000', { paid: 50_000, unknown: ['Udhaar: 10,000'] }],
   ['*SALE*\nPaid: aadha\nMethod: xyz\nIMEI: 35693803\nPTA: haan', { unknown: ['Paid: aadha', 'Method: xyz', 'IMEI: 35693803', 'PTA: haan'] }],
 ])('nothing is turned round or passed over: %j', (message, expected, kind) => {
   const read: Record<string, unknown> = { ...parseEntryMessage(message, kind) }

@@ -1,4 +1,4 @@
-import { baseOf, type EntryKind, type EntryValues, isTrade } from './message.ts'
+import { baseOf, type EntryKind, type EntryValues, isTrade, restOf } from './message.ts'
 import {
   detectCondition,
   detectEntryKind,
@@ -41,6 +41,7 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
       (line) => line && !(line.search(separator) === line.length - 1 && fieldOfKey.has(normaliseKey(line))),
     )
   let isMoneyUnclear = false
+  let udhaarLine: string | undefined
   for (const line of lines) {
     const imeis = findImeisInText(line)
     entry.imeis = [...new Set([...entry.imeis, ...imeis])]
@@ -57,9 +58,14 @@ export function parseEntryMessage(text: string, chosen?: EntryKind): ParsedEntry
     const read = readField(entry, field, value)
     if (read) Object.assign(entry, read)
     else entry.unknown.push(line)
+    if (read?.udhaar) udhaarLine = line
     isMoneyUnclear ||= read ? !settled.has(field) && mentionsUdhaar(field, value) : money.has(field)
   }
   fillGaps(entry, lines.join('\n'), chosen, isMoneyUnclear)
+  const { paid, udhaar } = entry
+  // Of two lines that can't both be right, one is not passed over in silence.
+  if (udhaarLine && udhaar !== undefined && restOf(baseOf(entry.kind, entry), paid) !== udhaar)
+    entry.unknown.push(udhaarLine)
   return Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== undefined)) as ParsedEntry
 }
 
@@ -152,9 +158,9 @@ function fillGaps(entry: ParsedEntry, text: string, chosen: EntryKind | undefine
     // "Received, method: udhaar": no money came.
     if (entry.udhaar === allOfIt && kind !== 'lending') entry.amount = undefined
   } else {
-    // "Liye: 20,000" under a sale is what the customer gave.
     const base = baseOf(kind, entry)
-    if (entry.lendDir) entry.paid ??= entry.amount
+    // "Liye: 20,000" under a sale is what the customer gave. Under a purchase nobody can tell.
+    if (entry.lendDir && !(kind === 'purchase' && entry.lendDir === 'in')) entry.paid ??= entry.amount
     // Where more is said of the money than was read, nothing counts as paid but what a line calls so.
     if (isMoneyUnclear || (entry.amount ?? base) !== base) entry.udhaar ||= allOfIt
     if (entry.udhaar !== undefined) entry.paid ??= Math.max(0, (base ?? 0) - entry.udhaar)
@@ -167,6 +173,7 @@ function kindOfAll({ imeis, price, cost, mobile }: ParsedEntry, text: string) {
   const kind = detectEntryKind(text)
   return isTrade(kind) || kind === 'lending' || !(imeis.length || price || cost || mobile) ? kind : null
 }
+
 /** What people write before the colon, as `normaliseKey` leaves it. */
 const keys = {
   kind: 'type kind entry qisam',
