@@ -52,7 +52,7 @@ test.each(devices)(
     await putInStock()
 
     const edited = await api(`/purchases/${(await api('/purchases'))[0].id}`)
-    const sameBill = ({ id, no, lines, ...bill }: typeof bought) => ({
+    const sameBill = ({ id, no, lines, edited_by_name, ...bill }: typeof bought) => ({
       ...bill,
       lines: lines.map(({ id, ...line }: { id: string }) => line),
     })
