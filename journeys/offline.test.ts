@@ -14,8 +14,12 @@ async function openShop() {
   for (const man of [hamza, usman]) await ask('POST', '/staff', { ...man, role: 'salesman' })
   const [model] = await ask('GET', '/catalogue/models?q=Galaxy A15')
   await ask('POST', '/devices/opening-stock', {
-    ...{ brand_id: model.brand_id, model_id: model.id, imei1: imei, condition: 'box_pack' },
-    ...{ cost_price: 40_000, asking_price: 45_000 },
+    brand_id: model.brand_id,
+    model_id: model.id,
+    imei1: imei,
+    condition: 'box_pack',
+    cost_price: 40_000,
+    asking_price: 45_000,
   })
   const stock = { opening_qty: 100, opening_cost: 150 }
   const cable = await ask('POST', '/accessories', { name: 'Cable', category: 'cable', price: 300, ...stock })

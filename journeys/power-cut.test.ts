@@ -96,13 +96,11 @@ test('a power cut while eight tills sell loses no answered sale, and sending all
       no % 4
         ? undefined
         : await ask('POST', '/devices/opening-stock', {
-            ...{
-              brand_id: model.brand_id,
-              model_id: model.id,
-              condition: 'box_pack',
-              pta_status: 'pta_approved',
-              cost_price: 40_000,
-            },
+            brand_id: model.brand_id,
+            model_id: model.id,
+            condition: 'box_pack',
+            pta_status: 'pta_approved',
+            cost_price: 40_000,
             imei1: [...'0123456789'].map((digit) => `356938030000${10 + no}${digit}`).find(luhnValid),
           })
     const devices = phone ? [{ device_id: phone.id, price: 45_000 }] : []

@@ -23,7 +23,8 @@ async function openShop(look: (typeof counters)[number]) {
   return {
     ...visit,
     ...counter,
-    ...{ purchase, unit },
+    purchase,
+    unit,
     go: (path: string) => visit.page.goto(`${visit.server.address}${path}`),
     state: async () => ({
       phone: (await api(`/devices/${unit}`)).status,

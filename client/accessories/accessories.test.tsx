@@ -91,16 +91,20 @@ test.each([
 })
 
 const move = (more: Partial<ItemTimelineEntry & { kind: 'move' }>): ItemTimelineEntry => ({
-  ...{
-    kind: 'move',
-    at: '2026-01-01T10:00:00.000Z',
-    id: null,
-    reason: 'adjust',
-    qty_delta: -1,
-    qty_after: 4,
-  },
-  ...{ unit_cost: null, party_name: null, doc_no: null, document_type: 'other', document_id: 'd' },
-  ...{ amount: null, remaining: null, note: null },
+  kind: 'move',
+  at: '2026-01-01T10:00:00.000Z',
+  id: null,
+  reason: 'adjust',
+  qty_delta: -1,
+  qty_after: 4,
+  unit_cost: null,
+  party_name: null,
+  doc_no: null,
+  document_type: 'other',
+  document_id: 'd',
+  amount: null,
+  remaining: null,
+  note: null,
   ...more,
 })
 const openItem = (role: 'owner' | 'salesman', address = '/i1') =>

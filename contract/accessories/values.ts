@@ -23,8 +23,6 @@ export const builtInItemKinds = [
   'other',
   ...hiddenItemKinds,
 ] as const
-/** A built-in kind, or a word of the shop's own. */
-export type AccessoryCategory = string
 
 export const itemGrades = ['unspecified', 'original', 'oem', 'a_grade', 'copy', 'used'] as const
 

@@ -12,7 +12,6 @@ export const installmentMonths = [3, 6, 9, 12, 18, 24] as const
 
 /** `today` holds the late ones too: all who are to be asked today. */
 export const installmentViews = ['today', 'overdue', 'active', 'closed'] as const
-export type InstallmentView = (typeof installmentViews)[number]
 
 /** The goods that the tax authority is told apart: phones, other devices, everything else. */
 export const fbrKinds = ['phone', 'device', 'item'] as const

@@ -40,7 +40,10 @@ export const expenses: Subject = async ({ owner, manager, salesmen, technician }
     const typed = await spend(who, 'tea', 4_500, 'Chai')
     const { category_id, cash_account_id, date, description } = typed
     await manager.put(`/expenses/${typed.id}`, {
-      ...{ category_id, cash_account_id, date, description },
+      category_id,
+      cash_account_id,
+      date,
+      description,
       amount: 450,
     } satisfies ExpenseCorrection)
   }

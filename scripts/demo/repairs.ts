@@ -56,13 +56,11 @@ export const repairs: Subject = async ({ manager, salesmen, technician }) => {
     const bill = work + (shelved?.price ?? 0)
     const advance = luck.chance(0.6) ? 500 : 0
     const { id } = await counter.post<{ id: string }>('/repairs', {
-      ...{
-        party_id: customer.id,
-        device_desc: luck.pick(phones),
-        fault_codes: [fault],
-        estimate: bill,
-        advance,
-      },
+      party_id: customer.id,
+      device_desc: luck.pick(phones),
+      fault_codes: [fault],
+      estimate: bill,
+      advance,
       received_accessories: luck.chance(0.4) ? ['sim', 'cover'] : [],
       promised_at: addDays(day.date, part ? 2 : 3),
       technician_id: part ? ustad!.id : null,

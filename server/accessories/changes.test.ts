@@ -99,14 +99,12 @@ test('variants are made all or none, and a later one takes after its product', a
   const { id, owner, hire } = await startShop()
   const make = (...labels: string[]) =>
     owner.post('/accessories/with-variants', {
-      ...{
-        name: 'Cover',
-        category: 'cover',
-        price: 500,
-        min_price: 400,
-        opening_cost: 200,
-        variant_by: 'color',
-      },
+      name: 'Cover',
+      category: 'cover',
+      price: 500,
+      min_price: 400,
+      opening_cost: 200,
+      variant_by: 'color',
       variants: labels.map((label) => ({ label, opening_qty: 2 })),
     })
   expect((await make('Red', 'red')).code).toBe('variant_taken')

@@ -99,8 +99,22 @@ export async function itemColumns(tx: Transaction, shop: string, request: z.outp
     request
   const { reorder_level, warranty_days, warranty_by, warranty_terms, show_in_sale } = request
   return {
-    ...{ name, brand, compatible, color, size, capacity, connector, wattage, location, description, grade },
-    ...{ reorder_level, warranty_days, warranty_by, warranty_terms, show_in_sale },
+    name,
+    brand,
+    compatible,
+    color,
+    size,
+    capacity,
+    connector,
+    wattage,
+    location,
+    description,
+    grade,
+    reorder_level,
+    warranty_days,
+    warranty_by,
+    warranty_terms,
+    show_in_sale,
     // "Ring light" and "ring Light" are one kind.
     category: kinds.find((kind) => kind.toLowerCase() === request.category.toLowerCase()) ?? request.category,
     max_stock: request.max_stock ?? null,

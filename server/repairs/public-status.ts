@@ -39,7 +39,13 @@ async function readPublicStatus(
   const { status, no, fault_text, promised_at, paid, warranty_days } = job
   return {
     shop: { name, name_ur, city, phone, locale },
-    ...{ currency, status, no, fault_text, promised_at, paid, warranty_days },
+    currency,
+    status,
+    no,
+    fault_text,
+    promised_at,
+    paid,
+    warranty_days,
     device: job.device_desc,
     imei_last4: job.imei?.slice(-4) ?? null,
     at_workshop: job.at_lab !== null,

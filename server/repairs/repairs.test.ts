@@ -25,7 +25,12 @@ async function openDesk() {
     const send = async (to = lab, trip = {}) =>
       (await saved<{ id: string }>(post('lab', { lab_party_id: to.id, ...trip }))).id
     return {
-      ...{ id, no, at, read, post, send },
+      id,
+      no,
+      at,
+      read,
+      post,
+      send,
       become: (status: string) => saved(post('status', { status })),
       async bill(labour: number, cables = 0) {
         const part = { description: 'Cable', accessory_id: cable.id, qty: cables, unit_price: 400 }

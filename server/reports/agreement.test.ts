@@ -54,7 +54,9 @@ function openDesk(owner: TestUser, byHand: ByHand, period: Period) {
     return asked.get(address) as Promise<AnswerOf<Path>>
   }
   return {
-    ...{ period, byHand, read },
+    period,
+    byHand,
+    read,
     hand: byHand.figuresOf(period),
     /** Every figure is the first. */
     same(name: string, first: Figure, ...others: Figure[]) {

@@ -209,9 +209,16 @@ async function startShopWithTellingCosts() {
       '/labels/repairs': job.id,
     } as Record<string, string>,
     query: {
-      ...{ date_from: today, date_to: today, model_id, user_id: owner.id, account: 'inventory' },
-      ...{ code: old.imei1, q: 'cable', name: 'Watch' },
-      ...{ cols: stockColumnKeys.join(), fields: 'name,code' },
+      date_from: today,
+      date_to: today,
+      model_id,
+      user_id: owner.id,
+      account: 'inventory',
+      code: old.imei1,
+      q: 'cable',
+      name: 'Watch',
+      cols: stockColumnKeys.join(),
+      fields: 'name,code',
     },
   }
 }

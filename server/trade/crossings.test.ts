@@ -176,8 +176,10 @@ test.each(['khata', 'paid'])(
     const before = await readLedger(id)
     const exchange = await saved<{ id: string }>(
       owner.post('/exchanges', {
-        ...{ party_id: ali.id, trade_in: [await phoneLine(20_000)] },
-        ...{ devices: [unitAt(phone, 45_000)], paid: 25_000 },
+        party_id: ali.id,
+        trade_in: [await phoneLine(20_000)],
+        devices: [unitAt(phone, 45_000)],
+        paid: 25_000,
       }),
     )
     const [taken] = (await owner.get('/devices?status=in_stock')).body

@@ -73,7 +73,10 @@ async function bookExchange(tx: Transaction, asker: Asker, request: RequestTo<'P
     join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
     where bought.shop_id = ${shop} and bought.purchase_id = ${purchase.id} order by line.round desc limit 1`)
   return {
-    ...{ id, no, invoice_id: sale.id, invoice_no: sale.no },
+    id,
+    no,
+    invoice_id: sale.id,
+    invoice_no: sale.no,
     new_balance: toRupees((await readKhata(tx, shop, party_id)).balance_paisa),
     original_invoice_no: original?.no ?? null,
   }

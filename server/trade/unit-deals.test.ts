@@ -56,20 +56,22 @@ test.each<Case>([
   },
 ])('two phones of 500 on one bill: $rule', ({ upfront, due, payments = [], cleared, a, b }) => {
   const deals = splitBill({
-    ...{
-      type: 'invoice',
-      id: 'bill',
-      no: 'INV-1',
-      day: '2026-01-01',
-      party_id: null,
-      party_name: null,
-      party_phone: null,
-    },
+    type: 'invoice',
+    id: 'bill',
+    no: 'INV-1',
+    day: '2026-01-01',
+    party_id: null,
+    party_name: null,
+    party_phone: null,
     total_paisa: 1000,
     upfront_paisa: upfront,
     due_paisa: due,
     lines: ['a', 'b'].map((id) => ({
-      ...{ line_id: id, device_id: id, round: 2, label: id, agreed_paisa: 500 },
+      line_id: id,
+      device_id: id,
+      round: 2,
+      label: id,
+      agreed_paisa: 500,
       returned: id === 'b' && cleared !== undefined ? { ...back, cleared_paisa: cleared } : null,
     })),
     payments: payments.map(([no, amount_paisa, device_id]) => ({

@@ -15,8 +15,6 @@ export async function fileBlobUrl(path: string, shopId?: string): Promise<string
   return URL.createObjectURL(await answer.blob())
 }
 
-export type PhotoReading = PhotoReadings[keyof PhotoReadings]
-
 /** Offered only where the server can read photos (`useAiStatusQuery`). */
 export async function readPhotoWithAi<Kind extends keyof PhotoReadings>(
   photo: File | Blob,

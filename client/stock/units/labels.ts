@@ -6,8 +6,6 @@ import { translator } from '../../foundation/text/translator.ts'
  */
 
 export const defaultGrades = ['a', 'b', 'refurbished', 'copy'] as const
-/** One of the built-in grades, or a word from the shop's settings. */
-export type DeviceGrade = string
 export const appleSimTypes = defaultSimTypes
 
 const labelAmong = (builtIn: readonly string[], prefix: string) => (word: string) =>

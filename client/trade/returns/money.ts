@@ -34,13 +34,16 @@ export function customerReturnMoney(terms: FromCustomer) {
   const rest = paid - refund
   const owedToHim = terms.rest === 'khata' ? rest : 0
   return inRupees({
-    ...{ value, credit, paid, refund, rest },
+    value,
+    credit,
+    paid,
+    refund,
+    rest,
     kept: value - credit + rest - owedToHim,
     /** Of this bill afterwards. Above 0 he owes the shop. */
     balance: Math.max(0, due - credit) - owedToHim,
   })
 }
-export type CustomerReturnMoney = ReturnType<typeof customerReturnMoney>
 
 /** What the shop still owes on the bill is cancelled first. The rest comes back now, or stays on the seller's khata. */
 export function sellerReturnMoney(terms: { lines: Rupees[]; due: Rupees; cut: string; received: Typed }) {

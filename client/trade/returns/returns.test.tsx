@@ -30,8 +30,15 @@ const aSale = (changes: Partial<Sale> = {}) =>
   aRecord(Sale, { id: 'bill', party_id: 'ali', lines: [phone, cable], ...changes })
 const accounts = [aRecord(CashAccount, { id: 'galla', name: 'Galla', is_default: true })]
 const cableBack = aRecord(ReturnRecord, {
-  ...{ id: 'old', no: 'SR-1', kind: 'sale', status: 'posted', document_id: 'bill', due_without: 54 },
-  ...{ lines: [{ invoice_line_id: 'cable' }], reason_code: 'fault', reason: 'Loose' },
+  id: 'old',
+  no: 'SR-1',
+  kind: 'sale',
+  status: 'posted',
+  document_id: 'bill',
+  due_without: 54,
+  lines: [{ invoice_line_id: 'cable' }],
+  reason_code: 'fault',
+  reason: 'Loose',
 })
 const made = { id: 'new', no: 'SR-2', refund_amount: 9000, kept_amount: 1000 }
 const sentTo = (requests: Asked[], address: string) => requests.filter((asked) => asked.address === address)
@@ -210,14 +217,14 @@ test('a return to the seller takes the given line, and cannot be confirmed while
   await screen.findByTestId('return-preview')
   await tap(screen.getByText('Confirm return'))
   expect(sentTo(requests, 'POST /returns/purchase')[0]!.body).toEqual({
-    ...{
-      purchase_id: 'bill',
-      line_ids: ['b'],
-      refund_amount: 10_000,
-      cut_amount: 0,
-      cash_account_id: 'galla',
-    },
-    ...{ reason: 'Faulty — No sound', reason_code: 'fault', preview_token: 'seen' },
+    purchase_id: 'bill',
+    line_ids: ['b'],
+    refund_amount: 10_000,
+    cut_amount: 0,
+    cash_account_id: 'galla',
+    reason: 'Faulty — No sound',
+    reason_code: 'fault',
+    preview_token: 'seen',
   })
 })
 

@@ -34,7 +34,11 @@ export async function restock({ manager, wares, dealer, luck }: Counter, day: Sh
   await bringCash(manager, paid + owed)
   if (owed) await manager.post('/payments', { party_id: dealer.id, direction: 'out', amount: owed })
   const bill = await manager.post<Purchase>('/purchases', {
-    ...{ kind: 'supplier', party_id: dealer.id, devices, misc, paid },
+    kind: 'supplier',
+    party_id: dealer.id,
+    devices,
+    misc,
+    paid,
     supplier_invoice_no: `ST-${4100 + day.number}`,
     due_date: paid < total ? addDays(day.date, 14) : null,
   } satisfies PurchaseRequest)

@@ -36,7 +36,10 @@ export async function sell(counter: Counter, day: ShopDay, withPhone: boolean) {
   const paid = total - udhaar
   const way = luck.chance(0.3) ? howPaid(luck, { amount: paid, direction: 'in', day: day.date }) : undefined
   const sale = await (bargained ? manager : luck.pick(salesmen)).post<SavedSale>('/sales', {
-    ...{ party_id: customer?.id ?? null, devices, misc, paid },
+    party_id: customer?.id ?? null,
+    devices,
+    misc,
+    paid,
     payment: way?.method === 'online' ? way : null,
     due_date: udhaar ? addDays(day.date, 10) : null,
   } satisfies SaleRequest)
@@ -91,13 +94,11 @@ export async function takeBack({ manager, sales, luck }: Counter) {
   const cut = luck.chance(0.6) ? 1_500 : 0
   await bringCash(manager, line.net_total)
   await manager.post('/returns/sale', {
-    ...{
-      invoice_id: sale.id,
-      line_ids: [line.id],
-      settlement: 'refund',
-      refund_amount: line.net_total - cut,
-      kept_amount: cut,
-    },
+    invoice_id: sale.id,
+    line_ids: [line.id],
+    settlement: 'refund',
+    refund_amount: line.net_total - cut,
+    kept_amount: cut,
     ...(cut
       ? { reason_code: 'changed_mind' }
       : { reason_code: 'not_as_told', reason: 'Rang doosra chahiye tha' }),

@@ -212,7 +212,11 @@ function readLine(row: Row) {
       colour: row.choice('colour', { orOwn: true }),
     },
     device: {
-      ...{ category, cellular: hasImei, imei1, imei2, serial },
+      category,
+      cellular: hasImei,
+      imei1,
+      imei2,
+      serial,
       condition: row.choice('condition'),
       pta_status: row.choice('pta') ?? 'unknown',
       battery_health: row.count('battery', 1, 100),

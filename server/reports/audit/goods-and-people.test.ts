@@ -75,13 +75,11 @@ describe('the worked example', () => {
     })
 
     expect(await read(owner, `inventory?as_of=${days[0]}`)).toMatchObject({
-      ...{
-        count: 3,
-        cost_value: 120_000,
-        asking_value: 144_000,
-        expected_margin: 24_000,
-        expected_margin_pct: 20,
-      },
+      count: 3,
+      cost_value: 120_000,
+      asking_value: 144_000,
+      expected_margin: 24_000,
+      expected_margin_pct: 20,
       by_supplier: [
         { name: 'Hamza', count: 2, cost: 90_000 },
         { party_id: null, count: 1, cost: 30_000 },
@@ -104,7 +102,9 @@ describe('the worked example', () => {
 
     const { sales, profit } = await read(owner, `overview?${always}`)
     expect(await read(owner, `products?${always}`)).toMatchObject({
-      ...{ total_units: 5, total_revenue: sales.net_sales, total_profit: profit.gross_profit },
+      total_units: 5,
+      total_revenue: sales.net_sales,
+      total_profit: profit.gross_profit,
       series: [
         { units: 0, bought_units: 13 },
         { units: 6, revenue: 144_100 },

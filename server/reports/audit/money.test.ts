@@ -60,7 +60,11 @@ test('profit, expenses and tax are those of the worked example, also after a bil
   ] as const)
     expect(await saved(owner.get(`/expenses?${on(day)}`))).toHaveLength(entries)
   expect(await read(owner, 'tax')).toMatchObject({
-    ...{ invoices: 3, taxed_invoices: 1, taxable_sales: 36_500, tax_on_invoices: 90, tax_net_of_returns: 90 },
+    invoices: 3,
+    taxed_invoices: 1,
+    taxable_sales: 36_500,
+    tax_on_invoices: 90,
+    tax_net_of_returns: 90,
     rows: [{ party_name: null, tax_rate: 18, tax_inclusive: false, tax_amount: 90 }],
   })
 
@@ -100,24 +104,20 @@ test('the bills add up whichever way they are listed, and a filter leaves its ow
   const { owner, fourthDay } = await threeDays()
   const sales = await read<AuditSales>(owner, 'sales')
   expect(sales.totals).toMatchObject({
-    ...{
-      billed: 144_190,
-      bills: 3,
-      units: 6,
-      at_counter: 125_590,
-      cash_bills: 2,
-      on_credit: 18_600,
-      credit_bills: 1,
-    },
-    ...{
-      due: 0,
-      discount: 1_000,
-      tax: 90,
-      returned: 48_000,
-      profit: 15_650,
-      margin_pct: 11,
-      change_pct: null,
-    },
+    billed: 144_190,
+    bills: 3,
+    units: 6,
+    at_counter: 125_590,
+    cash_bills: 2,
+    on_credit: 18_600,
+    credit_bills: 1,
+    due: 0,
+    discount: 1_000,
+    tax: 90,
+    returned: 48_000,
+    profit: 15_650,
+    margin_pct: 11,
+    change_pct: null,
   })
   for (const rows of [sales.series, sales.by_user, sales.by_party, sales.rows])
     expect(sumOf<{ billed: number }>(rows, (row) => row.billed)).toBe(144_190)

@@ -13,8 +13,15 @@ test("the worked example's second day, on every page that tells of it", async ()
   await secondDay()
   const day = await read(owner, `/reports/day?${on(days[1])}`)
   expect(day).toMatchObject({
-    ...{ phones_sold: 3, sales_total: 144_190, money_in: 158_590, money_out: 63_500, cash_net: 95_090 },
-    ...{ udhaar_given: 18_600, udhaar_received: 8_000, expenses: 10_000, profit: 13_650 },
+    phones_sold: 3,
+    sales_total: 144_190,
+    money_in: 158_590,
+    money_out: 63_500,
+    cash_net: 95_090,
+    udhaar_given: 18_600,
+    udhaar_received: 8_000,
+    expenses: 10_000,
+    profit: 13_650,
     received: { cash: 95_590, easypaisa: 30_000, jazzcash: 0, bank: 0 },
     came_in: { sales: 125_590, udhaar_back: 8_000, transfer: 25_000, other: 0 },
     // What the owner took is no expense.
@@ -79,27 +86,23 @@ test('a return counts on its bill by bill, and on its own day by book', async ()
     { amount: 48_000 },
   ])
   expect(await read(owner, `/reports/day?${on(days[2])}`)).toMatchObject({
-    ...{
-      // The tea was never bought, and the cable was lost: no money went for them.
-      money_in: 1_700,
-      money_out: 35_600,
-      expenses: 150,
-      expenses_in_goods: 150,
-      returns_refunded: 35_400,
-      returns_kept: 2_000,
-      profit: -5_000,
-    },
+    // The tea was never bought, and the cable was lost: no money went for them.
+    money_in: 1_700,
+    money_out: 35_600,
+    expenses: 150,
+    expenses_in_goods: 150,
+    returns_refunded: 35_400,
+    returns_kept: 2_000,
+    profit: -5_000,
     came_in: { repairs: 1_700, other: 0 },
     went_out: { returns: 35_400, expenses: 0, other: 200 },
   })
   expect(await read(owner, '/reports/dashboard')).toMatchObject({
-    ...{
-      cash_in_hand: 109_690,
-      receivable: 8_200,
-      payable: 20_400,
-      returns_today: 1,
-      stock_value_cost: 40_750,
-    },
+    cash_in_hand: 109_690,
+    receivable: 8_200,
+    payable: 20_400,
+    returns_today: 1,
+    stock_value_cost: 40_750,
   })
   const allTime = () => read(owner, '/shop-audit/overview?preset=all_time')
   expect(await allTime()).toMatchObject({

@@ -22,8 +22,14 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
   const profitOn = async (day: string) => inRupees(await read((tx) => readProfit(tx, shop.id, oneDay(day))))
   expect(await profitOn(first)).toMatchObject({ net_profit: -500, expenses: { purchases: 50_000 } })
   expect(await profitOn(second)).toMatchObject({
-    ...{ gross_sales: 145_100, discounts: 1_000, net_sales: 144_100, cogs: 120_450, total_expenses: 10_000 },
-    ...{ net_profit: 13_650, tax_collected: 90, owner_drawing: 5_000 },
+    gross_sales: 145_100,
+    discounts: 1_000,
+    net_sales: 144_100,
+    cogs: 120_450,
+    total_expenses: 10_000,
+    net_profit: 13_650,
+    tax_collected: 90,
+    owner_drawing: 5_000,
   })
   const balances = await read((tx) => listBalances(tx, shop.id, second))
 
@@ -52,10 +58,18 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
     expect(galla?.paisa).toEqual({ before: 0, first: 4_850_000, second: 10_909_000, fourth: 5_009_000 })
     expect((await readFlows(tx, shop.id, oneDay(fourth))).out).toEqual({ reversal_of_sales_now: 5_900_000 })
     expect(await readKhataMovements(tx, shop.id, oneDay(second))).toMatchObject({
-      ...{ udhaar_given: 1_860_000, received: 800_000, paid: 2_050_000, lent: 300_000, other: 0 },
+      udhaar_given: 1_860_000,
+      received: 800_000,
+      paid: 2_050_000,
+      lent: 300_000,
+      other: 0,
     })
     expect(inRupees(await sumBills(tx, 'sale', shop.id, oneDay(second)))).toEqual({
-      ...{ bills: 2, phones: 2, billed: 85_190, total: 85_190, on_credit: 18_600 },
+      bills: 2,
+      phones: 2,
+      billed: 85_190,
+      total: 85_190,
+      on_credit: 18_600,
     })
     const weeks = { date_from: '2025-01-30', date_to: fourth }
     expect((await listProfits(tx, shop.id, weeks)).at(-1)).toMatchObject({

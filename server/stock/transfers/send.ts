@@ -83,8 +83,13 @@ const letUnitsGo = (tx: Transaction, { from, document, toShop }: Transfer, units
   )
 
 const unitLine = (unit: Unit, there: string): Line => ({
-  ...{ label: nameOf(unit), device_id: unit.id, to_device_id: there },
-  ...{ item_id: null, to_item_id: null, qty: 1, cost_paisa: unit.cost_paisa },
+  label: nameOf(unit),
+  device_id: unit.id,
+  to_device_id: there,
+  item_id: null,
+  to_item_id: null,
+  qty: 1,
+  cost_paisa: unit.cost_paisa,
 })
 
 async function sendItems(

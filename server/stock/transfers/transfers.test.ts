@@ -66,8 +66,14 @@ test.each([
     })
     const { imei1, barcode, cost_price, asking_price, brand_name, model_name } = phone
     expect((await branch.owner.get(`/devices/${received.lines[0].device_id}`)).body).toMatchObject({
-      ...{ imei1, barcode, cost_price, asking_price, brand_name, model_name },
-      ...{ status: 'in_stock', accessories: [{ kind: 'charger' }] },
+      imei1,
+      barcode,
+      cost_price,
+      asking_price,
+      brand_name,
+      model_name,
+      status: 'in_stock',
+      accessories: [{ kind: 'charger' }],
     })
     expect((await branch.owner.get('/accessories')).body).toMatchObject([
       { sku: cable.sku, qty: 12, price: 300 },

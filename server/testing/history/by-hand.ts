@@ -88,7 +88,11 @@ export async function readByHand(shop: string) {
     const repair_income = repairBills - total(jobs, 'parts_cost') - total(trips, 'final_cost')
     const other_income = total(returns, 'kept') - booked('other_income', 'sale_return')
     const paisa = {
-      ...{ net_sales, cogs, expenses, repair_income, other_income },
+      net_sales,
+      cogs,
+      expenses,
+      repair_income,
+      other_income,
       net_profit: net_sales - cogs - expenses + repair_income + other_income,
       sales_returns: withoutTax(cameBack),
       tax: total(sold, 'tax'),

@@ -16,8 +16,13 @@ import { type Branch, type Deeds, openTill } from './till.ts'
 import { unitDeeds } from './units.ts'
 
 const deeds: Deeds = {
-  ...{ ...unitDeeds, ...itemDeeds, ...purchaseDeeds, ...saleDeeds },
-  ...{ ...returnDeeds, ...repairDeeds, ...moneyDeeds },
+  ...unitDeeds,
+  ...itemDeeds,
+  ...purchaseDeeds,
+  ...saleDeeds,
+  ...returnDeeds,
+  ...repairDeeds,
+  ...moneyDeeds,
 }
 const bag = Object.entries(deeds).flatMap(([name, [weight]]) => Array.from({ length: weight }, () => name))
 

@@ -25,12 +25,10 @@ export const itemDeeds: Deeds = {
     1,
     (till) =>
       till.byManager('POST /accessories/with-variants', {
-        ...{
-          name: `Cover ${till.whole(1_000_000)}`,
-          category: 'cable',
-          price: 900,
-          opening_cost: till.amount(300),
-        },
+        name: `Cover ${till.whole(1_000_000)}`,
+        category: 'cable',
+        price: 900,
+        opening_cost: till.amount(300),
         variant_by: variantWays[0],
         variants: ['Black', 'Blue'].map((label) => ({ label, opening_qty: till.whole(4) - 1 })),
       }),

@@ -66,8 +66,10 @@ export const moneyDeeds: Deeds = {
     1,
     async (till) =>
       till.byManager('POST /ledger/parties/:id/opening-balance', {
-        ...{ id: await till.party(), party_owes: till.chance(0.5) },
-        ...{ amount: till.amount(9000), as_of: till.pastDay() },
+        id: await till.party(),
+        party_owes: till.chance(0.5),
+        amount: till.amount(9000),
+        as_of: till.pastDay(),
       }),
   ],
   'old balance undone': [1, toEntry('opening_balance', 'POST /ledger/opening-balances/:id/undo')],

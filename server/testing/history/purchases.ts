@@ -24,7 +24,10 @@ async function somePurchase(till: Till, imeis: string[] = []) {
   const discount = till.chance(0.4) ? till.whole(Math.floor(subtotal / 10)) : 0
   const freight = till.chance(0.4) ? till.whole(70_000) : 0
   return {
-    ...{ devices, misc, discount: toRupees(discount), extra_costs: toRupees(freight) },
+    devices,
+    misc,
+    discount: toRupees(discount),
+    extra_costs: toRupees(freight),
     kind: till.pick(['supplier', 'supplier', 'supplier', 'walk_in', 'shop']),
     party_id: await till.party(),
     paid: till.partOf(subtotal - discount + freight),

@@ -43,7 +43,10 @@ export const repairDeeds: Deeds = {
     3,
     toJob(isOpen, 'PUT /repairs/:id/parts', async (till) => ({
       parts: [(await till.item()).id, null].map((accessory_id) => ({
-        ...{ accessory_id, description: 'Part', qty: till.whole(2), unit_price: till.amount(900) },
+        accessory_id,
+        description: 'Part',
+        qty: till.whole(2),
+        unit_price: till.amount(900),
       })),
     })),
   ],

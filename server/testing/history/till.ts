@@ -42,7 +42,14 @@ export function openTill(branch: Branch, other: Branch, { random, pick }: Return
   const here = sql`shop_id = ${branch.id}`
 
   const till = {
-    ...{ ...branch, other, here, pick, chance, whole, list, one },
+    ...branch,
+    other,
+    here,
+    pick,
+    chance,
+    whole,
+    list,
+    one,
     /** Up to so many rupees, often with paisa. */
     amount: (most: number) => toRupees(whole(most) * 100 + pick([0, 0, 50, 33, 1])),
     /** None, all, or some of an amount. */

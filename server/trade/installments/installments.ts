@@ -103,7 +103,15 @@ async function readRunningPlan(tx: Transaction, asker: Asker, id: string) {
 function toRow(plan: StandingPlan): InstallmentRow {
   const { id, party_name, item, invoice_no, status, months, next_due, overdue_count, days_late } = plan
   return {
-    ...{ id, party_name, item, invoice_no, status, months, next_due, overdue_count, days_late },
+    id,
+    party_name,
+    item,
+    invoice_no,
+    status,
+    months,
+    next_due,
+    overdue_count,
+    days_late,
     paid_count: plan.dues.filter((due) => due.status === 'paid').length,
     monthly: toRupees(plan.monthly_paisa),
     remaining: toRupees(plan.remaining_paisa),
@@ -116,7 +124,13 @@ function toPlan(plan: StandingPlan): InstallmentPlan {
   const paid = plan.advance_paisa + plan.settled_paisa
   return {
     ...toRow(plan),
-    ...{ party_phone, invoice_id, due_day, guarantor_name, guarantor_phone, guarantor_cnic, notes },
+    party_phone,
+    invoice_id,
+    due_day,
+    guarantor_name,
+    guarantor_phone,
+    guarantor_cnic,
+    notes,
     // Less what a return took off the bill, so that the three figures add up.
     total: toRupees(paid + (plan.status === 'void' ? plan.rest_paisa : plan.remaining_paisa)),
     paid: toRupees(paid),

@@ -76,7 +76,10 @@ test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRe
     const more = before.figures.balance_due ? 0 : 1000
     const change = (which: string, price: number, other = {}) =>
       owner.post(`/sales/${which}/replace`, {
-        ...{ ...rest, ...edit, devices: [unitAt(second, price)], paid: price > 60_000 ? paid + more : paid },
+        ...rest,
+        ...edit,
+        devices: [unitAt(second, price)],
+        paid: price > 60_000 ? paid + more : paid,
         discount: Number(bill.discount ?? 0) - returned!.discount,
         ...other,
       })
@@ -135,7 +138,10 @@ test.each<[string, Partial<PurchaseRequest>, Partial<PurchaseReturnRequest>, pai
     const change = (which: string, cost: number) =>
       saved<{ id: string }>(
         owner.post(`/purchases/${which}/replace`, {
-          ...{ ...rest, ...edit, kind: 'supplier', party_id: purchase.party_id },
+          ...rest,
+          ...edit,
+          kind: 'supplier',
+          party_id: purchase.party_id,
           paid: cost > 20_000 ? paid + more : paid,
           devices: [{ ...second, cost }],
           discount: sum((line) => line.qty * line.unit_cost! - line.net_cost!),

@@ -184,7 +184,11 @@ test('a preview changes nothing, goes stale after a payment, and shows exactly w
     devices: [{ device_id: phone.id, before: 'sold', after: 'in_stock' }],
     cash: [{ account: 'Cash (galla)', change: -20_000 }],
     khata: [{ name: 'Ali', before: 10_600, after: -15_400 }],
-    ...{ stock_count: 1, kept: 2000, profit: -6000, stock_value: 40_000, balanced: true },
+    stock_count: 1,
+    kept: 2000,
+    profit: -6000,
+    stock_value: 40_000,
+    balanced: true,
   })
   const confirmed = { ...body, ...why, preview_token: shown.token }
   expect((await owner.post('/returns/sale', { ...confirmed, refund_amount: 21_000 })).code).toBe(
@@ -208,7 +212,10 @@ test('a preview changes nothing, goes stale after a payment, and shows exactly w
 
   const undo: ChangePreview = await get(`/returns/${made.id}/void-preview`)
   expect(undo).toMatchObject({
-    ...{ undo: true, original: { no: made.no }, stock_count: -1, profit: 6000 },
+    undo: true,
+    original: { no: made.no },
+    stock_count: -1,
+    profit: 6000,
     cash: [{ change: 20_000 }],
     khata: [{ before: -15_400, after: 10_600 }],
   })
@@ -282,17 +289,20 @@ test('the report tells what came back and what became of it, and a salesman lear
   expect(await get('/shop-audit/returns?preset=today')).toEqual(report)
   expect(report.sale).toMatchObject({
     totals: {
-      ...{
-        count: 1,
-        phones: 1,
-        amount: 48_000,
-        refund: 46_000,
-        kept: 2000,
-        to_khata: 0,
-        profit_undone: 8000,
-        net: -6000,
-      },
-      ...{ took_another: 1, sold_again: 1, in_warranty: 1, voided: 1, phones_sold: 3, rate_pct: 33.3 },
+      count: 1,
+      phones: 1,
+      amount: 48_000,
+      refund: 46_000,
+      kept: 2000,
+      to_khata: 0,
+      profit_undone: 8000,
+      net: -6000,
+      took_another: 1,
+      sold_again: 1,
+      in_warranty: 1,
+      voided: 1,
+      phones_sold: 3,
+      rate_pct: 33.3,
     },
     by_reason: [{ key: 'price', count: 1, amount: 48_000 }],
     by_user: [{ key: salesman.id, count: 1 }],

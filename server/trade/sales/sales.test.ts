@@ -50,8 +50,14 @@ test('a sale moves stock, money and khata, and deleting it leaves all as before'
     profit: 7700,
   })
   expect(await readLedger(id)).toEqual({
-    ...{ cash: 30_000, people: 22_800, inventory: 1200, equity: -41_500 },
-    ...{ sales: -49_000, discounts: 1000, tax_payable: -4800, cogs: 40_300 },
+    cash: 30_000,
+    people: 22_800,
+    inventory: 1200,
+    equity: -41_500,
+    sales: -49_000,
+    discounts: 1000,
+    tax_payable: -4800,
+    cogs: 40_300,
   })
   expect((await owner.get(`/devices/${phone.id}`)).body).toMatchObject({
     status: 'sold',

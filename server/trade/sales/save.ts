@@ -124,8 +124,16 @@ function listLines({ units, others, totals, day }: CheckedSale) {
 }
 
 const blankLine = {
-  ...{ device_id: null, round: null, item_id: null, movement_id: null, qty: 1 },
-  ...{ accessories: null, faults: null, lock_type: null, condition: null, days_in_stock: null },
+  device_id: null,
+  round: null,
+  item_id: null,
+  movement_id: null,
+  qty: 1,
+  accessories: null,
+  faults: null,
+  lock_type: null,
+  condition: null,
+  days_in_stock: null,
 }
 
 const taxColumns = (line: LineTotals) => ({

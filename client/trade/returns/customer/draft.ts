@@ -30,8 +30,14 @@ export interface DraftProps {
 }
 
 export const blankDraft: ReturnDraft = {
-  ...{ ticked: null, credit: null, refund: null, rest: 'cut' },
-  ...{ reason: '', reasonCode: null, condition: 'ok', correction: '' },
+  ticked: null,
+  credit: null,
+  refund: null,
+  rest: 'cut',
+  reason: '',
+  reasonCode: null,
+  condition: 'ok',
+  correction: '',
 }
 
 /** Amounts that were typed for other goods mean nothing for these. */

@@ -44,7 +44,11 @@ export async function readAgeing(tx: Transaction, asker: Asker): Promise<AuditAg
       const { supplier, condition, pta_status, verification_status, intake_date } = unit
       return {
         ...describeUnit(unit),
-        ...{ supplier, condition, pta_status, verification_status, intake_date },
+        supplier,
+        condition,
+        pta_status,
+        verification_status,
+        intake_date,
         band: bandOf(unit),
         asking: rupeesOrNone(unit.asking_paisa),
       }

@@ -92,7 +92,13 @@ async function readInstallments(tx: Transaction, asker: Asker): Promise<AuditUdh
     late_plans: plans.filter((plan) => plan.overdue_count).length,
     late_amount: toRupees(sumOf(plans, (plan) => plan.late_paisa)),
     rows: plans.map(({ id, party_name, invoice_no, item, next_due, overdue_count, days_late, ...plan }) => ({
-      ...{ id, party_name, invoice_no, item, next_due, overdue_count, days_late },
+      id,
+      party_name,
+      invoice_no,
+      item,
+      next_due,
+      overdue_count,
+      days_late,
       remaining: toRupees(plan.remaining_paisa),
     })),
   }
