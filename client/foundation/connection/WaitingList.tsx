@@ -5,7 +5,7 @@ import { formatDateTime } from '../format/dates.ts'
 import { Button, EmptyNote, Form, OwnerPinField, Text } from '../kit/index.ts'
 import { fill, type TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { type OutboxItem, useOutbox } from './outbox.ts'
+import { awaitsPin, type OutboxItem, useOutbox } from './outbox.ts'
 import { rightsTo, sendOutboxItem } from './sendOutbox.ts'
 
 /** What waits on this device: whose it is, why it still waits, and what can be done about it. */
@@ -48,7 +48,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
   const { online, sending, remove } = useOutbox()
   const [asking, setAsking] = useState(false)
   const { inShop, isOwn, maySend, mayDelete } = rightsTo(item)
-  const wantsPin = maySend && (item.refusal === 'pin_required' || item.refusal === 'pin_wrong')
+  const wantsPin = maySend && awaitsPin(item)
   const isRefused = item.error !== null
 
   return (

@@ -26,6 +26,9 @@ export interface OutboxItem {
 
 export type NewOutboxItem = Omit<OutboxItem, 'method' | 'createdAt' | 'error' | 'refusal'>
 
+/** The goods have left with the customer, and the owner has yet to type his PIN. */
+export const awaitsPin = ({ refusal }: OutboxItem) => refusal === 'pin_required' || refusal === 'pin_wrong'
+
 interface Outbox {
   /** Whether the last request was answered, or what the browser says about its connection. */
   online: boolean

@@ -2,7 +2,7 @@ import type { ItemRow } from '../../../../contract/accessories/items.ts'
 import type { Device } from '../../../../contract/stock/devices.ts'
 import { serialKey } from '../../../../contract/stock/values.ts'
 import type { SaleRequest } from '../../../../contract/trade/sales.ts'
-import { type OutboxItem, useOutbox } from '../../../foundation/connection/outbox.ts'
+import { awaitsPin, type OutboxItem, useOutbox } from '../../../foundation/connection/outbox.ts'
 import { activeShopKey } from '../../../foundation/connection/queries.ts'
 import { queryCache } from '../../../foundation/connection/queryCache.ts'
 
@@ -15,7 +15,7 @@ export const shelfFilter = { status: 'in_stock', with_faulty: true } as const
 export const unitsOnTheirWay = (queue: OutboxItem[]) =>
   new Set(
     queue
-      .filter(({ kind, error }) => kind === 'sale' && error === null)
+      .filter((item) => item.kind === 'sale' && (item.error === null || awaitsPin(item)))
       .flatMap(({ body }) => (body as SaleRequest).devices?.map(({ device_id }) => device_id) ?? []),
   )
 
