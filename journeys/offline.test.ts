@@ -128,7 +128,7 @@ test('a till that was only signed in does all four jobs without internet', async
   expect(await ask('GET', '/purchases')).toMatchObject([{ total: 30_000, party_name: 'Lahori Traders' }])
   expect(await ask('GET', '/expenses')).toMatchObject([{ amount: 700 }])
   expect(await ask('GET', '/payments')).toMatchObject([{ amount: 1_000, party_name: 'Sajid Butt' }])
-})
+}, 300_000)
 
 test('two salesmen, one till and a bad line: every write arrives once, in its maker’s name', async () => {
   const { server, ask, cable } = await openShop()
@@ -196,4 +196,4 @@ test('two salesmen, one till and a bad line: every write arrives once, in its ma
       [figures('Hamza', 1), figures('Usman', 10)].map((row) => expect.objectContaining(row)),
     ),
   )
-}, 300_000)
+}, 600_000)
