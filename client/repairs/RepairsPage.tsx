@@ -55,7 +55,15 @@ export function RepairsPage() {
       />
       <Columns split="narrow-wide">
         <Column stays>
-          <Button type="button" full icon={<Plus size={20} />} text="counter.rTitleNew" onClick={takeIn} />
+          <Button
+            type="button"
+            full
+            variant="secondary"
+            size="md"
+            icon={<Plus size={20} />}
+            text="counter.rTitleNew"
+            onClick={takeIn}
+          />
           <WithHelp help="rlab.labs">
             <Button
               type="button"

@@ -72,7 +72,7 @@ export function AttentionRow({ to, icon: Icon, n, text, help }: RowProps) {
         <Icon size={18} />
       </span>
       <Link to={to} className={`min-w-0 font-semibold ${cls('md')} ${covering}`}>
-        <span className="number font-extrabold">{n}</span> {pick(text)}
+        <span className="number font-extrabold">{n}</span> {pick(text, n)}
       </Link>
       <HelpButton term={help} size="sm" />
       <CircleAlert size={16} className="ms-auto shrink-0" />

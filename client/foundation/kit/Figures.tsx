@@ -8,6 +8,7 @@ import { type Tone, tints } from './tones.ts'
 
 interface Props {
   label: TextValue
+  icon?: ReactNode
   /** Written out already, by `formatMoney` or `formatNumber`. Undefined while it is on its way. */
   value: string | undefined
   /** A small line under it. */
@@ -33,7 +34,18 @@ export const FittingNumber = ({ className = '', children }: { className?: string
 )
 
 /** A figure with its name. */
-export function Figure({ label, value = '…', note, help, tone, main, onClick, pressed, testid }: Props) {
+export function Figure({
+  label,
+  icon,
+  value = '…',
+  note,
+  help,
+  tone,
+  main,
+  onClick,
+  pressed,
+  testid,
+}: Props) {
   const { cls } = useUiLanguage()
   const Tile = onClick ? 'button' : 'div'
   const colours = tone ? `border-transparent ${tints[tone]}` : 'border-line bg-surface text-ink'
@@ -44,13 +56,10 @@ export function Figure({ label, value = '…', note, help, tone, main, onClick, 
         data-testid={testid}
         className={`flex size-full flex-col rounded-card border px-3.5 py-2 text-start wide:gap-1 wide:py-3 ${colours} ${onClick ? 'choice' : ''}`}
       >
-        <Text
-          text={label}
-          size={main ? 'md' : 'sm'}
-          tone={tone ? 'inherit' : 'muted'}
-          bold
-          className={`mb-auto ${help ? 'pe-5' : ''}`}
-        />
+        <span className={`mb-auto flex items-center gap-1.5 *:[svg]:shrink-0 ${help ? 'pe-5' : ''}`}>
+          {icon}
+          <Text text={label} size={main ? 'md' : 'sm'} tone={tone ? 'inherit' : 'muted'} bold />
+        </span>
         <FittingNumber className={main ? 'text-4xl' : 'text-2xl'}>{value}</FittingNumber>
         {note && <span className={`block ${tone ? '' : 'text-muted'} ${cls('sm')}`}>{note}</span>}
       </Tile>

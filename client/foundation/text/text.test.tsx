@@ -36,3 +36,19 @@ test('direction marks stay on the screen: neither a text for elsewhere nor a cop
   fireEvent.copy(container, { clipboardData: { setData } })
   expect(setData).toHaveBeenCalledWith('text/plain', plain)
 })
+
+const Late = ({ count }: { count: number }) => useUiLanguage().pick('counter.lendLate', count)
+
+test('one of what is counted is told in the singular', () => {
+  const counted = (language: 'en' | 'ur', count: number) => {
+    act(() => switchLanguage(language))
+    return render(<Late count={count} />).container.textContent
+  }
+  expect([counted('en', 1), counted('en', 2)]).toEqual([
+    'person late returning len-den',
+    'people late returning len-den',
+  ])
+  expect(counted('ur', 1)).toBe(counted('ur', 2))
+  expect(fill('{{n}} days ago, {{m}} entries', { n: 1, m: 11 })).toBe('1 day ago, 11 entries')
+  act(() => switchLanguage('en'))
+})

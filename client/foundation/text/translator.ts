@@ -3,6 +3,7 @@ import type { TextKey } from '../../texts/index.ts'
 import { withCurrency } from '../format/money.ts'
 import { dictionary, type Language, type Texts } from './dictionary.ts'
 import { withoutMarks } from './marks.ts'
+import { agree } from './singular.ts'
 
 export type { Language, Texts }
 
@@ -113,12 +114,15 @@ export function fill(text: string, values: Record<string, string | number>): str
   // Among Urdu words a date or "Rs. 500" would read backwards: each value keeps a direction of its own.
   const isUrdu = /[\u0600-\u06FF]/.test(text)
   // "Rs." before an amount, or before a span of two, stands for the shop's own sign in its own place.
-  return text.replace(/Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}/g, (hole, amount?: string) => {
-    const filled = (amount ?? hole).replace(/\{\{(\w+)\}\}/g, (one, name) =>
-      name in values ? `${values[name]}` : one,
-    )
-    if (filled === (amount ?? hole)) return hole
-    const value = amount ? withCurrency(filled) : filled
-    return isUrdu ? `\u2068${value}\u2069` : value
-  })
+  return agree(text, values).replace(
+    /Rs\. (\{\{\w+\}\}(?: – \{\{\w+\}\})?)|\{\{\w+\}\}/g,
+    (hole, amount?: string) => {
+      const filled = (amount ?? hole).replace(/\{\{(\w+)\}\}/g, (one, name) =>
+        name in values ? `${values[name]}` : one,
+      )
+      if (filled === (amount ?? hole)) return hole
+      const value = amount ? withCurrency(filled) : filled
+      return isUrdu ? `\u2068${value}\u2069` : value
+    },
+  )
 }

@@ -1,3 +1,4 @@
+import { singular } from './singular.ts'
 import { type Language, resolveText, type TextValue, useLanguage } from './translator.ts'
 
 export type SizeStep = 'sm' | 'md' | 'lg' | 'xl'
@@ -13,8 +14,8 @@ const sizes: Record<SizeStep, { latin: string; urdu: string }> = {
 interface UiLanguage {
   ur: boolean
   roman: boolean
-  /** The text of the current language. */
-  pick: (value: TextValue) => string
+  /** The text of the current language. `count`: the number before it, behind which one person is no "people". */
+  pick: (value: TextValue, count?: number | string | null) => string
   /** Size and face of a step in the current language. */
   cls: (step: SizeStep) => string
   dir: 'rtl' | 'ltr'
@@ -33,7 +34,10 @@ export function useUiLanguage(): UiLanguage {
   return {
     ur,
     roman: language === 'roman',
-    pick: (value) => pickFrom(language, value),
+    pick(value, count) {
+      const text = pickFrom(language, value)
+      return String(count) === '1' && language === 'en' ? singular(text) : text
+    },
     cls: (step) => (ur ? sizes[step].urdu : sizes[step].latin),
     dir: ur ? 'rtl' : 'ltr',
   }

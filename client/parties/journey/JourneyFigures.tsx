@@ -10,7 +10,7 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
   const { sold, bought, money, returns, balance_as_of: balance } = journey
   const bills = (count: number, value?: number) => (
     <Facts>
-      {`${formatWhole(count)} ${pick('audit.bills')}`}
+      {`${formatWhole(count)} ${pick('audit.bills', count)}`}
       {value !== undefined && <span className="number whitespace-nowrap">{formatMoney(value)}</span>}
     </Facts>
   )

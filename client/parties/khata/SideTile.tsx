@@ -26,7 +26,7 @@ export function SideTile({ side, total, people, chosen, onChoose }: TileProps) {
       {...sides[side]}
       value={total === undefined ? undefined : formatWhole(total)}
       // Its line is kept while a search hides it.
-      note={people === undefined ? '\u00a0' : `${people} ${pick('counter.people')}`}
+      note={people === undefined ? '\u00a0' : `${people} ${pick('counter.people', people)}`}
       pressed={side === chosen}
       onClick={() => onChoose(side === chosen ? undefined : side)}
     />

@@ -4,6 +4,7 @@ import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { amountOfJob, stageOf } from '../../../contract/repairs/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { KeyValueRow, LinkButton, Notice, Section } from '../../foundation/kit/index.ts'
+import type { TextKey } from '../../texts/index.ts'
 import { Whole } from '../record.tsx'
 
 /** By how much one amount is above another, or 0. */
@@ -24,7 +25,11 @@ export function BillCard({ job }: { job: RepairJob }) {
           />
         ))}
         <KeyValueRow k="counter.labourCharge" help="repair.labour" v={<Whole value={job.labour} />} />
-        <TotalAndAdvance total={amount} advance={job.advance} />
+        <TotalAndAdvance
+          total={amount}
+          advance={job.advance}
+          label={job.total === 0 && job.estimate > 0 ? 'counter.estimateCost' : 'common.total'}
+        />
         {stageOf(job.status) === 'given' ? (
           <KeyValueRow k="common.paid" help="repair.paid" v={<Whole value={job.paid} />} />
         ) : (
@@ -43,9 +48,15 @@ export function BillCard({ job }: { job: RepairJob }) {
   )
 }
 
-export const TotalAndAdvance = ({ total, advance }: { total: number; advance: number }) => (
+interface TotalProps {
+  total: number
+  advance: number
+  label?: TextKey
+}
+
+export const TotalAndAdvance = ({ total, advance, label = 'common.total' }: TotalProps) => (
   <>
-    <KeyValueRow k="common.total" help="repair.total" v={<Whole strong value={total} />} />
+    <KeyValueRow k={label} help="repair.total" v={<Whole strong value={total} />} />
     {advance > 0 && (
       <KeyValueRow k="counter.advanceTaken" help="repair.advance" v={<Whole minus value={advance} />} />
     )}

@@ -31,6 +31,8 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
             <Button
               type="button"
               full
+              // What a phone at a lab waits for is its way back.
+              variant={job.at_lab ? 'secondary' : 'primary'}
               icon={<Check size={20} />}
               text="counter.markReady"
               onClick={() => setSheet('bill')}

@@ -112,7 +112,7 @@ function TripRow({ trip, onOpen }: { trip: TripOfLab; onOpen: () => void }) {
         <Facts>
           <Code>{trip.job_no}</Code>
           <TripDates trip={trip} />
-          {`${trip.days} ${pick('audit.days')}`}
+          {`${trip.days} ${pick('audit.days', trip.days)}`}
           {trip.problem && <bdi>{trip.problem}</bdi>}
         </Facts>
       }

@@ -52,7 +52,7 @@ function AtLab({ job, trip }: { job: string; trip: LabTrip }) {
             <span>
               {pick('rlab.sentOn')} <Code>{formatDate(trip.sent_on)}</Code>
             </span>
-            {`${trip.days} ${pick('audit.days')}`}
+            {`${trip.days} ${pick('audit.days', trip.days)}`}
             {trip.expected_back && (
               <span>
                 {pick('rlab.expected')} <Code>{formatDate(trip.expected_back)}</Code>

@@ -6,6 +6,7 @@ import {
   CalendarCheck,
   ClipboardCheck,
   Coins,
+  Landmark,
   Scale,
   TrendingUp,
   Wallet,
@@ -85,18 +86,37 @@ function MoneyFigures() {
   // Cheques and money from abroad are not in the bank yet.
   const inBank = held((kind) => !['cash', 'cheque', 'remittance'].includes(kind))
   const figures = [
-    { label: 'acct.cash', tone: 'ok', amount: held((kind) => kind === 'cash'), to: '/more/cash' },
-    { label: 'acct.bank', tone: 'khata', amount: inBank, to: '/more/cash' },
-    { label: 'counter.toGet', tone: 'receivable', amount: khatas.data?.receivable, to: '/khata?f=get' },
-    { label: 'counter.toGive', tone: 'payable', amount: khatas.data?.payable, to: '/khata?f=give' },
+    {
+      label: 'acct.cash',
+      icon: Wallet,
+      tone: 'ok',
+      amount: held((kind) => kind === 'cash'),
+      to: '/more/cash',
+    },
+    { label: 'acct.bank', icon: Landmark, tone: 'khata', amount: inBank, to: '/more/cash' },
+    {
+      label: 'counter.toGet',
+      icon: ArrowDownLeft,
+      tone: 'receivable',
+      amount: khatas.data?.receivable,
+      to: '/khata?f=get',
+    },
+    {
+      label: 'counter.toGive',
+      icon: ArrowUpRight,
+      tone: 'payable',
+      amount: khatas.data?.payable,
+      to: '/khata?f=give',
+    },
   ] as const
   return (
     <>
       <Figures columns={2}>
-        {figures.map(({ label, tone, amount, to }) => (
+        {figures.map(({ label, icon: Icon, tone, amount, to }) => (
           <Figure
             key={label}
             label={label}
+            icon={<Icon size={16} />}
             tone={tone}
             value={amount === undefined ? undefined : withCurrency(signed(amount))}
             onClick={() => navigate(to)}

@@ -86,7 +86,7 @@ function Sold({ day }: { day: DayReport }) {
         <Heading text="counter.sold" help="counter.glance.sales" />
         {showsPhones(day.phones_sold) && (
           <p className={cls('sm')}>
-            <span className="number">{day.phones_sold}</span> {pick('counter.phones')}
+            <span className="number">{day.phones_sold}</span> {pick('counter.phones', day.phones_sold)}
           </p>
         )}
       </div>

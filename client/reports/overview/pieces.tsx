@@ -58,7 +58,7 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
     .map(([count, of], index) => (
       <span key={index}>
         {index > 0 && ' · '}
-        <Digits>{count}</Digits> {pick(of)}
+        <Digits>{count}</Digits> {pick(of, count)}
       </span>
     ))
   return (

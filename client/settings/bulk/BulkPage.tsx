@@ -141,7 +141,7 @@ function useCreatedText() {
   return (created: BulkImportResult['created']) =>
     (Object.keys(created) as (keyof typeof created)[])
       .filter((name) => created[name] > 0)
-      .map((name) => `${formatNumber(created[name])} ${pick(`bulk.created.${name}`)}`)
+      .map((name) => `${formatNumber(created[name])} ${pick(`bulk.created.${name}`, created[name])}`)
       .join(' · ')
 }
 

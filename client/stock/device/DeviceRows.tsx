@@ -133,7 +133,7 @@ export function DetailRows({ d, acts, onPta }: Props & { onPta: (() => void) | u
   const warranty =
     d.warranty_months > 0 &&
     joinFacts([
-      `${d.warranty_months} ${pick('stock.months')}`,
+      `${d.warranty_months} ${pick('stock.months', d.warranty_months)}`,
       d.warranty_by && pick(`devx.by.${d.warranty_by}`),
     ])
   return (

@@ -81,7 +81,7 @@ function LoansOut() {
     <div className="card space-y-2 p-4">
       <div className="flex flex-wrap items-center gap-x-2">
         <span className="number text-4xl font-bold">{formatNumber(out.length)}</span>
-        <Text text="loan.outCount" bold />
+        <Text text={{ en: pick('loan.outCount', out.length) }} bold />
         <HelpButton term="loan.outCount" />
       </div>
       {overdue > 0 && (

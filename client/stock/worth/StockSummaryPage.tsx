@@ -76,7 +76,7 @@ function Worth({ worth: { basis, value, count, brands } }: { worth: StockWorth }
         value={withCurrency(formatWhole(value))}
         note={
           <Facts>
-            {`${formatWhole(count)} ${pick('counter.phones')}`}
+            {`${formatWhole(count)} ${pick('counter.phones', count)}`}
             {value >= 100_000 && `${lakhs(value)} ${pick('counter.lakh')}`}
             {pick('counter.phonesAlone')}
           </Facts>
@@ -147,7 +147,7 @@ function Share({ name, count, value }: { name: string; count: number; value: num
       <span className="min-w-0 flex-1">
         <bdi>{name}</bdi>
         <span className={`block font-normal text-muted ${cls('sm')}`}>
-          {formatWhole(count)} {pick('counter.phones')}
+          {formatWhole(count)} {pick('counter.phones', count)}
         </span>
       </span>
       <span className="number">{formatWhole(value)}</span>

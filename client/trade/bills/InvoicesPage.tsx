@@ -126,7 +126,7 @@ export function InvoicesPage() {
         <Column>
           {rows && (
             <p className={`font-semibold text-muted ${cls('sm')}`}>
-              <span className="number">{rows.length}</span> {pick('inv.count')}
+              <span className="number">{rows.length}</span> {pick('inv.count', rows.length)}
             </p>
           )}
           <VirtualRows rows={rows} error={error} retry={refetch} empty="inv.none" keyOf={({ id }) => id}>

@@ -6,7 +6,15 @@ import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.t
 import { useInvalidateShop } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
-import { Button, ChipButton, DonePanel, ErrorNote, Notice, Text } from '../../foundation/kit/index.ts'
+import {
+  BottomBar,
+  Button,
+  ChipButton,
+  DonePanel,
+  ErrorNote,
+  Notice,
+  Text,
+} from '../../foundation/kit/index.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
 import { StickerDialog } from '../../stock/stickers/StickerDialog.tsx'
 import { usePrintDeclaration } from '../id-check/declaration.ts'
@@ -46,23 +54,25 @@ export function DoneStep({ purchase, ...form }: DraftProps & { purchase: Purchas
           {line.verification_status !== 'not_required' && <UnitCheck line={line} {...form} />}
         </div>
       ))}
-      {units.length > 0 && (
-        <Button
-          {...button}
-          icon={<Tag size={20} />}
-          text="label.forThese"
-          onClick={() => setPrinting('devices')}
-        />
-      )}
-      {ids.items.length > 0 && (
-        <Button
-          {...button}
-          icon={<Tag size={20} />}
-          text="purchase.itemLabels"
-          onClick={() => setPrinting('items')}
-        />
-      )}
-      <Button {...button} text="nav.stock" onClick={() => navigate('/stock')} />
+      <BottomBar>
+        {units.length > 0 && (
+          <Button
+            {...button}
+            icon={<Tag size={20} />}
+            text="label.forThese"
+            onClick={() => setPrinting('devices')}
+          />
+        )}
+        {ids.items.length > 0 && (
+          <Button
+            {...button}
+            icon={<Tag size={20} />}
+            text="purchase.itemLabels"
+            onClick={() => setPrinting('items')}
+          />
+        )}
+        <Button {...button} text="nav.stock" onClick={() => navigate('/stock')} />
+      </BottomBar>
       {printing && (
         <StickerDialog open kind={printing} ids={ids[printing]} onClose={() => setPrinting(undefined)} />
       )}

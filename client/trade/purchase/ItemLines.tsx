@@ -157,7 +157,7 @@ function Packs({ line, change }: LineProps) {
       {size > 1 && (
         <p className={`font-semibold text-emerald-deep ${cls('sm')}`}>
           <Facts>
-            {`= ${formatNumber(qtyOf(line) * size)} ${pick('purchase.pieces')}`}
+            {`= ${formatNumber(qtyOf(line) * size)} ${pick('purchase.pieces', qtyOf(line) * size)}`}
             {cost > 0 && (
               <>
                 <bdi className="number">{formatMoney(toRupees(Math.round(toPaisa(cost) / size)))}</bdi>{' '}

@@ -89,7 +89,7 @@ function PeriodCard() {
           <span className="number text-[0.6875rem] whitespace-nowrap wide:text-[1em]">
             {formatDate(days.date_from)} → {formatDate(days.date_to)}
           </span>{' '}
-          · <span className="number">{days.days}</span> {pick('audit.days')}
+          · <span className="number">{days.days}</span> {pick('audit.days', days.days)}
         </>
       )}
     </span>

@@ -33,7 +33,7 @@ export const Named = ({ k, v }: FactProps) => (
 /** "12 bills", for a line of `Facts`. */
 export const Counted = ({ k, v }: FactProps) => (
   <>
-    <Num>{v}</Num>&nbsp;{useUiLanguage().pick(k)}
+    <Num>{v}</Num>&nbsp;{useUiLanguage().pick(k, v)}
   </>
 )
 

@@ -106,7 +106,7 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
         value={whole(stock.count)}
         note={
           <FactLines>
-            {pick('audit.phones')}
+            {pick('audit.phones', stock.count)}
             {unpriced > 0 && <Counted k="audit.inv.unpriced" v={unpriced} />}
           </FactLines>
         }
@@ -163,7 +163,7 @@ function Ring({
             value: count,
             color: dimension === 'verification' ? checkColours[key] : undefined,
           }))}
-          unit={pick('audit.phones')}
+          unit={pick('audit.phones', stock.count)}
           empty="audit.noData"
           onTap={({ key }) => navigate(listOf(dimension, key))}
         />

@@ -52,7 +52,7 @@ export function PurchasesView() {
             key: bucket,
             label: bucketLabel(bucket, bought.granularity),
             value: total,
-            hint: showsPhones(phones) ? `${phones} ${pick('audit.phones')}` : undefined,
+            hint: showsPhones(phones) ? `${phones} ${pick('audit.phones', phones)}` : undefined,
           }))}
         />
       </AuditPanel>

@@ -189,7 +189,7 @@ function BandCharts({ get, give, getTone }: { get: Bands; give: Bands | undefine
           key: band,
           label: labelOf(band),
           value: amount,
-          hint: `${parties} ${pick('audit.people')}`,
+          hint: `${parties} ${pick('audit.people', parties)}`,
         }))}
       />
     </AuditPanel>

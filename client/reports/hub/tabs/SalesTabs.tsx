@@ -113,7 +113,7 @@ function ModelRow({ model }: { model: Forecast['models'][number] }) {
           {model.days_left !== null && (
             <>
               {' · '}
-              <Digits>{model.days_left}</Digits> {pick('counter.daysLeft')}
+              <Digits>{model.days_left}</Digits> {pick('counter.daysLeft', model.days_left)}
             </>
           )}
         </>

@@ -106,7 +106,7 @@ function Tiles({ kind, totals, showsCost }: TilesProps) {
         <Figure
           label="ret.t.count"
           value={String(totals.count)}
-          note={showsPhones(totals.phones) && `${totals.phones} ${pick('ret.t.phones')}`}
+          note={showsPhones(totals.phones) && `${totals.phones} ${pick('ret.t.phones', totals.phones)}`}
         />
         <Figure label="ret.t.amount" value={wholeMoney(totals.amount)} />
         <Figure label={wordsOf[kind].refund} value={wholeMoney(totals.refund)} />
