@@ -6,13 +6,13 @@ import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import type { BulkImportResult } from '../../contract/bulk.ts'
-import { throwDice } from '../demo/luck.ts'
+import { type Luck, throwDice } from '../demo/luck.ts'
 import { bring, withPostgres } from '../machine.ts'
 import { controlRoomPages, startControlRoom } from './control-room.ts'
-import { measures, standAtCounter } from './counter.ts'
+import { type Counter, measures, standAtCounter } from './counter.ts'
 import { khataMeasures, sitAtDesk } from './khatas.ts'
 import { periodsOf, reports } from './reports.ts'
-import { sheetOfPhones } from './sheet.ts'
+import { sheetOfPhones, sheetOfSales } from './sheet.ts'
 import { runScript, type Shop, startShop } from './shop.ts'
 import {
   cellsOf,
@@ -25,7 +25,7 @@ import {
   time,
   timeOnce,
 } from './timing.ts'
-import { stretchDays } from './trade.ts'
+import { newImei, stretchDays } from './trade.ts'
 
 /** `npm run bench`: how fast a shop with five years of trade answers. The page that it writes says how to run a part. */
 
@@ -66,6 +66,7 @@ const parts: Record<string, () => Promise<void>> = {
   full: timeFullReport,
   khatas: () => timeEach(bothDesks, khataMeasures, khataRows),
   import: timeImport,
+  exports: timeExports,
   control: timeControlRoom,
 }
 
@@ -200,36 +201,42 @@ async function timeFullReport() {
   const [large] = await time([shop], make, { warm: 0, most: 3, seconds: 0 })
   note({ name: 'the full report of a year', target: 5_000, large: large! })
 
-  let isMade = false
-  const making = make().finally(() => (isMade = true))
-  const waits: number[] = []
-  while (!isMade) {
-    waits.push(await timeOnce(shop.sell))
-    await wait(50)
-  }
-  await making
+  const waits = await sellBeside(shop, make())
   note({
     name: `the longest that one of ${waits.length} sales waits meanwhile`,
-    target: 400,
+    target: mostWait,
     large: { all: Math.max(...waits) },
   })
 }
 
+/** No till waits longer than this for whatever else the server does. */
+const mostWait = 300
+
+/** How long the sales take that are made while something else is under way. */
+async function sellBeside({ sell }: Pick<Counter, 'sell'>, work: Promise<unknown>): Promise<number[]> {
+  let isOver = false
+  const end = () => (isOver = true)
+  work.then(end, end)
+  const waits: number[] = []
+  while (!isOver) {
+    waits.push(await timeOnce(sell))
+    await wait(50)
+  }
+  await work
+  return waits
+}
+
 /** Most shops import on their first day, when the database has no idea yet how long its tables will be. */
 async function timeImport() {
-  const sheet = await sheetOfPhones(throwDice('sheet'), 2_000)
-  const shops = {
-    'the shop of five years': (await bothShops())[0],
-    'a shop without goods': (await bothDesks())[1],
-  }
+  const luck = throwDice('sheet')
+  const imeis = newImeis(luck)
+  const sheet = await sheetOfPhones(luck, imeis)
+  const [large] = await bothShops()
+  const shops = { 'the shop of five years': large, 'a shop without goods': (await bothDesks())[1] }
   for (const [where, shop] of Object.entries(shops)) {
     for (const step of ['preview', 'import']) {
       await shop.readSpent()
-      const all = await timeOnce(async () => {
-        const { counts } = await shop.read<BulkImportResult>(`/bulk/${step}/stock`, sheet)
-        if (counts.ok + counts.warn !== 2_000)
-          throw new Error(`Not all rows were taken: ${JSON.stringify(counts)}`)
-      })
+      const all = await timeOnce(() => takeIn(shop, `/bulk/${step}/stock`, sheet))
       const { database } = await shop.readSpent()
       note({
         name: `a workbook of 2,000 phones in ${where}: one ${step}`,
@@ -237,6 +244,57 @@ async function timeImport() {
         large: { all, database },
       })
     }
+  }
+
+  const till = await restock(large, luck)
+  const sales = await sheetOfSales(imeis)
+  for (const step of ['preview', 'import']) {
+    let all = 0
+    const waits = await sellBeside(
+      till,
+      timeOnce(() => takeIn(large, `/bulk/${step}/sales`, sales)).then((took) => (all = took)),
+    )
+    note({ name: `a workbook of 2,000 sales, while a till sells: one ${step}`, large: { all } })
+    note({
+      name: `the longest that one of ${waits.length} sales waits meanwhile`,
+      target: mostWait,
+      large: { all: Math.max(...waits) },
+    })
+  }
+}
+
+async function takeIn(shop: Shop, path: string, sheet: FormData) {
+  const { counts } = await shop.read<BulkImportResult>(path, sheet)
+  if (counts.ok + counts.warn !== 2_000) throw new Error(`Not all rows were taken: ${JSON.stringify(counts)}`)
+}
+
+/** Phones for a till that sells for a while. */
+async function restock(shop: Shop, luck: Luck) {
+  await takeIn(shop, '/bulk/import/stock', await sheetOfPhones(luck, newImeis(luck)))
+  return standAtCounter(shop)
+}
+
+const newImeis = (luck: Luck) => Array.from({ length: 2_000 }, () => newImei(luck))
+
+async function timeExports() {
+  const [large] = await bothShops()
+  const till = await restock(large, throwDice('exports'))
+  const files = {
+    'all sales of five years as Excel': `/exports/sales?format=xlsx&${periods.allTime}`,
+    "the backup of the shop's five years": '/plan/backup',
+  }
+  for (const [name, path] of Object.entries(files)) {
+    let all = 0
+    const waits = await sellBeside(
+      till,
+      timeOnce(() => large.ask(path)).then((took) => (all = took)),
+    )
+    note({ name: `${name}, while a till sells`, large: { all } })
+    note({
+      name: `the longest that one of ${waits.length} sales waits meanwhile`,
+      target: mostWait,
+      large: { all: Math.max(...waits) },
+    })
   }
 }
 

@@ -17,7 +17,9 @@ export type Counter = Awaited<ReturnType<typeof standAtCounter>>
 export async function standAtCounter(shop: Shop) {
   const luck = throwDice('counter')
   const units = await shop.read<Device[]>('/devices?limit=1000')
-  const shelf = units.filter(({ status }) => status === 'in_stock')
+  const shelf = units.filter(
+    ({ status, verification_status }) => status === 'in_stock' && verification_status !== 'pending',
+  )
   const parties = await shop.read<Party[]>('/parties')
   const customers = parties.filter(({ kinds }) => kinds.includes('customer'))
   const dealer = parties.find(({ kinds }) => kinds.includes('supplier'))!

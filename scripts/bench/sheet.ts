@@ -1,6 +1,5 @@
 import writeExcelFile from 'write-excel-file/node'
 import type { Luck } from '../demo/luck.ts'
-import { newImei } from './trade.ts'
 
 const models = [
   ['Samsung', 'Galaxy A15'],
@@ -9,19 +8,32 @@ const models = [
   ['Zorbo', 'Z1'],
 ]
 
-/** A workbook as the import page sends it. Half of its phones are old stock, the others come from ten suppliers. */
-export async function sheetOfPhones(luck: Luck, count: number): Promise<FormData> {
-  const phones = Array.from({ length: count }, (_, row) => [
-    newImei(luck),
-    ...luck.pick(models),
-    luck.pick(['Used', 'Box pack']),
-    luck.round(20_000, 120_000, 500),
-    ...(row % 2 ? [] : [`Traders ${row % 20}`, `039100000${10 + (row % 20)}`]),
+/** Half of these phones are old stock, the others come from ten suppliers. */
+export const sheetOfPhones = (luck: Luck, imeis: string[]) =>
+  toForm([
+    ['imei1', 'brand', 'model', 'condition', 'cost', 'asking', 'supplier_name', 'supplier_phone'],
+    ...imeis.map((imei, row) => {
+      const cost = luck.round(20_000, 120_000, 500)
+      const phone = [imei, ...luck.pick(models), luck.pick(['Used', 'Box pack']), cost, cost + 3_000]
+      return row % 2 ? phone : [...phone, `Traders ${row % 20}`, `039100000${10 + (row % 20)}`]
+    }),
   ])
-  const headings = ['imei1', 'brand', 'model', 'condition', 'cost', 'supplier_name', 'supplier_phone']
-  const bytes = await writeExcelFile([headings, ...phones]).toBuffer()
+
+/** Every fifth buyer leaves some of the price on his khata. */
+export const sheetOfSales = (imeis: string[]) =>
+  toForm([
+    ['imei1', 'price', 'reason', 'paid', 'customer_name', 'customer_phone'],
+    ...imeis.map((imei, row) => [
+      ...[imei, 125_000, 'Known dealer'],
+      ...(row % 5 ? [] : [100_000, `Buyer ${row}`, `0392${1_000_000 + row}`]),
+    ]),
+  ])
+
+/** A workbook as the import page sends it. */
+async function toForm(rows: (string | number)[][]): Promise<FormData> {
+  const bytes = await writeExcelFile(rows).toBuffer()
   const form = new FormData()
   form.set('create_catalogue', 'true')
-  form.set('file', new Blob([new Uint8Array(bytes)]), 'phones.xlsx')
+  form.set('file', new Blob([new Uint8Array(bytes)]), 'sheet.xlsx')
   return form
 }
