@@ -38,6 +38,9 @@ const { values: options, positionals: wanted } = parseArgs({
     statements: { type: 'boolean' },
   },
 })
+/** No till waits longer than this for whatever else the server does. */
+const mostWait = 300
+
 const stretches = { large: 130, small: 13 }
 const periods = periodsOf(stretches.large * stretchDays)
 
@@ -209,9 +212,6 @@ async function timeFullReport() {
   })
 }
 
-/** No till waits longer than this for whatever else the server does. */
-const mostWait = 300
-
 /** How long the sales take that are made while something else is under way. */
 async function sellBeside({ sell }: Pick<Counter, 'sell'>, work: Promise<unknown>): Promise<number[]> {
   let isOver = false
@@ -274,7 +274,9 @@ async function restock(shop: Shop, luck: Luck) {
   return standAtCounter(shop)
 }
 
-const newImeis = (luck: Luck) => Array.from({ length: 2_000 }, () => newImei(luck))
+function newImeis(luck: Luck) {
+  return Array.from({ length: 2_000 }, () => newImei(luck))
+}
 
 async function timeExports() {
   const [large] = await bothShops()

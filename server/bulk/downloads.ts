@@ -11,6 +11,7 @@ import {
 } from '../core/documents/workbook.ts'
 import { FileAnswer, LateAnswer } from '../core/http/answers.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { inTurns } from '../core/turns.ts'
 import { type Cell, type Column, type Lists, mostRows, say, words } from './columns.ts'
 import type { Sheet } from './sheet.ts'
 import { readSheet } from './sheets/index.ts'
@@ -46,9 +47,11 @@ async function exportSheet(
   if (format === 'xlsx') return workbook(name, sheet, lists, lang, { rows, areSamples: false, room: 100 })
 
   const headings = sheet.columns.map((column) => headingOf(column, lang))
-  const text = Papa.unparse([headings, ...rows], { escapeFormulae: /^[=+\-@\t\r]/ })
   // With the mark in front, spreadsheets read the Urdu.
-  return new FileAnswer('text/csv; charset=utf-8', `\uFEFF${text}\r\n`, `${name}.csv`)
+  let text = '\uFEFF'
+  for await (const row of inTurns([headings, ...rows]))
+    text += `${Papa.unparse([row], { escapeFormulae: /^[=+\-@\t\r]/ })}\r\n`
+  return new FileAnswer('text/csv; charset=utf-8', text, `${name}.csv`)
 }
 
 const headingOf = ({ label, required }: Column, lang: DocumentLanguage) =>

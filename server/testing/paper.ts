@@ -2,7 +2,7 @@ import { defaultSettings } from '../../contract/settings/settings.ts'
 import { moneyText } from '../core/documents/format.ts'
 import type { Paper } from '../core/documents/paper.ts'
 import { openFileStore } from '../core/files.ts'
-import type { LateAnswer } from '../core/http/answers.ts'
+import type { FileAnswer, LateAnswer } from '../core/http/answers.ts'
 
 /** For tests of the frame itself, which need no shop behind their documents. */
 export function aPaper({ lang = 'en', ...own }: Partial<Paper> = {}): Paper {
@@ -27,4 +27,7 @@ export function aPaper({ lang = 'en', ...own }: Partial<Paper> = {}): Paper {
 }
 
 export const contentOf = async (answer: LateAnswer, files = openFileStore('no-files')) =>
-  (await answer.write(files)).content as string | Buffer
+  joined((await answer.write(files)).content)
+
+const joined = (content: FileAnswer['content']) =>
+  Array.isArray(content) ? content.join('') : (content as string | Buffer)

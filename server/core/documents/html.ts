@@ -1,9 +1,10 @@
 /** Markup that may stand in a page as it is. Only `html` makes it. */
 export class Html {
-  readonly text: string
+  /** More than one where a table is long: joined anew at every step, a thousand pages would keep the tills waiting. */
+  readonly pieces: string[]
 
-  constructor(text: string) {
-    this.text = text
+  constructor(...pieces: string[]) {
+    this.pieces = pieces
   }
 }
 
@@ -11,17 +12,27 @@ type Value = string | number | null | undefined | false | Html | Value[]
 
 const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
-const write = (value: Value): string => {
-  if (value instanceof Html) return value.text
-  if (Array.isArray(value)) return value.map(write).join('')
-  return value === null || value === undefined || value === false
-    ? ''
-    : String(value).replace(/[&<>"']/g, (sign) => signs[sign]!)
-}
-
 /** Writes a piece of a page. Every text in it is escaped: names and notes are typed by outsiders. */
-export const html = (parts: TemplateStringsArray, ...values: Value[]): Html =>
-  new Html(parts.map((part, at) => part + write(values[at])).join(''))
+export function html(parts: TemplateStringsArray, ...values: Value[]): Html {
+  const pieces: string[] = []
+  let text = ''
+  const write = (value: Value) => {
+    if (Array.isArray(value)) for (const one of value) write(one)
+    else if (value instanceof Html) {
+      const [first = '', ...others] = value.pieces
+      text += first
+      if (!others.length) return
+      pieces.push(text, ...others)
+      text = ''
+    } else if (value !== null && value !== undefined && value !== false)
+      text += String(value).replace(/[&<>"']/g, (sign) => signs[sign]!)
+  }
+  for (const [at, part] of parts.entries()) {
+    text += part
+    write(values[at])
+  }
+  return new Html(...pieces, text)
+}
 
 /** Numbers, phones and names of accounts read from left to right on an Urdu page too. */
 export const ltr = (text: string | null | undefined) => text && html`<bdi dir="ltr">${text}</bdi>`

@@ -75,7 +75,7 @@ export const writeDocument = (
 <body data-paper="${size}">
 ${body}
 </body>
-</html>`.text,
+</html>`.pieces,
   )
 
 const policy = [
@@ -91,16 +91,19 @@ const policy = [
 // Only `storedPicture` can have written this: in a typed text the bracket is escaped.
 const stored = /<img data-stored="([^"]*)"([^>]*)>/g
 
-async function embedPictures({ text }: Html, shop: string, files: FileStore): Promise<Html> {
-  const paths = new Set(Array.from(text.matchAll(stored), ([, path]) => path!))
+async function embedPictures({ pieces }: Html, shop: string, files: FileStore): Promise<Html> {
+  const paths = new Set(pieces.flatMap((piece) => Array.from(piece.matchAll(stored), ([, path]) => path!)))
+  if (!paths.size) return new Html(...pieces)
   const pictures = new Map<string, string>()
   for (const path of paths) {
     const found = await files.find(shop, path)
     if (found) pictures.set(path, `data:${found.type};base64,${found.bytes.toString('base64')}`)
   }
   return new Html(
-    text.replace(stored, (_, path, rest) =>
-      pictures.has(path) ? `<img src="${pictures.get(path)}"${rest}>` : '',
+    ...pieces.map((piece) =>
+      piece.replace(stored, (_, path, rest) =>
+        pictures.has(path) ? `<img src="${pictures.get(path)}"${rest}>` : '',
+      ),
     ),
   )
 }

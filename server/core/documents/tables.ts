@@ -94,6 +94,9 @@ export function* measureTable(paper: Paper, table: Table): Work<MeasuredTable> {
 export const tableLetters = 10.5
 export const room = { thermal: 272, a4: 718, landscape: 1047 }
 
+/** In letters. */
+const longPiece = 100_000
+
 /** A table of so few lines, a statement or a top ten, is read at one glance and stays on one page. */
 const shortTable = 13
 
@@ -125,14 +128,15 @@ export function* writeTable(
     const name = label && span > 0 && html`<td class="long" colspan="${span}">${paper.say(label)}</td>`
     return html`<tr${look && html` class="${look}"`}>${name}${cells.slice(span)}</tr>\n`
   }
-  let rows = ''
+  const rows = ['']
   for (const [row, line] of lines.entries()) {
-    rows += writeLine(line, row).text
+    if (rows.at(-1)!.length > longPiece) rows.push('')
+    rows[rows.length - 1] += writeLine(line, row).pieces.join('')
     yield
   }
   return html`<table${lines.length <= shortTable && html` class="short"`} style="font-size:${Math.min(letters, width / least).toFixed(2)}px">
 <thead><tr>${head}</tr></thead>
 <tbody>
-${new Html(rows)}</tbody>
+${new Html(...rows)}</tbody>
 </table>`
 }

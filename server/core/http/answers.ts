@@ -11,10 +11,11 @@ import { Refusal } from './refusal.ts'
 /** An answer that is no JSON: a page to print, or a file. With a `name` the browser saves it. */
 export class FileAnswer {
   readonly type: string
-  readonly content: string | Buffer | Readable
+  readonly content: string | string[] | Buffer | Readable
   readonly name: string | undefined
 
-  constructor(type: string, content: string | Buffer | Readable, name?: string) {
+  /** A page may come in pieces. */
+  constructor(type: string, content: string | string[] | Buffer | Readable, name?: string) {
     this.type = type
     this.content = content
     this.name = name
@@ -48,12 +49,12 @@ export class JsonAnswer {
   get text() {
     return this.pieces.join('')
   }
+}
 
-  /** A long one leaves piece by piece: joined and encoded, it would be in memory three times. */
-  get content() {
-    const isLong = sumOf(this.pieces, ({ length }) => length) > 200_000
-    return isLong ? Readable.from(this.pieces, { objectMode: false }) : this.text
-  }
+/** A long text leaves piece by piece: joined and encoded, it would be in memory three times. */
+function inPieces(pieces: string[]) {
+  const isLong = pieces.length > 1 && sumOf(pieces, ({ length }) => length) > 200_000
+  return isLong ? Readable.from(pieces, { objectMode: false }) : pieces.join('')
 }
 
 export function send(reply: FastifyReply, result: unknown) {
@@ -62,8 +63,7 @@ export function send(reply: FastifyReply, result: unknown) {
   if (result === undefined) return reply.code(204).send()
   const pieces = result instanceof JsonAnswer ? result.pieces : [JSON.stringify(result)]
   if (isKnown(reply, pieces)) return reply.code(304).send()
-  const content = result instanceof JsonAnswer ? result.content : pieces[0]
-  return reply.type('application/json; charset=utf-8').send(content)
+  return reply.type('application/json; charset=utf-8').send(inPieces(pieces))
 }
 
 /**
@@ -91,11 +91,11 @@ function sendFile(reply: FastifyReply, { type, content, name }: FileAnswer) {
   reply.header('x-content-type-options', 'nosniff').type(type)
   // The faces of printed pages: the same for everybody, and large.
   if (type.startsWith('font/')) reply.header('cache-control', 'public, max-age=2592000')
-  if (!type.startsWith('text/html')) return reply.send(content)
+  if (!Array.isArray(content)) return reply.send(content)
   // A printed page has a policy of its own: stricter than the screens', but it may start printing.
   reply.raw.removeHeader('content-security-policy')
   const printsItself = (reply.request.query as { autoprint?: string }).autoprint === '1'
-  return reply.send(printsItself ? `${content}<script>${printStart}</script>` : content)
+  return reply.send(inPieces(printsItself ? [...content, `<script>${printStart}</script>`] : content))
 }
 
 /** A name that fits into a header and any file system: people's names end up in file names. */

@@ -17,7 +17,8 @@ export const isWorthSaving = ({ ip }: Pick<FastifyRequest, 'ip'>, length: number
 export function packAnswers(server: FastifyInstance) {
   server.addHook('onSend', async (request, reply, answer) => {
     const comesInPieces =
-      answer instanceof Readable && String(reply.getHeader('content-type')).startsWith('application/json')
+      answer instanceof Readable &&
+      /^(application\/json|text\/html)/.test(String(reply.getHeader('content-type')))
     const length = typeof answer === 'string' ? answer.length : comesInPieces ? Infinity : 0
     if (!isWorthSaving(request, length)) return answer
     const accepted = String(request.headers['accept-encoding'] ?? '').split(/[\s,;]+/)
