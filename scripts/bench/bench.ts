@@ -220,7 +220,7 @@ async function sellBeside({ sell }: Pick<Counter, 'sell'>, work: Promise<unknown
   const waits: number[] = []
   while (!isOver) {
     waits.push(await timeOnce(sell))
-    await wait(50)
+    await wait(150)
   }
   await work
   return waits
@@ -246,9 +246,9 @@ async function timeImport() {
     }
   }
 
-  const till = await restock(large, luck)
   const sales = await sheetOfSales(imeis)
   for (const step of ['preview', 'import']) {
+    const till = await restock(large, luck)
     let all = 0
     const waits = await sellBeside(
       till,
@@ -280,12 +280,13 @@ function newImeis(luck: Luck) {
 
 async function timeExports() {
   const [large] = await bothShops()
-  const till = await restock(large, throwDice('exports'))
+  const luck = throwDice('exports')
   const files = {
     'all sales of five years as Excel': `/exports/sales?format=xlsx&${periods.allTime}`,
     "the backup of the shop's five years": '/plan/backup',
   }
   for (const [name, path] of Object.entries(files)) {
+    const till = await restock(large, luck)
     let all = 0
     const waits = await sellBeside(
       till,
