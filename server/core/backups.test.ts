@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { shopDay } from '../../contract/days.ts'
 import { buildApp } from '../app.ts'
-import { knock, newPhone } from '../testing/shop.ts'
+import { enterAsOwner, newPhone } from '../testing/shop.ts'
 import { backUp, listOutdated } from './backups.ts'
 import { openDatabase } from './database/open-database.ts'
 import { readEnvironment } from './environment.ts'
@@ -35,26 +35,15 @@ async function openShop(name: string) {
   const environment = readEnvironment({ DATA_DIR: join(folder, name), CHECK_ANSWERS: 'yes' })
   const database = await openDatabase(environment)
   const app = await buildApp(database, environment)
-  const owner = { phone, password: 'bazaar 47' }
-  const shop = { shop_name: 'Hall Road', owner_name: 'Bilal', locale: 'en', ...owner }
-  const entered = await knock('/auth/login', owner, { app })
-  const { body } = entered.status === 200 ? entered : await knock('/auth/signup', shop, { app })
-  const from = { app, token: body.tokens.access_token, shop: body.me.active_shop_id ?? body.me.shops[0].id }
-  const ask = async (path: string, body?: object) => {
-    const answer = await knock(path, body, { ...from, method: body ? undefined : 'GET' } as typeof from)
-    expect(answer, path).toMatchObject({ status: 200 })
-    return answer.body
-  }
+  const till = await enterAsOwner(app, phone)
   return {
-    ask,
+    ...till,
     backUp: (settings = {}) => backUp(database, { ...environment, ...settings }),
-    sell: (item: string) =>
-      ask('/sales', { devices: [], misc: [{ description: item, qty: 1, unit_price: 300 }], paid: 300 }),
     /** Answers where it lies in the data folder. */
     async keepPicture() {
       const store = openFileStore(join(environment.DATA_DIR, 'files'))
-      const path = await store.keepPicture(from.shop, Buffer.from('\xff\xd8\xff picture', 'latin1'))
-      return join('files', from.shop, path)
+      const path = await store.keepPicture(till.shop, Buffer.from('\xff\xd8\xff picture', 'latin1'))
+      return join('files', till.shop, path)
     },
     async close() {
       await app.close()

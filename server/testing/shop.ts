@@ -236,6 +236,26 @@ export async function knock(
   return readAnswer(answer)
 }
 
+/** The owner at a server that a test has started itself. He signs up there, or in where he did before. */
+export async function enterAsOwner(app: FastifyInstance, phone: string) {
+  const owner = { phone, password: 'bazaar 47' }
+  const shop = { shop_name: 'Hall Road', owner_name: 'Bilal', locale: 'en', ...owner }
+  const signedIn = await knock('/auth/login', owner, { app })
+  const { body } = signedIn.status === 200 ? signedIn : await knock('/auth/signup', shop, { app })
+  const from = { app, token: body.tokens.access_token, shop: body.me.shops[0].id }
+  const ask = async (path: string, sent?: object) => {
+    const answer = await knock(path, sent, sent ? from : { ...from, method: 'GET' })
+    if (answer.status !== 200) throw new Error(`${path}: ${JSON.stringify(answer.body)}`)
+    return answer.body
+  }
+  return {
+    shop: from.shop as string,
+    ask,
+    sell: (item: string): Promise<{ no: string }> =>
+      ask('/sales', { devices: [], misc: [{ description: item, qty: 1, unit_price: 300 }], paid: 300 }),
+  }
+}
+
 /** A form with one file, as a browser sends it: the body and the headers of a `post`. */
 export async function formWith(
   bytes: Uint8Array,

@@ -1,0 +1,78 @@
+import { type Database, joinSql, rawSql, sql, type Transaction } from './database.ts'
+
+/**
+ * Copies every row of one database into another of the same release, in one transaction: cut off at any moment, the other
+ * one is as it was. Rows travel as JSON, which holds every type that our tables have.
+ */
+export async function copyRows(from: Database, to: Database): Promise<number> {
+  return from.snapshot((source) =>
+    to.transaction(async (target) => {
+      const giveKeysBack = await takeKeys(target)
+      const tables = await listTables(source)
+      let count = 0
+      // They would add up once more what the rows already hold.
+      for (const { name } of tables)
+        await target.script(`alter table ${name} disable trigger user; truncate ${name}`)
+      for (const table of tables) count += await copyTable(source, target, table)
+      for (const { name } of tables) await target.script(`alter table ${name} enable trigger user`)
+      await giveKeysBack()
+      await target.script('analyze')
+      return count
+    }),
+  )
+}
+
+interface Table {
+  name: string
+  columns: string[]
+  /** The one that counts by itself. */
+  counter: string | null
+}
+
+// The owner would go on reading of backups that a PostgreSQL server doesn't make.
+const leftOut = 'missing_backup'
+
+const listTables = (tx: Transaction) =>
+  tx.list<Table>(sql`
+    select oid::regclass::text as name, array(
+      select quote_ident(attname) from pg_attribute
+      where attrelid = pg_class.oid and attnum > 0 and not attisdropped and attgenerated = '' order by attnum
+    ) as columns, (
+      select quote_ident(attname) from pg_attribute where attrelid = pg_class.oid and attidentity <> ''
+    ) as counter
+    from pg_class where relkind = 'r' and relnamespace = current_schema()::regnamespace and relname <> ${leftOut}`)
+
+async function copyTable(source: Transaction, target: Transaction, { name, columns, counter }: Table) {
+  const table = rawSql(name)
+  const list = joinSql(columns.map((column) => rawSql(column)))
+  await source.run(
+    sql`declare copied cursor for select to_json(row)::text as row from (select ${list} from ${table}) row`,
+  )
+  let count = 0
+  for (;;) {
+    const rows = await source.list<{ row: string }>(sql`fetch 2000 from copied`)
+    if (!rows.length) break
+    const text = `[${rows.map(({ row }) => row).join()}]`
+    count += await target.run(sql`
+      insert into ${table} (${list}) overriding system value
+      select ${list} from json_populate_recordset(null::${table}, ${text}::json)`)
+  }
+  await source.run(sql`close copied`)
+  if (counter) {
+    const last = sql`(select coalesce(max(${rawSql(counter)}), 0) from ${table})`
+    await target.run(sql`select setval(pg_get_serial_sequence(${name}, ${counter}), ${last} + 1, false)`)
+  }
+  return count
+}
+
+/** Tables refer to each other in circles, so the references are checked at the end: all of them, when they are put back. */
+async function takeKeys(tx: Transaction) {
+  const keys = await tx.list<{ table: string; name: string; definition: string }>(sql`
+    select conrelid::regclass::text as table, quote_ident(conname) as name, pg_get_constraintdef(oid) as definition
+    from pg_constraint where contype = 'f' and connamespace = current_schema()::regnamespace`)
+  for (const { table, name } of keys) await tx.script(`alter table ${table} drop constraint ${name}`)
+  return async () => {
+    for (const { table, name, definition } of keys)
+      await tx.script(`alter table ${table} add constraint ${name} ${definition}`)
+  }
+}
