@@ -64,7 +64,7 @@ const setApart = (shop: string, period: Period) => sql`(
   ),
   drawn as materialized (
     select entry_id from journal_line
-    where shop_id = ${shop} and account = 'owner_drawing' and cash_account_id is null and party_id is null
+    where shop_id = ${shop} and account = 'owner_drawing' and ${within(period)} and cash_account_id is null and party_id is null
     except select entry_id from undone
   ),
   line as (

@@ -71,6 +71,9 @@ export async function readByHand(shop: string) {
     // What was deleted within the same days counts as never moved.
     const moved = live(ledger).filter(({ account }) => account === 'cash')
     const within = new Set(moved.map(({ entry_id }) => entry_id))
+    const drawings = live(ledger).flatMap(({ account, entry_id }) =>
+      account === 'owner_drawing' ? [entry_id as string] : [],
+    )
     const cash = moved.filter(
       ({ cause, reverses_id, reversed_by_id }) =>
         !(cause === 'void' && within.has(reverses_id)) &&
@@ -123,7 +126,7 @@ export async function readByHand(shop: string) {
       refunded: total(returns, 'refund'),
       cuts: total(returns, 'kept'),
       repair_bills: repairBills,
-      ...movesOf(cash),
+      ...movesOf(cash, new Set(drawings)),
     }
     const phones = (lines: Row[]) => lines.filter(({ device_id }) => device_id).length
     return {
@@ -137,12 +140,8 @@ export async function readByHand(shop: string) {
     }
   }
 
-  const drawings = new Set(
-    ledger.flatMap(({ account, entry_id }) => (account === 'owner_drawing' ? [entry_id] : [])),
-  )
-
   /** What an edit takes back lowers what it corrects, and only what is left of it moved the other way. */
-  function movesOf(cash: Row[]) {
+  function movesOf(cash: Row[], drawings: Set<string>) {
     const sums: Record<string, { came: number; went: number }> = {}
     for (const line of cash) {
       const { day, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } = line
