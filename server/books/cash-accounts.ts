@@ -114,19 +114,19 @@ interface DayOfMoney {
 
 /**
  * What moved each money account on some days, by reason. What an edit takes back is no movement of its own: it lowers what
- * it corrects. Only what is left of it, when more was taken back than the day had, came in or went out. `more`: further rows
+ * it corrects. Only what is left of it, when more was taken back than the days had, came in or went out. `more`: further rows
  * like those of `ledger_day`.
  */
 export const moneyMoves = (shop: string, days: Sql, more: Sql = noSql) => sql`(
   with moved as (
-    select day, cash_account_id, replace(why, 'correction_of_', '') as why, sum(live_paisa) as live_paisa,
+    select cash_account_id, replace(why, 'correction_of_', '') as why, sum(live_paisa) as live_paisa,
       sum(case when why like 'correction%' then -credit_paisa else debit_paisa end) as came,
       sum(case when why like 'correction%' then -debit_paisa else credit_paisa end) as went
     from (
-      select day, cash_account_id, why, debit_paisa, credit_paisa, live_paisa from ledger_day
+      select cash_account_id, why, debit_paisa, credit_paisa, live_paisa from ledger_day
       where shop_id = ${shop} and ${days} and account = 'cash'
       ${more === noSql ? noSql : sql`union all ${more}`}
-    ) line group by 1, 2, 3
+    ) line group by 1, 2
   )
   select cash_account_id, why, greatest(came, 0) as in_paisa, greatest(went, 0) as out_paisa, live_paisa from moved
   union all

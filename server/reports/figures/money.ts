@@ -68,15 +68,15 @@ const setApart = (shop: string, period: Period) => sql`(
     except select entry_id from undone
   ),
   line as (
-    select line.day, cash_account_id, debit_paisa, credit_paisa, entry_id = any(array(select entry_id from drawn)) as is_drawn,
+    select cash_account_id, debit_paisa, credit_paisa, entry_id = any(array(select entry_id from drawn)) as is_drawn,
       case when cause = 'correction' then replace(money_reason, 'reversal_of_', 'correction_of_') else money_reason end as why
     from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
     where line.shop_id = ${shop} and entry_id = any(array(select entry_id from undone union all select entry_id from drawn))
       and account = 'cash' and ${within(period, 'line.day')}
   )
-  select day, cash_account_id, why, -debit_paisa, -credit_paisa, 0 from line
+  select cash_account_id, why, -debit_paisa, -credit_paisa, 0 from line
   union all
-  select day, cash_account_id, replace(why, 'expenses', 'other_out'), debit_paisa, credit_paisa, 0 from line where is_drawn
+  select cash_account_id, replace(why, 'expenses', 'other_out'), debit_paisa, credit_paisa, 0 from line where is_drawn
 )`
 
 /** Of all money accounts together, and by `of(id)` of one. */

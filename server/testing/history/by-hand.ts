@@ -144,10 +144,10 @@ export async function readByHand(shop: string) {
   function movesOf(cash: Row[], drawings: Set<string>) {
     const sums: Record<string, { came: number; went: number }> = {}
     for (const line of cash) {
-      const { day, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } = line
+      const { cash_account_id, money_reason, cause, debit_paisa, credit_paisa } = line
       const isEdit = cause === 'correction'
       const reason = isEdit ? money_reason.replace('reversal_of_', '') : money_reason
-      const key = `${day} ${cash_account_id} ${reason} ${drawings.has(line.entry_id)}`
+      const key = `${cash_account_id} ${reason} ${drawings.has(line.entry_id)}`
       sums[key] ??= { came: 0, went: 0 }
       const sum = sums[key]
       sum.came += isEdit ? -credit_paisa : debit_paisa
