@@ -73,7 +73,7 @@ function PartySearch({ search, onSearch, onChange, kind, label, help, allowNone 
       <div>
         <FieldLabel label={label} help={help ?? 'picker.party'} />
         <div className="flex items-center gap-2">
-          <div className="min-w-0 flex-1">
+          <div data-beside className="min-w-0 flex-1">
             <SearchBox value={search} onChange={onSearch} placeholder="party.searchPlaceholder" />
           </div>
           <SquareButton icon={<UserPlus size={20} />} text="party.new" onClick={() => setAdding(true)} />

@@ -18,7 +18,7 @@ interface Props {
   onTake?: () => void
 }
 
-/** The search field above lists. On a phone it stays at the top while its list scrolls, but not in a sheet or on a card. */
+/** The search field above lists. On a phone it stays at the top while its list scrolls, but not in a sheet, on a card or beside a button. */
 export function SearchBox({ value, onChange, placeholder, scan = false, help, onTake }: Props) {
   const { pick, cls, dir } = useUiLanguage()
   return (
