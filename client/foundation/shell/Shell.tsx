@@ -59,8 +59,9 @@ function useFunctionKeys(main: RefObject<HTMLElement | null>) {
     // Also over a sheet, or the browser's own search would jump up.
     event.preventDefault()
     if (isSheetOpen()) return
-    if (job.to === pathname) return focusFirstField(main.current!)
-    typeAhead(main.current!)
+    if (job.to === pathname) focusFirstField(main.current!)
+    else typeAhead(main.current!)
+    // Also where one is already: on the receipts of a sale, or in the middle of an edit, it means the next one.
     navigate(job.to)
   })
   useEffect(() => {
