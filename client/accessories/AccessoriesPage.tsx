@@ -44,17 +44,31 @@ interface Filters {
   brand: string
   grade: string
   out: boolean
-  category: string
 }
 
 /** Everything that the shop keeps by count. */
 export function AccessoriesPage() {
-  const [params] = useSearchParams()
+  const [params, setParams] = useSearchParams()
+  const { category = '', ...rest } = Object.fromEntries(params)
   // The kind chips and the search at the top lead from this page to itself, with another address.
-  return <ItemList key={params.toString()} params={params} />
+  return (
+    <ItemList
+      key={JSON.stringify(rest)}
+      params={params}
+      category={category}
+      onEveryKind={() => setParams(rest, { replace: true })}
+    />
+  )
 }
 
-function ItemList({ params }: { params: URLSearchParams }) {
+interface ListProps {
+  params: URLSearchParams
+  /** It stands in the address alone, or its chip could not choose it again. */
+  category: string
+  onEveryKind: () => void
+}
+
+function ItemList({ params, category, onEveryKind }: ListProps) {
   const navigate = useNavigate()
   const [tab, setTab] = useState<Tab>(params.get('tab') === 'low' ? 'low' : 'stock')
   const [search, setSearch] = useState(params.get('q') ?? '')
@@ -62,12 +76,17 @@ function ItemList({ params }: { params: URLSearchParams }) {
     brand: '',
     grade: '',
     out: params.get('out') === '1',
-    category: params.get('category') ?? '',
   })
   const [adding, setAdding] = useState(false)
   const q = useSettledText(search.trim())
   const { out, ...named } = filters
-  const query = queryString({ low_only: tab === 'low' || undefined, q, ...named, out_only: out || undefined })
+  const query = queryString({
+    low_only: tab === 'low' || undefined,
+    q,
+    category,
+    ...named,
+    out_only: out || undefined,
+  })
   const items = useShopQuery(
     ['accessories', tab, query],
     tab === 'pending' ? null : `/api/v1/accessories${query}`,
@@ -113,7 +132,12 @@ function ItemList({ params }: { params: URLSearchParams }) {
                 scan
                 help="common.search"
               />
-              <ItemFilters value={filters} onChange={(changes) => setFilters({ ...filters, ...changes })} />
+              <ItemFilters
+                value={filters}
+                onChange={(changes) => setFilters({ ...filters, ...changes })}
+                category={category}
+                onEveryKind={onEveryKind}
+              />
             </>
           )}
         </Column>
@@ -139,7 +163,8 @@ function ItemList({ params }: { params: URLSearchParams }) {
             setAdding(false)
             if (all.length < 2) return navigate(`/accessories/${item.id}`)
             setTab('stock')
-            setFilters({ brand: '', grade: '', out: false, category: '' })
+            setFilters({ brand: '', grade: '', out: false })
+            onEveryKind()
             setSearch(item.name)
           }}
         />
@@ -148,8 +173,13 @@ function ItemList({ params }: { params: URLSearchParams }) {
   )
 }
 
-function ItemFilters({ value, onChange }: { value: Filters; onChange: (changes: Partial<Filters>) => void }) {
-  const { brand, grade, out, category } = value
+interface FilterProps extends Pick<ListProps, 'category' | 'onEveryKind'> {
+  value: Filters
+  onChange: (changes: Partial<Filters>) => void
+}
+
+function ItemFilters({ value, onChange, category, onEveryKind }: FilterProps) {
+  const { brand, grade, out } = value
   const navigate = useNavigate()
   const mayReport = useIsOwnerOrManager()
   const { brands = [], grades = [] } = useItemOptions().data ?? {}
@@ -176,9 +206,7 @@ function ItemFilters({ value, onChange }: { value: Filters; onChange: (changes: 
         {brand && <FilterChip text={{ en: brand }} onRemove={() => onChange({ brand: '' })} />}
         {grade && <FilterChip text={gradeLabel(grade)} onRemove={() => onChange({ grade: '' })} />}
         {out && <FilterChip text="acc.outOfStock" onRemove={() => onChange({ out: false })} />}
-        {category && (
-          <FilterChip text={itemKindLabel(category)} onRemove={() => onChange({ category: '' })} />
-        )}
+        {category && <FilterChip text={itemKindLabel(category)} onRemove={onEveryKind} />}
       </div>
       {open && (
         <div className="card space-y-4 p-4">

@@ -8,15 +8,23 @@ import {
 } from '@tanstack/react-query'
 import { keepAnswers, readRecord, removeRecord, savedAnswers } from './device.ts'
 import { useOutbox } from './outbox.ts'
-import { rawRequest } from './requests.ts'
+import { ApiError, rawRequest } from './requests.ts'
 import { useSession } from './session.ts'
+
+/** The server has understood and refused: a deleted record, say. Waiting changes nothing. */
+const isRefused = (error: unknown) => error instanceof ApiError && error.status >= 400 && error.status < 500
 
 const day = 24 * 60 * 60_000
 
 /** The server's answers that this page holds. */
 export const queryCache = new QueryClient({
   defaultOptions: {
-    queries: { staleTime: 30_000, gcTime: day, retry: 1 },
+    queries: {
+      staleTime: 30_000,
+      gcTime: day,
+      retry: 1,
+      retryDelay: (_, error) => (isRefused(error) ? 0 : 1_000),
+    },
     // A write is always tried; without a connection it fails at once and can wait in the outbox.
     mutations: { networkMode: 'always' },
   },
