@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { splitGloss } from '../foundation/text/gloss.tsx'
+import { glossTerms, splitGloss } from '../foundation/text/gloss.tsx'
 
 type Leaf = [english: string, roman: string, urdu: string]
 interface Tree {
@@ -31,9 +31,19 @@ test.each<[string, (texts: Leaf) => boolean]>([
   expect(rows.filter(({ texts }) => isWrong(texts)).map(({ key }) => key)).toEqual([])
 })
 
-test('English labels end in the trade word that the shopkeeper uses, Urdu ones say it themselves', () => {
-  const glossed = (language: 0 | 1 | 2) => rows.filter(({ texts }) => splitGloss(texts[language]).term)
-  expect(glossed(0)).toHaveLength(71)
+const wordsOf = (text: string) => text.split(/[ /]+/)
+
+test('the trade words that end an English label are known ones, and Urdu labels say them by themselves', () => {
+  const english = new Set(rows.flatMap(({ texts }) => wordsOf(texts[0].replace(/\(.*\)/, '').toLowerCase())))
+  const known = [...glossTerms].flatMap(wordsOf).filter((word) => !english.has(word))
+  // Misspelt, such a word would be drawn as large as the label.
+  const misspelt = rows.filter(({ texts: [label] }) => {
+    const [, inBrackets = ''] = /\(([^()]+)\)$/.exec(label) ?? []
+    return wordsOf(inBrackets).some((word) => known.includes(word)) && !splitGloss(label).term
+  })
+  // These two are questions of their own, not another word for the label.
+  expect(misspelt.map(({ key }) => key)).toEqual(['loan.toShop', 'loan.whichShop'])
+  const glossed = (language: 1 | 2) => rows.filter(({ texts }) => splitGloss(texts[language]).term)
   expect(glossed(1).map(({ key }) => key)).toEqual(['acct.t.customers', 'acct.t.suppliers'])
   expect(glossed(2)).toEqual([])
 })
