@@ -124,7 +124,7 @@ async function readRows(
       sql`select id, rows_in, created from bulk_import where ${which} and not is_whole`,
     ),
   }))
-  const rows = toRows(sheet, table, lists)
+  const rows = await toRows(sheet, table, lists)
   const areIn = new Set(earlier?.rows_in)
   for (const row of rows)
     if (areIn.has(row.no))

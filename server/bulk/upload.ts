@@ -1,6 +1,7 @@
 import { RanOut, runAside } from '../core/aside.ts'
 import { cleanTexts } from '../core/http/content.ts'
 import { Refusal } from '../core/http/refusal.ts'
+import { mapInTurns } from '../core/turns.ts'
 import { type Column, type Lists, mostRows, plain, say } from './columns.ts'
 import { Row } from './row.ts'
 import type { Sheet } from './sheet.ts'
@@ -53,9 +54,9 @@ const isHeadingOf =
     [key, label.en, label.ur].map(plain).includes(plain(heading))
 
 /** Every row down to the last filled one. Samples and empty rows are skipped already. */
-export function toRows(sheet: Sheet, { headings, lines }: Table, lists: Lists): Row[] {
+export async function toRows(sheet: Sheet, { headings, lines }: Table, lists: Lists): Promise<Row[]> {
   const places = sheet.columns.map((column) => headings.cells.findIndex(isHeadingOf(column)))
-  const rows = lines.map(({ no, cells }) => {
+  const rows = await mapInTurns(lines, ({ no, cells }) => {
     const filled = sheet.columns.map(({ key }, at) => [key, cells[places[at]!]]).filter(([, text]) => text)
     const row = new Row(no, Object.fromEntries(filled), sheet.columns, lists)
     if (isSample(sheet, row)) row.skip('A sample row.', 'نمونے کی قطار۔')

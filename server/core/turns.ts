@@ -18,6 +18,15 @@ export async function* inTurns<One>(all: Iterable<One>): AsyncGenerator<One> {
   }
 }
 
+export async function mapInTurns<One, Made>(
+  all: One[],
+  make: (one: One, at: number) => Made,
+): Promise<Made[]> {
+  const made: Made[] = []
+  for await (const one of inTurns(all)) made.push(make(one, made.length))
+  return made
+}
+
 /** Work that may pause wherever it yields. */
 export type Work<Result> = Generator<void, Result>
 

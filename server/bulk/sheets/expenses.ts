@@ -3,6 +3,7 @@ import { isDayOpen } from '../../books/days.ts'
 import { momentOn } from '../../books/ledger.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import { listInParts } from '../../core/long-lists.ts'
+import { mapInTurns } from '../../core/turns.ts'
 import { listCategories } from '../../money/expense-categories.ts'
 import { addExpense } from '../../money/expenses.ts'
 import { dateHelp, freeText, inList, namedChoice, optional, required, sample, words } from '../columns.ts'
@@ -36,7 +37,7 @@ export const expenses: Sheet = {
   }),
 
   plan: async ({ asker: { day: today } }, rows) =>
-    rows.map((row) => {
+    mapInTurns(rows, (row) => {
       const day = row.day('date', today) ?? today
       const category_id = row.choice('category')!
       const amount = row.money('amount', 0.01)!

@@ -6,6 +6,7 @@ import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { addItem, listKinds } from '../../accessories/items.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import type { Words } from '../../core/documents/paper.ts'
+import { mapInTurns } from '../../core/turns.ts'
 import { freeText, notesColumn, optional, required, sample, words } from '../columns.ts'
 import { oneByOne } from '../pieces.ts'
 import type { Sheet } from '../sheet.ts'
@@ -106,7 +107,7 @@ export const items: Sheet = {
         select ${itemLabel} as name, brand, compatible from item where shop_id = ${asker.shop} and ${isListed}`),
     )
     const taken = new Set(known.map(identityOf))
-    return rows.map((row) => {
+    return mapInTurns(rows, (row) => {
       const item = {
         name: row.text('name', 150),
         category: row.choice('category', { orOwn: true }),

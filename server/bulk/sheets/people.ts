@@ -1,6 +1,7 @@
 import type { z } from 'zod'
 import { OpeningBalanceRequest, type PartyKind, PartyRequest } from '../../../contract/parties.ts'
 import { listLong, sql } from '../../core/database/database.ts'
+import { mapInTurns } from '../../core/turns.ts'
 import { addOpeningBalance } from '../../money/opening-balances.ts'
 import { addParty } from '../../parties/parties.ts'
 import { choicesOf, freeText, inList, notesColumn, optional, required, sample, words } from '../columns.ts'
@@ -95,7 +96,7 @@ export const people: Sheet = {
         select lower(name) as name from party where shop_id = ${asker.shop} and hidden_at is null`),
     )
     const names = new Set(known.map(({ name }) => name))
-    return rows.map((row) => {
+    return mapInTurns(rows, (row) => {
       const party = {
         name: row.text('name', 120),
         phone: row.phone('phone'),

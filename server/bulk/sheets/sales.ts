@@ -8,6 +8,7 @@ import { momentOn } from '../../books/ledger.ts'
 import { listLong, sql } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { listInParts } from '../../core/long-lists.ts'
+import { mapInTurns } from '../../core/turns.ts'
 import { numbersOf } from '../../stock/moves.ts'
 import { type Unit, wordsFor } from '../../stock/units.ts'
 import { isKept } from '../../trade/bill-sql.ts'
@@ -116,7 +117,7 @@ export const sales: Sheet = {
   listChoices: async () => ({ method: choicesOf(ways) }),
 
   async plan(work, rows) {
-    const numbers = rows.map(readNumber)
+    const numbers = await mapInTurns(rows, readNumber)
     const found = await findUnits(
       work,
       numbers.filter((number) => number !== null),
@@ -126,7 +127,7 @@ export const sales: Sheet = {
     const byNumber = new Map(
       units.flatMap((unit) => numbersOf(unit).map((number) => [number, unit] as const)),
     )
-    return rows.map((row, at) => {
+    return mapInTurns(rows, (row, at) => {
       const number = numbers[at]
       const unit = number ? byNumber.get(number) : undefined
       if (number && !unit)

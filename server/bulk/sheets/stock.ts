@@ -6,6 +6,7 @@ import { listLong, sql } from '../../core/database/database.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { inParts, listInParts } from '../../core/long-lists.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
+import { mapInTurns } from '../../core/turns.ts'
 import { isSerial } from '../../stock/details.ts'
 import { numbersOf } from '../../stock/moves.ts'
 import { bookOpeningStock } from '../../stock/opening-stock.ts'
@@ -138,7 +139,7 @@ export const stock: Sheet = {
 
   /** Taken in together: two thousand intakes one by one would take a minute. */
   async plan(work, rows) {
-    const lines = rows.map(readLine)
+    const lines = await mapInTurns(rows, readLine)
     await refuseKnownNumbers(work, lines)
     return bySupplier(lines.filter(({ row }) => row.isSound)).flatMap((group) =>
       inParts(group, mostTogether).map(
