@@ -95,7 +95,7 @@ export const leftOut = [
   // Summed up from the journal by a trigger: restored beside it, everything would count twice.
   'ledger_day',
   // The server's own housekeeping, and the provider's.
-  'answered_request', 'later_job', 'upload_tally', 'assistant_use', 'catalogue_list', 'message_channel', 'migration',
+  'answered_request', 'later_job', 'upload_tally', 'missing_backup', 'assistant_use', 'catalogue_list', 'message_channel', 'migration',
   'shop_request',
 ]
 
