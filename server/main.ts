@@ -22,9 +22,10 @@ async function start() {
   })
   await server.listen({ port: environment.PORT, host: environment.HOST })
 
-  startBackups(database, environment)
+  const endBackups = startBackups(database, environment)
 
   const stop = async () => {
+    endBackups()
     // Requests under way are answered first, then the database closes: nothing that was promised is lost.
     const answered = server.close()
     // Browsers would hold their connections for another minute after the last answer.

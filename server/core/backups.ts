@@ -1,7 +1,7 @@
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Day, shopDay } from '../../contract/days.ts'
-import { runAside } from './aside.ts'
+import { RanOut, runAside } from './aside.ts'
 import { type Database, sql } from './database/database.ts'
 import { isDiskFull } from './disk.ts'
 import type { Environment } from './environment.ts'
@@ -17,22 +17,25 @@ const minute = 60_000
 const nightHour = 4 * 60 * minute
 
 /** A PC that is off at night makes its copy soon after it was switched on. */
-export function startBackups(database: Database, environment: Environment) {
+export function startBackups(database: Database, environment: Environment): () => void {
+  const ending = new AbortController()
   let next = Date.now() + 10 * minute
   let isAtIt = false
   setInterval(async () => {
     if (isAtIt || Date.now() < next) return
     isAtIt = true
-    const isMade = await backUp(database, environment)
+    const isMade = await backUp(database, environment, ending.signal)
     next = Date.now() + (isMade ? 10 : 60) * minute
     isAtIt = false
   }, minute).unref()
+  return () => ending.abort()
 }
 
 /** Makes tonight's copy, unless it is there. Tells whether it is; if not, the owner reads so on his home screen. */
 export async function backUp(
   database: Database,
   { DATA_DIR, BACKUP_DIR = `${DATA_DIR}-backups` }: Pick<Environment, 'DATA_DIR' | 'BACKUP_DIR'>,
+  ending?: AbortSignal,
 ): Promise<boolean> {
   if (!database.withoutCheckpoints) return true
   const day = shopDay(new Date(Date.now() - nightHour))
@@ -50,7 +53,13 @@ export async function backUp(
     await database.transaction((tx) => tx.run(sql`delete from missing_backup`))
     return true
   } catch (error) {
-    const reason = isDiskFull(error) ? 'the disk is full' : (error as Error).message
+    // Ctrl-C ends the copying, too. The next start makes it anew.
+    if (ending?.aborted) return false
+    const reason = isDiskFull(error)
+      ? 'the disk is full'
+      : error instanceof RanOut
+        ? 'the copying was ended from outside, or took too long'
+        : (error as Error).message
     console.error(`There is no backup of ${day} in ${BACKUP_DIR}: ${reason}. The one before is untouched.`)
     await clearUp(BACKUP_DIR).catch(() => {})
     await database

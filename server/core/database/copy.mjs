@@ -28,7 +28,7 @@ try {
   await copyOthers()
   await flush(draft)
   await rename(draft, whole)
-  await flushOne(backups)
+  await flushFolder(backups)
   answer({ rows })
 } catch (error) {
   answer({ failure: String(error.message ?? error), code: error.code, errno: error.errno })
@@ -140,12 +140,17 @@ async function flush(folder) {
   for (const entry of entries) if (entry.isDirectory()) await flush(join(folder, entry.name))
   // The disk writes what is asked for together in one go.
   const files = entries.filter((entry) => entry.isFile()).map((entry) => join(folder, entry.name))
-  while (files.length) await gently(() => Promise.all(files.splice(-16).map(flushOne)))
-  await flushOne(folder)
+  while (files.length) await gently(() => Promise.all(files.splice(-16).map((path) => flushOne(path))))
+  await flushFolder(folder)
 }
 
-async function flushOne(path) {
-  const file = await open(path, 'r')
+// Windows flushes only what is open for writing, and keeps no folder open for that.
+async function flushFolder(path) {
+  if (process.platform !== 'win32') await flushOne(path, 'r')
+}
+
+async function flushOne(path, how = 'r+') {
+  const file = await open(path, how)
   try {
     await file.sync()
   } finally {

@@ -90,7 +90,7 @@ async function makeDatabase(files: string) {
     await database.close()
     await flush(draft)
     await rename(draft, files)
-    await flushOne(join(files, '..'))
+    await flushFolder(join(files, '..'))
   } catch (error) {
     // On a full disk each megabyte counts.
     await rm(draft, { recursive: true, force: true })
@@ -103,11 +103,14 @@ async function flush(folder: string) {
     const path = join(folder, entry.name)
     await (entry.isDirectory() ? flush(path) : flushOne(path))
   }
-  await flushOne(folder)
+  await flushFolder(folder)
 }
 
-async function flushOne(path: string) {
-  const file = await open(path, 'r')
+// Windows flushes only what is open for writing, and keeps no folder open for that.
+const flushFolder = (path: string) => (process.platform === 'win32' ? Promise.resolve() : flushOne(path, 'r'))
+
+async function flushOne(path: string, how = 'r+') {
+  const file = await open(path, how)
   try {
     await file.sync()
   } finally {

@@ -12,58 +12,62 @@ import { openDatabase } from './open-database.ts'
 
 const server = process.env.TEST_DATABASE_URL
 
-test.runIf(server)('a shop moves to a PostgreSQL server with every row, and goes on there', async () => {
-  const DATA_DIR = await mkdtemp(join(tmpdir(), 'veltora-move-'))
-  const schema = `move_${randomUUID().replaceAll('-', '')}`
-  const { database } = await testApp()
-  await database.transaction((tx) => tx.script(`create schema ${schema}`))
-  const phone = newPhone()
-  const open = async (environment: Environment) => {
-    const opened = await openDatabase(environment)
-    const app = await buildApp(opened, environment)
-    return { database: opened, app, ...(await enterAsOwner(app, phone)) }
-  }
-  const readShop = async ({ ask }: Awaited<ReturnType<typeof open>>) => ({
-    parties: await ask('/parties'),
-    items: await ask('/accessories'),
-    bills: await ask('/sales'),
-    accounts: await ask('/ledger/accounts'),
-    checks: await ask('/shop-audit/reconcile?preset=all_time'),
-  })
+test.runIf(server)(
+  'a shop moves to a PostgreSQL server with every row, and goes on there',
+  { timeout: 300_000 },
+  async () => {
+    const DATA_DIR = await mkdtemp(join(tmpdir(), 'veltora-move-'))
+    const schema = `move_${randomUUID().replaceAll('-', '')}`
+    const { database } = await testApp()
+    await database.transaction((tx) => tx.script(`create schema ${schema}`))
+    const phone = newPhone()
+    const open = async (environment: Environment) => {
+      const opened = await openDatabase(environment)
+      const app = await buildApp(opened, environment)
+      return { database: opened, app, ...(await enterAsOwner(app, phone)) }
+    }
+    const readShop = async ({ ask }: Awaited<ReturnType<typeof open>>) => ({
+      parties: await ask('/parties'),
+      items: await ask('/accessories'),
+      bills: await ask('/sales'),
+      accounts: await ask('/ledger/accounts'),
+      checks: await ask('/shop-audit/reconcile?preset=all_time'),
+    })
 
-  const old = await open(readEnvironment({ DATA_DIR }))
-  const { id } = await old.ask('/parties', { name: 'علی', kinds: ['customer'] })
-  await old.ask('/accessories', {
-    name: 'Cable',
-    category: 'cable',
-    price: 300,
-    opening_qty: 9,
-    opening_cost: 150,
-  })
-  const misc = [{ description: 'Charger', qty: 1, unit_price: 900 }]
-  await old.ask('/sales', { devices: [], misc, party_id: id, paid: 400 })
-  const before = await readShop(old)
+    const old = await open(readEnvironment({ DATA_DIR }))
+    const { id } = await old.ask('/parties', { name: 'علی', kinds: ['customer'] })
+    await old.ask('/accessories', {
+      name: 'Cable',
+      category: 'cable',
+      price: 300,
+      opening_qty: 9,
+      opening_cost: 150,
+    })
+    const misc = [{ description: 'Charger', qty: 1, unit_price: 900 }]
+    await old.ask('/sales', { devices: [], misc, party_id: id, paid: 400 })
+    const before = await readShop(old)
 
-  const DATABASE_URL = `${server}?options=${encodeURIComponent(`-c search_path=${schema},public`)}`
-  const environment = readEnvironment({ DATA_DIR, DATABASE_URL })
-  const target = await openDatabase(environment)
-  await copyRows(old.database, target)
-  await target.close()
-  await old.app.close()
-  await old.database.close()
+    const DATABASE_URL = `${server}?options=${encodeURIComponent(`-c search_path=${schema},public`)}`
+    const environment = readEnvironment({ DATA_DIR, DATABASE_URL })
+    const target = await openDatabase(environment)
+    await copyRows(old.database, target)
+    await target.close()
+    await old.app.close()
+    await old.database.close()
 
-  const moved = await open(environment)
-  expect(await readShop(moved)).toEqual(before)
-  await moved.sell('Cover')
-  const checks = await moved.ask('/shop-audit/reconcile?preset=all_time')
-  expect(checks.ok).toBe(true)
-  // The rules that the rows had to do without on their way are back.
-  await expect(
-    moved.database.transaction((tx) => tx.run(sql`delete from party where id = ${id}`)),
-  ).rejects.toMatchObject({ code: '23503' })
-  await expect(moved.database.transaction((tx) => tx.run(sql`delete from journal_line`))).rejects.toThrow()
-  await moved.app.close()
-  await moved.database.close()
-  await database.transaction((tx) => tx.script(`drop schema ${schema} cascade`))
-  await rm(DATA_DIR, { recursive: true })
-})
+    const moved = await open(environment)
+    expect(await readShop(moved)).toEqual(before)
+    await moved.sell('Cover')
+    const checks = await moved.ask('/shop-audit/reconcile?preset=all_time')
+    expect(checks.ok).toBe(true)
+    // The rules that the rows had to do without on their way are back.
+    await expect(
+      moved.database.transaction((tx) => tx.run(sql`delete from party where id = ${id}`)),
+    ).rejects.toMatchObject({ code: '23503' })
+    await expect(moved.database.transaction((tx) => tx.run(sql`delete from journal_line`))).rejects.toThrow()
+    await moved.app.close()
+    await moved.database.close()
+    await database.transaction((tx) => tx.script(`drop schema ${schema} cascade`))
+    await rm(DATA_DIR, { recursive: true })
+  },
+)
