@@ -3,7 +3,7 @@ import { Link, useSearchParams } from 'react-router'
 import type { BalanceGroup, BalanceView, OpenBalances } from '../../../contract/reports/parties.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDashboardQuery } from '../../foundation/connection/reads.ts'
-import { formatWhole } from '../../foundation/format/index.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
 import {
   Column,
   Columns,
@@ -56,7 +56,7 @@ export function BalancesPage() {
                 key={side}
                 label={sides[side].total}
                 tone={sides[side].tone}
-                value={data && formatWhole(data.totals[side])}
+                value={data && formatNumber(data.totals[side])}
                 pressed={side === direction}
                 onClick={() => setDirection(side === direction ? undefined : side)}
               />
@@ -112,8 +112,8 @@ const oneOffTheOther = {
 function OnTheKhatas({ totals }: { totals: OpenBalances['totals'] }) {
   const { pick, cls } = useUiLanguage()
   const { data: khatas } = useDashboardQuery()
-  if (!khatas || Math.round(khatas.receivable - totals.get) === 0) return null
-  const amounts = { get: formatWhole(khatas.receivable), give: formatWhole(khatas.payable) }
+  if (!khatas || Math.round((khatas.receivable - totals.get) * 100) === 0) return null
+  const amounts = { get: formatNumber(khatas.receivable), give: formatNumber(khatas.payable) }
   return (
     <Link to="/khata" className={`block text-muted underline ${cls('sm')}`}>
       {fill(pick(oneOffTheOther), amounts)}
@@ -154,7 +154,7 @@ function GroupRow({ group, namesPeople, onOpen }: RowProps) {
               group[side] > 0 && (
                 <span key={side} className={`flex items-baseline gap-1.5 ${sides[side].colour}`}>
                   <span className={cls('sm')}>{pick(sides[side].word)}</span>
-                  <span className="number font-bold">{formatWhole(group[side])}</span>
+                  <span className="number font-bold">{formatNumber(group[side])}</span>
                 </span>
               ),
           )}

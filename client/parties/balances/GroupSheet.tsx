@@ -4,7 +4,7 @@ import { Link, useNavigate } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import type { BalanceGroup, BalanceItem, BalanceSource } from '../../../contract/reports/parties.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { formatDate, formatWhole } from '../../foundation/format/index.ts'
+import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
   BottomSheet,
@@ -41,7 +41,7 @@ export function GroupSheet({ group, onClose }: { group: BalanceGroup; onClose: (
               key={side}
               label={sides[side].total}
               tone={sides[side].tone}
-              value={formatWhole(group[side])}
+              value={formatNumber(group[side])}
             />
           ))}
         </Figures>
@@ -91,7 +91,7 @@ function SettleSheet({ item, party, onClose, onDone }: SettleProps) {
           <Facts>
             {pick(sourceLabel(item))}
             {item.no}
-            {formatWhole(item.amount)}
+            {formatNumber(item.amount)}
           </Facts>
         </Notice>
         <PaymentForm
@@ -148,14 +148,14 @@ function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boole
           </p>
         </div>
         <span className={`number shrink-0 text-xl font-extrabold ${sides[item.direction].colour}`}>
-          {formatWhole(item.amount)}
+          {formatNumber(item.amount)}
         </span>
       </div>
       {item.imeis.length > 0 && <p className="number w-fit text-xs text-muted">{item.imeis.join(', ')}</p>}
       {item.total !== null && (
         <div className="grid grid-cols-2 gap-x-6 border-t border-line">
-          <KeyValueRow k="bal.total" v={<span className="number">{formatWhole(item.total)}</span>} />
-          <KeyValueRow k="bal.paid" v={<span className="number">{formatWhole(item.paid)}</span>} />
+          <KeyValueRow k="bal.total" v={<span className="number">{formatNumber(item.total)}</span>} />
+          <KeyValueRow k="bal.paid" v={<span className="number">{formatNumber(item.paid)}</span>} />
         </div>
       )}
       {item.payments.map(({ no, date, amount }, at) => (
@@ -166,7 +166,7 @@ function ItemCard({ item, isBusy, onSettle }: { item: BalanceItem; isBusy: boole
               <span className="number whitespace-nowrap">{formatDate(date)}</span>
             </Facts>
           </span>
-          <span className="number">{formatWhole(amount)}</span>
+          <span className="number">{formatNumber(amount)}</span>
         </p>
       ))}
       <div className="flex gap-2">

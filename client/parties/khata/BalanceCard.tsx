@@ -1,5 +1,5 @@
 import type { Party } from '../../../contract/parties.ts'
-import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
+import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, HelpButton, Text } from '../../foundation/kit/index.ts'
 import { BalanceSplit } from '../phones/BalanceSplit.tsx'
 
@@ -19,7 +19,7 @@ export function BalanceCard({ party: { id, balance, kinds } }: { party: Party })
         <HelpButton term="party.balance" size="sm" />
       </div>
       <p className="mt-1 text-4xl font-extrabold break-words">
-        <span className="number">{balance === 0 ? '0' : withCurrency(formatWhole(balance))}</span>
+        <span className="number">{balance === 0 ? '0' : formatMoney(Math.abs(balance))}</span>
       </p>
       <BalanceSplit partyId={id} />
       <div className="mt-3 flex flex-wrap items-center gap-1.5">

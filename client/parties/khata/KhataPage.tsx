@@ -6,7 +6,7 @@ import type { Direction } from '../../../contract/payments.ts'
 import { useDashboardQuery, usePartiesQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatWhole } from '../../foundation/format/index.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
 import {
   BottomBar,
   BottomSheet,
@@ -150,7 +150,7 @@ const KhataRow = memo(({ party: { id, name, phone, balance } }: { party: Party }
       right={
         balance !== 0 && (
           <span className={`flex shrink-0 flex-col items-end ${tone}`}>
-            <span className="number font-bold">{formatWhole(balance)}</span>
+            <span className="number font-bold">{formatNumber(Math.abs(balance))}</span>
             <span
               className={`max-w-24 @xl/list:max-w-none text-end text-xs text-balance ${ur ? 'urdu leading-[1.7]' : 'leading-tight'}`}
             >

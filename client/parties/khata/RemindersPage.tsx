@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { ReminderRequest, ReminderRow } from '../../../contract/settings/messages.ts'
 import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { formatDate, formatWhole } from '../../foundation/format/index.ts'
+import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import {
   Button,
   ChoiceChips,
@@ -133,7 +133,7 @@ function OwingRow({ row, isSending, disabled, onRemind }: RowProps) {
       }
       right={
         <>
-          <span className="number font-bold text-receivable">{formatWhole(balance)}</span>
+          <span className="number font-bold text-receivable">{formatNumber(balance)}</span>
           <button
             type="button"
             aria-label={`${pick('remind.send')} ${name}`}

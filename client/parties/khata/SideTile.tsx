@@ -1,4 +1,4 @@
-import { formatWhole } from '../../foundation/format/index.ts'
+import { formatNumber } from '../../foundation/format/index.ts'
 import { Figure } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -24,7 +24,7 @@ export function SideTile({ side, total, people, chosen, onChoose }: TileProps) {
   return (
     <Figure
       {...sides[side]}
-      value={total === undefined ? undefined : formatWhole(total)}
+      value={total === undefined ? undefined : formatNumber(total)}
       // Its line is kept while a search hides it.
       note={people === undefined ? '\u00a0' : `${people} ${pick('counter.people', people)}`}
       pressed={side === chosen}

@@ -1,6 +1,6 @@
 import type { LendingEntry } from '../../../contract/payments.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { formatDate, formatWhole } from '../../foundation/format/index.ts'
+import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import { Facts, HelpButton, LinkButton, Text } from '../../foundation/kit/index.ts'
 import { GlossText } from '../../foundation/text/gloss.tsx'
 import { fill } from '../../foundation/text/translator.ts'
@@ -92,7 +92,7 @@ export function LendingAmount({ entry: { direction, amount, status } }: { entry:
   return (
     <span className={`number shrink-0 font-bold ${status === 'voided' ? 'text-muted line-through' : tone}`}>
       {direction === 'out' ? '-' : '+'}
-      {formatWhole(amount)}
+      {formatNumber(amount)}
     </span>
   )
 }

@@ -6,7 +6,7 @@ import type { Direction, LendingDue, LendingEntry, LendingSummary } from '../../
 import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPatch, apiPost } from '../../foundation/connection/requests.ts'
 import { PaymentEditSheet } from '../../foundation/corrections/index.ts'
-import { formatDate, formatNumber, formatWhole, withCurrency } from '../../foundation/format/index.ts'
+import { formatDate, formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import {
   Alert,
   BottomSheet,
@@ -64,7 +64,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
   const adjust = () =>
     work.mutate(async () => {
       const { total } = await apiPost(`/api/v1/payments/settle/${party.id}`, {})
-      setNotice({ en: fill(pick('lending.settled'), { amount: withCurrency(formatWhole(total)) }) })
+      setNotice({ en: fill(pick('lending.settled'), { amount: formatMoney(total) }) })
     })
   const saveDate = (entry: LendingEntry, date: string) =>
     work.mutate(async () => {
@@ -86,7 +86,7 @@ function Lending({ party, summary }: { party: Party; summary: LendingSummary }) 
       hint={lending > 0 ? 'lending.theyOwe' : lending < 0 ? 'lending.weOwe' : 'lending.clear'}
       right={
         <span className={`number shrink-0 text-xl font-extrabold ${balanceTone(lending)}`}>
-          {lending === 0 ? '0' : withCurrency(formatWhole(lending))}
+          {lending === 0 ? '0' : formatMoney(Math.abs(lending))}
         </span>
       }
     >
@@ -204,7 +204,7 @@ function Totals({ lent, borrowed, bills }: Pick<LendingSummary, 'lent' | 'borrow
             <HelpButton term={text} size="sm" />
           </dt>
           <dd className={`font-bold ${tone}`}>
-            <span className="number">{formatNumber(Math.round(amount))}</span>
+            <span className="number">{formatNumber(amount)}</span>
           </dd>
         </div>
       ))}
@@ -231,7 +231,7 @@ function Adjustment({ settle, busy, onAdjust }: AdjustmentProps) {
         ({ text, amount }) =>
           amount > 0 && (
             <p key={text} className="text-ink">
-              {fill(pick(text), { amount: withCurrency(formatWhole(amount)) })}
+              {fill(pick(text), { amount: formatMoney(amount) })}
             </p>
           ),
       )}

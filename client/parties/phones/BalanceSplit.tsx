@@ -22,7 +22,7 @@ export function BalanceSplit({ partyId }: { partyId: string }) {
             >
               <Text text={label} size="sm" tone="inherit" />
               <span className="flex w-full items-center justify-between">
-                <span className="number font-bold">{formatNumber(Math.round(amount))}</span>
+                <span className="number font-bold">{formatNumber(amount)}</span>
                 <HelpButton term={help} size="sm" />
               </span>
             </div>

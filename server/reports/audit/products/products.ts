@@ -108,7 +108,7 @@ function listSold(tx: Transaction, shop: string, period: Period, group: ProductG
     select ${by}::text as key, ${label} as label, 'device' as kind, ${figures}, coalesce(in_stock, 0) as in_stock
     from (
       select ${by}, ${sums} from ${soldLines(shop, period)} line join device on device.shop_id = ${shop} and device.id = line.device_id
-      group by ${by}
+      where device_id is not null group by ${by}
     ) sold left join (
       select ${by}, count(*) as in_stock from device where shop_id = ${shop} and ${onShelf} group by ${by}
     ) here using (${by})
