@@ -1,15 +1,13 @@
-import { Banknote, Send } from 'lucide-react'
+import { Send } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
 import type { AuditPurchases } from '../../../../contract/reports/audit-trade.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useShowsPhones } from '../../../foundation/connection/session.ts'
-import { formatDate } from '../../../foundation/format/index.ts'
-import { Column, Columns, Facts, Figures, ListRow, LoadState } from '../../../foundation/kit/index.ts'
+import { Column, Columns, ListRow, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditFigureTile,
   AuditHero,
   AuditLine,
   AuditPanel,
@@ -23,7 +21,8 @@ import {
   useWithAuditDays,
   wholeMoney,
 } from '../frame/index.ts'
-import { SearchAndUsers, StatusCards, StatusLabel, useTradeFilters } from './filters.tsx'
+import { BillRow, PaidAndCredit } from './bills.tsx'
+import { SearchAndUsers, StatusCards, useTradeFilters } from './filters.tsx'
 import { TradeList } from './TradeList.tsx'
 
 export function PurchasesView() {
@@ -79,33 +78,18 @@ function Totals({ totals }: Pick<AuditPurchases, 'totals'>) {
             more={totals.items !== 0 && <Counted v={totals.items} k="audit.trade.items" />}
           />
         </AuditHero>
-        <div data-testid="trade-counter">
-          <Figures columns={2}>
-            <AuditFigureTile
-              label="audit.trade.paidNow"
-              help="audit.trade.paidNow"
-              tone="buy"
-              icon={<Banknote />}
-              value={wholeMoney(totals.at_counter)}
-            >
-              <Counted v={totals.cash_bills} k="audit.bills" />
-            </AuditFigureTile>
-            <AuditFigureTile
-              label="audit.trade.onCredit"
-              help="audit.trade.purchaseCredit"
-              tone="payable"
-              icon={<Send />}
-              to="/khata?f=give"
-              valueClass="text-payable"
-              value={wholeMoney(totals.on_credit)}
-            >
-              <Facts>
-                <Counted v={totals.credit_bills} k="audit.bills" />
-                <Named k="audit.trade.owed" v={totals.owed} />
-              </Facts>
-            </AuditFigureTile>
-          </Figures>
-        </div>
+        <PaidAndCredit
+          totals={totals}
+          paid={{ label: 'audit.trade.paidNow', help: 'audit.trade.paidNow', tone: 'buy' }}
+          credit={{
+            help: 'audit.trade.purchaseCredit',
+            tone: 'payable',
+            icon: <Send />,
+            to: '/khata?f=give',
+            valueClass: 'text-payable',
+          }}
+          open={<Named k="audit.trade.owed" v={totals.owed} />}
+        />
       </Columns>
       {totals.returns > 0 && (
         <AuditLine help="audit.trade.returnedToSupplier">
@@ -160,25 +144,13 @@ function Lists({ bought }: { bought: AuditPurchases }) {
       </Column>
       <TradeList name="bills" testid="trade-rows" rows={bought.rows} total={bought.rows_total}>
         {(bill) => (
-          <ListRow
-            whole
-            title={
-              <Facts>
-                <Num>{bill.no}</Num>
-                {bill.party_name ?? '—'}
-              </Facts>
-            }
-            sub={
-              <Facts>
-                <Num>{formatDate(bill.date)}</Num>
-                {bill.supplier_invoice_no}
-                {bill.user_name}
-                <StatusLabel status={bill.pay_status} />
-                {stillOwed(bill.owed)}
-              </Facts>
-            }
-            right={<Num className="font-bold">{bill.total}</Num>}
-            onClick={() => navigate(`/purchases/${bill.id}`)}
+          <BillRow
+            bill={bill}
+            party={bill.party_name ?? '—'}
+            reference={bill.supplier_invoice_no}
+            amount={bill.total}
+            open={stillOwed(bill.owed)}
+            to={`/purchases/${bill.id}`}
           />
         )}
       </TradeList>

@@ -1,14 +1,12 @@
-import { Banknote, HandCoins } from 'lucide-react'
+import { HandCoins } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { AuditSales } from '../../../../contract/reports/audit-trade.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
-import { formatDate } from '../../../foundation/format/index.ts'
-import { Column, Columns, Facts, Figures, ListRow, LoadState } from '../../../foundation/kit/index.ts'
+import { Column, Columns, Facts, ListRow, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
-  AuditFigureTile,
   AuditHero,
   AuditLine,
   AuditPanel,
@@ -22,7 +20,8 @@ import {
   whole,
   wholeMoney,
 } from '../frame/index.ts'
-import { SearchAndUsers, StatusCards, StatusLabel, useTradeFilters } from './filters.tsx'
+import { BillRow, PaidAndCredit } from './bills.tsx'
+import { SearchAndUsers, StatusCards, useTradeFilters } from './filters.tsx'
 import { TradeList } from './TradeList.tsx'
 
 export function SalesView() {
@@ -79,32 +78,17 @@ function Totals({ totals }: Pick<AuditSales, 'totals'>) {
             )}
           </Facts>
         </AuditHero>
-        <div data-testid="trade-counter">
-          <Figures columns={2}>
-            <AuditFigureTile
-              label="audit.trade.atCounter"
-              help="audit.trade.atCounter"
-              tone="ok"
-              icon={<Banknote />}
-              value={wholeMoney(totals.at_counter)}
-            >
-              <Counted v={totals.cash_bills} k="audit.bills" />
-            </AuditFigureTile>
-            <AuditFigureTile
-              label="audit.trade.onCredit"
-              help="audit.trade.onCredit"
-              tone="receivable"
-              icon={<HandCoins />}
-              valueClass="text-receivable"
-              value={wholeMoney(totals.on_credit)}
-            >
-              <Facts>
-                <Counted v={totals.credit_bills} k="audit.bills" />
-                <Named k="audit.doc.due" v={totals.due} />
-              </Facts>
-            </AuditFigureTile>
-          </Figures>
-        </div>
+        <PaidAndCredit
+          totals={totals}
+          paid={{ label: 'audit.trade.atCounter', help: 'audit.trade.atCounter', tone: 'ok' }}
+          credit={{
+            help: 'audit.trade.onCredit',
+            tone: 'receivable',
+            icon: <HandCoins />,
+            valueClass: 'text-receivable',
+          }}
+          open={<Named k="audit.doc.due" v={totals.due} />}
+        />
       </Columns>
       <div className="flex flex-wrap gap-x-4">
         <AuditLine help="audit.trade.discounts">
@@ -173,24 +157,12 @@ function Lists({ sales }: { sales: AuditSales }) {
       </Column>
       <TradeList name="bills" testid="trade-rows" rows={sales.rows} total={sales.rows_total}>
         {(bill) => (
-          <ListRow
-            whole
-            title={
-              <Facts>
-                <Num>{bill.no}</Num>
-                {bill.party_name ?? pick('audit.trade.walkIn')}
-              </Facts>
-            }
-            sub={
-              <Facts>
-                <Num>{formatDate(bill.date)}</Num>
-                {bill.user_name}
-                <StatusLabel status={bill.pay_status} />
-                {bill.due !== 0 && <Named k="audit.doc.due" v={bill.due} />}
-              </Facts>
-            }
-            right={<Num className="font-bold">{bill.billed}</Num>}
-            onClick={() => navigate(`/sales/${bill.id}`)}
+          <BillRow
+            bill={bill}
+            party={bill.party_name ?? pick('audit.trade.walkIn')}
+            amount={bill.billed}
+            open={bill.due !== 0 && <Named k="audit.doc.due" v={bill.due} />}
+            to={`/sales/${bill.id}`}
           />
         )}
       </TradeList>

@@ -1,0 +1,73 @@
+import { Banknote } from 'lucide-react'
+import type { ComponentProps, ReactNode } from 'react'
+import { useNavigate } from 'react-router'
+import type { AuditPayStatus } from '../../../../contract/reports/audit-trade.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
+import { Facts, Figures, ListRow } from '../../../foundation/kit/index.ts'
+import { AuditFigureTile, Counted, Num, wholeMoney } from '../frame/index.ts'
+import { StatusLabel } from './filters.tsx'
+
+/* What sales and purchases have in common. */
+
+type Look = Omit<ComponentProps<typeof AuditFigureTile>, 'value' | 'children'>
+
+interface PaidProps {
+  totals: Record<'at_counter' | 'cash_bills' | 'on_credit' | 'credit_bills', number>
+  paid: Look
+  credit: Omit<Look, 'label'>
+  /** What is still open of the credit. */
+  open: ReactNode
+}
+
+/** What was paid with the bills, and what went on udhaar. */
+export const PaidAndCredit = ({ totals, paid, credit, open }: PaidProps) => (
+  <div data-testid="trade-counter">
+    <Figures columns={2}>
+      <AuditFigureTile {...paid} icon={<Banknote />} value={wholeMoney(totals.at_counter)}>
+        <Counted v={totals.cash_bills} k="audit.bills" />
+      </AuditFigureTile>
+      <AuditFigureTile {...credit} label="audit.trade.onCredit" value={wholeMoney(totals.on_credit)}>
+        <Facts>
+          <Counted v={totals.credit_bills} k="audit.bills" />
+          {open}
+        </Facts>
+      </AuditFigureTile>
+    </Figures>
+  </div>
+)
+
+interface BillProps {
+  bill: { no: string; date: string; user_name: string | null; pay_status: AuditPayStatus }
+  party: string
+  /** The seller's own number of it. */
+  reference?: string | null
+  amount: number
+  open: ReactNode
+  to: string
+}
+
+export function BillRow({ bill, party, reference, amount, open, to }: BillProps) {
+  const navigate = useNavigate()
+  return (
+    <ListRow
+      whole
+      title={
+        <Facts>
+          <Num>{bill.no}</Num>
+          {party}
+        </Facts>
+      }
+      sub={
+        <Facts>
+          <Num>{formatDate(bill.date)}</Num>
+          {reference}
+          {bill.user_name}
+          <StatusLabel status={bill.pay_status} />
+          {open}
+        </Facts>
+      }
+      right={<Num className="font-bold">{amount}</Num>}
+      onClick={() => navigate(to)}
+    />
+  )
+}
