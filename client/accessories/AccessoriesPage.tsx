@@ -26,6 +26,7 @@ import {
 } from '../foundation/kit/index.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
+import { jobTo } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
@@ -150,6 +151,7 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
               error={items.error}
               retry={items.refetch}
               empty="acc.none"
+              way={!query && jobTo('addStock')}
               keyOf={({ id }) => id}
             >
               {(item) => <ItemListRow item={item} onDelete={mayChange ? remove : undefined} />}

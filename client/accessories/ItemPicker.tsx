@@ -20,9 +20,10 @@ import {
 } from '../foundation/kit/index.ts'
 import { useBarcodeScan } from '../foundation/scan/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
+import { jobTo } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { type BoughtInfo, ItemForm } from './form/ItemForm.tsx'
-import { ItemLibraryHits } from './form/NameHints.tsx'
+import { ItemLibraryHits, useLibraryHits } from './form/NameHints.tsx'
 import { ItemName, itemFacts } from './ItemLines.tsx'
 import { itemKindLabel, useItemKinds } from './record.ts'
 
@@ -47,6 +48,7 @@ export function ItemPicker({ mode, pastZero = false, onPick }: Props) {
   const [shown, setShown] = useState(rowsAtOnce)
   const kinds = useItemKinds()
   const { data: rows, error, refetch } = usePickedFrom(mode, useSettledText(search.trim()), kind)
+  const inLibrary = useLibraryHits(isBuying ? search : '')
   useBarcodeScan(setSearch)
 
   function takeMade(first: AccessoryItem, made = [first], typed?: BoughtInfo) {
@@ -110,7 +112,10 @@ export function ItemPicker({ mode, pastZero = false, onPick }: Props) {
         </>
       )}
       {!rows && <LoadState error={error} retry={refetch} />}
-      {rows?.length === 0 && <EmptyNote text={isBuying ? 'items.noneBuy' : 'items.noneSell'} />}
+      {rows?.length === 0 && !isBuying && <EmptyNote text="items.noneSell" way={jobTo('addStock')} />}
+      {rows?.length === 0 && isBuying && (search ? inLibrary?.length === 0 : kind) && (
+        <EmptyNote text="items.noneBuy" />
+      )}
       {rows && rows.length > 0 && (
         <CardList>
           {rows.slice(0, shown).map((item) => {

@@ -16,16 +16,22 @@ interface HitsProps {
   onPick: (hit: LibraryItem) => void
 }
 
-export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
-  const { pick } = useUiLanguage()
+/** Undefined until something is typed and answered. */
+export function useLibraryHits(text: string, skip?: string): LibraryItem[] | undefined {
   const typed = text.trim()
   const q = useSettledText(typed.length >= 2 && typed !== skip ? typed : '', 250)
-  const { data: hits } = useShopQuery(
+  const { data } = useShopQuery(
     ['item-library', q],
     q ? `/api/v1/accessories/library${queryString({ q, limit: 12 })}` : null,
     { search: true },
   )
-  if (!q || !hits?.length) return null
+  return q ? data : undefined
+}
+
+export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
+  const { pick } = useUiLanguage()
+  const hits = useLibraryHits(text, skip)
+  if (!hits?.length) return null
   return (
     <Section title="lib.title" help="items.library">
       <div className="max-h-64 overflow-y-auto rounded-card">

@@ -1,5 +1,6 @@
 import { Inbox } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { useNavigate } from 'react-router'
 import { useOutbox } from '../connection/outbox.ts'
 import { ApiError } from '../connection/requests.ts'
 import type { TextValue } from '../text/translator.ts'
@@ -39,22 +40,33 @@ export function LoadingRows({ rows = 3 }: { rows?: number }) {
   )
 }
 
-/** An empty list. Its children are the way to its first entry. */
+/** Where the first entry of an empty list is made. */
+export interface WayOn {
+  to: string
+  label: TextValue
+}
+
+/** An empty list. One that is empty because the shop is new has a way on. */
 export const EmptyNote = ({
   text,
   icon = <Inbox />,
-  children,
+  way,
 }: {
   text: TextValue
   icon?: ReactNode
-  children?: ReactNode
+  way?: WayOn | false | undefined
 }) => (
   <div className="flex flex-col items-center gap-3 px-4 py-12">
     <span className="grid size-12 place-items-center rounded-full bg-line/60 text-muted">{icon}</span>
     <Text text={text} align="center" tone="muted" />
-    {children}
+    {way && <WayButton {...way} />}
   </div>
 )
+
+function WayButton({ to, label }: WayOn) {
+  const navigate = useNavigate()
+  return <Button type="button" size="md" text={label} onClick={() => navigate(to)} />
+}
 
 /** The shop server's own words, or that something went wrong. */
 export function ErrorNote({ error }: { error?: unknown }) {

@@ -13,7 +13,7 @@ import { useLocation } from 'react-router'
 import type { More } from '../connection/longLists.ts'
 import type { TextValue } from '../text/translator.ts'
 import { CardList } from './ListRow.tsx'
-import { EmptyNote, LoadState } from './LoadState.tsx'
+import { EmptyNote, LoadState, type WayOn } from './LoadState.tsx'
 import { MoreRows } from './MoreRows.tsx'
 
 interface RowsProps<Row> {
@@ -33,12 +33,14 @@ interface Props<Row> extends Omit<RowsProps<Row>, 'rows'> {
   more?: More
   /** Said when there are none. */
   empty?: TextValue
+  /** To the first one, in a new shop. */
+  way?: WayOn | false | undefined
 }
 
 /** A `CardList` of any length, or what stands in its place. Only the rows near the screen are drawn. */
-export function VirtualRows<Row>({ rows, error, retry, more, empty, ...list }: Props<Row>) {
+export function VirtualRows<Row>({ rows, error, retry, more, empty, way, ...list }: Props<Row>) {
   if (!rows) return <LoadState error={error} retry={retry} />
-  if (!rows.length) return empty && <EmptyNote text={empty} />
+  if (!rows.length) return empty && <EmptyNote text={empty} way={way} />
   return (
     <>
       <CardList>

@@ -98,6 +98,9 @@ export const shopJobs: ShopJob[] = [
   { id: 'expense', to: '/expenses', label: 'counter.expense', icon: Wallet, colours: 'expense', fkey: 'F8' },
 ]
 
+/** A job as the way on from an empty list. */
+export const jobTo = (id: 'sell' | 'addStock') => shopJobs.find((job) => job.id === id)!
+
 /** Where a shop keeps its goods: one that trades no devices has its accessories alone. */
 export const stockPlace = (lines: TradeLines) =>
   lines.devices ? { to: '/stock/summary', icon: Smartphone } : { to: '/accessories', icon: Headphones }

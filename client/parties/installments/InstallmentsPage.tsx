@@ -16,6 +16,7 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
+import { jobTo } from '../../foundation/shell/jobs.ts'
 import { fill, keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -40,7 +41,14 @@ export function InstallmentsPage() {
         onChange={(next) => setAddress(next === 'active' ? {} : { view: next }, { replace: true })}
       />
       <SearchBox value={search} onChange={setSearch} placeholder="inst.search" help="common.search" />
-      <VirtualRows rows={data} error={error} retry={refetch} empty="inst.none" keyOf={({ id }) => id}>
+      <VirtualRows
+        rows={data}
+        error={error}
+        retry={refetch}
+        empty="inst.none"
+        way={view === 'active' && !q && jobTo('sell')}
+        keyOf={({ id }) => id}
+      >
         {(plan) => <PlanRow plan={plan} />}
       </VirtualRows>
     </div>

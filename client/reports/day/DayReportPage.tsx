@@ -17,6 +17,7 @@ import {
   VirtualRows,
 } from '../../foundation/kit/index.ts'
 import { PeriodPicker, rangeQuery } from '../../foundation/periods.tsx'
+import { jobTo } from '../../foundation/shell/jobs.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { DayTile, Heading, heroTone, MoneyFlowBox, minus } from './pieces.tsx'
@@ -62,7 +63,12 @@ export function DayReportPage() {
               </h2>
               <HelpButton term="counter.day.items" />
             </div>
-            <VirtualRows rows={day.items} keyOf={(_, index) => index} empty="counter.nothingSold">
+            <VirtualRows
+              rows={day.items}
+              keyOf={(_, index) => index}
+              empty="counter.nothingSold"
+              way={range.to === localDate() && jobTo('sell')}
+            >
               {(item) => <SoldLine item={item} />}
             </VirtualRows>
           </Column>

@@ -5,7 +5,7 @@ import type { StockCountResult } from '../../../contract/stock/shelf.ts'
 import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
 import { shopKey } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { foldDigits, formatNumber, formatWhole } from '../../foundation/format/index.ts'
 import {
   Badge,
@@ -32,6 +32,7 @@ import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
+import { useStockStatusQuery } from '../list/StockKindChips.tsx'
 import { TallyCard } from '../worth/TallyCard.tsx'
 
 /** Each shop has a count of its own under way. */
@@ -47,7 +48,7 @@ function readCodes(place: string): string[] {
 
 function StockCount({ place }: { place: string }) {
   // The tally sheet lists units only.
-  const { devices } = useTradeLines()
+  const hasUnits = Boolean(useStockStatusQuery().data?.units.on_hand)
   const [codes, setCodes] = useState(() => readCodes(place))
   const [typed, setTyped] = useState('')
   const [result, setResult] = useState<StockCountResult>()
@@ -81,7 +82,7 @@ function StockCount({ place }: { place: string }) {
       <PageHeader title="count.title" help="stock.countPage" />
       <Text text="count.hint" tone="muted" className="mb-4" />
       <Columns>
-        {devices && (
+        {hasUnits && (
           <Column>
             <TallyCard />
           </Column>

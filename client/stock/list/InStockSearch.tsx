@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { useDevicesQuery } from '../../foundation/connection/reads.ts'
 import { CardList, EmptyNote, LoadState, SearchBox } from '../../foundation/kit/index.ts'
+import { jobTo } from '../../foundation/shell/jobs.ts'
 import { DeviceRow } from './DeviceRow.tsx'
 
 interface Props {
@@ -21,7 +22,13 @@ export function InStockSearch({ most, without = [], onPick }: Props) {
     <div className="space-y-3">
       <SearchBox scan value={q} onChange={setQ} placeholder="stock.searchPlaceholder" />
       {!offered && <LoadState error={error} retry={refetch} />}
-      {offered?.length === 0 && <EmptyNote text="common.nothingFound" />}
+      {offered?.length === 0 && (
+        <EmptyNote
+          {...(q || data?.length
+            ? { text: 'common.nothingFound' }
+            : { text: 'stock.noDevices', way: jobTo('addStock') })}
+        />
+      )}
       {!!offered?.length && (
         <CardList>
           {offered.map((unit) => (

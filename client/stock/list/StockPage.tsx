@@ -21,6 +21,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../foundation/scan/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
+import { jobTo } from '../../foundation/shell/jobs.ts'
 import { fill, useLanguage } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ColumnSort, inColumnOrder, totalOf } from './columns.ts'
@@ -88,7 +89,11 @@ function Stock({ route }: { route: URLSearchParams }) {
     if (!rows) return <LoadState error={error} retry={refetch} />
     if (!rows.length) {
       const isNarrowed = question.q || modelId || mode || countFilters(filters) > 0
-      return <EmptyNote text={isNarrowed ? 'common.nothingFound' : 'stock.noDevices'} />
+      return isNarrowed ? (
+        <EmptyNote text="common.nothingFound" />
+      ) : (
+        <EmptyNote text="stock.noDevices" way={jobTo('addStock')} />
+      )
     }
     return <StockUnits view={view} rows={rows} by={by} onSort={setBy} {...controls} />
   }

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { StockWorth } from '../../../contract/stock/shelf.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
+import { useTallyAccessQuery } from '../../foundation/connection/reads.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatWhole, lakhs, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -19,13 +20,20 @@ import {
   Section,
   SquareButton,
 } from '../../foundation/kit/index.ts'
+import { jobTo } from '../../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { BrandMark } from '../list/DeviceRow.tsx'
+import { useStockStatusQuery } from '../list/StockKindChips.tsx'
+import { ItemsStockCard } from '../list/StockStatusCards.tsx'
 import { TallyCard } from './TallyCard.tsx'
 
 export function StockSummaryPage() {
   const navigate = useNavigate()
   const { data: worth, error, refetch } = useShopQuery(['stock-summary'], '/api/v1/reports/stock-summary')
+  const { data: status } = useStockStatusQuery()
+  // Whoever asked for the sheet waits for an answer.
+  const isAsked = Boolean(useTallyAccessQuery().data?.requests?.length)
+  if (status?.units.on_hand === 0 && !isAsked) return <EmptyShelf />
   return (
     <>
       <PageHeader
@@ -59,6 +67,14 @@ export function StockSummaryPage() {
     </>
   )
 }
+
+const EmptyShelf = () => (
+  <>
+    <PageHeader title="counter.stockTitle" help="counter.stockPage" />
+    <EmptyNote text="stock.noDevices" way={jobTo('addStock')} />
+    <ItemsStockCard />
+  </>
+)
 
 function Worth({ worth: { basis, value, count, brands } }: { worth: StockWorth }) {
   const { pick } = useUiLanguage()

@@ -16,6 +16,7 @@ import {
   Tabs,
   VirtualRows,
 } from '../../foundation/kit/index.ts'
+import { jobTo } from '../../foundation/shell/jobs.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { SaleStatusBadge } from './SaleStatusBadge.tsx'
@@ -54,7 +55,12 @@ export function SalesPage() {
         value={state}
         onChange={setState}
       />
-      <VirtualRows {...sales} empty="common.nothingFound" keyOf={({ id }) => id}>
+      <VirtualRows
+        {...sales}
+        empty="common.nothingFound"
+        way={state === 'all' && jobTo('sell')}
+        keyOf={({ id }) => id}
+      >
         {(sale) => <SaleListRow sale={sale} />}
       </VirtualRows>
     </div>

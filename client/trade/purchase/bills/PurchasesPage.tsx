@@ -7,6 +7,7 @@ import { BillActions } from '../../../foundation/corrections/index.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Badge, ListRow, MoneyAmount, PageHeader, VirtualRows } from '../../../foundation/kit/index.ts'
+import { jobTo } from '../../../foundation/shell/jobs.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 
@@ -20,7 +21,7 @@ export function PurchasesPage() {
         help="more.tile.purchases"
         right={<ExportButtons path="/api/v1/exports/purchases" name="purchases" />}
       />
-      <VirtualRows {...purchases} empty="common.nothingFound" keyOf={({ id }) => id}>
+      <VirtualRows {...purchases} empty="common.nothingFound" way={jobTo('addStock')} keyOf={({ id }) => id}>
         {(purchase) => <Row purchase={purchase} />}
       </VirtualRows>
     </div>

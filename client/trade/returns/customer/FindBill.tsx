@@ -14,6 +14,7 @@ import {
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
 import { beep, lookupBarcode, useBarcodeScan } from '../../../foundation/scan/index.ts'
+import { jobTo } from '../../../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
 
@@ -79,6 +80,7 @@ export function FindBill({ onUnit, onBill }: Props) {
             retry={sales.retry}
             keyOf={(sale) => sale.id}
             empty="common.nothingFound"
+            way={jobTo('sell')}
           >
             {(sale) => (
               <ListRow

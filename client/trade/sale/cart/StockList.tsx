@@ -11,6 +11,7 @@ import {
   SearchBox,
 } from '../../../foundation/kit/index.ts'
 import { useSettledText } from '../../../foundation/settledText.ts'
+import { jobTo } from '../../../foundation/shell/jobs.ts'
 import { DeviceRow } from '../../../stock/list/DeviceRow.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { searchKnownUnits, shelfFilter, unitsOnTheirWay } from './known.ts'
@@ -81,7 +82,14 @@ export function StockList({ search, without = [], ticked, onPick }: Props) {
   const [shown, setShown] = useState(rowsAtOnce)
   const units = search.units?.filter(({ id }) => !without.includes(id))
   if (!units) return <LoadState error={search.error} retry={search.retry} />
-  if (!units.length) return <EmptyNote text="counter.noStock" />
+  if (!units.length) {
+    const isNarrowed = search.text || search.category || search.units?.length
+    return isNarrowed ? (
+      <EmptyNote text="common.nothingFound" />
+    ) : (
+      <EmptyNote text="stock.noDevices" way={jobTo('addStock')} />
+    )
+  }
   return (
     <>
       <CardList>
