@@ -73,7 +73,8 @@ export interface Table extends Secrecy {
   is: 'table'
   title?: Words
   columns: Heading[]
-  lines: Line[]
+  /** Made when they are written: those of years, all at once, would keep the tills waiting. */
+  lines: Iterable<Line>
 }
 
 interface TableOptions<Row> extends Secrecy {
@@ -104,15 +105,17 @@ export function table<Row>(
       total === 'sum' ? some.reduce((sum, row) => sum + Number(cell(row) ?? 0), 0) : total?.(some),
     ),
   })
-  const body = groupBy
-    ? group(rows, groupBy).flatMap(({ name, members }): Line[] => [
-        { look: 'group', label: name, cells: columns.map(() => null) },
-        ...members.map(toLine),
-        addUp('subtotal', { en: `${total.en}: ${name.en}`, ur: `${total.ur}: ${name.ur}` }, members),
-      ])
-    : rows.map(toLine)
-  const last = rows.length ? totals.map(({ name, rows }) => addUp('total', name, rows)) : []
-  return { is: 'table', columns, lines: [...body, ...last], ...more }
+  function* listLines(): Generator<Line> {
+    if (groupBy)
+      for (const { name, members } of group(rows, groupBy)) {
+        yield { look: 'group', label: name, cells: columns.map(() => null) }
+        for (const row of members) yield toLine(row)
+        yield addUp('subtotal', { en: `${total.en}: ${name.en}`, ur: `${total.ur}: ${name.ur}` }, members)
+      }
+    else for (const row of rows) yield toLine(row)
+    if (rows.length) for (const { name, rows } of totals) yield addUp('total', name, rows)
+  }
+  return { is: 'table', columns, lines: { [Symbol.iterator]: listLines }, ...more }
 }
 
 function group<Row>(rows: Row[], nameOf: (row: Row) => Text) {
@@ -195,13 +198,14 @@ export const isTotal = ({ look }: Line) => look === 'total' || look === 'subtota
 
 export function keepColumns({ columns, lines }: Table, kept: boolean[]): Pick<Table, 'columns' | 'lines'> {
   const keep = <One>(all: One[]) => all.filter((_, at) => kept[at])
-  return {
-    columns: keep(columns),
-    lines: lines
-      .map((line) => ({ ...line, cells: keep(line.cells) }))
+  function* keepLines(): Generator<Line> {
+    for (const { cells, ...line } of lines) {
+      const shown = { ...line, cells: keep(cells) }
       // A total of nothing but secrets goes with them.
-      .filter((line) => !isTotal(line) || !line.cells.every(isEmpty)),
+      if (!isTotal(shown) || !shown.cells.every(isEmpty)) yield shown
+    }
   }
+  return { columns: keep(columns), lines: { [Symbol.iterator]: keepLines } }
 }
 
 /** A column's name, with the currency where its cells are money. */

@@ -1,7 +1,7 @@
 import type { Paisa } from '../../../contract/money.ts'
 import { doAtOnce } from '../turns.ts'
 import { amountInWords } from './amount-in-words.ts'
-import { type Figure, figures, keepShown, type Table } from './content.ts'
+import { type Figure, figures, keepShown, type Line, type Table } from './content.ts'
 import { type Html, html, ltr } from './html.ts'
 import type { Paper, Text } from './paper.ts'
 import { cellText, measureTable, room, writeTable, writeValue } from './tables.ts'
@@ -62,9 +62,9 @@ export function lineTable(paper: Paper, wanted: Table): Html {
     ...shown,
     // What stays of the first column is empty, and of a kind that is not left out for that.
     columns: shown.columns.map((column, at) => (at ? column : { ...column, kind: 'code' })),
-    lines: shown.lines.flatMap((line) => {
+    lines: [...shown.lines].flatMap((line): Line[] => {
       const [first, ...rest] = line.cells
-      if (line.label || !first) return line
+      if (line.label || !first) return [line]
       return [
         { look: 'above', label: first as Text, cells: line.cells.map(() => null) },
         { ...line, cells: [null, ...rest] },

@@ -33,7 +33,8 @@ export const writeValue = (kind: Kind, text: string) =>
   kind === 'text' ? text && html`<bdi>${text}</bdi>` : ltr(text)
 
 /** A table with its texts written out, and the room that it asks for, in letters' heights (`em`). */
-export interface MeasuredTable extends Pick<Table, 'columns' | 'lines'> {
+export interface MeasuredTable extends Pick<Table, 'columns'> {
+  lines: Line[]
   texts: string[][]
   /** By column: the least width of one that may wrap, nothing for one that never does. */
   wraps: (number | undefined)[]
@@ -54,12 +55,21 @@ const byHand: Partial<Record<Kind, number>> = { tick: 1.5, blank: 6 }
 
 export function* measureTable(paper: Paper, table: Table): Work<MeasuredTable> {
   // A column of texts in which nothing stands would only take room from the others.
+  const all: Line[] = []
+  for (const line of table.lines) {
+    all.push(line)
+    yield
+  }
   const isUsed = table.columns.map(
-    ({ kind }, at) =>
-      kind !== 'text' || !table.lines.length || table.lines.some(({ cells }) => !isEmpty(cells[at])),
+    ({ kind }, at) => kind !== 'text' || !all.length || all.some(({ cells }) => !isEmpty(cells[at])),
   )
-  const { columns, lines } = keepColumns(table, isUsed)
-  yield
+  const used = keepColumns({ ...table, lines: all }, isUsed)
+  const { columns } = used
+  const lines: Line[] = []
+  for (const line of used.lines) {
+    lines.push(line)
+    yield
+  }
   // Where one amount has paisa all of its column show them, so that rupees stand under rupees. Percentages alike.
   const hasDecimals = columns.map(({ kind }, at) =>
     lines.some(({ cells }) => Number(cells[at]) % (kind === 'money' ? 100 : 1)),
