@@ -59,7 +59,7 @@ test('the khata shows one side when its total is tapped, and a search finds thos
   expect(names()).toEqual(['Bilal'])
   expect(screen.getByRole('button', { name: /Bilal/ }).textContent).toContain('2,500I have to give')
   // To the paisa, as on the person's own page.
-  await press(/^I will get.*6,000\.24.*1 people/)
+  await press(/^I will get.*6,000\.24.*1 person/)
   expect(screen.getByRole('button', { name: /^A.*Ali/ }).textContent).toContain('6,000.24I will get')
   expect([names(), screen.getByRole('status').textContent]).toEqual([['Ali'], '/khata?f=get'])
   await press(/^I will get/)
