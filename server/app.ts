@@ -26,7 +26,7 @@ import { assistant } from './reports/assistant/assistant.ts'
 import { nightReport, nightReportWorker } from './reports/night-report.ts'
 import { reportRoutes } from './reports/routes.ts'
 import { settingsRoutes } from './settings/routes.ts'
-import { declareChannels, messageWorker } from './settings/sending.ts'
+import { declareChannels, messageWorkers } from './settings/sending.ts'
 import { serveSite } from './site/files.ts'
 import { siteRoutes } from './site/routes.ts'
 import { stockRoutes } from './stock/routes.ts'
@@ -84,15 +84,23 @@ export async function buildApp(database: Database, environment: Environment): Pr
   )
   server.decorate('jobs', jobs)
   server.decorate('database', database)
-  server.addHook('onListen', async () => jobs.start())
-  server.addHook('onClose', jobs.stop)
+  const declare = () => declareChannels(database, environment).catch((error) => server.log.warn(error))
+  let declaring: NodeJS.Timeout
+  server.addHook('onListen', async () => {
+    jobs.start()
+    declaring = setInterval(declare, 4 * 60_000)
+  })
+  server.addHook('onClose', async () => {
+    clearInterval(declaring)
+    await jobs.stop()
+  })
   return server
 }
 
 /** Who does the work for later, by its kind. */
 const jobWorkers = (environment: Environment): Record<string, JobWorker> => ({
   fbr: fbrWorker(environment),
-  message: messageWorker(environment),
+  ...messageWorkers(environment),
   night_report: nightReportWorker,
   khata_reminders: remindersWorker,
 })

@@ -35,4 +35,9 @@ export const billRefusals = {
     en: 'Sending bills to FBR is switched off. The owner can switch it on in the settings.',
     ur: 'ایف بی آر کو بل بھیجنا بند ہے۔ مالک سیٹنگز میں اسے آن کر سکتا ہے۔',
   },
+  fbr_deleted_bill: {
+    status: 409,
+    en: 'This bill is deleted and is not sent again. If IRIS shows it, cancel it there.',
+    ur: 'یہ بل ڈیلیٹ ہو چکا ہے، دوبارہ نہیں بھیجا جائے گا۔ اگر IRIS میں نظر آئے تو وہاں منسوخ کر دیں۔',
+  },
 } as const

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
 import { startShop, testApp } from '../testing/shop.ts'
+import { sql } from './database/database.ts'
 import { addJob, dropJob, type Job, type JobWorker, openJobRunner } from './jobs.ts'
 
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000)
@@ -89,6 +90,37 @@ test('several servers share the jobs, and none is done twice', async () => {
   await Promise.all([newServer().runDue(), newServer().runDue(), newServer().runDue()])
   expect(given.map(({ key }) => key).sort()).toEqual(keys.sort())
 })
+
+test('a kind whose jobs all hang does not hold up another', async () => {
+  const { database, name, add } = await prepare()
+  let wakeUp = () => {}
+  const hanging = new Promise<void>((done) => (wakeUp = done))
+  let isDone = false
+  const prompt = randomUUID()
+  const server = openJobRunner(
+    database,
+    {
+      [name.kind]: () => hanging,
+      [prompt]: async () => {
+        isDone = true
+      },
+    },
+    () => {},
+  )
+  for (const key of ['1', '2', '3', '4', '5']) await add({}, key)
+  server.start()
+  await vi.waitFor(
+    async () => {
+      const taken = sql`select 1 as yes from later_job where kind = ${name.kind} and claim is not null`
+      expect(await database.snapshot((tx) => tx.list(taken))).toHaveLength(4)
+    },
+    { timeout: 20_000, interval: 200 },
+  )
+  await database.transaction((tx) => addJob(tx, { ...name, kind: prompt }))
+  await vi.waitFor(() => expect(isDone).toBe(true), { timeout: 10_000 })
+  wakeUp()
+  await server.stop()
+}, 40_000)
 
 test('a started runner finds its jobs, and a stop waits for the one under way', async () => {
   let isDone = false

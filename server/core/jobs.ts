@@ -65,7 +65,7 @@ const claimLasts = 10 * minute
 /** With pauses of one minute, two, four, up to an hour: a shop may be a week without internet. */
 const mostTries = 180
 const pauseAfter = (tries: number) => Math.min(2 ** (tries - 1), 60) * minute
-/** One slow answer from outside must not hold up the reports of all shops. */
+/** Of one kind. Each kind has hands of its own: a gateway that hangs must not hold up what is for others. */
 const sideBySide = 4
 
 export interface JobRunner {
@@ -83,34 +83,38 @@ export function openJobRunner(
   workers: Record<string, JobWorker>,
   report: (error: unknown, job?: JobName) => void,
 ): JobRunner {
-  const kinds = Object.keys(workers)
-  const underWay = new Set<Promise<void>>()
+  const kinds = Object.entries(workers).map(([kind, worker]) => ({
+    only: { [kind]: worker },
+    underWay: new Set<Promise<void>>(),
+  }))
   let timer: NodeJS.Timeout | undefined
   let isStopped = false
 
-  async function work(now?: Date) {
+  async function work(workers: Record<string, JobWorker>, now?: Date) {
     let found = true
     while (found && !isStopped) found = await doNext(database, workers, { now, report })
   }
 
-  function addHand() {
-    if (underWay.size >= sideBySide) return
-    const hand: Promise<void> = work()
-      .catch(report)
-      .finally(() => underWay.delete(hand))
-    underWay.add(hand)
+  function addHands() {
+    for (const { only, underWay } of kinds) {
+      if (underWay.size >= sideBySide) continue
+      const hand: Promise<void> = work(only)
+        .catch(report)
+        .finally(() => underWay.delete(hand))
+      underWay.add(hand)
+    }
   }
 
   return {
     start() {
-      if (kinds.length) timer ??= setInterval(addHand, 2000).unref()
+      timer ??= setInterval(addHands, 2000).unref()
     },
     async stop() {
       isStopped = true
       clearInterval(timer)
-      await Promise.all(underWay)
+      await Promise.all(kinds.flatMap(({ underWay }) => [...underWay]))
     },
-    runDue: work,
+    runDue: (now) => work(workers, now),
   }
 }
 

@@ -21,9 +21,8 @@ export interface NewMessage {
 }
 
 /**
- * Writes messages into the shop's list. Where the server can send them each gets a job (settings/sending.ts); else they are
- * sent by hand through their links. One that still waits about the same thing, written today, is rewritten instead of joined
- * by a copy.
+ * Writes messages into the shop's list. Where a server can send them each gets a job (settings/sending.ts); else they are
+ * sent by hand through their links. One that still waits about the same thing is rewritten instead of joined by a copy.
  */
 export async function writeMessages(
   tx: Transaction,
@@ -36,7 +35,7 @@ export async function writeMessages(
     select id, topic, about_id, channel from message
     where shop_id = ${shop} and topic = any(${messages.map(({ topic }) => topic)})
       and about_id = any(${messages.map(({ about }) => about)}::uuid[])
-      and status <> 'sent' and created_at > now() - interval '1 day'
+      and status <> 'sent'
     order by created_at`,
   )
   const known = new Map(
@@ -47,9 +46,10 @@ export async function writeMessages(
     channel,
     id: known.get(`${message.topic} ${message.about} ${channel}`) ?? randomUUID(),
   }))
-  const channels = await listChannels(tx)
-  const sentByUs = written.filter(({ channel }) => channels.includes(channel)).map(({ id }) => id)
-  if (sentByUs.length) await addJobs(tx, shop, 'message', sentByUs, { again: true })
+  for (const way of await listChannels(tx)) {
+    const sentByUs = written.filter(({ channel }) => channel === way).map(({ id }) => id)
+    if (sentByUs.length) await addJobs(tx, shop, way, sentByUs, { again: true })
+  }
   // All in one statement: a shop may remind thousands at a tap, and its other tills wait meanwhile.
   const rows = await tx.list<MessageRow>(sql`
     insert into message (shop_id, id, channel, topic, about_id, recipient, subject, body, for_owner, buyer_id)
@@ -57,16 +57,22 @@ export async function writeMessages(
     from jsonb_to_recordset(${JSON.stringify(written)}::jsonb)
       as new (id uuid, channel text, topic text, about uuid, recipient text, subject text, body text, for_owner boolean, buyer uuid)
     on conflict (shop_id, id) do update
-      set recipient = excluded.recipient, subject = excluded.subject, body = excluded.body, status = 'queued', error = null
+      set recipient = excluded.recipient, subject = excluded.subject, body = excluded.body, status = 'queued', error = null,
+        created_at = now()
     returning ${messageColumns}`)
   return rows.map(toMessage)
 }
 
-/** The ways by which this server sends by itself. */
+/** A server that sends by a way repeats every few minutes that it does. */
+const isOpen = sql`declared_at > now() - interval '10 minutes'`
+
+/** The ways by which messages go by themselves: one of the servers on this database has them. */
 export const listChannels = async (tx: Transaction) =>
-  (await tx.list<Pick<NotificationMessage, 'channel'>>(sql`select channel from message_channel`)).map(
-    (row) => row.channel,
-  )
+  (
+    await tx.list<Pick<NotificationMessage, 'channel'>>(
+      sql`select channel from message_channel where ${isOpen}`,
+    )
+  ).map((row) => row.channel)
 
 /** The owner's saved number and address, as far as they are asked for: the start of his messages. */
 export function toOwner(wishes: NotificationSettings, by: Record<NotificationMessage['channel'], boolean>) {
@@ -104,8 +110,8 @@ type MessageRow = Omit<NotificationMessage, 'link'> & { is_on_its_way: boolean }
 
 const messageColumns = sql`id, channel, recipient, moment(created_at) as created_at, status, body, error,
   status = 'queued' and exists (
-    select from later_job job
-    where job.shop_id = message.shop_id and kind = 'message' and key = message.id::text and due_at is not null
+    select from later_job job join message_channel on message_channel.channel = kind and ${isOpen}
+    where job.shop_id = message.shop_id and kind = message.channel and key = message.id::text and due_at is not null
   ) as is_on_its_way`
 
 const toMessage = ({ is_on_its_way, ...row }: MessageRow): NotificationMessage => ({

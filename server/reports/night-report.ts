@@ -13,7 +13,7 @@ import { listMessages, toOwner, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { readVoice } from '../money/reminders.ts'
 import { dailyWorker } from '../settings/daily.ts'
-import { messageWorker } from '../settings/sending.ts'
+import { messageWorkers } from '../settings/sending.ts'
 import { readDayFigures } from './day/day.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
 import { listMoneyOn } from './figures/money.ts'
@@ -23,11 +23,14 @@ import { sumStockOn, tradesDevices } from './figures/stock.ts'
 /** The day's hisaab as a message to the owner: every night, and whenever he asks for it. */
 export const nightReport = (environment: Environment) =>
   subject((on) => {
-    const worker = messageWorker(environment)
+    const workers = messageWorkers(environment)
     on.post('/notifications/daily-report', { who: owner, ownTransactions: true }, async (database, asker) => {
       const written = await database.transaction((tx) => writeReportNow(tx, asker))
       await Promise.all(
-        written.map(({ id }) => runJob(database, worker, { shop: asker.shop, kind: 'message', key: id })),
+        written.map(({ id, channel }) => {
+          const worker = workers[channel]
+          return worker && runJob(database, worker, { shop: asker.shop, kind: channel, key: id })
+        }),
       )
       return tellOutcome(database, asker.shop, written)
     })

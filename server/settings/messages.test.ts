@@ -15,11 +15,14 @@ import { goTo } from '../testing/worked-example.ts'
 let texts: { phone: string; text: string }[]
 let mails: { to: string[]; from: string; letter: string }[]
 let isGatewayDown: boolean
+/** What comes is taken, but the line breaks before an answer. */
+let isLineBad: boolean
 
 const gateway = createServer(async (request, answer) => {
   const sent = JSON.parse(await text(request))
   if (!isGatewayDown) texts.push(sent)
-  answer.writeHead(isGatewayDown ? 503 : 200).end()
+  if (isLineBad) answer.destroy()
+  else answer.writeHead(isGatewayDown ? 503 : 200).end()
 })
 const mailServer = new SMTPServer({
   allowInsecureAuth: true,
@@ -34,7 +37,8 @@ const mailServer = new SMTPServer({
       from: envelope.mailFrom ? envelope.mailFrom.address : '',
       letter,
     })
-    done()
+    if (isLineBad) for (const { _socket } of mailServer.connections) _socket.destroy()
+    else done()
   },
 })
 
@@ -52,7 +56,9 @@ beforeEach(async () => {
   texts = []
   mails = []
   isGatewayDown = false
+  isLineBad = false
   await run(sql`delete from later_job`)
+  await run(sql`delete from message_channel`)
 })
 
 const run = async (statement: ReturnType<typeof sql>) =>
@@ -70,6 +76,8 @@ async function startServer({ isSetUp = true, mailPassword = 'p@ss:word' } = {}) 
     ...readEnvironment(isSetUp ? services : {}),
     DATA_DIR: environment.DATA_DIR,
   })
+  // A running server repeats it every few minutes; tests leap over days.
+  await run(sql`update message_channel set declared_at = 'infinity'`)
   onTestFinished(() => app.close())
   return {
     runDue: () => app.jobs.runDue(),
@@ -188,6 +196,72 @@ test('what fails says so and is tried again, unless it was sent by hand or its b
   expect([texts.map(({ phone }) => phone), mails]).toEqual([['923210000001'], []])
 })
 
+test('a server without services leaves the messages to the one that has them', async () => {
+  const [other, server] = [await startServer({ isSetUp: false }), await startServer()]
+  const another = await startServer({ isSetUp: false })
+  const { owner } = await startShop()
+  await wish(owner, { customer_on_sale_whatsapp: true })
+  await sellTo(owner)
+  await Promise.all([other.runDue(), another.runDue()])
+  expect([texts, await listOf(owner)]).toMatchObject([[], [{ status: 'queued', link: null }]])
+  await server.runDue()
+  expect([texts.length, await listOf(owner)]).toMatchObject([1, [{ status: 'sent' }]])
+})
+
+test('what left without an answer is not sent again by itself', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
+  const server = await startServer()
+  const { owner, id } = await startShop()
+  await goTo('2025-03-03', '12:00')
+  await wish(owner, { customer_on_sale_whatsapp: true, owner_on_sale_email: true })
+  await sellTo(owner)
+  isLineBad = true
+  await server.runDue()
+  isLineBad = false
+  await goTo('2025-03-03', '14:00')
+  await server.runDue()
+  expect([texts.length, mails.length]).toEqual([1, 1])
+  expect(await listOf(owner)).toMatchObject(
+    Array(2).fill({ status: 'failed', error: expect.stringContaining('may have arrived') }),
+  )
+  expect(logged.mock.calls).toEqual(Array(2).fill([expect.stringMatching(`^2025-03-03T.* shop ${id}: .+`)]))
+})
+
+test('a bill waits a day for a gateway that is gone, a reminder comes anew the next day', async () => {
+  const server = await startServer()
+  const { owner } = await startShop()
+  await goTo('2025-03-01', '12:00')
+  await wish(owner, {
+    customer_on_sale_whatsapp: true,
+    customer_reminder_whatsapp: true,
+    reminder_after_days: 3,
+  })
+  const at = async (day: number, ...clocks: string[]) => {
+    for (const clock of clocks) {
+      await goTo(`2025-03-0${day}`, clock)
+      await server.runDue()
+    }
+    return texts.map(({ text }) => (text.includes('your bill') ? 'bill' : 'reminder'))
+  }
+  isGatewayDown = true
+  await sellTo(owner)
+  expect(await at(1, '12:00', '12:01', '12:03', '12:07', '12:15', '12:31')).toEqual([])
+  isGatewayDown = false
+  expect(await at(1, '13:05')).toEqual(['bill'])
+
+  isGatewayDown = true
+  await sellTo(owner, '03219999999')
+  await at(1, '13:10')
+  await at(4, '11:05')
+  expect(await listOf(owner)).toContainEqual(
+    expect.objectContaining({ status: 'failed', error: expect.stringContaining('not tried again') }),
+  )
+  isGatewayDown = false
+  expect(await at(4, '20:00')).toEqual(['bill'])
+  expect(await at(5, '11:05')).toEqual(['bill', 'reminder', 'reminder'])
+})
+
 test('a message whose server stopped while sending it is not sent again', async () => {
   const server = await startServer()
   const { owner } = await startShop()
@@ -263,6 +337,41 @@ test('a khata that has sat for the days is reminded, and again after as many', a
   }
   expect(sentUpTo).toEqual([0, 0, 1, 1, 1, 1, 2])
   expect(texts[0]).toEqual({ phone: '923214445556', text: expect.stringContaining('Rs. 5,000') })
+})
+
+test('what is due by a day is reminded by itself: one message a person and day, whatever he owes for', async () => {
+  const server = await startServer()
+  const { owner } = await startShop()
+  await goTo('2025-03-01', '12:00')
+  await wish(owner, { customer_reminder_whatsapp: true, reminder_after_days: 3 })
+  const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
+  const money = { party_id, direction: 'out', amount: 10_000, purpose: 'lending' }
+  await saved(owner.post('/payments', { ...money, due_date: '2025-03-04' }))
+  const { installment_plan_id: plan } = await sell(owner, {
+    party_id,
+    devices: [unitAt(await enterPhone(owner), 45_000)],
+    paid: 15_000,
+    installments: { months: 3, first_due: '2025-03-06' },
+  })
+  const told: string[] = []
+  for (let day = 2; day <= 17; day++) {
+    texts = []
+    await goTo(`2025-03-${String(day).padStart(2, '0')}`, '11:05')
+    await server.runDue()
+    told.push(
+      ...texts.map(({ text }) => [day, ...text.matchAll(/that you took|due on|late|khata/g)].join(' ')),
+    )
+    if (day === 9) await saved(owner.post('/payments', { ...money, amount: 2_000 }))
+    if (day === 12) await saved(owner.post(`/installments/${plan}/collect`, { amount: 10_000 }))
+  }
+  expect(told).toEqual([
+    '4 that you took',
+    '5 due on',
+    '8 late that you took',
+    '11 late that you took',
+    '14 that you took',
+    '17 that you took khata',
+  ])
 })
 
 test("today's report goes at once to what is saved, and a second tap sends no copy", async () => {

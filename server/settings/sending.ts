@@ -1,8 +1,9 @@
 import { createTransport } from 'nodemailer'
-import { type Database, sql } from '../core/database/database.ts'
+import { type Database, type Sql, sql } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import type { JobWorker } from '../core/jobs.ts'
-import { openGateway } from '../users/gateway.ts'
+import { logFailure } from '../core/outside.ts'
+import { openGateway, type Sending } from '../users/gateway.ts'
 
 /* Sends the shops' messages by the ways that the provider has set up. Without one a message waits in its shop's list. */
 
@@ -15,10 +16,10 @@ interface Outgoing {
   is_urdu: boolean
 }
 
-/** Tells whether the service took it. */
-type Send = (message: Outgoing) => Promise<boolean>
+type Channel = Outgoing['channel']
+type Send = (message: Outgoing) => Promise<Sending>
 
-function openChannels(environment: Environment): Partial<Record<Outgoing['channel'], Send>> {
+function openChannels(environment: Environment): Partial<Record<Channel, Send>> {
   const sendText = openGateway(environment)
   return {
     ...(sendText && { whatsapp: ({ recipient, body }: Outgoing) => sendText(recipient, body) }),
@@ -26,51 +27,76 @@ function openChannels(environment: Environment): Partial<Record<Outgoing['channe
   }
 }
 
-/** At every start: from now on messages of these channels get a job, all others a link. */
+/** At every start and then every few minutes: messages of these channels get a job, all others a link. */
 export const declareChannels = (database: Database, environment: Environment) =>
-  database.transaction(async (tx) => {
-    const channels = Object.keys(openChannels(environment))
-    await tx.run(sql`delete from message_channel where channel <> all(${channels})`)
-    await tx.run(sql`insert into message_channel select unnest(${channels}::text[]) on conflict do nothing`)
-  })
+  database.transaction((tx) =>
+    tx.run(sql`
+      insert into message_channel select unnest(${Object.keys(openChannels(environment))}::text[])
+      on conflict (channel) do update set declared_at = now()`),
+  )
 
-/** A quarter of an hour. What has not gone by then is sent by hand, or no longer news. */
-const mostTries = 5
+/** The jobs that this server can do: the others' stay for them. */
+export const messageWorkers = (environment: Environment): Partial<Record<Channel, JobWorker>> =>
+  Object.fromEntries(
+    Object.entries(openChannels(environment)).map(([channel, send]) => [channel, messageWorker(send)]),
+  )
 
-export function messageWorker(environment: Environment): JobWorker {
-  const channels = openChannels(environment)
-  return async (database, { shop, key: id, tries, wasCutOff }) => {
+/** A bill or a report is still news the next day. A reminder is not to come at night: tomorrow brings another. */
+const isNews = sql`message.created_at > now() - case when topic like '%reminder' then interval '1 hour' else interval '1 day' end`
+
+const messageWorker =
+  (send: Send): JobWorker =>
+  async (database, { shop, key: id, wasCutOff }) => {
     const message = await database.snapshot((tx) =>
-      tx.find<Outgoing>(sql`
-        select channel, recipient, subject, body, shop.name as shop_name, settings ->> 'default_locale' = 'ur' as is_urdu
+      tx.find<Outgoing & { is_news: boolean }>(sql`
+        select channel, recipient, subject, body, shop.name as shop_name, settings ->> 'default_locale' = 'ur' as is_urdu,
+          ${isNews} as is_news
         from message join shop on shop.id = shop_id join business on business.id = business_id and deleted_at is null
         where shop_id = ${shop} and message.id = ${id} and status <> 'sent'`),
     )
-    const send = message && channels[message.channel]
-    if (!send) return
-    // It may have arrived. Rather tell the shop than write to a customer twice.
-    const isSent = !wasCutOff && (await send(message))
-    const failure = failures[wasCutOff ? 'cutOff' : message.channel]
-    const outcome = isSent
-      ? sql`status = 'sent', sent_at = now(), error = null`
-      : sql`status = 'failed', error = ${message.is_urdu ? failure.ur : failure.en}`
-    await database.transaction((tx) =>
-      tx.run(sql`update message set ${outcome} where shop_id = ${shop} and id = ${id} and status <> 'sent'`),
-    )
-    if (!isSent && !wasCutOff && tries < mostTries) throw new Error(failure.en)
+    if (!message) return
+    const note = (outcome: Sql) =>
+      database.transaction((tx) =>
+        tx.run(
+          sql`update message set ${outcome} where shop_id = ${shop} and id = ${id} and status <> 'sent'`,
+        ),
+      )
+    const say = (failure: keyof typeof failures) => failures[failure][message.is_urdu ? 'ur' : 'en']
+
+    const sending: Sending = wasCutOff
+      ? { is: 'unclear', cause: 'The server stopped while sending' }
+      : message.is_news
+        ? await send(message)
+        : { is: 'refused', cause: 'It could not be sent in time' }
+    if (sending.is === 'taken') {
+      await note(sql`status = 'sent', sent_at = now(), error = null`)
+    } else if (sending.is === 'unclear') {
+      // Rather tell the shop than write to a customer twice.
+      await note(sql`status = 'failed', sent_at = now(), error = ${say('unclear')}`)
+      logFailure(`Sending by ${message.channel}`, shop, sending.cause)
+    } else {
+      await note(sql`status = 'failed', error = ${say(message.is_news ? message.channel : 'late')}`)
+      if (message.is_news) throw new Error(`Sending by ${message.channel}: ${sending.cause}`)
+    }
   }
-}
 
 // What the service itself answered names the provider's accounts: that goes to his log only.
 const failures = {
   whatsapp: {
-    en: 'The WhatsApp service did not take this message.',
-    ur: 'واٹس ایپ سروس نے یہ پیغام نہیں لیا۔',
+    en: 'The WhatsApp service did not take this message. It is tried again.',
+    ur: 'واٹس ایپ سروس نے یہ پیغام نہیں لیا۔ دوبارہ کوشش ہو رہی ہے۔',
   },
-  email: { en: 'The mail server did not take this message.', ur: 'میل سرور نے یہ پیغام نہیں لیا۔' },
-  cutOff: {
-    en: 'The server stopped while sending this. It may not have arrived.',
-    ur: 'یہ بھیجتے ہوئے سرور بند ہو گیا تھا۔ شاید نہ پہنچا ہو۔',
+  email: {
+    en: 'The mail server did not take this message. It is tried again.',
+    ur: 'میل سرور نے یہ پیغام نہیں لیا۔ دوبارہ کوشش ہو رہی ہے۔',
+  },
+  late: {
+    en: 'This could not be sent in time. It is not tried again.',
+    ur: 'یہ وقت پر نہیں بھیجا جا سکا۔ اب دوبارہ کوشش نہیں ہو گی۔',
+  },
+  unclear: {
+    en: 'This was sent, but no answer came. It may have arrived, so it is not sent again by itself.',
+    ur: 'یہ بھیجا گیا مگر جواب نہیں آیا۔ شاید پہنچ گیا ہو، اس لیے خود سے دوبارہ نہیں بھیجا جائے گا۔',
   },
 }
 
@@ -78,7 +104,7 @@ function openMail({ protocol, hostname, port, username, password, searchParams }
   const user = decodeURIComponent(username)
   const secure = protocol === 'smtps:'
   const isHere = hostname === 'localhost' || hostname === '127.0.0.1'
-  const transport = createTransport({
+  const account = {
     host: hostname,
     port: Number(port) || (secure ? 465 : 587),
     secure,
@@ -89,20 +115,26 @@ function openMail({ protocol, hostname, port, username, password, searchParams }
     connectionTimeout: 10_000,
     greetingTimeout: 10_000,
     socketTimeout: 20_000,
-  })
+  }
   const address = searchParams.get('from') ?? user
   return async ({ shop_name, recipient, subject, body }) => {
+    let hasLeft = false
+    const noteLeaving = ({ tnx }: { tnx?: string }) => {
+      if (tnx === 'message') hasLeft = true
+    }
+    // It writes so once the whole letter is with the mail server.
+    const logger = { info: noteLeaving, debug() {}, trace() {}, warn() {}, error() {}, fatal() {} }
     try {
-      await transport.sendMail({
+      await createTransport({ ...account, logger }).sendMail({
         from: { name: shop_name, address },
         to: { name: '', address: recipient },
         subject: subject ?? shop_name,
         text: body,
       })
-      return true
+      return { is: 'taken' }
     } catch (error) {
-      console.error(`The mail server did not take a message: ${(error as Error).message}`)
-      return false
+      const { message: cause, responseCode } = error as Error & { responseCode?: number }
+      return { is: hasLeft && !responseCode ? 'unclear' : 'refused', cause }
     }
   }
 }

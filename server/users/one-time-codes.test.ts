@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { buildApp } from '../app.ts'
 import { readEnvironment } from '../core/environment.ts'
 import { knock, newPhone, testApp } from '../testing/shop.ts'
@@ -10,9 +10,11 @@ const texts: { phone: string; text: string; token: string | undefined }[] = []
 const gateway = createServer(async (request, answer) => {
   const parts: Buffer[] = []
   for await (const part of request) parts.push(part)
-  texts.push({ ...JSON.parse(Buffer.concat(parts).toString()), token: request.headers.authorization })
-  answer.end()
+  if (!isDown)
+    texts.push({ ...JSON.parse(Buffer.concat(parts).toString()), token: request.headers.authorization })
+  answer.writeHead(isDown ? 503 : 200).end()
 })
+let isDown = false
 let app: Awaited<ReturnType<typeof buildApp>>
 
 beforeAll(async () => {
@@ -55,6 +57,20 @@ test('a server that sends codes opens a shop only for a confirmed number, and a 
   expect((await ask('/auth/signup', { ...wanted, phone: newPhone(), otp_token })).code).toBe('code_over')
   expect((await ask('/auth/signup', { ...wanted, otp_token })).status).toBe(200)
   expect((await ask('/auth/otp/send', signup)).body).toEqual({ delivery: 'registered' })
+})
+
+test('a code that could not be sent is no attempt', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
+  const signup = { phone: newPhone(), purpose: 'signup', lang: 'en' }
+  isDown = true
+  const failed = [
+    await knock('/auth/otp/send', signup, { app }),
+    await knock('/auth/otp/send', signup, { app }),
+  ]
+  isDown = false
+  expect(failed.map(({ code }) => code)).toEqual(['code_not_sent', 'code_not_sent'])
+  expect((await knock('/auth/otp/send', signup, { app })).body).toEqual({ delivery: 'sent' })
 })
 
 test('a code is over after five wrong tries', async () => {

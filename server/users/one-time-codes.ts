@@ -4,7 +4,8 @@ import { sql, type Transaction } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { anonymous, subject } from '../core/http/requests.ts'
-import { countAttempt } from './attempts.ts'
+import { logFailure } from '../core/outside.ts'
+import { countAttempt, forgive } from './attempts.ts'
 import { openGateway } from './gateway.ts'
 import { hashSecret, hashToken, matchesSecret, newToken } from './secrets.ts'
 
@@ -29,7 +30,7 @@ export const oneTimeCodes = (environment: Environment) =>
         if (purpose === 'signup' && account) return { delivery: 'registered' }
         if (!send) return { delivery: 'none' }
 
-        await countAttempt(database, [{ of: `codes to ${phone}`, free: 1, hours: 24 }])
+        const counted = await countAttempt(database, [{ of: `codes to ${phone}`, free: 1, hours: 24 }])
         const code = String(randomInt(1_000_000)).padStart(6, '0')
         const hash = await hashSecret(code)
         await database.transaction((tx) =>
@@ -39,8 +40,11 @@ export const oneTimeCodes = (environment: Environment) =>
             on conflict (phone, purpose) do update set
               code_hash = excluded.code_hash, attempts_left = excluded.attempts_left, expires_at = excluded.expires_at, proof_hash = null`),
         )
-        if (!(await send(phone, sayCode[lang](code)))) throw new Refusal('code_not_sent')
-        return { delivery: 'sent' }
+        const sending = await send(phone, sayCode[lang](code))
+        if (sending.is === 'taken') return { delivery: 'sent' }
+        logFailure('The message gateway, for a code', null, sending.cause)
+        if (sending.is === 'refused') await database.transaction((tx) => forgive(tx, counted))
+        throw new Refusal('code_not_sent')
       },
     )
 

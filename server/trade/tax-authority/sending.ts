@@ -85,9 +85,17 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
     )
   }
   const say = (reason: keyof typeof reasons) => reasons[reason][settings.default_locale]
+  // `left_at` stays: the bill may be with the authority, also once it is deleted here.
+  const leaveUnclear = async () => {
+    await database.transaction((tx) =>
+      tx.run(
+        sql`update fbr_submission set status = 'rejected', last_error = ${say('unclear')} where ${itsRow}`,
+      ),
+    )
+  }
 
   if (submission.status !== 'pending') return
-  if (submission.left_at) return note('rejected', say('unclear'))
+  if (submission.left_at) return leaveUnclear()
   // Switched off, it goes on waiting: switching on queues it again.
   if (!setup.enabled || isBinned || bill.status === 'void') return
   if (submission.env !== setup.env) return note('rejected', say('other_mode'))
@@ -97,8 +105,8 @@ async function sendBill({ DATA_DIR, FBR_URL }: Environment, database: Database, 
   await database.transaction((tx) => tx.run(sql`update fbr_submission set left_at = now() where ${itsRow}`))
   const address = `${FBR_URL}/postinvoicedata${setup.env === 'sandbox' ? '_sb' : ''}`
   const outcome = await askAuthority(address, token, toInvoice(bill, settings, setup), job.signal)
-  if (outcome.is === 'accepted')
-    return outcome.number ? note('sent', '', outcome.number) : note('rejected', say('unclear'))
+  if (outcome.is === 'accepted' && outcome.number) return note('sent', '', outcome.number)
+  if (outcome.is === 'accepted' || outcome.is === 'unclear') return leaveUnclear()
   if (outcome.is === 'refused') return note('rejected', outcome.reason)
   if (outcome.is !== 'unreachable' || job.isLastTry) return note('rejected', say(outcome.is))
   await note('pending', say('unreachable'))

@@ -153,6 +153,17 @@ test('while the authority is down bills wait; later each goes once, and a delete
   expect((await owner.get('/fbr/submissions')).body.counts).toEqual({ sent: 1, pending: 0, rejected: 0 })
 })
 
+test('a deleted bill that may have been filed stays on the list, and is not sent again', async () => {
+  const { owner, jobs, received, ask, sellCable, stateOf } = await startFiling((answer) => answer.destroy())
+  const sale = await sellCable()
+  await jobs.runDue()
+  await saved(owner.post(`/sales/${sale.id}/void`, { reason: 'twice' }))
+  const { counts, rows } = (await owner.get('/fbr/submissions')).body
+  expect([counts.rejected, rows]).toMatchObject([1, [{ last_error: expect.stringContaining('IRIS') }]])
+  expect((await ask(`/submissions/${(await stateOf(sale)).id}/send`, {})).code).toBe('fbr_deleted_bill')
+  expect(received).toHaveLength(1)
+})
+
 test('no bill goes blindly: not after a stop in mid-air, not while it is off, not from the sandbox into production', async () => {
   const { database, jobs, received, set, sellCable, stateOf } = await startFiling()
   const [cutOff, waiting] = [await sellCable(), await sellCable()]

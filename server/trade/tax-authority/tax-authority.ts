@@ -7,6 +7,7 @@ import { type Asker, owner, type RequestTo, shopStaff, subject } from '../../cor
 import { addJob, runJob } from '../../core/jobs.ts'
 import { readShopSettings } from '../../core/shop-settings.ts'
 import { seal, unseal } from '../../core/vault.ts'
+import { readIssuedBill } from '../paper/bill.ts'
 import { fbrJob, fbrWorker, readSetup, reasons } from './sending.ts'
 import { askAuthority, toInvoice } from './wire.ts'
 
@@ -112,10 +113,10 @@ async function sendTest(
   }
 }
 
-/** A bill that was deleted before it was filed has nothing more to do with the authority. */
+/** A bill that was deleted before it left has nothing more to do with the authority. */
 const submissionsOf = (shop: string) => sql`
   fbr_submission submission join sale on sale.shop_id = submission.shop_id and sale.id = sale_id
-  where submission.shop_id = ${shop} and (status = 'sent' or sale.voided_at is null)`
+  where submission.shop_id = ${shop} and (status = 'sent' or left_at is not null or sale.voided_at is null)`
 
 const selectSubmissions = (tx: Transaction, shop: string, which: Sql) =>
   tx.list<FbrSubmission>(sql`
@@ -150,9 +151,12 @@ async function queueAgain(tx: Transaction, asker: Asker, id: string) {
   if (submission.status === 'sent') return submission
   const { enabled, env } = await readSetup(tx, shop)
   if (!enabled) throw new Refusal('fbr_off')
+  if ((await readIssuedBill(tx, shop, submission.invoice_id)).status === 'void')
+    throw new Refusal('fbr_deleted_bill')
   if (await addJob(tx, fbrJob(shop, submission.invoice_id), { again: true }))
     await tx.run(sql`
-      update fbr_submission set status = 'pending', last_error = '', env = ${env}
+      update fbr_submission set status = 'pending', last_error = '', env = ${env},
+        left_at = case status when 'pending' then left_at end
       where shop_id = ${shop} and id = ${id} and status = ${submission.status}`)
   await logActivity(tx, asker, { action: 'report', entity: 'invoice', ref: submission.invoice_no })
   return submission

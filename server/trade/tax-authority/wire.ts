@@ -1,10 +1,8 @@
-import { request as plainRequest } from 'node:http'
-import { request as secureRequest } from 'node:https'
-import { text } from 'node:stream/consumers'
 import { z } from 'zod'
 import { toRupees } from '../../../contract/money.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
+import { post } from '../../core/outside.ts'
 import type { IssuedBill, IssuedLine } from '../paper/bill.ts'
 
 /* FBR's Digital Invoicing service, as its technical document (version 1.12) describes it. */
@@ -91,32 +89,20 @@ export type Outcome =
   | { is: 'refused'; reason: string }
   | { is: 'bad_token' | 'unreachable' | 'unclear' }
 
-/** Never fails, and never tells the token. Not by `fetch`, which does not say whether a connection was ever made. */
-export function askAuthority(
+/** Never fails, and never tells the token. */
+export async function askAuthority(
   address: string,
   token: string,
   invoice: object,
   signal: AbortSignal,
 ): Promise<Outcome> {
-  const isSecure = address.startsWith('https:')
-  return new Promise((settle) => {
-    let isConnected = false
-    const fail = () => settle({ is: isConnected ? 'unclear' : 'unreachable' })
-    const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
-    ;(isSecure ? secureRequest : plainRequest)(address, { method: 'POST', headers, signal, agent: false })
-      .on('socket', (socket) =>
-        socket.once(isSecure ? 'secureConnect' : 'connect', () => {
-          isConnected = true
-        }),
-      )
-      .on('response', (answer) =>
-        text(answer)
-          .then((body) => settle(readOutcome(answer.statusCode ?? 0, body.replaceAll(token, '…'))))
-          .catch(fail),
-      )
-      .on('error', fail)
-      .end(JSON.stringify(invoice))
-  })
+  const reply = await post(address, token, invoice, signal)
+  if (reply.is !== 'answered') return { is: reply.is }
+  try {
+    return readOutcome(reply.status, reply.body.replaceAll(token, '…'))
+  } catch {
+    return { is: 'unclear' }
+  }
 }
 
 const said = z.union([z.string(), z.number()]).nullish()
