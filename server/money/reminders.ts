@@ -1,4 +1,3 @@
-import { addDays, shopDay, startOfDay } from '../../contract/days.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import type { ReminderRow } from '../../contract/settings/messages.ts'
 import type { ShopSettings } from '../../contract/settings/settings.ts'
@@ -10,7 +9,6 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { dropMessages, writeMessage, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
-import { dailyWorker } from '../settings/daily.ts'
 import { sumLending } from './lending.ts'
 
 /** What the shop writes to people about their khata. */
@@ -24,15 +22,18 @@ export const reminders = subject((on) => {
   on.post('/payments/lending/:party_id/remind', { who: shopStaff, quiet: true }, remindOfLending)
 })
 
+/** Of khatas and len-den they are about the party, of installments asked for by hand about the plan. */
+export const isReminder = sql`topic in ('khata_reminder', 'lending_reminder', 'installment_reminder')`
+
 /** Who owes the shop, those who were quiet longest first: the morning's call list. People who are named come anyhow. */
-function whoOwes(
+export function whoOwes(
   { shop, day }: Pick<Asker, 'shop' | 'day'>,
   { party_ids, min_days }: { party_ids?: string[] | null; min_days: number },
 ) {
   return sql`
     with reminded as (
       select about_id, max(sent_at) as at from message
-      where shop_id = ${shop} and topic = 'khata_reminder' and status = 'sent' group by about_id
+      where shop_id = ${shop} and ${isReminder} and status = 'sent' group by about_id
     )
     select id as party_id, name, phone, rupees(balance_paisa) as balance, ${day}::date - last_entry_on as days_since,
       moment(reminded.at) as last_reminded_at
@@ -54,35 +55,13 @@ async function remindOfKhatas(
   return writeReminders(tx, asker.shop, owing)
 }
 
-/** Every day, to those whose khata has sat long enough and who were not reminded in as many days. */
-export const remindersWorker = dailyWorker(
-  'khata_reminders',
-  async (tx, shop, day, { reminder_after_days: days }) => {
-    // A day that the server slept through is not made up for, perhaps in the middle of the night.
-    if (day < shopDay(new Date())) return
-    const reminded = await listLong<{ about_id: string }>(
-      tx,
-      sql`
-    select about_id from message
-    where shop_id = ${shop} and topic = 'khata_reminder' and created_at >= ${startOfDay(addDays(day, 1 - days))}`,
-    )
-    const spared = new Set(reminded.map(({ about_id }) => about_id))
-    const owing = await listLong<ReminderRow>(tx, whoOwes({ shop, day }, { min_days: 0 }))
-    await writeReminders(
-      tx,
-      shop,
-      owing.filter(({ party_id, days_since }) => (days_since ?? 0) >= days && !spared.has(party_id)),
-    )
-  },
-)
-
 async function writeReminders(tx: Transaction, shop: string, owing: ReminderRow[]) {
   const { words, money } = await readVoice(tx, shop)
   return writeMessages(
     tx,
     shop,
     owing.flatMap(({ party_id, name, phone, balance }) => {
-      const body = words.khata(name, money(toPaisa(balance)))
+      const body = words.letter(name, words.khata(money(toPaisa(balance))))
       return phone ? { topic: 'khata_reminder', about: party_id, recipient: phone, body } : []
     }),
   )
@@ -96,7 +75,7 @@ async function remindOfLending(
   const { open_paisa: open } = await sumLending(tx, asker.shop, party_id)
   const { name, phone } = await readDebtor(tx, asker.shop, party_id, open)
   const { words, money } = await readVoice(tx, asker.shop)
-  const body = words.lending(name, money(open))
+  const body = words.letter(name, words.lending(money(open)))
   return writeMessage(tx, asker.shop, { topic: 'lending_reminder', about: party_id, recipient: phone, body })
 }
 
@@ -141,18 +120,22 @@ export async function readVoice(tx: Transaction, shop: string) {
   }
 }
 
+export type Voice = Awaited<ReturnType<typeof readVoice>>
+
 const inEnglish = ({ name: shop }: ShopSettings) => ({
-  khata: (name: string, amount: string) =>
-    `Assalam o Alaikum ${name},\nyour khata at ${shop} stands at ${amount}. Please pay it when you can.\nThank you.`,
-  lending: (name: string, amount: string) =>
-    `Assalam o Alaikum ${name},\n${amount} that you took from ${shop} has not come back yet. Please return it when you can.\nThank you.`,
+  letter: (name: string, ...lines: string[]) => `Assalam o Alaikum ${name},\n${lines.join('\n')}\nThank you.`,
+  khata: (amount: string) => `your khata at ${shop} stands at ${amount}. Please pay it when you can.`,
+  /** Beside money that has a day of its own. */
+  restOfKhata: (amount: string) => `${amount} is open on your khata at ${shop}. Please pay it when you can.`,
+  lending: (amount: string) =>
+    `${amount} that you took from ${shop} has not come back yet. Please return it when you can.`,
   received: (name: string, amount: string, no: string, khata: string) =>
     `Assalam o Alaikum ${name},\n${shop} has received ${amount} from you (${no}). ${khata}\nThank you.`,
   owes: (amount: string) => `Your khata now stands at ${amount}.`,
   advance: (amount: string) => `${amount} of your money is kept as an advance.`,
   clear: 'Your khata is clear.',
-  plan: (name: string, bill: string, due: string, left: string) =>
-    `Assalam o Alaikum ${name},\nabout your installments at ${shop} (${bill}): ${due} In all ${left} is left.\nThank you.`,
+  plan: (bill: string, due: string, left: string) =>
+    `about your installments at ${shop} (${bill}): ${due} In all ${left} is left.`,
   installment: (amount: string, day: string) => `${amount} is due on ${day}.`,
   lateInstallment: (amount: string, day: string) => `${amount} is late, since ${day}.`,
 })
@@ -160,17 +143,16 @@ const inEnglish = ({ name: shop }: ShopSettings) => ({
 const inUrdu = ({ name, name_ur }: ShopSettings): ReturnType<typeof inEnglish> => {
   const shop = name_ur ?? name
   return {
-    khata: (name, amount) =>
-      `السلام علیکم ${name}،\n${shop} میں آپ کے کھاتے کا بقایا ${amount} ہے۔ براہِ کرم سہولت سے ادا کر دیں۔\nشکریہ`,
-    lending: (name, amount) =>
-      `السلام علیکم ${name}،\n${shop} سے لیے ہوئے ${amount} ابھی واپس نہیں آئے۔ براہِ کرم سہولت سے واپس کر دیں۔\nشکریہ`,
+    letter: (name, ...lines) => `السلام علیکم ${name}،\n${lines.join('\n')}\nشکریہ`,
+    khata: (amount) => `${shop} میں آپ کے کھاتے کا بقایا ${amount} ہے۔ براہِ کرم سہولت سے ادا کر دیں۔`,
+    restOfKhata: (amount) => `${shop} میں آپ کے کھاتے پر ${amount} باقی ہیں۔ براہِ کرم سہولت سے ادا کر دیں۔`,
+    lending: (amount) => `${shop} سے لیے ہوئے ${amount} ابھی واپس نہیں آئے۔ براہِ کرم سہولت سے واپس کر دیں۔`,
     received: (name, amount, no, khata) =>
       `السلام علیکم ${name}،\n${shop} کو آپ سے ${amount} مل گئے (${no})۔ ${khata}\nشکریہ`,
     owes: (amount) => `اب آپ کے کھاتے کا بقایا ${amount} ہے۔`,
     advance: (amount) => `آپ کے ${amount} ایڈوانس جمع ہیں۔`,
     clear: 'آپ کا کھاتہ صاف ہے۔',
-    plan: (name, bill, due, left) =>
-      `السلام علیکم ${name}،\n${shop} کی قسطوں کی یاد دہانی (${bill}): ${due} کل ${left} باقی ہیں۔\nشکریہ`,
+    plan: (bill, due, left) => `${shop} کی قسطوں کی یاد دہانی (${bill}): ${due} کل ${left} باقی ہیں۔`,
     installment: (amount, day) => `${amount} کی قسط ${day} کو ادا کرنی ہے۔`,
     lateInstallment: (amount, day) => `${amount} کی قسط ${day} سے باقی ہے۔`,
   }

@@ -7,7 +7,7 @@ import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { dropMessages, writeMessage } from '../../core/messages.ts'
 import { bookPayment } from '../../money/payments.ts'
-import { readVoice } from '../../money/reminders.ts'
+import { readVoice, type Voice } from '../../money/reminders.ts'
 import { partyMatches } from '../../parties/parties.ts'
 import { isRunning, listPlans, readPlan, type StandingPlan } from './plans.ts'
 
@@ -64,16 +64,16 @@ async function collect(
 async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /installments/:id/remind'>) {
   const plan = await readRunningPlan(tx, asker, id)
   if (!plan.party_phone) throw new Refusal('no_phone', { name: plan.party_name })
-  const { words, money } = await readVoice(tx, asker.shop)
+  const voice = await readVoice(tx, asker.shop)
+  const body = voice.words.letter(plan.party_name, sayPlan(voice, plan))
+  return writeMessage(tx, asker.shop, { topic, about: id, recipient: plan.party_phone, body })
+}
+
+/** What is late of a plan, else what comes next. */
+export function sayPlan({ words, money }: Voice, plan: StandingPlan) {
   const say = plan.overdue_count ? words.lateInstallment : words.installment
   const due = say(money(plan.late_paisa || plan.next_paisa!), dayText(plan.next_due!))
-  const body = words.plan(
-    plan.party_name,
-    `${plan.item}, ${plan.invoice_no}`,
-    due,
-    money(plan.remaining_paisa),
-  )
-  return writeMessage(tx, asker.shop, { topic, about: id, recipient: plan.party_phone, body })
+  return words.plan(`${plan.item}, ${plan.invoice_no}`, due, money(plan.remaining_paisa))
 }
 
 async function cancel(
