@@ -2,9 +2,11 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, render, screen, waitFor } from '@testing-library/react'
 import { MemoryRouter, useLocation, useNavigate } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { StockStatus } from '../contract/stock/devices.ts'
 import { queryCache } from './foundation/connection/queryCache.ts'
 import { useSession } from './foundation/connection/session.ts'
 import { Screens } from './routes.tsx'
+import { aRecord } from './testing/blank.ts'
 import { serve, signIn } from './testing/server.ts'
 
 let goBack: () => void
@@ -47,10 +49,10 @@ test.each([
 
 test.each([
   ['/stock', '/accessories'],
-  ['/stock/summary', '/accessories'],
+  ['/stock/summary', '/accessories/reports'],
   ['/stock/opening', '/accessories'],
   ['/loans', '/accessories'],
-  ['/audit/stock', '/accessories'],
+  ['/audit/stock', '/accessories/reports'],
 ])('in a shop of accessories alone %s leads to %s', async (address, opens) => {
   signIn()
   useSession.setState(({ me }) => ({
@@ -58,6 +60,18 @@ test.each([
   }))
   open(address)
   await lands(opens)
+})
+
+test('phones that are left in such a shop are still found', async () => {
+  const status = aRecord(StockStatus)
+  serve({ 'GET /devices/stock-status': { ...status, units: { ...status.units, on_hand: 2 } } })
+  signIn()
+  useSession.setState(({ me }) => ({
+    me: { ...me!, plan: { ...me!.plan, modules: ['no_mobiles', 'accessories'] } },
+  }))
+  open('/stock')
+  await screen.findByTestId('status-cards', undefined, { timeout: 10_000 })
+  await lands('/stock')
 })
 
 test('signing out leads to the sign-in at once, and the back button does not lead in again', async () => {

@@ -1,7 +1,8 @@
 import { Suspense, useEffect } from 'react'
 import { Navigate, Outlet, type RouteObject, useLocation, useRoutes } from 'react-router'
 import { landingTopics, topicPaths } from '../contract/site-pages.ts'
-import { useSession, useTradeLines } from './foundation/connection/session.ts'
+import { useHasGoods } from './foundation/connection/reads.ts'
+import { useSession } from './foundation/connection/session.ts'
 import { LoginPage } from './foundation/signin/LoginPage.tsx'
 import { SignupPage } from './foundation/signin/SignupPage.tsx'
 import { lazyPages, loadEverything, PageSpinner } from './lazyPage.tsx'
@@ -89,18 +90,23 @@ const routeTable: RouteObject[] = [
           { path: '/payments', element: parties('PaymentsPage') },
           { path: '/expenses', element: parties('ExpensesPage') },
           {
-            element: <DevicesGuard />,
+            element: <GoodsGuard line="devices" instead={() => '/accessories/reports?kind=value'} />,
             children: [
-              { path: '/stock', element: stock('StockPage') },
               { path: '/stock/summary', element: stock('StockSummaryPage') },
-              { path: '/stock/opening', element: trade('OpeningStockPage') },
-              { path: '/exchange/new', element: trade('ExchangeWizard') },
-              { path: '/loans', element: stock('LoansPage') },
               { path: '/audit/stock', element: reports('AuditInventoryPage') },
             ],
           },
           {
-            element: <AccessoriesGuard />,
+            element: <GoodsGuard line="devices" instead={(search) => `/accessories${search}`} />,
+            children: [
+              { path: '/stock', element: stock('StockPage') },
+              { path: '/stock/opening', element: trade('OpeningStockPage') },
+              { path: '/exchange/new', element: trade('ExchangeWizard') },
+              { path: '/loans', element: stock('LoansPage') },
+            ],
+          },
+          {
+            element: <GoodsGuard line="accessories" instead={() => '/'} />,
             children: [
               { path: '/accessories', element: accessories('AccessoriesPage') },
               { path: '/accessories/reports', element: accessories('AccessoryReportsPage') },
@@ -169,17 +175,21 @@ function AppRouteGuard() {
   )
 }
 
-/**
- * A shop without phones and laptops finds its stock among the accessories. The count stays, which takes items too, and a
- * unit's own page, to which old bills lead.
- */
-function DevicesGuard() {
-  const { search } = useLocation()
-  return useTradeLines().devices ? <Outlet /> : <Navigate to={`/accessories${search}`} replace />
+interface GuardProps {
+  line: 'devices' | 'accessories'
+  /** Gets the query of the address. */
+  instead: (search: string) => string
 }
 
-function AccessoriesGuard() {
-  return useTradeLines().accessories ? <Outlet /> : <Navigate to="/" replace />
+/**
+ * A shop without phones and laptops finds its stock among the accessories, and the reports on it among theirs. The count
+ * stays, which takes items too, and a unit's own page, to which old bills lead.
+ */
+function GoodsGuard({ line, instead }: GuardProps) {
+  const { search } = useLocation()
+  const has = useHasGoods(line)
+  if (has === undefined) return <PageSpinner />
+  return has ? <Outlet /> : <Navigate to={instead(search)} replace />
 }
 
 /** The sign-in screens only fill the session; this takes the user on. */

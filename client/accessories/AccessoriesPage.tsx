@@ -28,6 +28,7 @@ import { useBarcodeScan } from '../foundation/scan/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import { jobTo } from '../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
+import { FoundElsewhere } from '../stock/list/FoundElsewhere.tsx'
 import { StockKindChips } from '../stock/list/StockKindChips.tsx'
 import { ItemForm } from './form/ItemForm.tsx'
 import { FigureOverMoney, ItemName, itemFacts, LowStockBadge } from './ItemLines.tsx'
@@ -145,6 +146,8 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
         <Column>
           {tab === 'pending' ? (
             <PendingBoxItems />
+          ) : q && items.data?.length === 0 ? (
+            <FoundElsewhere q={q} not="items" />
           ) : (
             <VirtualRows
               rows={items.data}

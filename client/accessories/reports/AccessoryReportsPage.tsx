@@ -1,5 +1,6 @@
 import { Tags } from 'lucide-react'
 import { useState } from 'react'
+import { useSearchParams } from 'react-router'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { clampRange, localDate } from '../../foundation/format/index.ts'
 import {
@@ -31,7 +32,8 @@ const daysOf = (typed: string) => Math.min(730, Math.max(7, Number(typed) || 60)
 
 /** Open to every role: the server leaves the costs out for those who may not see them. */
 export function AccessoryReportsPage() {
-  const [kind, setKind] = useState<(typeof itemReportKinds)[number]['value']>('low')
+  const asked = useSearchParams()[0].get('kind')
+  const [kind, setKind] = useState(itemReportKinds.find(({ value }) => value === asked)?.value ?? 'low')
   const [{ from, to }, setDates] = useState(() => ({ from: localDate(-29), to: localDate() }))
   const [group, setGroup] = useState<'category' | 'brand'>('category')
   const [typedDays, setTypedDays] = useState('60')

@@ -7,13 +7,14 @@ import type { DeviceFilter } from '../../../contract/stock/devices.ts'
 import type { SavedVerification } from '../../../contract/stock/id-check.ts'
 
 import type { LoanFilter } from '../../../contract/stock/loans.ts'
-import { serialKey } from '../../../contract/stock/values.ts'
+import { type DeviceCategory, serialKey } from '../../../contract/stock/values.ts'
 import type { SaleStatus } from '../../../contract/trade/values.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { findKnownParties } from './knownParties.ts'
 import { useLongList } from './longLists.ts'
 import { queryString, useInvalidateShop, useShopQuery } from './queries.ts'
 import { apiPatch, apiPost, apiRequest } from './requests.ts'
+import { useTradeLines } from './session.ts'
 import { useShopMutation } from './shopMutation.ts'
 
 /*
@@ -72,6 +73,24 @@ export const useUpdateParty = () =>
   useShopMutation('PATCH', ({ id }: PartyChanges & { id: string }) => `/api/v1/parties/${id}`, {
     body: ({ id, ...changes }) => changes,
   })
+
+/** What is on hand, of one kind of units or of everything. */
+export const useStockStatusQuery = (category: DeviceCategory | '' = '', on = true) =>
+  useShopQuery(
+    ['stock-status', category],
+    on ? `/api/v1/devices/stock-status${queryString({ category })}` : null,
+  )
+
+/**
+ * Whether the shop trades these goods, or still has some of a line that it gave up: then the way to them stays open.
+ * Undefined until that is known.
+ */
+export function useHasGoods(line: 'devices' | 'accessories'): boolean | undefined {
+  const trades = useTradeLines()[line]
+  const { data, isLoading } = useStockStatusQuery('', !trades)
+  if (trades) return true
+  return isLoading ? undefined : Boolean(data?.[line === 'devices' ? 'units' : 'items'].on_hand)
+}
 
 export const useDevicesQuery = (filters: DeviceFilter = {}) =>
   useShopQuery(['devices', filters], `/api/v1/devices${queryString(filters)}`, { search: Boolean(filters.q) })

@@ -15,7 +15,7 @@ import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { onDays } from '../askedPeriod.ts'
 import { useShopQuery } from '../connection/queries.ts'
-import { useDashboardQuery, useDayReportQuery } from '../connection/reads.ts'
+import { useDashboardQuery, useDayReportQuery, useStockStatusQuery } from '../connection/reads.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
 import { formatWhole } from '../format/numbers.ts'
 import type { Tone } from '../kit/index.ts'
@@ -69,10 +69,7 @@ export function useGlance(range: DateRange) {
     ['home-glance', auditPeriod],
     mayManage ? `/api/v1/shop-audit/overview?${auditPeriod}` : null,
   )
-  const { data: status } = useShopQuery(
-    ['stock-status-items'],
-    lines.devices ? null : '/api/v1/devices/stock-status',
-  )
+  const { data: status } = useStockStatusQuery('', !lines.devices)
 
   // A loss before, or more paid out than taken, must not read as money that came.
   const told = (label: TextKey, amount = 0) =>

@@ -1,9 +1,14 @@
 import type { PartyJourney } from '../../../contract/reports/parties.ts'
+import { useShowsPhones } from '../../foundation/connection/session.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import { Facts, Figure, Figures } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
-const profitText = (rupees?: number) => (rupees === undefined ? '—' : formatMoney(rupees))
+// In a shop of accessories alone.
+const soldTo = { en: 'Sold to them', roman: 'Inhein becha', ur: 'انہیں بیچا' }
+const boughtFrom = { en: 'Bought from them', roman: 'In se khareeda', ur: 'ان سے خریدا' }
+
+const amountText = (rupees?: number) => (rupees === undefined ? '—' : formatMoney(rupees))
 
 export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isPast: boolean }) {
   const { pick } = useUiLanguage()
@@ -20,21 +25,31 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
       {`${pick('audit.journey.later')} ${formatWhole(later)}`}
     </Facts>
   )
+  const showsPhones = useShowsPhones()(sold.phones, bought.phones)
   const whoOwes = balance > 0 ? 'audit.udhaar.theyOwe' : 'audit.udhaar.weOweShort'
   return (
     <Figures>
-      <Figure
-        label="audit.journey.soldTo"
-        help="party.j.soldTo"
-        value={formatWhole(sold.phones)}
-        note={bills(sold.bills, sold.value)}
-      />
-      <Figure
-        label="audit.journey.boughtFrom"
-        help="party.j.boughtFrom"
-        value={formatWhole(bought.phones)}
-        note={bills(bought.bills, bought.value)}
-      />
+      {showsPhones ? (
+        <>
+          <Figure
+            label="audit.journey.soldTo"
+            help="party.j.soldTo"
+            value={formatWhole(sold.phones)}
+            note={bills(sold.bills, sold.value)}
+          />
+          <Figure
+            label="audit.journey.boughtFrom"
+            help="party.j.boughtFrom"
+            value={formatWhole(bought.phones)}
+            note={bills(bought.bills, bought.value)}
+          />
+        </>
+      ) : (
+        <>
+          <Figure label={soldTo} value={amountText(sold.value)} note={bills(sold.bills)} />
+          <Figure label={boughtFrom} value={amountText(bought.value)} note={bills(bought.bills)} />
+        </>
+      )}
       <Figure
         label="audit.journey.received"
         help="party.j.received"
@@ -50,13 +65,13 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
       <Figure
         label="audit.journey.profitOnSales"
         help="party.j.profitOnSales"
-        value={profitText(sold.profit)}
+        value={amountText(sold.profit)}
       />
       {bought.phones > 0 && (
         <Figure
           label="audit.journey.profitOnSourced"
           help="party.j.profitOnSourced"
-          value={profitText(bought.sourced_profit)}
+          value={amountText(bought.sourced_profit)}
           note={`${formatWhole(bought.sourced_sold)} ${pick('audit.journey.sourcedSold')}`}
         />
       )}

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Party } from '../../../contract/parties.ts'
 import type { Direction } from '../../../contract/payments.ts'
 import type { PartyUnitRow } from '../../../contract/reports/parties.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useShowsPhones } from '../../foundation/connection/session.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
@@ -27,10 +27,12 @@ export function PartyPhonesSection({ party }: { party: Party }) {
   const { pick } = useUiLanguage()
   const { data, error, refetch } = usePartyUnitsQuery(party.id)
   const [view, setView] = useUnitsView()
+  const showsPhones = useShowsPhones()
   const [paying, setPaying] = useState<{ title: TextValue; direction: Direction; targets: BillTarget[] }>()
   if (!data) return <LoadState error={error} retry={refetch} />
 
   const { rows } = data
+  if (!showsPhones(rows.length)) return null
   const pay = (some: PartyUnitRow[]) => setPaying({ ...roles[some[0]!.role], targets: targetsOf(some, rows) })
   const close = () => setPaying(undefined)
   const Phones = view === 'brand' ? PhonesByBrand : PhoneRows

@@ -1,6 +1,6 @@
 import { useNavigate } from 'react-router'
 import type { DeviceCategory } from '../../../contract/stock/values.ts'
-import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { type TradeLines, useTradeLines } from '../../foundation/connection/session.ts'
 import { Tabs } from '../../foundation/kit/index.ts'
 
@@ -8,8 +8,8 @@ import { Tabs } from '../../foundation/kit/index.ts'
 export type DeviceKind = DeviceCategory | ''
 export type StockKind = DeviceKind | 'items' | 'part' | 'other'
 
-const stockKinds: { kind: StockKind; line?: keyof TradeLines; path?: string }[] = [
-  { kind: '' },
+const stockKinds: { kind: StockKind; line: keyof TradeLines; path?: string }[] = [
+  { kind: '', line: 'devices' },
   { kind: 'phone', line: 'mobiles' },
   { kind: 'tablet', line: 'mobiles' },
   { kind: 'watch', line: 'mobiles' },
@@ -18,9 +18,6 @@ const stockKinds: { kind: StockKind; line?: keyof TradeLines; path?: string }[] 
   { kind: 'part', line: 'accessories', path: '/accessories?category=part' },
   { kind: 'other', line: 'accessories', path: '/accessories?category=other' },
 ]
-
-export const useStockStatusQuery = (category: DeviceKind = '') =>
-  useShopQuery(['stock-status', category], `/api/v1/devices/stock-status${queryString({ category })}`)
 
 interface Props {
   value: StockKind
@@ -46,7 +43,8 @@ export function StockKindChips({ value, onChange }: Props) {
       value={value}
       onChange={choose}
       options={stockKinds
-        .filter(({ line }) => !line || lines[line])
+        // Goods that are left of a line that was given up must be found until they are sold.
+        .filter(({ kind, line }) => lines[line] || counts[kind])
         .map(({ kind }) => ({
           value: kind,
           text: `stock.kind.${kind || 'all'}` as const,

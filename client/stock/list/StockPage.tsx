@@ -26,6 +26,7 @@ import { fill, useLanguage } from '../../foundation/text/translator.ts'
 import { pickFrom, useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type ColumnSort, inColumnOrder, totalOf } from './columns.ts'
 import { FilterBar } from './FilterBar.tsx'
+import { FoundElsewhere } from './FoundElsewhere.tsx'
 import {
   countFilters,
   deviceListFilter,
@@ -88,7 +89,8 @@ function Stock({ route }: { route: URLSearchParams }) {
   function list() {
     if (!rows) return <LoadState error={error} retry={refetch} />
     if (!rows.length) {
-      const isNarrowed = question.q || modelId || mode || countFilters(filters) > 0
+      if (question.q) return <FoundElsewhere q={question.q} not="units" />
+      const isNarrowed = modelId || mode || countFilters(filters) > 0
       return isNarrowed ? (
         <EmptyNote text="common.nothingFound" />
       ) : (

@@ -1,13 +1,14 @@
 import { Headphones } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
+import { useHasGoods, useStockStatusQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatNumber, formatWhole } from '../../foundation/format/index.ts'
 import { CardList, Figure, HelpButton, ListRow, Text, tints } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import type { StockMode } from './filters.ts'
-import { type DeviceKind, useStockStatusQuery } from './StockKindChips.tsx'
+import type { DeviceKind } from './StockKindChips.tsx'
 
 interface Props {
   kind: DeviceKind
@@ -87,9 +88,9 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
 export function ItemsStockCard() {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const { accessories } = useTradeLines()
+  const hasItems = useHasGoods('accessories')
   const items = useStockStatusQuery().data?.items
-  if (!accessories || !items) return null
+  if (!hasItems || !items) return null
   return (
     <CardList>
       <ListRow

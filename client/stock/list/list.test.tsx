@@ -1,5 +1,6 @@
 import { cleanup, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { Party } from '../../../contract/parties.ts'
 import { Device } from '../../../contract/stock/devices.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { aRecord } from '../../testing/blank.ts'
@@ -85,6 +86,16 @@ test('a full list says that it is cut', async () => {
   serve({ 'GET /devices': Array.from({ length: 500 }, (_, i) => aRecord(Device, { id: `${i}` })) })
   await openScreen(<StockPage />)
   expect(screen.getByTestId('list-cut').textContent).toContain('500')
+})
+
+test('a name that only has a khata is found from the search for stock', async () => {
+  serve({
+    'GET /devices': [],
+    'GET /parties': [aRecord(Party, { name: 'Rashid Mehmood' })],
+  })
+  await openScreen(<StockPage />, 'owner', '/?q=Rashid')
+  await screen.findByText('Rashid Mehmood')
+  expect(screen.queryByText('Nothing found')).toBeNull()
 })
 
 test('a list that failed is no empty shop', async () => {

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { StockWorth } from '../../../contract/stock/shelf.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { useTallyAccessQuery } from '../../foundation/connection/reads.ts'
+import { useStockStatusQuery, useTallyAccessQuery } from '../../foundation/connection/reads.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatWhole, lakhs, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -23,7 +23,6 @@ import {
 import { jobTo } from '../../foundation/shell/jobs.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { BrandMark } from '../list/DeviceRow.tsx'
-import { useStockStatusQuery } from '../list/StockKindChips.tsx'
 import { ItemsStockCard } from '../list/StockStatusCards.tsx'
 import { TallyCard } from './TallyCard.tsx'
 

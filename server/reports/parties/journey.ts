@@ -48,7 +48,7 @@ async function readJourney(
 async function followParty(tx: Transaction, shop: string, id: string, day: Day) {
   const party = await readKhata(tx, shop, id)
   const dealings = await listDealings(tx, shop, id, day)
-  const kept = await countKeptPhones(tx, shop, id, day)
+  const kept = await sumKeptLines(tx, shop, id, day)
   const { balance_paisa } = await tx.one<{ balance_paisa: Paisa }>(sql`
     select coalesce(sum(debit_paisa - credit_paisa), 0)::bigint as balance_paisa
     from journal_line where shop_id = ${shop} and party_id = ${id} and day <= ${day}`)
@@ -126,24 +126,25 @@ function listDealings(tx: Transaction, shop: string, party: string, day: Day) {
   )
 }
 
-function countKeptPhones(tx: Transaction, shop: string, party: string, day: Day) {
-  const wasKept = sql`line.device_id is not null and not line.is_void and line.day <= ${day} and (
+/** The phones that stayed where they were sold to, and the profit: on the sales to him that of all goods. */
+function sumKeptLines(tx: Transaction, shop: string, party: string, day: Day) {
+  const wasKept = sql`not line.is_void and line.day <= ${day} and (
     line.return_id is null or (select day from bill_return where shop_id = line.shop_id and id = line.return_id) > ${day}
   )`
-  const hisPhones = (bill: 'sale' | 'purchase') => sql`
+  const hisLines = (bill: 'sale' | 'purchase') => sql`
     from ${rawSql(bill)} bill join ${rawSql(bill)}_line line on line.shop_id = bill.shop_id and line.${rawSql(bill)}_id = bill.id
     where bill.shop_id = ${shop} and bill.party_id = ${party} and ${wasKept}`
   return tx.one<
     Record<'sold' | 'profit_paisa' | 'bought' | 'sourced_sold' | 'sourced_profit_paisa', number>
   >(sql`
-    with sold as (select ${lineProfitPaisa} as profit ${hisPhones('sale')}),
-    bought as (select line.device_id, line.round ${hisPhones('purchase')}),
+    with sold as (select line.device_id, ${lineProfitPaisa} as profit ${hisLines('sale')}),
+    bought as (select line.device_id, line.round ${hisLines('purchase')} and line.device_id is not null),
     sold_on as (
       select ${lineProfitPaisa} as profit
       from bought join sale_line line on line.shop_id = ${shop} and line.device_id = bought.device_id and line.round = bought.round
       where ${wasKept}
     )
-    select (select count(*) from sold) as sold, (select coalesce(sum(profit), 0)::bigint from sold) as profit_paisa,
+    select (select count(device_id) from sold) as sold, (select coalesce(sum(profit), 0)::bigint from sold) as profit_paisa,
       (select count(*) from bought) as bought, (select count(*) from sold_on) as sourced_sold,
       (select coalesce(sum(profit), 0)::bigint from sold_on) as sourced_profit_paisa`)
 }

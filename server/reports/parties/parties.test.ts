@@ -1,7 +1,18 @@
 import { expect, test } from 'vitest'
 import { sumOf } from '../../../contract/money.ts'
 import type { OpenBalances, PartyJourney, PartyUnits } from '../../../contract/reports/parties.ts'
-import { addParty, buy, enterPhone, newImei, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
+import {
+  addParty,
+  buy,
+  enterItem,
+  enterPhone,
+  newImei,
+  phoneLine,
+  piecesOf,
+  saved,
+  sell,
+  unitAt,
+} from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { days, goTo } from '../../testing/worked-example.ts'
 
@@ -240,4 +251,14 @@ test('the journey tells how things stood on a day: a later return has not happen
   expect(String((await owner.get(`/exports${path}?format=csv`)).body)).toContain(purchase.no)
   const salesman = await hire('salesman')
   for (const root of ['/shop-audit', '/exports']) expect((await salesman.get(root + path)).status).toBe(403)
+})
+
+test('the profit on a person counts covers too, and his phones are counted alone', async () => {
+  const { owner } = await startShop()
+  const cover = await enterItem(owner, { opening_cost: 200 })
+  const ali = await addParty(owner)
+  await sell(owner, { party_id: ali.id, misc: [piecesOf(cover, 2, 500)] })
+  expect(await saved(owner.get(`/shop-audit/parties/${ali.id}/journey`))).toMatchObject({
+    sold: { phones: 0, bills: 1, value: 1_000, profit: 600 },
+  })
 })

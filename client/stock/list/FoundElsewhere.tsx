@@ -1,0 +1,74 @@
+import { useNavigate } from 'react-router'
+import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
+import { useHasGoods, usePartiesQuery } from '../../foundation/connection/reads.ts'
+import { CardList, EmptyNote, ListRow, PartyBalance, Section } from '../../foundation/kit/index.ts'
+import { DeviceRow } from './DeviceRow.tsx'
+
+const mostShown = 10
+
+/**
+ * In the place of a list in which nothing has the typed name: the people and the other goods that have it. The home screen
+ * has one search for all of them.
+ */
+export function FoundElsewhere({ q, not }: { q: string; not: 'units' | 'items' }) {
+  const navigate = useNavigate()
+  const query = queryString({ q, limit: mostShown })
+  const search = { search: true }
+  const { data: people = [] } = usePartiesQuery({ q })
+  const { data: units = [] } = useShopQuery(
+    ['devices', 'elsewhere', q],
+    not === 'items' ? `/api/v1/devices${query}` : null,
+    search,
+  )
+  const { data: items = [] } = useShopQuery(
+    ['accessories', 'elsewhere', q],
+    useHasGoods('accessories') && not === 'units' ? `/api/v1/accessories${queryString({ q })}` : null,
+    search,
+  )
+  if (!people.length && !units.length && !items.length) return <EmptyNote text="common.nothingFound" />
+  return (
+    <div data-testid="found-elsewhere" className="space-y-4">
+      {people.length > 0 && (
+        <Section title="party.title">
+          <CardList>
+            {people.slice(0, mostShown).map(({ id, name, phone, balance }) => (
+              <ListRow
+                key={id}
+                whole
+                title={name}
+                sub={phone && <span className="number">{phone}</span>}
+                right={<PartyBalance value={balance} />}
+                onClick={() => navigate(`/parties/${id}`)}
+              />
+            ))}
+          </CardList>
+        </Section>
+      )}
+      {units.length > 0 && (
+        <Section title="stock.title">
+          <CardList>
+            {units.map((unit) => (
+              <DeviceRow key={unit.id} d={unit} onClick={() => navigate(`/stock/${unit.id}`)} />
+            ))}
+          </CardList>
+        </Section>
+      )}
+      {items.length > 0 && (
+        <Section title="acc.title">
+          <CardList>
+            {items.slice(0, mostShown).map(({ id, name, variant, qty }) => (
+              <ListRow
+                key={id}
+                whole
+                title={name}
+                sub={variant}
+                right={<span className="number">{qty}</span>}
+                onClick={() => navigate(`/accessories/${id}`)}
+              />
+            ))}
+          </CardList>
+        </Section>
+      )}
+    </div>
+  )
+}
