@@ -35,6 +35,12 @@ const ofColleague: TextValue = {
     '{{name}} ne banaya. Isi naam se jayega: jab {{name}} yahan login kare, ya maalik ya manager bhej de.',
   ur: '{{name}} نے بنایا۔ اسی نام سے جائے گا: جب {{name}} یہاں لاگ اِن کرے، یا مالک یا منیجر بھیج دے۔',
 }
+/** Earlier versions noted no name. */
+const ofAnother: TextValue = {
+  en: 'Made by another user. It goes in his name: when he logs in here, or when an owner or manager sends it.',
+  roman: 'Kisi aur ne banaya. Usi ke naam se jayega: jab woh yahan login kare, ya maalik ya manager bhej de.',
+  ur: 'کسی اور نے بنایا۔ اسی کے نام سے جائے گا: جب وہ یہاں لاگ اِن کرے، یا مالک یا منیجر بھیج دے۔',
+}
 const ofUnknown: TextValue = {
   en: 'It is not known who made this. An owner or manager can send it in his own name.',
   roman: 'Maloom nahi yeh kis ne banaya. Maalik ya manager isay apne naam se bhej sakta hai.',
@@ -57,13 +63,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
         {item.label}
       </p>
       <p className="number w-fit text-sm text-muted">{formatDateTime(item.createdAt)}</p>
-      {!isOwn && inShop && (
-        <Text
-          text={item.userName ? { en: fill(pick(ofColleague), { name: item.userName }) } : ofUnknown}
-          size="sm"
-          className="mt-1"
-        />
-      )}
+      {!isOwn && inShop && <Text text={whose(item, pick)} size="sm" className="mt-1" />}
       {isRefused && (
         <>
           <p dir="auto" className="mt-1 text-sm text-payable">
@@ -110,6 +110,11 @@ function WaitingCard({ item }: { item: OutboxItem }) {
       />
     </li>
   )
+}
+
+const whose = ({ userId, userName }: OutboxItem, pick: (text: TextValue) => string): TextValue => {
+  if (userName) return { en: fill(pick(ofColleague), { name: userName }) }
+  return userId ? ofAnother : ofUnknown
 }
 
 /** The PIN goes along with the sale, and is kept nowhere. */
