@@ -34,13 +34,18 @@ function atTheTill(visit: Visit) {
   const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
   const tap = (key: TextKey) => press(say(key))
   const write = (key: TextKey, text: string) => page.getByLabel(say(key), { exact: true }).last().fill(text)
+  /** Pressed again where the last sheet was still closing. */
+  const go = (fkey: string, path: string) =>
+    expect
+      .poll(() => page.keyboard.press(fkey).then(() => page.url()), { interval: 2_000, timeout: 30_000 })
+      .toContain(path)
   return {
     press,
     tap,
     write,
     key: (name: string) => page.keyboard.press(name),
     async spend(amount: number) {
-      await page.keyboard.press('F8')
+      await go('F8', '/expenses')
       await tap('expense.new')
       await page
         .getByRole('dialog')
@@ -51,7 +56,7 @@ function atTheTill(visit: Visit) {
       await page.getByRole('dialog').waitFor({ state: 'detached' })
     },
     async receive(amount: number) {
-      await page.keyboard.press('F4')
+      await go('F4', '/khata')
       // Its name goes on: what the shopkeeper says.
       await page.getByRole('button', { name: say('counter.gotMoney') }).click()
       await page.getByRole('dialog').getByText('Sajid Butt').click()
@@ -62,7 +67,7 @@ function atTheTill(visit: Visit) {
       await page.getByRole('dialog').waitFor({ state: 'detached' })
     },
     async sell(barcode: string, price: number) {
-      await page.keyboard.press('F2')
+      await go('F2', '/sale/new')
       await page.getByRole('heading', { name: say('counter.sell') }).waitFor()
       await page.getByTestId('cart-line').waitFor({ state: 'detached' })
       await scanCode(page, barcode)
