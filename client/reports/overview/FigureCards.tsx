@@ -16,9 +16,9 @@ const beforeExpenses = {
 const afterExpenses = { en: 'after expenses', roman: 'kharche nikaal kar', ur: 'خرچے نکال کر' }
 
 const forPhones = {
-  en: '+ {{n}} in exchanged phones',
-  roman: '+ {{n}} ke phone exchange mein',
-  ur: '+ {{n}} کے فون ایکسچینج میں',
+  en: 'and {{n}} in exchanged phones',
+  roman: 'aur {{n}} ke phone exchange mein',
+  ur: 'اور {{n}} کے فون ایکسچینج میں',
 }
 
 /** What was traded in the period, and in its month. */
