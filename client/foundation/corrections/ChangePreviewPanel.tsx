@@ -74,7 +74,8 @@ function Blocked({ pv }: { pv: ChangePreview }) {
     >
       <div className="flex items-center gap-2">
         <TriangleAlert size={18} className="shrink-0 text-gold" />
-        <Text text="ret.pv.wrongKind" bold />
+        {/* A customer's return goes to no seller, and neither does the undoing of one. */}
+        <Text text={pv.undo || pv.kind === 'sale' ? 'delchk.title' : 'ret.pv.wrongKind'} bold />
       </div>
       {pv.blockers?.map((blocker, i) => (
         <p key={i} data-testid={`pv-blocker-${blocker.code}`}>

@@ -122,7 +122,7 @@ function Steps({ phone, setPhone, onDone }: Pick<Props, 'phone' | 'setPhone'> & 
   const valid = isValidPhone(phone)
   return (
     <Form onSubmit={noSender ? askForHelp : sendCode}>
-      <Text text="otp.hint" />
+      {!noSender && <Text text="otp.hint" />}
       <PhoneField label="auth.phone" value={phone} onChange={setPhone} />
       {asked && <Alert text={`auth.forgotSent_${asked}`} kind={asked === 'none' ? 'info' : 'success'} />}
       {noSender && <Alert text="otp.noSender" kind="info" />}

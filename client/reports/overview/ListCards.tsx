@@ -36,11 +36,14 @@ export const PeopleCards = ({ overview: { show_cost, dues, payments }, range }: 
   </>
 )
 
+/** Without the word on the profit, which staff don't see. */
+const mostSold = { en: 'Top sold', roman: 'Sab se zyada bike', ur: 'سب سے زیادہ بکے' }
+
 export const GoodsCards = ({ overview, range }: Props) => (
   <>
     <OverviewCard
       id="top-sold"
-      title="ov.topSold"
+      title={overview.show_cost ? 'ov.topSold' : mostSold}
       help="ov.top"
       to={onDays('/audit/products?preset=custom', range)}
     >

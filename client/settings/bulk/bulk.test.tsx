@@ -39,7 +39,7 @@ test('Import after a lost answer goes under the same key, and another file under
   }
   answers['POST /bulk/import/:kind'] = aRecord(BulkImportResult, { counts, created })
   await tap(button('Import'))
-  await screen.findByText('12 phones · 1 purchase bills')
+  await screen.findByText('12 phones · 1 purchase bill')
   screen.getByText('5 rows saved · 5 left out')
   expect(screen.queryByTestId('bulk-check')).toBeNull()
 

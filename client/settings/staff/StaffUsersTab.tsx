@@ -20,12 +20,13 @@ import {
   VirtualRows,
   WithHelp,
 } from '../../foundation/kit/index.ts'
+import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
 import { initialOf } from './PersonCard.tsx'
 
 export function StaffUsersTab() {
   const staff = useShopQuery(['staff'], '/api/v1/staff')
   const myId = useSession((session) => session.me?.user.id)
-  const [open, setOpen] = useState<StaffUser | 'new'>()
+  const [open, setOpen] = useState<StaffUser | 'new' | 'my PIN'>()
   const close = () => setOpen(undefined)
   return (
     <>
@@ -49,12 +50,21 @@ export function StaffUsersTab() {
                 {!user.is_active && <Badge text="staff.disabled" tone="bad" />}
               </span>
             }
-            onClick={user.id === myId || user.role === 'owner' ? undefined : () => setOpen(user)}
+            // His own role and password nobody changes here, but his PIN: the price rules send the owner here for it.
+            onClick={
+              user.id === myId
+                ? () => setOpen('my PIN')
+                : user.role === 'owner'
+                  ? undefined
+                  : () => setOpen(user)
+            }
           />
         )}
       </VirtualRows>
       {open === 'new' ? (
         <NewUserSheet onClose={close} />
+      ) : open === 'my PIN' ? (
+        <SetPinSheet open onClose={close} />
       ) : (
         open && <UserSheet opened={open} onClose={close} />
       )}

@@ -16,6 +16,7 @@ interface Props {
 
 /** Has this phone been in the shop before? */
 export function ImeiLookupSheet({ onOpenDevice, onBuy }: Props) {
+  const { pick } = useUiLanguage()
   const [imei, setImei] = useState('')
   const { data, error, isFetching, refetch } = useImeiLookupQuery(imei)
   // Else the page behind would take the scan, and open the unit or search for it.
@@ -24,7 +25,7 @@ export function ImeiLookupSheet({ onOpenDevice, onBuy }: Props) {
     <div className="space-y-3">
       <ImeiField
         label="stock.imei"
-        placeholder="stock.imeiPlaceholder"
+        placeholder={pick('stock.imeiPlaceholder')}
         autoFocus
         value={imei}
         onChange={setImei}
