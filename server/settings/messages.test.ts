@@ -365,8 +365,7 @@ test('what is due by a day is reminded by itself: one message a person and day, 
     if (day === 12) await saved(owner.post(`/installments/${plan}/collect`, { amount: 10_000 }))
   }
   expect(told).toEqual([
-    '4 that you took',
-    '5 due on',
+    '5 due on that you took',
     '8 late that you took',
     '11 late that you took',
     '14 that you took',

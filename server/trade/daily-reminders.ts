@@ -61,9 +61,9 @@ export const remindersWorker = dailyWorker(
 
 interface DatedLending {
   party_id: string
-  /** Should have come back by now. */
+  /** Should have come back. */
   due_paisa: Paisa
-  /** With a return date, reached or not. */
+  /** With a return date, passed or not. */
   dated_paisa: Paisa
 }
 
@@ -71,7 +71,7 @@ async function readDatedLending(tx: Transaction, shop: string, day: Day) {
   const rows = await listLong<DatedLending>(
     tx,
     sql`
-    select party_id, coalesce(sum(open_paisa) filter (where due_date <= ${day}), 0)::bigint as due_paisa,
+    select party_id, coalesce(sum(open_paisa) filter (where due_date < ${day}), 0)::bigint as due_paisa,
       sum(open_paisa)::bigint as dated_paisa
     from payment
     where shop_id = ${shop} and is_lending and direction = 'out' and open_paisa > 0 and due_date is not null
