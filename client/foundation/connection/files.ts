@@ -15,13 +15,30 @@ export async function fileBlobUrl(path: string, shopId?: string): Promise<string
   return URL.createObjectURL(await answer.blob())
 }
 
+const longestSide = 2000
+
+/** A camera's photo has many megabytes, and somebody waits while it goes up. This keeps a card's small print readable. */
+export async function shrinkPhoto(photo: File): Promise<File> {
+  if (photo.size < 600_000) return photo
+  try {
+    const picture = await createImageBitmap(photo)
+    const scale = Math.min(1, longestSide / Math.max(picture.width, picture.height))
+    const canvas = new OffscreenCanvas(Math.round(picture.width * scale), Math.round(picture.height * scale))
+    canvas.getContext('2d')!.drawImage(picture, 0, 0, canvas.width, canvas.height)
+    picture.close()
+    return new File([await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 })], 'photo.jpg')
+  } catch {
+    return photo
+  }
+}
+
 /** Offered only where the server can read photos (`useAiStatusQuery`). */
 export async function readPhotoWithAi<Kind extends keyof PhotoReadings>(
-  photo: File | Blob,
+  photo: File,
   kind: Kind,
 ): Promise<PhotoReadings[Kind]> {
-  const name = (photo instanceof File && photo.name) || 'photo.jpg'
-  const answer = await sendFile(`/api/v1/ai/read-photo?kind=${kind}`, photo, name, [
+  const small = await shrinkPhoto(photo)
+  const answer = await sendFile(`/api/v1/ai/read-photo?kind=${kind}`, small, small.name || 'photo.jpg', [
     'ai_failed',
     'Could not read the photo',
     'تصویر پڑھی نہیں جا سکی',
