@@ -166,9 +166,13 @@ test("a provider's visit stands in the shop's log, and is no use of the shop", a
   expect((await provider.get('/me', inShop)).body).toMatchObject({ active_shop_id: shop.id })
   expect(await listLog(shop.id)).toEqual(['create', 'provider_visit'])
 
+  const { body: here } = await provider.get(`/admin/business/shops?q=${shop.owner_phone}`)
+  expect(here).toMatchObject([{ shop_id: shop.id, install_version: expect.stringMatching(/^\d+\.\d+/) }])
   await provider.patch(`/admin/shops/${shop.id}/deployment`, { deployment: 'local' })
   const local = async () => (await provider.get('/admin/business/shops?deployment=local')).body
-  expect(await local()).toMatchObject([{ shop_id: shop.id, online: false, last_used_at: null }])
+  expect(await local()).toMatchObject([
+    { shop_id: shop.id, online: false, last_used_at: null, install_version: null },
+  ])
   await logIn(shop.owner_phone, 'first word')
   expect(await local()).toMatchObject([{ online: true, last_used_at: expect.any(String) }])
 })

@@ -1,9 +1,12 @@
+import { readFileSync } from 'node:fs'
 import type { UsageCounts } from '../../contract/control.ts'
 import { startOfDay } from '../../contract/days.ts'
 import { listTexts, noSql, sql, type Transaction } from '../core/database/database.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
 import { asProvider, customerRows, matching, visit } from './customers.ts'
+
+const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'))
 
 /** Who uses the product, counted by customer. Those in the bin are left out. */
 export const usage = subject((on) => {
@@ -41,10 +44,10 @@ async function listUsage(
   { at }: SignedIn,
   { q, deployment }: RequestTo<'GET /admin/business/shops'>,
 ) {
-  // No install on a shop's own PC tells this server its version.
+  // An install on a shop's own PC does not tell this server its version.
   const shops = sql`
     select business.id as organisation_id, shop.id as shop_id, shop.name, shop.city, deployment, ${isInUse(at)} as online,
-      moment(used.at) as last_used_at, null as install_version
+      moment(used.at) as last_used_at, case deployment when 'cloud' then ${version}::text end as install_version
     from ${customerRows} ${lastUse}
     where deleted_at is null ${deployment ? sql`and deployment = ${deployment}` : noSql} ${matching(q)}
     order by used.at desc nulls last, shop.name, shop.id`
