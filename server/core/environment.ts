@@ -25,7 +25,7 @@ function namesSender(url: string) {
   return /@|%40/.test(parts?.searchParams.get('from') ?? parts?.username ?? '')
 }
 
-const Environment = z.object({
+const Settings = z.object({
   PORT: z.coerce.number().int().min(0).max(65535).default(4600),
   HOST: z.string().default('0.0.0.0'),
   DATA_DIR: z
@@ -91,6 +91,11 @@ const Environment = z.object({
   TRUST_CLOCK: flag.default(false),
   /** For tests: an answer that is not as `contract` declares it is a fault. */
   CHECK_ANSWERS: flag.default(false),
+})
+
+const Environment = Settings.refine(({ AI_URL, AI_MODEL }) => !AI_URL || AI_MODEL, {
+  path: ['AI_MODEL'],
+  message: 'must name the model that the service at AI_URL is to use',
 })
 
 /** What the provider sets through the environment. Each has a default that serves a shop on one machine. */

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
-import { afterAll, expect, test, vi } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import texts from '../../../client/texts/ai.json' with { type: 'json' }
 import { buildApp } from '../../app.ts'
 import { readEnvironment } from '../../core/environment.ts'
@@ -193,8 +193,9 @@ test('a service chooses the look-ups, and gets only what the asker may see; a st
 })
 
 test('a photo is read, a failure is not counted, and the day has its limit', async () => {
-  vi.spyOn(console, 'error').mockImplementationOnce(() => {})
   const { id, owner } = await startShop()
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
   const card = {
     cnic: '3520212345671',
     name: 'Ali Raza',
@@ -203,9 +204,14 @@ test('a photo is read, a failure is not counted, and the day has its limit', asy
     dob: '01.02.1990',
     issue: 'unknown',
   }
-  const { post } = await withService([500, { content: `\`\`\`json\n${JSON.stringify(card)}\n\`\`\`` }], '1')
+  const endless = { content: 'a'.repeat(1_000_000) }
+  const { post } = await withService(
+    [500, endless, { content: `\`\`\`json\n${JSON.stringify(card)}\n\`\`\`` }],
+    '1',
+  )
   const read = async () => post(id, owner, '/read-photo?kind=cnic', ...(await formWith(png, 'card.png')))
-  expect((await read()).error.code).toBe('ai_failed')
+  expect([(await read()).error.code, (await read()).error.code]).toEqual(['ai_failed', 'ai_failed'])
+  expect(logged.mock.calls).toEqual(Array(2).fill([expect.stringMatching(`^20.*Z .*${id}: `)]))
   expect(await read()).toEqual({
     ...card,
     cnic: '35202-1234567-1',
@@ -215,6 +221,7 @@ test('a photo is read, a failure is not counted, and the day has its limit', asy
   })
   expect((await read()).error.code).toBe('assistant_limit')
 
+  expect(() => readEnvironment({ AI_URL: 'http://localhost/chat' })).toThrow('AI_MODEL: must name')
   const off = await withService([], '0')
   expect((await off.post(id, owner, '/chat', { question: 'sales' })).error.code).toBe('assistant_off')
 })

@@ -29,14 +29,14 @@ export const assistant = (environment: Environment) =>
       if (!limit) throw new Refusal('assistant_off')
       return counted(database, asker, limit, () =>
         service
-          ? answerByService(service, database, asker, question)
+          ? answerByService(service(asker.shop), database, asker, question)
           : database.snapshot((tx) => answerPlainly(tx, asker, question)),
       )
     })
 
     on.post('/ai/read-photo', { ...asking, uploadMegabytes: 8 }, (database, asker, { kind, file }) => {
       if (!service) throw new Refusal('no_photo_reader')
-      return counted(database, asker, limit, () => readPhoto(service, kind, file.bytes))
+      return counted(database, asker, limit, () => readPhoto(service(asker.shop), kind, file.bytes))
     })
   })
 

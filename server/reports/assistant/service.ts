@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import type { Environment } from '../../core/environment.ts'
 import { Refusal } from '../../core/http/refusal.ts'
+import { logFailure, post } from '../../core/outside.ts'
 
 const Reply = z.object({
   content: z.string().nullish(),
@@ -17,26 +18,20 @@ export type Service = (request: {
   tool_choice?: 'none'
 }) => Promise<z.output<typeof Reply>>
 
-/** The service that the provider has set up, or nothing. */
-export function openService({ AI_URL, AI_KEY, AI_MODEL }: Environment): Service | null {
-  if (!AI_URL || !AI_MODEL) return null
-  return async (request) => {
-    try {
-      const answer = await fetch(AI_URL, {
-        method: 'POST',
-        headers: { 'content-type': 'application/json', ...(AI_KEY && { authorization: `Bearer ${AI_KEY}` }) },
-        body: JSON.stringify({ model: AI_MODEL, ...request }),
-        signal: AbortSignal.timeout(40_000),
-      })
-      if (!answer.ok) throw new Error(`It answered ${answer.status}.`)
-      const completion = Completion.safeParse(await answer.json().catch(() => null))
-      if (!completion.success) throw new Error('Its answer is no completion.')
-      return completion.data.choices[0].message
-    } catch (error) {
-      // Never what was sent or came back: it holds names, and perhaps an ID card.
-      console.error(`The assistant's service failed: ${(error as Error).message}`)
-      throw new Refusal('ai_failed')
+/** The service that the provider has set up, or nothing. The shop is named in his log, not to the service. */
+export function openService({ AI_URL, AI_KEY, AI_MODEL }: Environment): ((shop: string) => Service) | null {
+  if (!AI_URL) return null
+  return (shop) => async (request) => {
+    const reply = await post(AI_URL, AI_KEY, { model: AI_MODEL, ...request }, AbortSignal.timeout(40_000))
+    const fail = (cause: string) => {
+      logFailure("The assistant's service", shop, cause)
+      return new Refusal('ai_failed')
     }
+    if (reply.is !== 'answered') throw fail(reply.cause)
+    if (reply.status < 200 || reply.status > 299) throw fail(`It answered ${reply.status}`)
+    const completion = Completion.safeParse(readJson(reply.body))
+    if (!completion.success) throw fail('Its answer is no completion')
+    return completion.data.choices[0].message
   }
 }
 
