@@ -164,7 +164,7 @@ async function* readTable(
     const next = await database.snapshot((tx) =>
       tx.list<{ text: string; place: string[] }>(sql`
         select to_json(kept)::text as text, array[${texts}] as place
-        from (select * from "${rawSql(name)}" where (${which}) ${after} order by ${place} limit 1000) found,
+        from (select * from "${rawSql(name)}" where (${which}) ${after} order by ${place} limit 500) found,
           lateral (select ${kept}) kept`),
     )
     if (!next.length) break
