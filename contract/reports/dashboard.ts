@@ -33,6 +33,8 @@ export const DashboardFigures = record({
   lending_we_owe_due: z.number(),
   /** Nights since the last backup on which none could be made. Only the owner is told. */
   missing_backups: z.number(),
+  /** Messages of the last seven days that did not go. Only the owner is told. */
+  failed_messages: z.number(),
 })
 export type DashboardFigures = z.output<typeof DashboardFigures>
 

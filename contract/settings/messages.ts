@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { moment, money, record } from '../answers.ts'
-import { id, LongListQuery, optionalText, phone, timeOfDay } from '../fields.ts'
+import { id, LongListQuery, optionalText, phone, queryFlag, timeOfDay } from '../fields.ts'
 
 /** A message that the server wrote: sent by itself where it can, else by hand through `link`. */
 export const NotificationMessage = record({
@@ -72,7 +72,10 @@ export const NotificationProvider = record({ whatsapp_api: z.boolean(), email: z
 export type NotificationProvider = z.output<typeof NotificationProvider>
 
 export const messagesApi = {
-  'GET /notifications': { query: LongListQuery, answer: z.array(NotificationMessage) },
+  'GET /notifications': {
+    query: LongListQuery.extend({ failed: queryFlag }),
+    answer: z.array(NotificationMessage),
+  },
   'POST /notifications/:id/mark-sent': {},
   'GET /notifications/settings': { answer: NotificationSettings },
   'PUT /notifications/settings': { body: NotificationSettingsRequest, answer: NotificationSettings },

@@ -103,6 +103,9 @@ export async function lastSent(
   return at
 }
 
+/** What did not go and may still matter: the owner is told of it. */
+export const hasFailed = sql`(status = 'failed' and message.created_at > now() - interval '7 days')`
+
 export const listMessages = async (tx: Transaction, which: Sql) =>
   (await tx.list<MessageRow>(sql`select ${messageColumns} from message where ${which}`)).map(toMessage)
 

@@ -5,6 +5,7 @@ import { sumMoney } from '../books/cash-accounts.ts'
 import { sumKhatas } from '../books/khata.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { hasFailed } from '../core/messages.ts'
 import { countDueLending } from '../money/lending.ts'
 import { checkOpen, onHand, onShelf } from '../stock/unit-sql.ts'
 import { countDueInstallments } from '../trade/installments/plans.ts'
@@ -34,7 +35,9 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
   const week = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
   const { installments_overdue, installments_due_today } = await countDueInstallments(tx, shop, day)
   const { lending_late, lending_we_owe_due } = await countDueLending(tx, shop, day)
-  const { missing } = await tx.one<{ missing: number }>(sql`select count(*) as missing from missing_backup`)
+  const forOwner = await tx.one<Pick<DashboardFigures, 'missing_backups' | 'failed_messages'>>(sql`
+    select (select count(*) from missing_backup) as missing_backups,
+      (select count(*) from message where shop_id = ${shop} and ${hasFailed}) as failed_messages`)
   return {
     stock_value_cost: toRupees(goods.cost_value_paisa),
     stock_value_asking: toRupees(goods.asking_value_paisa),
@@ -51,7 +54,7 @@ async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFi
     installments_due_today,
     lending_late,
     lending_we_owe_due,
-    missing_backups: asker.user.role === 'owner' ? missing : 0,
+    ...(asker.user.role === 'owner' ? forOwner : { missing_backups: 0, failed_messages: 0 }),
   }
 }
 

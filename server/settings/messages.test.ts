@@ -186,6 +186,8 @@ test('what fails says so and is tried again, unless it was sent by hand or its b
     Array(6).fill({ status: 'failed', error: expect.stringContaining('did not take') }),
   )
   expect(JSON.stringify(logged.mock.calls)).not.toContain('a wrong one')
+  const toldAtHome = async () => (await owner.get('/reports/dashboard')).body.failed_messages
+  expect([await toldAtHome(), (await owner.get('/notifications?failed=true')).body]).toEqual([6, failed])
 
   const byHand = failed.find(({ recipient, link }) => link && recipient === '03210000002')!
   await saved(owner.post(`/notifications/${byHand.id}/mark-sent`))
@@ -194,6 +196,8 @@ test('what fails says so and is tried again, unless it was sent by hand or its b
   await goTo('2025-03-03', '12:05')
   await server.runDue()
   expect([texts.map(({ phone }) => phone), mails]).toEqual([['923210000001'], []])
+  // The e-mails of the two bills that are left.
+  expect(await toldAtHome()).toBe(2)
 })
 
 test('a server without services leaves the messages to the one that has them', async () => {

@@ -1,18 +1,18 @@
 import { logActivity } from '../core/activity.ts'
-import { sql } from '../core/database/database.ts'
+import { noSql, sql } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, mayManage, owner, shopStaff, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
-import { listChannels, listMessages } from '../core/messages.ts'
+import { hasFailed, listChannels, listMessages } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 import { planDaily } from './daily.ts'
 
 /** The messages that the server wrote for the shop, and which ones the owner wants. */
 export const messages = subject((on) => {
-  on.get('/notifications', { who: shopStaff }, async (tx, asker, { before }) =>
+  on.get('/notifications', { who: shopStaff }, async (tx, asker, { before, failed }) =>
     listMessages(
       tx,
-      sql`${mayRead(asker)} and ${await nextRows(tx, asker.shop, 'message', before, ['created_at'])}`,
+      sql`${mayRead(asker)} ${failed ? sql`and ${hasFailed}` : noSql} and ${await nextRows(tx, asker.shop, 'message', before, ['created_at'])}`,
     ),
   )
 

@@ -146,7 +146,8 @@ export const usePaymentsQuery = (filters: { date_from?: Day; date_to?: Day } = {
 
 export const useNotificationSettingsQuery = (on = true) =>
   useShopQuery(['notif-settings'], on ? '/api/v1/notifications/settings' : null)
-export const useMessagesQuery = () => useLongList(['messages'], '/api/v1/notifications')
+export const useMessagesQuery = (failed: boolean) =>
+  useLongList(['messages', failed], `/api/v1/notifications${queryString({ failed: failed || undefined })}`)
 
 export const useDashboardQuery = () => useShopQuery(['dashboard'], '/api/v1/reports/dashboard')
 export const useDayReportQuery = ({ from, to }: { from: Day; to: Day }) =>

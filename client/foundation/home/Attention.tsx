@@ -7,6 +7,7 @@ import {
   Headphones,
   IdCard,
   type LucideIcon,
+  MessageCircleWarning,
   Wrench,
 } from 'lucide-react'
 import { Link } from 'react-router'
@@ -33,6 +34,7 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
       ['lendLate', figures.lending_late, lending('get'), HandCoins],
       ['lendWeOwe', figures.lending_we_owe_due, lending('give'), HandCoins],
       ['missingBackups', figures.missing_backups, '/more/bulk', DatabaseBackup],
+      ['failedMessages', figures.failed_messages, '/more/notifications?failed=true', MessageCircleWarning],
       ['lowStock', accessories ? figures.low_stock_items : 0, '/accessories?tab=low', Headphones],
     ] as const
   ).filter(([, n]) => n > 0)

@@ -17,10 +17,10 @@ import {
 } from '../../foundation/kit/index.ts'
 import { chatLinkOf } from '../../parties/khata/chat.ts'
 
-export function MessageList() {
-  const messages = useMessagesQuery()
+export function MessageList({ failed }: { failed: boolean }) {
+  const messages = useMessagesQuery(failed)
   return (
-    <Section title="notif.queue" help="notif.queue">
+    <Section title={failed ? 'notif.failed' : 'notif.queue'} help="notif.queue">
       <VirtualRows {...messages} empty="notif.none" keyOf={(message) => message.id}>
         {(message) => <MessageRow message={message} />}
       </VirtualRows>
@@ -40,7 +40,7 @@ function MessageRow({ message }: { message: NotificationMessage }) {
   const refresh = useInvalidateShop()
   const mark = useMutation({
     mutationFn: () => apiPost(`/api/v1/notifications/${id}/mark-sent`),
-    onSuccess: () => refresh('messages'),
+    onSuccess: () => refresh('messages', 'dashboard'),
   })
   return (
     <div className="space-y-2 p-4">

@@ -23,7 +23,11 @@ export function NotificationsPage() {
             onChange={(settings) => setParameters(settings ? { tab: 'settings' } : {}, { replace: true })}
           />
         )}
-        {showsSettings ? <NotificationSettingsTab /> : <MessageList />}
+        {showsSettings ? (
+          <NotificationSettingsTab />
+        ) : (
+          <MessageList failed={parameters.get('failed') === 'true'} />
+        )}
       </div>
     </>
   )
