@@ -1,13 +1,23 @@
 import type { TextKey } from '../client/texts/index.ts'
 import { signUp, type Visit } from './product.ts'
 
-/** The hands of somebody who buys or takes goods in, in his own language. */
+/** The hands of somebody in a new shop who buys or takes goods in, in his own language. */
 export async function atTheCounter(visit: Visit) {
-  const { page, server, say } = visit
+  const { page, server } = visit
   await signUp(visit)
   const asked = page.waitForRequest((request) => 'x-shop-id' in request.headers())
   await page.goto(`${server.address}/purchase/new`)
   const headers = (await asked).headers()
+  return {
+    ...handsOf(visit),
+    async api(path: string, data?: object) {
+      const method = data ? 'POST' : 'GET'
+      return (await page.request.fetch(`${server.address}/api/v1${path}`, { method, headers, data })).json()
+    },
+  }
+}
+
+export function handsOf({ page, say }: Visit) {
   // The last of a name: a sheet lies over its page.
   const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
   const tap = (key: TextKey) => press(say(key))
@@ -17,10 +27,6 @@ export async function atTheCounter(visit: Visit) {
     press,
     tap,
     write,
-    async api(path: string, data?: object) {
-      const method = data ? 'POST' : 'GET'
-      return (await page.request.fetch(`${server.address}/api/v1${path}`, { method, headers, data })).json()
-    },
     async chooseSeller(card: TextKey, name: string) {
       await page.getByRole('button', { name: say(card) }).click()
       await tap('party.new')

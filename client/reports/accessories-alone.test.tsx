@@ -7,6 +7,8 @@ import { useSession } from '../foundation/connection/session.ts'
 import { aRecord } from '../testing/blank.ts'
 import { openScreen } from '../testing/screen.tsx'
 import { serve } from '../testing/server.ts'
+import { PurchaseWizard } from '../trade/purchase/PurchaseWizard.tsx'
+import { SaleWizard } from '../trade/sale/SaleWizard.tsx'
 import { AuditReportCenterPage } from './audit/centre/AuditReportCenterPage.tsx'
 import { AuditOverviewPage } from './audit/overview/AuditOverviewPage.tsx'
 import { DayReportPage } from './day/DayReportPage.tsx'
@@ -23,6 +25,8 @@ test.each([
   ['business overview', <OverviewPage key="" />, /phones/i],
   ['audit', <AuditOverviewPage key="" />, /0 ?phones/],
   ['report centre', <AuditReportCenterPage key="" />, /ID checks/],
+  ['sale', <SaleWizard key="" />, /phone/i],
+  ['purchase', <PurchaseWizard key="" />, /phone/i],
   ['choice of reports', <ReportTabs key="" first="top" />, /Old stock/],
 ])('the %s says nothing of phones to a shop of accessories alone', async (_, page, words) => {
   serve({

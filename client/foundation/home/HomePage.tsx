@@ -169,7 +169,7 @@ function HomeSearch() {
         value={text}
         onChange={(event) => setText(event.target.value)}
         aria-label={pick('common.search')}
-        placeholder={pick(mobiles ? 'counter.search' : 'goods.search')}
+        placeholder={pick('counter.search')}
         className={`min-h-14 w-0 flex-1 basis-28 rounded-control border border-edge bg-surface ps-3 text-ink outline-none placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${cls('md')}`}
       />
       <HelpButton term="counter.search" size="sm" />

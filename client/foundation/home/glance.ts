@@ -170,7 +170,7 @@ export function useGlance(range: DateRange) {
       tone: 'return',
       to: '/returns',
       plain: true,
-      label: lines.devices ? 'ret.homeLabel' : 'goods.returned',
+      label: 'ret.homeLabel',
       figure: dashboard?.returns_month,
       sub: fill(pick('ret.homeToday'), { n: dashboard?.returns_today ?? 0 }),
     },

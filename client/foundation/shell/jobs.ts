@@ -112,7 +112,6 @@ export function jobsFor(lines: TradeLines): ShopJob[] {
     .filter((job) => job.id !== 'exchange')
     .map((job) => {
       if (job.id === 'stock') return { ...job, ...stockPlace(lines) }
-      if (job.id === 'addStock') return { ...job, hint: 'goods.addStockHint' }
       return job
     })
 }

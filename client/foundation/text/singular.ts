@@ -1,6 +1,6 @@
 /** What the English texts count. The other two languages say one and many alike. */
 const counted =
-  'people|entries|phones|days|bills|items|pieces|units|returns|sales|purchases|payments|lines|months|rows|brands|models|plans|messages'
+  'people|entries|phones|laptops|days|bills|items|pieces|units|returns|sales|purchases|payments|lines|months|rows|brands|models|plans|messages'
 
 const one = (noun: string) =>
   noun === 'people' ? 'person' : noun.endsWith('ies') ? `${noun.slice(0, -3)}y` : noun.slice(0, -1)

@@ -2,6 +2,7 @@ import { useSyncExternalStore } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { withCurrency } from '../format/money.ts'
 import { dictionary, type Language, type Texts } from './dictionary.ts'
+import { wordsOfShop } from './goodsWords.ts'
 import { withoutMarks } from './marks.ts'
 import { agree } from './singular.ts'
 
@@ -88,14 +89,15 @@ export type InlineText = { [Key in Language]?: string | null }
 /** What every piece of the kit takes as a text. */
 export type TextValue = TextKey | InlineText
 
-export const resolveText = (value: TextValue): InlineText =>
-  typeof value === 'string'
-    ? {
-        en: translator.lookup(value, 'en'),
-        roman: translator.lookup(value, 'roman'),
-        ur: translator.lookup(value, 'ur'),
-      }
-    : value
+export function resolveText(value: TextValue): InlineText {
+  const said = typeof value === 'string' ? wordsOfShop(value) : value
+  if (typeof said !== 'string') return said
+  return {
+    en: translator.lookup(said, 'en'),
+    roman: translator.lookup(said, 'roman'),
+    ur: translator.lookup(said, 'ur'),
+  }
+}
 
 /**
  * A key completed with a value of the server, such as a status. The server may know values that this release has no

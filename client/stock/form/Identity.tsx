@@ -13,8 +13,10 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { useSettledText } from '../../foundation/settledText.ts'
+import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
 import type { DeviceFormLine, LineProps } from './line.ts'
 import { asCategory, isSerialBad } from './rules.ts'
 
@@ -85,7 +87,7 @@ interface NumberProps extends LineProps {
 
 export function NumberFields({ line, change, edit, lookup, focus, asksImei2 }: NumberProps) {
   const { pick } = useUiLanguage()
-  const badges = lookup && <LookupBadges lookup={lookup} />
+  const badges = lookup && <LookupBadges lookup={lookup} hasImei={takesImei(line)} />
   if (!takesImei(line)) {
     return (
       <>
@@ -153,18 +155,19 @@ export const SerialField = ({
   />
 )
 
-function LookupBadges({ lookup }: { lookup: ImeiLookup }) {
+function LookupBadges({ lookup, hasImei }: { lookup: ImeiLookup; hasImei: boolean }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { device } = lookup
-  const seen = `${pick('stock.seenBefore')} · ${fill(pick('stock.timesBought'), { n: lookup.times_bought })}`
+  const say = (key: TextKey) => pick(hasImei ? key : neutralWords(key))
+  const seen = `${say('stock.seenBefore')} · ${fill(pick('stock.timesBought'), { n: lookup.times_bought })}`
   return (
     <div role="status" className="-mt-1 flex flex-wrap items-center gap-x-2 gap-y-1 *:max-w-full">
       {lookup.luhn_ok === false && <Badge tone="gold" text="stock.luhnBad" />}
       {lookup.found ? (
         <Badge tone={isHeld(lookup) ? 'bad' : 'gold'} text={{ en: seen }} />
       ) : (
-        <Badge tone="ok" text="stock.notSeen" />
+        <Badge tone="ok" text={{ en: say('stock.notSeen') }} />
       )}
       {device && isHeld(lookup) && <Badge tone="bad" text={`stock.status.${device.status}`} />}
       {device && <LinkButton text="devx.openHistory" onClick={() => navigate(`/stock/${device.id}`)} />}

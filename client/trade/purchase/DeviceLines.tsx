@@ -46,11 +46,7 @@ export function DeviceLines({ draft, set }: DraftProps) {
         </CardList>
       )}
       {!devices.length && !draft.misc.length && (
-        <EmptyNote
-          {...(trades.devices
-            ? { text: 'purchase.noDevices', icon: <Smartphone /> }
-            : { text: 'goods.none' })}
-        />
+        <EmptyNote text="purchase.noDevices" {...(trades.devices && { icon: <Smartphone /> })} />
       )}
       {trades.devices && (
         <WithHelp help="purchase.lines">

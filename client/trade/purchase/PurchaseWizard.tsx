@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import type { Purchase } from '../../../contract/trade/purchases.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
-import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { isQueued, useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
 import { clearDrafts, useVisit } from '../../foundation/drafts.ts'
@@ -50,7 +50,6 @@ export function PurchaseWizard() {
 }
 
 function Wizard({ onNext }: { onNext: () => void }) {
-  const trades = useTradeLines()
   const { imei, code, replace } = useAddress()
   const form = usePurchaseDraft(Boolean(imei))
   const { draft, set } = form
@@ -75,11 +74,7 @@ function Wizard({ onNext }: { onNext: () => void }) {
     <div className={`mx-auto w-full space-y-4 ${draft.step === 1 ? 'max-w-5xl' : 'max-w-2xl'}`}>
       <PageHeader title="counter.addStock" help="purchase.page" onBack={back} />
       <StepsBar
-        steps={[
-          'counter.fromWhom',
-          trades.mobiles ? 'counter.phoneAndCost' : 'goods.stepItems',
-          'counter.doneTitle',
-        ]}
+        steps={['counter.fromWhom', 'counter.phoneAndCost', 'counter.doneTitle']}
         current={draft.step}
         onStep={saved ? undefined : go}
       />

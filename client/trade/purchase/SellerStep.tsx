@@ -39,18 +39,18 @@ export function SellerStep({ draft, set, onNext }: DraftProps & { onNext: () => 
 }
 
 function PurchaseSourceCards({ draft, set }: DraftProps) {
-  const { mobiles, devices } = useTradeLines()
+  const { devices } = useTradeLines()
   const chosen = draft.chosen ? draft.kind : undefined
   const dealer = {
     value: 'supplier',
     icon: <Truck size={26} className="shrink-0" />,
     text: 'purchase.fromDealer',
-    hint: mobiles ? 'purchase.fromDealerHint' : 'goods.fromDealerHint',
+    hint: 'purchase.fromDealerHint',
     help: 'purchase.fromDealer',
   } as const
   return (
     <ChoiceCards<PurchaseDraft['kind']>
-      label={mobiles ? 'purchase.chooseTitle' : 'goods.chooseTitle'}
+      label="purchase.chooseTitle"
       help="purchase.source"
       options={(devices ? [dealer, customer] : [dealer]).map((card) =>
         card.value === chosen ? { ...card, icon: <CircleCheck size={26} className="shrink-0" /> } : card,

@@ -15,6 +15,7 @@ import {
   LoadState,
   type Write,
 } from '../../foundation/kit/index.ts'
+import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 
@@ -47,6 +48,8 @@ interface ReasonProps<Code> {
   help?: HelpTerm
   codes: readonly Code[]
   value: Code | null
+  /** Units are among the goods, not items alone. */
+  ofUnits: boolean
   onChange: (code: Code | null) => void
 }
 
@@ -54,18 +57,22 @@ interface ReasonProps<Code> {
 export const ReasonChips = <Code extends ReturnReason>({
   codes,
   value,
+  ofUnits,
   onChange,
   ...chips
 }: ReasonProps<Code>) => (
   <ChoiceChips<Code>
     {...chips}
-    options={codes.map((code) => ({ value: code, text: reasonText(code) }))}
+    options={codes.map((code) => ({ value: code, text: reasonText(code, ofUnits) }))}
     value={value ?? undefined}
     onChange={(code) => onChange(code === value ? null : code)}
   />
 )
 
-export const reasonText = (code: ReturnReason | null) => `ret.reason.${code ?? 'none'}` as const
+export function reasonText(code: ReturnReason | null, ofUnits = true): TextValue {
+  const key = `ret.reason.${code ?? 'none'}` as const
+  return ofUnits ? key : neutralWords(key)
+}
 
 /** One key for all tries of a form, so that a lost answer does not return the goods twice. */
 export function useReturnKey() {

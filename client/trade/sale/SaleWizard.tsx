@@ -2,7 +2,7 @@ import { Pencil } from 'lucide-react'
 import { useLayoutEffect, useState } from 'react'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { ItemPicker } from '../../accessories/ItemPicker.tsx'
-import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { DeleteBlockers } from '../../foundation/corrections/index.ts'
 import { clearDrafts, keepNextDrafts, useDraftState, useVisit } from '../../foundation/drafts.ts'
 import {
@@ -49,7 +49,6 @@ export function SaleWizard() {
 function Counter() {
   const { pick } = useUiLanguage()
   const isWide = useIsWideScreen()
-  const trades = useTradeLines()
   const role = useSession(({ me }) => me?.user.role)
   const { shop, sellsPastZero } = useCounterReads()
 
@@ -184,7 +183,7 @@ function Counter() {
         secondStep
       ) : (
         <div className="rounded-card border-2 border-dashed border-line py-16">
-          <EmptyNote text={trades.devices ? 'counter.tapPhone' : 'goods.tapItem'} />
+          <EmptyNote text="counter.tapPhone" />
         </div>
       )}
     </div>

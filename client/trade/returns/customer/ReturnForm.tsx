@@ -119,6 +119,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
           help="ret.why"
           codes={returnReasons.sale}
           value={draft.reasonCode}
+          ofUnits={!back.lines.length || Boolean(back.unitId)}
           onChange={(reasonCode) => set({ reasonCode })}
         />
         <TextField

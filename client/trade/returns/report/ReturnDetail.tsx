@@ -95,7 +95,7 @@ function About({ record }: Pick<Props, 'record'>) {
         />
       )}
       <KeyValueRow k="ret.d.by" v={record.by} />
-      <KeyValueRow k="ret.d.reason" v={pick(reasonText(record.reason_code))} />
+      <KeyValueRow k="ret.d.reason" v={pick(reasonText(record.reason_code, hasUnits(record)))} />
       {record.reason && <KeyValueRow k="ret.d.note" v={record.reason} />}
       {kind === 'sale' && (
         <KeyValueRow k="ret.t.warranty" v={pick(record.in_warranty ? 'ret.d.yes' : 'ret.d.no')} />
@@ -110,6 +110,8 @@ function About({ record }: Pick<Props, 'record'>) {
     </div>
   )
 }
+
+const hasUnits = ({ items }: ReturnRecord) => items.some(({ device_id }) => device_id)
 
 function Item({ item, showsCost }: { item: ReturnRecord['items'][number]; showsCost: boolean }) {
   const { pick, cls } = useUiLanguage()
@@ -192,6 +194,7 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
             label="ret.d.reason"
             codes={returnReasons[record.kind]}
             value={code}
+            ofUnits={hasUnits(record)}
             onChange={setCode}
           />
           <TextField label="ret.d.note" maxLength={300} value={note} onChange={setNote} />

@@ -81,7 +81,7 @@ export function PickStep({ search, cart, onPickItem }: Props) {
           </div>
         </>
       ) : (
-        <EmptyNote text="goods.tapItem" icon={<Watch />} />
+        <EmptyNote text="counter.tapPhone" icon={<Watch />} />
       )}
       <BottomBar>
         {ticked?.length ? (
