@@ -17,13 +17,13 @@ export const billRefusals = {
   },
   fbr_needs_ntn: {
     status: 422,
-    en: 'FBR needs the shop’s NTN. Add it under Tax registration first.',
-    ur: 'ایف بی آر کے لیے دکان کا NTN ضروری ہے۔ پہلے ٹیکس رجسٹریشن میں لکھیں۔',
+    en: 'FBR needs the shop’s NTN, or its owner’s CNIC. Add one of them above first.',
+    ur: 'ایف بی آر کے لیے دکان کا NTN یا مالک کا شناختی کارڈ نمبر ضروری ہے۔ پہلے اوپر ان میں سے ایک لکھیں۔',
   },
   ntn_in_use: {
     status: 409,
-    en: 'Bills go to FBR under this NTN. Switch FBR off first, then empty it.',
-    ur: 'اسی NTN پر بل ایف بی آر کو جاتے ہیں۔ پہلے ایف بی آر بند کریں، پھر اسے خالی کریں۔',
+    en: 'Bills go to FBR under this number. Switch FBR off first, then empty it.',
+    ur: 'اسی نمبر پر بل ایف بی آر کو جاتے ہیں۔ پہلے ایف بی آر بند کریں، پھر اسے خالی کریں۔',
   },
   fbr_needs_token: {
     status: 422,

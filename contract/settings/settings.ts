@@ -59,6 +59,9 @@ export interface ShopSettings {
   device_prefs: DevicePrefs
 }
 
+/** FBR knows a shop without an NTN by its owner's CNIC. */
+export const taxpayerNo = ({ ntn, owner_cnic }: Pick<ShopSettings, 'ntn' | 'owner_cnic'>) => ntn || owner_cnic
+
 type PrintOption = 'logo' | 'tagline' | 'ntn' | 'owner' | 'bank' | 'terms' | 'social' | 'qr'
 
 /** Who may do it beside the owner and the manager: anyone, nobody, or whoever has the owner's PIN typed in. */

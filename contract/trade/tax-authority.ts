@@ -11,7 +11,7 @@ export const FbrSettings = record({
   enabled: z.boolean(),
   env,
   token_set: z.boolean(),
-  /** From the shop's record. */
+  /** From the shop's record: its NTN, or its owner's CNIC. */
   ntn: z.string(),
   kinds,
 })

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import type { CatalogueBrand, CatalogueModel } from '../../contract/catalogue.ts'
 import { sql } from '../core/database/database.ts'
@@ -114,4 +115,24 @@ test('a new release of the lists keeps what shops had added and what units are c
     tx.list(sql`select name from model where name = 'Neo 0' and ${shop} <> ''`),
   )
   expect(left).toHaveLength(1)
+})
+
+test('the website tells how many laptops are built in', async () => {
+  const { database } = await testApp()
+  const { models, brands } = await database.snapshot((tx) =>
+    tx.one<{ models: number; brands: number }>(sql`
+      select count(*)::int as models, count(distinct brand_id)::int as brands
+      from model where shop_id is null and category = 'laptop'`),
+  )
+  const pages = ['../site/words.ts', '../../client/texts/landing.json']
+  const words = await Promise.all(pages.map((page) => readFile(new URL(page, import.meta.url), 'utf8')))
+  const told = words.join().match(/[\d,]+ (built-in )?models( of \d+ brands)?/g)
+  const count = models.toLocaleString('en')
+  expect(new Set(told)).toEqual(
+    new Set([
+      `${count} built-in models`,
+      `${count} built-in models of ${brands} brands`,
+      `${count} models of ${brands} brands`,
+    ]),
+  )
 })

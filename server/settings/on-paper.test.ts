@@ -17,6 +17,7 @@ const filledIn = {
   registration_no: 'LCCI-771',
   opening_hours: 'Fridays closed',
   owner_name: 'Asif Mehmood',
+  owner_cnic: '35202-1234567-1',
   ntn: '7654321-0',
   strn: '3277876111111',
   fbr_pos_id: 'POS-990011',

@@ -1,4 +1,4 @@
-import type { ShopSettings } from '../../contract/settings/settings.ts'
+import { type ShopSettings, taxpayerNo } from '../../contract/settings/settings.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import type { FileStore } from '../core/files.ts'
@@ -12,7 +12,9 @@ export const shopSettings = (files: FileStore) =>
 
     on.patch('/shops/current', { who: owner }, async (tx, asker, changes) => {
       const { name, name_ur, city, fingerprint_staff, ...settings } = changes
-      if (settings.ntn === null && (await isOnFbr(tx, asker.shop))) throw new Refusal('ntn_in_use')
+      const before = await readShopSettings(tx, asker.shop)
+      if (taxpayerNo(before) && !taxpayerNo({ ...before, ...settings }) && (await isOnFbr(tx, asker.shop)))
+        throw new Refusal('ntn_in_use')
       await save(tx, asker, settings)
       await tx.run(sql`
         update shop set name = coalesce(${name ?? null}, name),

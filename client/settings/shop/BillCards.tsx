@@ -10,6 +10,7 @@ import {
   WithHelp,
 } from '../../foundation/kit/index.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { asStored, asTyped, type ShopProps, useShopCard } from './cardForm.ts'
 import { CardFields, inUrdu, SettingsCard, SettingsToggle, SideBySide, WhereRoom } from './pieces.tsx'
 
@@ -18,6 +19,7 @@ import { CardFields, inUrdu, SettingsCard, SettingsToggle, SideBySide, WhereRoom
 const taxNumbers = ['ntn', 'strn', 'fbr_pos_id'] as const
 
 export function TaxRegistrationCard({ shop }: ShopProps) {
+  const { pick } = useUiLanguage()
   const form = useShopCard(
     shop,
     (record) => asTyped(record, taxNumbers),
@@ -35,7 +37,12 @@ export function TaxRegistrationCard({ shop }: ShopProps) {
       <CardFields form={form} testid="save-tax">
         <SideBySide>
           <TextField label="settings.ntn" help="biz.ntn" placeholder="1234567-8" {...number('ntn')} />
-          <TextField label="settings.strn" help="biz.strn" placeholder="13 digits" {...number('strn')} />
+          <TextField
+            label="settings.strn"
+            help="biz.strn"
+            placeholder={pick('settings.strnPlaceholder')}
+            {...number('strn')}
+          />
         </SideBySide>
         <TextField label="biz.fbrPos" help="biz.fbrPos" hint="biz.fbrPosHint" {...number('fbr_pos_id')} />
       </CardFields>

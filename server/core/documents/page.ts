@@ -123,6 +123,7 @@ function writeHeading(paper: Paper, { title, subtitle, without }: Page) {
   const show = shop.print_prefs
   const taxNumbers = [
     shop.ntn && `NTN ${shop.ntn}`,
+    shop.owner_cnic && `CNIC ${shop.owner_cnic}`,
     shop.strn && `STRN ${shop.strn}`,
     shop.fbr_pos_id && `FBR POS ${shop.fbr_pos_id}`,
   ]

@@ -1,3 +1,4 @@
+import { taxpayerNo } from '../../../contract/settings/settings.ts'
 import type { FbrSettings, FbrSubmission, FbrTestResult } from '../../../contract/trade/tax-authority.ts'
 import { logActivity } from '../../core/activity.ts'
 import { type Database, type Sql, sql, type Transaction } from '../../core/database/database.ts'
@@ -55,7 +56,7 @@ export function taxAuthority(environment: Environment) {
 
 async function readSettings(tx: Transaction, shop: string, token_set: boolean): Promise<FbrSettings> {
   const { enabled, env, kinds } = await readSetup(tx, shop)
-  return { enabled, env, kinds, token_set, ntn: (await readShopSettings(tx, shop)).ntn ?? '' }
+  return { enabled, env, kinds, token_set, ntn: taxpayerNo(await readShopSettings(tx, shop)) ?? '' }
 }
 
 async function saveSettings(
@@ -65,7 +66,7 @@ async function saveSettings(
   sealed: string | null,
 ) {
   const { shop } = asker
-  if (enabled && !(await readShopSettings(tx, shop)).ntn) throw new Refusal('fbr_needs_ntn')
+  if (enabled && !taxpayerNo(await readShopSettings(tx, shop))) throw new Refusal('fbr_needs_ntn')
   if (enabled && !sealed) throw new Refusal('fbr_needs_token')
   await tx.run(sql`
     insert into fbr_setting (shop_id, enabled, env, kinds, sealed_token) values (${shop}, ${enabled}, ${env}, ${JSON.stringify(kinds)}, ${sealed})

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { toRupees } from '../../../contract/money.ts'
-import type { ShopSettings } from '../../../contract/settings/settings.ts'
+import { type ShopSettings, taxpayerNo } from '../../../contract/settings/settings.ts'
 import type { FbrSettings } from '../../../contract/trade/tax-authority.ts'
 import { post } from '../../core/outside.ts'
 import type { IssuedBill, IssuedLine } from '../paper/bill.ts'
@@ -60,13 +60,13 @@ export function toInvoice(
       sroItemSerialNo: isPhone ? '1(A)' : '',
     }
   })
-  const ntn = digitsOf(shop.ntn)
+  const seller = digitsOf(taxpayerNo(shop))
   const province = shop.province ? provinces[shop.province] : ''
   return {
     invoiceType: 'Sale Invoice',
     invoiceDate: day,
     // A CNIC, or an NTN without its check digit.
-    sellerNTNCNIC: ntn.length === 13 ? ntn : ntn.slice(0, 7),
+    sellerNTNCNIC: seller.length === 13 ? seller : seller.slice(0, 7),
     sellerBusinessName: shop.legal_name || shop.name,
     sellerProvince: province,
     sellerAddress: addressOf(shop),

@@ -249,6 +249,7 @@ interface FiveProps {
 }
 
 function FiveUnits({ name, units, valueText }: FiveProps) {
+  const { pick } = useUiLanguage()
   const navigate = useNavigate()
   if (!units) return null
   return (
@@ -260,7 +261,11 @@ function FiveUnits({ name, units, valueText }: FiveProps) {
               whole
               key={unit.device_id}
               title={unit.label}
-              sub={<Num>{`${unit.imei1} · ${unit.days}d`}</Num>}
+              sub={
+                <>
+                  <Num>{unit.imei1}</Num> · <Num>{unit.days}</Num> {pick('audit.days', unit.days)}
+                </>
+              }
               right={<Num className="text-sm font-bold">{valueText(unit)}</Num>}
               onClick={() => navigate(`/stock/${unit.device_id}`)}
             />
