@@ -1,7 +1,7 @@
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { Link } from 'react-router'
 import { beforeAll, expect, test } from 'vitest'
-import { AccessoryItem, ItemSalePrice } from '../../../contract/accessories/items.ts'
+import { AccessoryItem, ItemRow, ItemSalePrice } from '../../../contract/accessories/items.ts'
 import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import type { SaleRules } from '../../../contract/settings/settings.ts'
 import { HeldSale } from '../../../contract/trade/held-sales.ts'
@@ -56,6 +56,19 @@ const glass = { key: 'k', description: 'Glass', qty: '1', unit_price: '200' }
 const cheap = { ...saleLineOf(aUnit()), price: '44000' }
 const cheapCable = { key: 'c', description: 'Cable', qty: '2', unit_price: '200', min_price: 250 }
 const found = (what: Partial<BarcodeLookup>) => aRecord(BarcodeLookup, what)
+
+test('a line typed by hand is sold as the item of the shop that it names', async () => {
+  serve({
+    'GET /accessories': [aRecord(ItemRow, cable), aRecord(ItemRow, { id: 'gone', name: 'Old cable' })],
+    'GET /accessories/:id/price': aRecord(ItemSalePrice, { price: 300, qty: 2 }),
+  })
+  await openWith({ misc: [{ ...glass, description: 'cable' }] })
+  const offered = within(await screen.findByTestId('own-items')).getAllByRole('button')
+  expect(offered).toHaveLength(1)
+  await tap(offered[0]!)
+  expect(values('Item')).toEqual([])
+  expect(total()).toContain('300')
+})
 
 test('a scanned item grows up to its stock, and its price follows the customer until one is typed', async () => {
   serve({

@@ -172,6 +172,7 @@ function Counter() {
         onPickUnit={() => setSheet('unit')}
         onPickItem={() => setSheet('item')}
         onTypeLine={cart.addTypedLine}
+        onAddItem={(item) => void cart.addItemLine(item)}
       />
     </BillForm>
   )

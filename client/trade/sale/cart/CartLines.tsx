@@ -7,6 +7,7 @@ import type { Bill, CartItemLine, CartLine, ChangeBill } from '../bill.ts'
 import type { BillFigures } from '../figures.ts'
 import { ItemLineCard } from './ItemLineCard.tsx'
 import { UnitLineCard } from './UnitLineCard.tsx'
+import type { PickedItem } from './useCart.ts'
 
 interface Props {
   bill: Bill
@@ -16,10 +17,20 @@ interface Props {
   onPickUnit: () => void
   onPickItem: () => void
   onTypeLine: () => void
+  onAddItem: (item: PickedItem) => void
 }
 
 /** The lines of the bill, and the ways to add one. */
-export function CartLines({ bill, under, change, sellsPastZero, onPickUnit, onPickItem, onTypeLine }: Props) {
+export function CartLines({
+  bill,
+  under,
+  change,
+  sellsPastZero,
+  onPickUnit,
+  onPickItem,
+  onTypeLine,
+  onAddItem,
+}: Props) {
   const trades = useTradeLines()
   const changeUnits = (which: CartLine[], changes: Partial<CartLine>) =>
     change(({ lines }) => ({
@@ -59,6 +70,10 @@ export function CartLines({ bill, under, change, sellsPastZero, onPickUnit, onPi
           sellsPastZero={sellsPastZero}
           onChange={(changes) => changeOther(line.key, changes)}
           onRemove={() => change({ misc: bill.misc.filter((other) => other !== line) })}
+          onPick={(item) => {
+            change(({ misc }) => ({ misc: misc.filter(({ key }) => key !== line.key) }))
+            onAddItem(item)
+          }}
         />
       ))}
       <div className="flex flex-wrap items-center gap-2">

@@ -13,6 +13,8 @@ import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { type CartItemLine, isAboveStock } from '../bill.ts'
 import { isQuantity } from '../rules.ts'
 import { LineCard } from './LineCard.tsx'
+import { OwnItems } from './OwnItems.tsx'
+import type { PickedItem } from './useCart.ts'
 
 interface Props {
   line: CartItemLine
@@ -21,22 +23,34 @@ interface Props {
   sellsPastZero: boolean
   onChange: (changes: Partial<CartItemLine>) => void
   onRemove: () => void
+  /** Sells this item of the shop in place of the typed line. */
+  onPick: (item: PickedItem) => void
+}
+
+const onBillOnly: InlineText = {
+  en: 'A typed line is only written on the bill. Nothing leaves stock.',
+  roman: 'Haath se likhi line sirf bill par aati hai. Stock se kuch nahi nikalta.',
+  ur: 'ہاتھ سے لکھی لائن صرف بل پر آتی ہے۔ اسٹاک سے کچھ نہیں نکلتا۔',
 }
 
 const atLeastOne: InlineText = { en: 'At least 1', roman: 'Kam az kam 1', ur: 'کم از کم 1' }
 
-export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove }: Props) {
+export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, onPick }: Props) {
   const id = useId()
   const name = (
-    <TextField
-      id={`${id}name`}
-      data-first
-      label="counter.itemName"
-      help="sale.itemName"
-      maxLength={300}
-      value={line.description}
-      onChange={(description) => onChange({ description })}
-    />
+    <>
+      <TextField
+        id={`${id}name`}
+        data-first
+        label="counter.itemName"
+        help="sale.itemName"
+        hint={onBillOnly}
+        maxLength={300}
+        value={line.description}
+        onChange={(description) => onChange({ description })}
+      />
+      <OwnItems typed={line.description} sellsPastZero={sellsPastZero} onPick={onPick} />
+    </>
   )
   const tooMany = isAboveStock(line, sellsPastZero) ? 'items.tooMany' : undefined
   return (

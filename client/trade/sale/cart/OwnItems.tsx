@@ -1,0 +1,40 @@
+import { Package } from 'lucide-react'
+import { itemTitle } from '../../../accessories/record.ts'
+import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useTradeLines } from '../../../foundation/connection/session.ts'
+import { ChipButton } from '../../../foundation/kit/index.ts'
+import { useSettledText } from '../../../foundation/settledText.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { PickedItem } from './useCart.ts'
+
+interface Props {
+  typed: string
+  sellsPastZero: boolean
+  onPick: (item: PickedItem) => void
+}
+
+/** What is typed by hand may be an item of the shop. Sold as that one, it leaves stock. */
+export function OwnItems({ typed, sellsPastZero, onPick }: Props) {
+  const { pick } = useUiLanguage()
+  const { accessories } = useTradeLines()
+  const name = typed.trim()
+  const q = useSettledText(accessories && name.length >= 3 ? name : '')
+  const query = queryString({ q, sale_only: true })
+  const { data = [] } = useShopQuery(['stock-items', query], q ? `/api/v1/accessories${query}` : null, {
+    search: true,
+  })
+  const own = q ? data.filter(({ qty }) => qty > 0 || sellsPastZero).slice(0, 3) : []
+  if (!own.length) return null
+  return (
+    <div data-testid="own-items" className="flex flex-wrap gap-2">
+      {own.map((item) => (
+        <ChipButton
+          key={item.id}
+          icon={<Package size={16} className="shrink-0" />}
+          text={{ en: `${itemTitle(item, pick)} · ${pick('items.inStock')} ${item.qty}` }}
+          onClick={() => onPick(item)}
+        />
+      ))}
+    </div>
+  )
+}
