@@ -244,7 +244,7 @@ const momentOf = (at: Date) => ({ at, day: shopDay(at) })
 
 /**
  * A write that waited on a phone counts as its maker's, with his rights and under his name, whoever is signed in when it
- * leaves. Only an owner or manager may send what another one made.
+ * leaves. Only an owner or manager may send what another one made, and no manager gets an owner's rights by it.
  */
 async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { headers }: FastifyRequest) {
   const id = headers['x-made-by']
@@ -252,7 +252,8 @@ async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { 
   const maker =
     mayManage(asker) && typeof id === 'string' && isId(id) && (await findStaff(tx, asker.shop, id))
   if (!maker) throw new Refusal('made_by_another')
-  Object.assign(asker, { user: maker, sender: asker.user })
+  const role = maker.role === 'owner' ? asker.user.role : maker.role
+  Object.assign(asker, { user: { ...maker, role }, sender: asker.user })
 }
 
 const longestWait = 60 * 86_400_000

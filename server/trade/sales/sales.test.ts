@@ -255,7 +255,10 @@ test('a flagged phone leaves only with the owner and a reason, and what is reser
   })
   expect((await owner.post('/sales', { ...sale, party_id: null })).code).toBe('not_sellable')
   expect((await owner.post('/sales', aSale({ misc: [piecesOf(cable, 3, 300)] }))).code).toBe('no_stock')
-  expect((await (await hire('manager')).post('/sales', sale)).code).toBe('device_flagged')
+  const manager = await hire('manager')
+  expect((await manager.post('/sales', sale)).code).toBe('device_flagged')
+  const asOwner = await manager.post('/sales', sale, { 'x-made-by': owner.id })
+  expect(asOwner.code, 'in the owner’s name').toBe('device_flagged')
   await saved(owner.post('/sales', sale))
   expect((await owner.get('/devices/stock-status')).body.items).toMatchObject({ on_hand: 5, reserved: 3 })
   expect(
