@@ -29,13 +29,14 @@ test('every note has a title, a body and an example in all three languages', () 
   expect(wrong).toEqual([])
 })
 
+const code = import.meta.glob<string>(
+  ['../../**/*.{ts,tsx}', '!../../**/*.test.{ts,tsx}', '!../../{help,texts,testing}/**'],
+  { query: '?raw', import: 'default', eager: true },
+)
+const screens = Object.fromEntries(Object.entries(code).filter(([file]) => file.endsWith('.tsx')))
+
 // Terms that are composed or come from a table are held to the notes by their type, `HelpTerm`.
 test('no "?" on a screen opens a note that nobody wrote', () => {
-  const screens = import.meta.glob<string>(['../../**/*.tsx', '!../../**/*.test.tsx'], {
-    query: '?raw',
-    import: 'default',
-    eager: true,
-  })
   const missing = Object.entries(screens).flatMap(([file, code]) =>
     [...code.matchAll(/\b(?:term|help) ?= ?["']([\w.]+)["']/g)]
       .map(([, term]) => term!)
@@ -44,6 +45,24 @@ test('no "?" on a screen opens a note that nobody wrote', () => {
   )
   expect(Object.keys(screens).length).toBeGreaterThan(20)
   expect(missing).toEqual([])
+})
+
+/** The terms that a file may open. Many notes are called like the text beside them, which opens nothing by itself. */
+function termsIn(source: string): string[] {
+  const givesLabelAsHelp = /help=\{(?:title|label|\w+\.label)\}/.test(source)
+  const asText = /(?:\b(?:label|title|text|k|hint|placeholder|empty)\s*[=:]\s*\{?|\b(?:pick|say)\()$/
+  return [...source.matchAll(/(["'`])(\w+(?:\.(?:\w|\$\{[^}]*\})+)*)\1/g)]
+    .filter(({ index }) => givesLabelAsHelp || !asText.test(source.slice(Math.max(0, index - 20), index)))
+    .map(([, , term]) => term!)
+}
+
+test('every note is opened by a "?"', () => {
+  const opened = new Set(Object.values(code).flatMap(termsIn))
+  const composed = [...opened]
+    .filter((term) => /^\w.*\$/.test(term))
+    .map((term) => new RegExp(`^${term.replaceAll('.', '\\.').replace(/\$\{[^}]*\}/g, '\\w+')}$`))
+  const notes = [...texts.keys()].filter((path) => path.endsWith('.body')).map((path) => path.slice(0, -5))
+  expect(notes.filter((note) => !opened.has(note) && !composed.some((term) => term.test(note)))).toEqual([])
 })
 
 test('amounts of a lakh and more are grouped in lakhs', () => {

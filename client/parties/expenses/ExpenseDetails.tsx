@@ -18,8 +18,14 @@ export function ExpenseDetails({ expense, onClose, onEdit, onCancel }: Props) {
     <BottomSheet open onClose={onClose} title={{ en: expense.no }}>
       <div className="rounded-card border border-line bg-ground px-4 py-2">
         <KeyValueRow k="expense.amount" v={<MoneyAmount value={expense.amount} tone="ink" />} />
-        <KeyValueRow k="common.date" v={<span className="number">{formatDate(expense.date)}</span>} />
-        {expense.description && <KeyValueRow k="expense.description" v={expense.description} />}
+        <KeyValueRow
+          k="common.date"
+          help="common.date"
+          v={<span className="number">{formatDate(expense.date)}</span>}
+        />
+        {expense.description && (
+          <KeyValueRow k="expense.description" help="expense.description" v={expense.description} />
+        )}
       </div>
       {mayCorrect && (
         <div className="mt-4 space-y-2">

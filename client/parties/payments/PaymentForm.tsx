@@ -146,7 +146,14 @@ export function PaymentForm({
       {lending && (
         <DateField label="lending.dueDate" help="payment.lendDue" value={dueDate} onChange={setDueDate} />
       )}
-      <TextField label="common.notes" autoComplete="off" maxLength={1000} value={notes} onChange={setNotes} />
+      <TextField
+        label="common.notes"
+        help="payment.note"
+        autoComplete="off"
+        maxLength={1000}
+        value={notes}
+        onChange={setNotes}
+      />
       <ErrorNote error={payment.error} />
       <BottomBar>
         <Button

@@ -101,7 +101,12 @@ const OnlineDetails = ({ draft, set }: DetailsProps) => (
 
 const ChequeDetails = ({ draft, set }: DetailsProps) => (
   <DetailsCard>
-    <BankChooser label="paym.chequeBank" bank={draft.bank} onChoose={(bank) => set({ bank })} />
+    <BankChooser
+      label="paym.chequeBank"
+      help="pay.chequeBank"
+      bank={draft.bank}
+      onChoose={(bank) => set({ bank })}
+    />
     <div className="grid grid-cols-2 items-end gap-2">
       <TextField
         dir="ltr"

@@ -89,7 +89,7 @@ export function LabDetailPage() {
           </div>
         </Column>
         <Column>
-          <Section title="rlab.trips">
+          <Section title="rlab.trips" help="rlab.trips">
             <VirtualRows rows={lab.trips} empty="rlab.noTrips" keyOf={(trip) => trip.id}>
               {(trip) => <TripRow trip={trip} onOpen={() => navigate(`/repairs/${trip.job_id}`)} />}
             </VirtualRows>

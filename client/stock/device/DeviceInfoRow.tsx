@@ -55,10 +55,11 @@ export function DeviceInfoRow({ icon: Icon, label, value, action, help, strong =
   )
 }
 
-export const DeviceRowGroup = ({ text }: { text: TextValue }) => (
+export const DeviceRowGroup = ({ text, help }: { text: TextValue; help?: HelpTerm }) => (
   <div role="row" className="bg-ground px-4 py-2">
-    <div role="columnheader" aria-colspan={3}>
+    <div role="columnheader" aria-colspan={3} className="flex items-center gap-1">
       <Text text={text} size="sm" bold />
+      {help && <HelpButton term={help} size="sm" />}
     </div>
   </div>
 )

@@ -108,7 +108,7 @@ export function IdentityRows({ d, acts }: Props) {
         label="barcode.label"
         value={code(d.barcode)}
         action={named(acts, 'sticker', 'dview.sticker')}
-        help="label.ownBarcode"
+        help="label.barcode"
       />
     </>
   )
@@ -324,6 +324,7 @@ export function PeopleRows({ d, acts }: Props) {
         label="dview.boughtFrom"
         value={d.source_party_name}
         action={d.source_party_name ? named(acts, 'changeSeller', 'dview.change') : undefined}
+        help="device.seller"
       />
       {hasHolderRow(d) && (
         <Row
@@ -331,6 +332,7 @@ export function PeopleRows({ d, acts }: Props) {
           label={d.status === 'sold' ? 'dview.customer' : 'stock.withParty'}
           value={d.current_party_name ?? pick('inv.noName')}
           action={named(acts, 'changeBuyer', 'dview.change')}
+          help="device.holder"
         />
       )}
     </>
@@ -352,7 +354,7 @@ export function BoxRows({ d }: { d: Device }) {
   const { pick } = useUiLanguage()
   return (
     <>
-      <DeviceRowGroup text="stock.accessories" />
+      <DeviceRowGroup text="stock.accessories" help="stock.accessories" />
       {!d.accessories.length && <Row icon={Package} label="stock.accessories" value={null} />}
       {d.accessories.map((thing) => {
         const [text, colour] = stateOf(thing)

@@ -1,6 +1,6 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { lockCheckItems } from '../../../contract/stock/values.ts'
-import { KeyValueRow, Section, Text } from '../../foundation/kit/index.ts'
+import { HelpButton, KeyValueRow, Section, Text } from '../../foundation/kit/index.ts'
 import { keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { specRows } from '../units/specs.ts'
@@ -20,7 +20,10 @@ export function DeviceSpecs({ d }: { d: Device }) {
         ))}
         {checks.length > 0 && (
           <div className="space-y-1 py-2">
-            <Text text="devx.lock.title" size="sm" tone="muted" />
+            <span className="flex items-center gap-1">
+              <Text text="devx.lock.title" size="sm" tone="muted" />
+              <HelpButton term="device.lock" size="sm" />
+            </span>
             {checks.map(([item, state]) => (
               <p
                 key={item}
@@ -31,8 +34,8 @@ export function DeviceSpecs({ d }: { d: Device }) {
             ))}
           </div>
         )}
-        {d.patch_details && <KeyValueRow k="stock.patchDetails" v={d.patch_details} />}
-        {d.notes && <KeyValueRow k="common.notes" v={d.notes} />}
+        {d.patch_details && <KeyValueRow k="stock.patchDetails" help="device.patch" v={d.patch_details} />}
+        {d.notes && <KeyValueRow k="common.notes" help="common.notes" v={d.notes} />}
       </div>
     </Section>
   )

@@ -75,7 +75,7 @@ function LoanSheet({ d, onClose }: SheetProps) {
   return (
     <BottomSheet open onClose={onClose} title="stock.loanOut">
       <div className="space-y-4">
-        <PartyPicker label="loan.toShop" value={party} onChange={setParty} />
+        <PartyPicker label="loan.toShop" help="loan.toShop" value={party} onChange={setParty} />
         <Form onSubmit={save} focus={false}>
           <DateField
             label="loan.expectedBack"

@@ -101,7 +101,9 @@ function SaleBill({ sale }: { sale: Sale }) {
               </>
             )}
             {isLive && mayCorrect && exchange_id && (
-              <BillActions kind="exchange" id={exchange_id} no={no} label="del.deleteExchange" />
+              <WithHelp help="void">
+                <BillActions kind="exchange" id={exchange_id} no={no} label="del.deleteExchange" />
+              </WithHelp>
             )}
           </div>
         </Column>

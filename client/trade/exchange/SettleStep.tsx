@@ -91,9 +91,14 @@ export function SettleStep({ party, old, phone, price, money, onMoney, saveKey, 
           <DeviceRow d={phone} />
         </CardList>
         <div className="card px-4 py-2">
-          <KeyValueRow k="exchange.newDevice" v={<MoneyAmount value={price} tone="ink" />} />
+          <KeyValueRow
+            k="exchange.newDevice"
+            help="exchange.newPrice"
+            v={<MoneyAmount value={price} tone="ink" />}
+          />
           <KeyValueRow
             k="exchange.tradeValue"
+            help="exchange.tradeValue"
             v={<span className="number">{`− ${formatMoney(old.cost)}`}</span>}
           />
           {previous !== 0 && (

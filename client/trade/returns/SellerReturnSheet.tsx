@@ -134,6 +134,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
             <AmountField
               compact
               label="pret.cut"
+              help="pret.cut"
               value={cut}
               onChange={(typed) => {
                 setCut(typed)
@@ -147,13 +148,19 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         <Notice tone="plain">{pick(allToKhata)}</Notice>
       )}
       {money.back > 0 && (
-        <AmountField label="pret.gotNow" value={received ?? String(money.back)} onChange={setReceived} />
+        <AmountField
+          label="pret.gotNow"
+          help="pret.gotNow"
+          value={received ?? String(money.back)}
+          onChange={setReceived}
+        />
       )}
       {money.refund > 0 && accounts.error && !accounts.data && (
         <LoadState error={accounts.error} retry={accounts.refetch} />
       )}
       {money.refund > 0 && accounts.data && accounts.data.length > 1 && (
         <ChoiceChips
+          help="common.account"
           options={accounts.data.map((one) => ({ value: one.id, text: nameOf(one) }))}
           value={account}
           onChange={setTapped}

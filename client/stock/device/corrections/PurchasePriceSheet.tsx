@@ -66,7 +66,13 @@ export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { 
         {difference !== 0 && mode && (
           <Effect mode={mode} difference={difference} who={d.source_party_name ?? ''} />
         )}
-        <TextField label="common.reason" maxLength={200} value={reason} onChange={setReason} />
+        <TextField
+          label="common.reason"
+          help="stock.fixImeiReason"
+          maxLength={200}
+          value={reason}
+          onChange={setReason}
+        />
         <SaveButton write={correct} disabled={!difference || !mode || reason.trim().length < 2} />
       </Form>
     </BottomSheet>

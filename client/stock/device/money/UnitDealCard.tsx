@@ -17,6 +17,7 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { fill, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import type { HelpTerm } from '../../../help/terms.ts'
 import { PaymentForm } from '../../../parties/payments/PaymentForm.tsx'
 
 const roles = {
@@ -24,7 +25,9 @@ const roles = {
     heading: 'unit.boughtFrom',
     owing: 'unit.weOwe',
     paid: 'unit.paidOut',
+    paidHelp: 'stock.unit.paidOut',
     remaining: 'unit.stillToPay',
+    remainingHelp: 'stock.unit.stillToPay',
     upfront: 'unit.upfrontPaid',
     settle: 'unit.payForThis',
     direction: 'out',
@@ -35,7 +38,9 @@ const roles = {
     heading: 'unit.soldTo',
     owing: 'unit.theyOwe',
     paid: 'unit.receivedIn',
+    paidHelp: 'stock.unit.receivedIn',
     remaining: 'unit.stillToGet',
+    remainingHelp: 'stock.unit.stillToGet',
     upfront: 'unit.upfrontReceived',
     settle: 'unit.receiveForThis',
     direction: 'in',
@@ -100,14 +105,20 @@ export function UnitDealCard({ side, deviceId, onPrint }: Props) {
       {showsFigures ? (
         <>
           <dl className="grid grid-cols-3 gap-2 rounded-control bg-ground p-3">
-            <Sum label="unit.agreed" value={side.line_total} />
-            <Sum label={role.paid} value={side.paid} />
-            <Sum label={role.remaining} value={side.remaining} colour={isOwed ? role.colour : undefined} />
+            <Sum label="unit.agreed" help="stock.unit.agreed" value={side.line_total} />
+            <Sum label={role.paid} help={role.paidHelp} value={side.paid} />
+            <Sum
+              label={role.remaining}
+              help={role.remainingHelp}
+              value={side.remaining}
+              colour={isOwed ? role.colour : undefined}
+            />
           </dl>
           <ul>
             <Paid amount={side.upfront}>
               {pick(role.upfront)}
               {formatDate(side.date)}
+              <HelpButton term="stock.unit.upfront" size="sm" />
             </Paid>
             {side.payments?.map(({ payment_id, no, date, method, amount }) => (
               <Paid
@@ -144,16 +155,19 @@ const written = (rupees: number | null) => (rupees === null ? '—' : formatWhol
 
 const Sum = ({
   label,
+  help,
   value,
   colour = 'text-ink',
 }: {
   label: TextValue
+  help: HelpTerm
   value: number | null
   colour?: string | undefined
 }) => (
   <div className="flex flex-col justify-between gap-1">
-    <dt>
+    <dt className="flex flex-wrap items-center gap-x-1">
       <Text text={label} size="sm" tone="muted" />
+      <HelpButton term={help} size="sm" />
     </dt>
     <dd>
       <span className={`number text-lg font-extrabold ${colour}`}>{written(value)}</span>

@@ -30,6 +30,7 @@ export function PurchaseDetailPage() {
     <div className="mx-auto max-w-5xl">
       <PageHeader
         title={purchase ? { en: purchase.no } : 'more.purchases'}
+        help="more.purchaseDoc"
         right={purchase?.status === 'voided' && <Badge text="sale.status.void" tone="bad" />}
       />
       {!purchase ? (
@@ -65,6 +66,7 @@ const Heading = ({ purchase }: Props) => (
   <div className="card px-4 py-2">
     <KeyValueRow
       k="purchase.steps.from"
+      help="more.purchaseFrom"
       v={
         <Link
           to={`/parties/${purchase.party_id}`}
@@ -75,12 +77,14 @@ const Heading = ({ purchase }: Props) => (
       }
     />
     <KeyValueRow k="common.date" help="common.date" v={formatDateTime(purchase.purchased_at)} />
-    <KeyValueRow k="counter.addedBy" v={purchase.created_by_name} />
+    <KeyValueRow k="counter.addedBy" help="more.addedBy" v={purchase.created_by_name} />
     {purchase.edited_by_name && <KeyValueRow k="counter.editedBy" v={purchase.edited_by_name} />}
     {purchase.supplier_invoice_no && (
       <KeyValueRow k="purchase.supplierInvoice" v={purchase.supplier_invoice_no} />
     )}
-    {purchase.reference && <KeyValueRow k="purchase.reference" v={purchase.reference} />}
+    {purchase.reference && (
+      <KeyValueRow k="purchase.reference" help="purchase.reference" v={purchase.reference} />
+    )}
   </div>
 )
 
@@ -109,12 +113,20 @@ function Sums({ purchase }: Props) {
       {extra_costs > 0 && (
         <KeyValueRow k="purchase.extraCosts" v={<MoneyAmount value={extra_costs} tone="ink" />} />
       )}
-      <KeyValueRow k="common.total" v={<MoneyAmount value={total} tone="ink" size="lg" />} />
-      <KeyValueRow k="common.paid" v={<MoneyAmount value={paid} tone="ink" />} />
+      <KeyValueRow
+        k="common.total"
+        help="more.purchaseTotal"
+        v={<MoneyAmount value={total} tone="ink" size="lg" />}
+      />
+      <KeyValueRow k="common.paid" help="more.purchasePaid" v={<MoneyAmount value={paid} tone="ink" />} />
       {returned_total > 0 && (
-        <KeyValueRow k="sale.return" v={<MoneyAmount value={-returned_total} tone="ink" />} />
+        <KeyValueRow
+          k="sale.return"
+          help="more.purchaseReturned"
+          v={<MoneyAmount value={-returned_total} tone="ink" />}
+        />
       )}
-      <KeyValueRow k="common.due" v={<MoneyAmount value={-balance_due} />} />
+      <KeyValueRow k="common.due" help="more.purchaseDue" v={<MoneyAmount value={-balance_due} />} />
       {balance_due > 0 && due_date && (
         <KeyValueRow
           k={{ en: 'We pay by', roman: 'Kab tak dene hain', ur: 'کب تک دینے ہیں' }}
@@ -163,7 +175,9 @@ function Corrections({ purchase }: Props) {
   return (
     <div className="space-y-2">
       {exchange_id ? (
-        <BillActions kind="exchange" id={exchange_id} no={no} label="del.deleteExchange" />
+        <WithHelp help="void">
+          <BillActions kind="exchange" id={exchange_id} no={no} label="del.deleteExchange" />
+        </WithHelp>
       ) : (
         <>
           <WithHelp help="sedit.button">
