@@ -42,7 +42,12 @@ export function post(
         }
         settle({ is: 'answered', status: answer.statusCode ?? 0, body: text })
       })
-      .on('error', ({ message }) => settle({ is: isConnected ? 'unclear' : 'unreachable', cause: message }))
+      .on('error', ({ message }) =>
+        settle({
+          is: isConnected ? 'unclear' : 'unreachable',
+          cause: signal.aborted ? 'No answer in time' : message,
+        }),
+      )
       .end(JSON.stringify(body))
   })
 }

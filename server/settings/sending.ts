@@ -83,8 +83,8 @@ const messageWorker =
 // What the service itself answered names the provider's accounts: that goes to his log only.
 const failures = {
   whatsapp: {
-    en: 'The WhatsApp service did not take this message. It is tried again.',
-    ur: 'واٹس ایپ سروس نے یہ پیغام نہیں لیا۔ دوبارہ کوشش ہو رہی ہے۔',
+    en: 'The WhatsApp service did not take this message. It is tried again, unless you send it yourself and mark it sent.',
+    ur: 'واٹس ایپ سروس نے یہ پیغام نہیں لیا۔ دوبارہ کوشش ہو گی؛ خود بھیج دیں تو ”بھیج دیا“ دبا دیں۔',
   },
   email: {
     en: 'The mail server did not take this message. It is tried again.',
