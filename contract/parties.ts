@@ -61,7 +61,10 @@ export interface PartyFilter {
 export const StatementEntry = record({
   entry_id: z.string(),
   at: moment,
-  memo: z.string().nullable(),
+  /** What it was, in the words of each language. */
+  memo: z.string(),
+  memo_roman: z.string(),
+  memo_ur: z.string(),
   document_type: z.enum(entryTypes),
   document_id: z.string().nullable(),
   /** Adds to what the party owes. */

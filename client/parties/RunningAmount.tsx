@@ -1,10 +1,16 @@
 import { formatNumber } from '../foundation/format/index.ts'
 import { MoneyAmount } from '../foundation/kit/index.ts'
 
+interface Props {
+  amount: number
+  balance: number
+  tone?: 'ink' | 'auto'
+}
+
 /** An entry of a book, with the balance after it. Below zero it went out. */
-export const RunningAmount = ({ amount, balance }: { amount: number; balance: number }) => (
+export const RunningAmount = ({ amount, balance, tone = amount > 0 ? 'ink' : 'auto' }: Props) => (
   <span className="flex flex-col items-end">
-    <MoneyAmount value={amount} tone={amount > 0 ? 'ink' : 'auto'} />
+    <MoneyAmount value={amount} tone={tone} />
     <span className="number text-xs text-muted">= {formatNumber(balance)}</span>
   </span>
 )

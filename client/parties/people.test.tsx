@@ -20,6 +20,8 @@ const entry: StatementEntry = {
   entry_id: '1',
   at: '2025-05-03T10:00:00.000Z',
   memo: 'PAY-1',
+  memo_roman: 'PAY-1',
+  memo_ur: 'PAY-1',
   document_type: 'payment',
   document_id: 'pay1',
   debit: 0,

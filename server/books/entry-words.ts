@@ -25,6 +25,28 @@ export const entryWords: Record<EntryType, Words> = {
   purchase_return_void: { en: 'Return undone', ur: 'واپسی منسوخ ہوئی' },
 }
 
+const memos: [RegExp, roman: string, ur: string][] = [
+  [/^Installment of (\S+)$/, '$1 ki qist', 'بل $1 کی قسط'],
+  [/^Edited, replaced by (\S+)$/, 'Durust kiya gaya, naya indraaj $1', 'درست کیا گیا، نیا اندراج $1'],
+  [/^Moved from Walk-in to (.+)$/, 'Aam gahak se $1 ke naam', 'عام گاہک سے $1 کے نام'],
+  [/^Moved from (.+) to (.+)$/, '$1 se $2 ke naam', '$1 سے $2 کے نام'],
+  [/^Seller corrected$/, 'Bechne wala durust kiya gaya', 'بیچنے والا درست کیا گیا'],
+  [/^Paid amount corrected$/, 'Ada raqam durust ki gayi', 'ادا رقم درست کی گئی'],
+  [/^Purchase price corrected$/, 'Qeemat-e-khareed durust ki gayi', 'قیمتِ خرید درست کی گئی'],
+  [/^Opening balance$/, 'Ibtidai balance', 'ابتدائی بیلنس'],
+]
+
+/** The ledger keeps one text, in English where the words are ours. What people typed stays as they typed it. */
+export function memoWords(memo: string): Words & { roman: string }
+export function memoWords(memo: string | null): (Words & { roman: string }) | null
+export function memoWords(memo: string | null) {
+  if (!memo) return null
+  const ours = memos.find(([pattern]) => pattern.test(memo))
+  if (!ours) return { en: memo, roman: memo, ur: memo }
+  const [pattern, roman, ur] = ours
+  return { en: memo, roman: memo.replace(pattern, roman), ur: memo.replace(pattern, ur) }
+}
+
 /** How money came or went: by a way of paying, or into an account. */
 export const wayWords: Record<PaymentMethod | CashAccountKind, Words> = {
   cash: { en: 'Cash', ur: 'نقد' },

@@ -1,8 +1,7 @@
-import type { EntryType } from '../../contract/books.ts'
-import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { listLong, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
+import { describeEntry, type KhataEntry } from './khata-words.ts'
 
 /** A person as the books know him. */
 export interface Khata {
@@ -21,33 +20,31 @@ export async function readKhata(tx: Transaction, shop: string, id: string): Prom
   return party
 }
 
-export interface KhataRow {
-  entry_id: string
-  day: Day
-  at: string
-  type: EntryType
-  document_id: string
-  document_no: string | null
-  memo: string | null
-  debit_paisa: Paisa
-  credit_paisa: Paisa
-  balance_paisa: Paisa
-  reversed: boolean
-}
+export type KhataRow = KhataEntry & ReturnType<typeof describeEntry>
 
 /** Everything that moved a khata, oldest first, each row with the balance after it. */
-export const listKhata = (tx: Transaction, shop: string, party: string) =>
-  listLong<KhataRow>(
+export async function listKhata(tx: Transaction, shop: string, party: string): Promise<KhataRow[]> {
+  const entries = await listLong<KhataEntry>(
     tx,
     sql`
     select entry.id as entry_id, line.day, moment(entry.at) as at, entry.type, entry.document_id, entry.document_no, entry.memo,
-      line.debit_paisa, line.credit_paisa, entry.reversed,
+      line.debit_paisa, line.credit_paisa, entry.reversed, entry.cause, line.khata_movement as movement,
+      coalesce(entry.party_id <> line.party_id, false) as is_moved_away,
+      line.khata_movement = 'sale_returns' and exists (
+        select from journal_line other where other.shop_id = line.shop_id and other.entry_id = line.entry_id and account = 'other_income'
+      ) as has_cut,
       sum(line.debit_paisa - line.credit_paisa) over (order by line.day, line.id) as balance_paisa
     from journal_line line
     join journal_entry entry on entry.shop_id = line.shop_id and entry.id = line.entry_id
     where line.shop_id = ${shop} and line.party_id = ${party}
     order by line.day, line.id`,
   )
+  return entries.map((entry, at) => {
+    const isFirst = entries[at - 1]?.entry_id !== entry.entry_id
+    const isLast = entries[at + 1]?.entry_id !== entry.entry_id
+    return { ...entry, ...describeEntry(entry, { isFirst, isLast }) }
+  })
+}
 
 /** What people owe the shop and what the shop owes people, each side by itself. */
 export const sumKhatas = (tx: Transaction, shop: string) =>

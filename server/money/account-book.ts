@@ -2,6 +2,7 @@ import type { AccountBook, BookRow } from '../../contract/accounts.ts'
 import type { Day } from '../../contract/days.ts'
 import { rowsAtOnce } from '../../contract/long-lists.ts'
 import { readAccount } from '../books/cash-accounts.ts'
+import { memoWords } from '../books/entry-words.ts'
 import { listLong, noSql, sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import type { Asker, RequestTo } from '../core/http/requests.ts'
@@ -25,7 +26,7 @@ export async function readBook(
     ? sql`select sum(debit_paisa - credit_paisa) ${lines} and (day, id) >= ${place}`
     : sql`0`
 
-  const rows = await listLong<BookRow>(
+  const rows = await listLong<StoredRow>(
     tx,
     sql`
     with entries as (
@@ -43,8 +44,7 @@ export async function readBook(
       where cash_account_id = ${account}
     )
     select entry.id as entry_id, moment(case when shown.day = entry.day then entry.at else entry.written_at end) as at, entry.reversed,
-      nullif(concat_ws(' · ', entry.document_no, party.name, entry.memo), '') as memo,
-      nullif(concat_ws(' · ', entry.document_no, coalesce(party.name_ur, party.name), ${memoInUrdu}), '') as memo_ur,
+      entry.document_no as no, party.name, party.name_ur, entry.memo, ${expenseInUrdu} as expense_ur,
       rupees(debit_paisa) as "in", rupees(credit_paisa) as "out",
       rupees(cash_account.balance_paisa - (${movedSince}) - coalesce(sum(debit_paisa - credit_paisa) over (
         order by shown.day desc, shown.id desc rows between unbounded preceding and 1 preceding), 0)) as balance
@@ -54,18 +54,25 @@ export async function readBook(
     left join party on party.shop_id = ${shop} and party.id = entry.party_id
     order by shown.day desc, shown.id desc`,
   )
-  return { rows }
+  return { rows: rows.map(toBookRow) }
 }
 
-// The ledger keeps one text, in English where the words are ours. What people typed stays as they typed it.
-const memoInUrdu = sql`case
-  when entry.cause = 'correction' and entry.memo like 'Edited, replaced by %'
-    then replace(entry.memo, 'Edited, replaced by', 'درست کیا گیا، نیا اندراج')
-  when entry.type = 'opening_balance' then 'ابتدائی بیلنس'
-  when entry.type = 'expense' then coalesce((
-    select name_ur || substr(entry.memo, length(name) + 1) from expense_category category
-    where (category.shop_id is null or category.shop_id = entry.shop_id) and name = split_part(entry.memo, ' · ', 1)
-    order by name_ur limit 1
-  ), entry.memo)
-  else entry.memo
-end`
+type StoredRow = Omit<BookRow, 'memo_ur'> &
+  Record<'no' | 'name' | 'name_ur' | 'memo' | 'expense_ur', string | null>
+
+function toBookRow({ no, name, name_ur, memo, expense_ur, ...row }: StoredRow): BookRow {
+  const said = memoWords(memo)
+  const join = (...parts: (string | null | undefined)[]) => parts.filter(Boolean).join(' · ') || null
+  return {
+    ...row,
+    memo: join(no, name, said?.en),
+    memo_ur: join(no, name_ur ?? name, expense_ur ?? said?.ur),
+  }
+}
+
+// Its category's name stands first.
+const expenseInUrdu = sql`case when entry.type = 'expense' then (
+  select name_ur || substr(entry.memo, length(name) + 1) from expense_category category
+  where (category.shop_id is null or category.shop_id = entry.shop_id) and name = split_part(entry.memo, ' · ', 1)
+  order by name_ur limit 1
+) end`

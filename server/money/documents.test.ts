@@ -40,7 +40,7 @@ test('receipts and lists carry what outsiders typed as plain text, in both langu
   const csv = await owner.get(`/exports/parties/${party}/statement?format=csv`)
   expect(csv.headers['content-disposition']).toMatch(/^attachment; filename="khata[\w.-]+\.csv"$/)
   expect(csv.body).toContain("'=1+1")
-  expect(csv.body).toMatch(/,300\.5,499\.5\r\nTotal,,,,800,300\.5,499\.5\r\n$/)
+  expect(csv.body).toMatch(/,300\.5,499\.5\r\nTotal,,,800,300\.5,499\.5\r\n$/)
   const workbook = await owner.get('/exports/khata?format=xlsx&lang=ur')
   expect(workbook.body.slice(0, 2)).toBe('PK')
 })

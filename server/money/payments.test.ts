@@ -120,7 +120,7 @@ test('a corrected payment takes the place of the old one; a deleted one leaves i
   const { rows } = (await owner.get(`/ledger/parties/${id}/statement`)).body
   expect(rows.filter((row: { reversed: boolean }) => row.reversed)).toHaveLength(4)
   expect(rows.map((row: { memo: string }) => row.memo)).toContain(
-    `${first.no} · Edited, replaced by ${corrected.no}`,
+    `Payment ${first.no} · Edited, replaced by ${corrected.no}`,
   )
   expect(rows.at(-1).balance).toBe(13_000)
   // The debts are open again: the same money pays them anew.

@@ -1,7 +1,7 @@
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import type { Direction, PaymentDetails, PaymentMethod } from '../../contract/payments.ts'
-import { wayWords } from '../books/entry-words.ts'
+import { memoWords, wayWords } from '../books/entry-words.ts'
 import { readKhata } from '../books/khata.ts'
 import { sayWhoOwes } from '../books/who-owes.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -42,7 +42,7 @@ async function printReceipt(
       figure('text', 'Paid by', 'ادائیگی کا طریقہ', wayWords[payment.method]),
       ...describeWay(payment.details),
       figure('day', 'To be returned by', 'واپسی کی تاریخ', payment.due_date),
-      figure('text', 'Note', 'نوٹ', payment.notes),
+      figure('text', 'Note', 'نوٹ', memoWords(payment.notes)),
     ]),
     allocations.length > 0 &&
       lineTable(

@@ -1,12 +1,12 @@
 import type { Day } from '../../contract/days.ts'
 import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { Statement, StatementEntry } from '../../contract/parties.ts'
-import { entryWords } from '../books/entry-words.ts'
 import { type Khata, type KhataRow, listKhata, readKhata } from '../books/khata.ts'
+import type { KhataWords } from '../books/khata-words.ts'
 import { sayWhoOwes } from '../books/who-owes.ts'
 import { listLong, sql, type Transaction } from '../core/database/database.ts'
 import { column, table } from '../core/documents/content.ts'
-import { bothNames, type Paper, takePaper, type Words } from '../core/documents/paper.ts'
+import { bothNames, type Paper, type Text, takePaper, type Words } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 
@@ -26,10 +26,15 @@ async function readStatement(
   return { rows: (await listKhata(tx, asker.shop, id)).map(toStatementEntry) }
 }
 
+const sayRow = ({ what, note }: KhataRow, language: keyof KhataWords) =>
+  [what[language], note?.[language]].filter(Boolean).join(' · ')
+
 const toStatementEntry = (row: KhataRow): StatementEntry => ({
   entry_id: row.entry_id,
   at: row.at,
-  memo: [row.document_no, row.memo].filter(Boolean).join(' · ') || null,
+  memo: sayRow(row, 'en'),
+  memo_roman: sayRow(row, 'roman'),
+  memo_ur: sayRow(row, 'ur'),
   document_type: row.type,
   document_id: row.document_id,
   debit: toRupees(row.debit_paisa),
@@ -80,12 +85,16 @@ async function exportKhatas(tx: Transaction, asker: Asker, query: RequestTo<'GET
 }
 
 /** A row of a printed khata: an entry, or the balance that was carried forward. */
-type KhataLine = Partial<KhataRow> & { what: Words; balance_paisa: Paisa }
+type KhataLine = Partial<Omit<KhataRow, 'what' | 'note'>> & {
+  what: Words
+  note?: Text | null
+  balance_paisa: Paisa
+}
 
-export function toKhataLine(row: KhataRow): KhataLine {
-  const { en, ur } = entryWords[row.type]
+export function toKhataLine<Row extends KhataLine>(row: Row): KhataLine {
+  const { en, ur } = row.what
   // Said in words too: plain text strikes nothing through.
-  const isUndone = row.reversed && !row.type.endsWith('_void')
+  const isUndone = row.reversed && !row.cause
   return { ...row, what: isUndone ? { en: `${en} (undone)`, ur: `${ur} (منسوخ)` } : { en, ur } }
 }
 
@@ -97,11 +106,14 @@ export const describeKhata = (paper: Paper, party: Khata, lines: KhataLine[]) =>
       [
         column('day', 'Date', 'تاریخ', (line) => line.day),
         column('text', 'Entry', 'اندراج', (line) => line.what),
-        column('code', 'No.', 'نمبر', (line) => line.document_no),
-        column('text', 'Details', 'تفصیل', (line) => line.memo),
-        column('money', 'Debit', 'ڈیبٹ', (line) => line.debit_paisa || null, { total: 'sum' }),
-        column('money', 'Credit', 'کریڈٹ', (line) => line.credit_paisa || null, { total: 'sum' }),
-        column('money', 'Balance', 'بقایا', (line) => line.balance_paisa, {
+        column('text', 'Details', 'تفصیل', (line) => line.note),
+        column('money', 'Bought or taken', 'خریدا یا لیا', (line) => line.debit_paisa || null, {
+          total: 'sum',
+        }),
+        column('money', 'Paid or given', 'ادا کیا یا دیا', (line) => line.credit_paisa || null, {
+          total: 'sum',
+        }),
+        column('money', 'Left to pay', 'باقی', (line) => line.balance_paisa, {
           total: (all) => all.at(-1)?.balance_paisa,
         }),
       ],

@@ -4,7 +4,8 @@ import type { Party, StatementEntry } from '../../../contract/parties.ts'
 import { usePartyStatementQuery } from '../../foundation/connection/reads.ts'
 import { ExportButtons, printDocument } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { ErrorNote, IconButton, ListRow, Section, VirtualRows } from '../../foundation/kit/index.ts'
+import { ErrorNote, Facts, IconButton, ListRow, Section, VirtualRows } from '../../foundation/kit/index.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { RunningAmount } from '../RunningAmount.tsx'
 
 /** Every entry of the khata with the balance after it, the latest first. */
@@ -39,15 +40,31 @@ interface RowProps {
 }
 
 function HistoryRow({ entry, onPrint }: RowProps) {
-  const { at, memo, document_type: type, document_id: document, debit, credit, balance, reversed } = entry
+  const {
+    at,
+    memo,
+    memo_ur,
+    memo_roman,
+    document_type: type,
+    document_id: document,
+    debit,
+    credit,
+    balance,
+    reversed,
+  } = entry
+  const { pick, dir } = useUiLanguage()
   const hasReceipt = document && (type === 'payment' || type === 'lending')
   return (
     <ListRow
       whole
       voided={reversed}
-      title={memo ?? type}
+      title={
+        <span dir={dir}>
+          <Facts>{pick({ en: memo, roman: memo_roman, ur: memo_ur }).split(' · ')}</Facts>
+        </span>
+      }
       sub={<span className="number">{formatDate(at)}</span>}
-      right={<RunningAmount amount={debit > 0 ? debit : -credit} balance={balance} />}
+      right={<RunningAmount amount={debit > 0 ? debit : -credit} balance={balance} tone="ink" />}
       actions={
         hasReceipt && (
           <IconButton

@@ -2,7 +2,7 @@ import { mostLedgerRows } from '../../../contract/books.ts'
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { LedgerPage, LedgerRow } from '../../../contract/reports/books.ts'
-import { entryWords } from '../../books/entry-words.ts'
+import { entryWords, memoWords } from '../../books/entry-words.ts'
 import { type Database, listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, figure, figures, table } from '../../core/documents/content.ts'
 import { takePaper } from '../../core/documents/paper.ts'
@@ -101,7 +101,7 @@ function ledgerBlocks({ rows, ...sums }: Awaited<ReturnType<typeof readLedger>>)
       column('text', 'Type', 'قسم', typeOf),
       column('code', 'No.', 'نمبر', (row) => row.no),
       column('text', 'Person', 'نام', (row) => row.party_name),
-      column('text', 'Details', 'تفصیل', (row) => row.memo),
+      column('text', 'Details', 'تفصیل', (row) => memoWords(row.memo)),
       column('money', 'Debit', 'ڈیبٹ', (row) => row.debit_paisa || null, { total: 'sum' }),
       column('money', 'Credit', 'کریڈٹ', (row) => row.credit_paisa || null, { total: 'sum' }),
       column('money', 'Balance', 'بیلنس', (row) => row.balance_paisa, { total: () => sums.closing_paisa }),

@@ -37,15 +37,11 @@ async function exportLedger(
 }
 
 /** A document may stand on the khata several times: with its total, with what was paid, undone. Its lines are told once. */
-function withContents(paper: Paper, rows: KhataRow[], contents: Map<string, string[]>): KhataRow[] {
-  const paidWithIt = paper.say({ en: 'Paid with the bill', ur: 'بل کے ساتھ ادا' })
-  return rows.map((row, at) => {
+function withContents(paper: Paper, rows: KhataRow[], contents: Map<string, string[]>) {
+  return rows.map((row) => {
     const own = contents.get(row.document_id) ?? []
     contents.delete(row.document_id)
-    const isSecond = rows[at - 1]?.entry_id === row.entry_id
-    const isPaid = row.type === 'invoice' ? row.credit_paisa : row.type === 'purchase' && row.debit_paisa
-    const said = isSecond && isPaid && !row.reversed ? [paidWithIt] : [...own, row.memo]
-    return { ...row, memo: said.filter(Boolean).join('\n') }
+    return { ...row, note: [...own, row.note && paper.say(row.note)].filter(Boolean).join('\n') }
   })
 }
 

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import type { Statement } from '../../contract/parties.ts'
+import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
+import { startShop } from '../testing/shop.ts'
+
+test('a khata tells in words what was bought, paid, handed back and corrected, on the screen and on paper', async () => {
+  const { owner } = await startShop()
+  const [ali, bilal] = [await addParty(owner), await addParty(owner, 'Bilal')]
+  const sale = await sell(owner, {
+    party_id: ali.id,
+    devices: [unitAt(await enterPhone(owner), 50_000)],
+    paid: 40_000,
+  })
+  const payment = await saved<{ id: string; no: string }>(
+    owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 1_000, notes: 'Eid' }),
+  )
+  const edited = await owner.put(`/payments/${payment.id}`, { amount: 2_000, reason: 'a slip' })
+  await saved(owner.post(`/payments/${edited.body.id}/void`, { reason: 'a mistake' }))
+  const back = await saved<{ no: string }>(
+    owner.post('/returns/sale', {
+      invoice_id: sale.id,
+      line_ids: [sale.lines[0]!.id],
+      settlement: 'refund',
+      refund_amount: 38_000,
+      kept_amount: 2_000,
+    }),
+  )
+  const moved = await sell(owner, {
+    party_id: ali.id,
+    devices: [unitAt(await enterPhone(owner), 45_000)],
+    paid: 10_000,
+  })
+  await saved(owner.post(`/sales/${moved.id}/customer`, { party_id: bilal.id, reason: 'his brother' }))
+  const purchase = await buy(owner, { party_id: bilal.id, devices: [await phoneLine(20_000)], paid: 5_000 })
+  await saved(owner.post(`/purchases/${purchase.id}/paid`, { paid_now: 4_000, reason: 'miscounted' }))
+
+  const read = async ({ id }: { id: string }) =>
+    (await saved<Statement>(owner.get(`/ledger/parties/${id}/statement`))).rows
+  const rows = await read(ali)
+  expect(rows.map(({ memo, debit, credit }) => [memo, debit - credit])).toEqual([
+    [`Bill ${sale.no}`, 50_000],
+    [`Paid with ${sale.no}`, -40_000],
+    [`Payment ${payment.no} · Eid`, -1_000],
+    [`Payment ${payment.no} · Edited, replaced by ${edited.body.no}`, 1_000],
+    [`Payment ${edited.body.no}`, -2_000],
+    [`Payment ${edited.body.no} · Undone`, 2_000],
+    [`Return ${back.no}`, -50_000],
+    [`Money back with ${back.no}`, 38_000],
+    [`Kept by the shop from ${back.no}`, 2_000],
+    [`Bill ${moved.no}`, 45_000],
+    [`Paid with ${moved.no}`, -10_000],
+    [`Bill ${moved.no} · Moved from Ali to Bilal`, -45_000],
+    [`Paid with ${moved.no} · Moved from Ali to Bilal`, 10_000],
+  ])
+  expect(rows.slice(1, 4).map(({ memo_ur }) => memo_ur)).toEqual([
+    `بل ${sale.no} کے ساتھ ادا`,
+    `ادائیگی ${payment.no} · Eid`,
+    `ادائیگی ${payment.no} · درست کیا گیا، نیا اندراج ${edited.body.no}`,
+  ])
+  expect((await read(bilal)).map(({ memo, debit, credit }) => [memo, debit - credit])).toEqual([
+    [`Bill ${moved.no} · Moved from Ali to Bilal`, 45_000],
+    [`Paid with ${moved.no} · Moved from Ali to Bilal`, -10_000],
+    [`Bought by the shop, ${purchase.no}`, -20_000],
+    [`Paid by the shop with ${purchase.no}`, 5_000],
+    [`Paid with ${purchase.no}, corrected`, -1_000],
+  ])
+
+  for (const paper of ['statement', 'ledger']) {
+    const { body } = await owner.get(`/exports/parties/${ali.id}/${paper}?format=csv&lang=ur`)
+    expect(body).toContain(`بل ${sale.no} کے ساتھ ادا`)
+    expect(body).toContain(`ادائیگی ${payment.no} (منسوخ)`)
+  }
+})

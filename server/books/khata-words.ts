@@ -1,0 +1,115 @@
+import type { EntryType, KhataMovement } from '../../contract/books.ts'
+import type { Day } from '../../contract/days.ts'
+import type { Paisa } from '../../contract/money.ts'
+import type { Words } from '../core/documents/paper.ts'
+import { entryWords, memoWords } from './entry-words.ts'
+
+export interface KhataEntry {
+  entry_id: string
+  day: Day
+  at: string
+  type: EntryType
+  document_id: string
+  document_no: string | null
+  memo: string | null
+  debit_paisa: Paisa
+  credit_paisa: Paisa
+  balance_paisa: Paisa
+  reversed: boolean
+  /** Set on what undoes an earlier row. */
+  cause: 'void' | 'correction' | null
+  movement: KhataMovement
+  /** The bill was moved from this khata to another. */
+  is_moved_away: boolean
+  /** Of a return's value the shop kept some. */
+  has_cut: boolean
+}
+
+/** What a khata says of its rows. Screens have Roman Urdu too. */
+export type KhataWords = Words & { roman: string }
+type Sides = Record<'debit' | 'credit', KhataWords>
+
+/** `#` is the number of the paper. */
+const say = (en: string, roman: string, ur: string): KhataWords => ({ en, roman, ur })
+
+const payment: Sides = {
+  credit: say('Payment #', 'Adaigi #', 'ادائیگی #'),
+  debit: say('Paid by the shop, #', 'Dukaan ne ada kiya, #', 'دکان نے ادا کیا، #'),
+}
+const lending: Sides = {
+  credit: say('Len-den #, the shop took', 'Len-den #, dukaan ne liya', 'لین دین #، دکان نے لیا'),
+  debit: say('Len-den #, the shop gave', 'Len-den #, dukaan ne diya', 'لین دین #، دکان نے دیا'),
+}
+const byMovement: Record<Exclude<KhataEntry['movement'], 'other'>, Sides> = {
+  udhaar_given: {
+    debit: say('Bill #', 'Bill #', 'بل #'),
+    credit: say('Paid with #', '# ke sath ada', 'بل # کے ساتھ ادا'),
+  },
+  udhaar_taken: {
+    credit: say('Bought by the shop, #', 'Dukaan ne khareeda, #', 'دکان نے خریدا، #'),
+    debit: say('Paid by the shop with #', 'Dukaan ne # ke sath ada kiya', 'دکان نے بل # کے ساتھ ادا کیا'),
+  },
+  received: payment,
+  paid: payment,
+  lent: lending,
+  borrowed: lending,
+  sale_returns: {
+    credit: say('Return #', 'Wapsi #', 'واپسی #'),
+    debit: say('Money back with #', 'Wapsi # par raqam wapas', 'واپسی # پر رقم واپس'),
+  },
+  purchase_returns: {
+    debit: say('Returned by the shop, #', 'Dukaan ne wapas kiya, #', 'دکان نے واپس کیا، #'),
+    credit: say(
+      'Money back to the shop with #',
+      'Wapsi # par dukaan ko raqam wapas',
+      'واپسی # پر دکان کو رقم واپس',
+    ),
+  },
+  repairs: {
+    debit: say('Repair #', 'Repair #', 'مرمت #'),
+    credit: say('Paid for repair #', 'Repair # ki adaigi', 'مرمت # کی ادائیگی'),
+  },
+}
+const lab: Sides = {
+  credit: say('Work on repair #', 'Repair # ka kaam', 'مرمت # کا کام'),
+  debit: say('Paid by the shop for repair #', 'Dukaan ne repair # ka ada kiya', 'دکان نے مرمت # کا ادا کیا'),
+}
+const cut = say('Kept by the shop from #', 'Wapsi # par katauti', 'واپسی # پر کٹوتی')
+const priceCorrected = say('Price on # corrected', 'Bill # ki qeemat durust hui', 'بل # کی قیمت درست ہوئی')
+const paidCorrected = say(
+  'Paid with #, corrected',
+  '# ke sath ada raqam durust hui',
+  'بل # کے ساتھ ادا رقم درست ہوئی',
+)
+
+/** A bill paid at the counter stands on both sides of a khata: only the words tell what was bought from what was paid. */
+export function describeEntry(
+  entry: KhataEntry,
+  place: { isFirst: boolean; isLast: boolean },
+): { what: KhataWords; note: KhataWords | null } {
+  const no = (text: string) => text.replace('#', entry.document_no ?? '').trim()
+  const { en, roman, ur } = findWords(entry, place)
+  return { what: { en: no(en), roman: no(roman), ur: no(ur) }, note: findNote(entry) }
+}
+
+function findWords(entry: KhataEntry, { isFirst, isLast }: { isFirst: boolean; isLast: boolean }) {
+  const { type, movement, memo } = entry
+  if (memo === 'Purchase price corrected' && isFirst) return priceCorrected
+  if (memo === 'Purchase price corrected' || memo === 'Paid amount corrected') return paidCorrected
+  // What undoes a row, or takes its bill to another khata, stands on the other side.
+  const isBack = (entry.cause !== null) !== entry.is_moved_away
+  const side = entry.debit_paisa > 0 !== isBack ? 'debit' : 'credit'
+  if (entry.has_cut && side === 'debit' && isLast) return cut
+  if (movement !== 'other') return byMovement[movement][side]
+  if (type === 'repair') return lab[side]
+  if (type === 'opening_balance') return say('Old balance #', 'Purana hisaab #', 'پرانا حساب #')
+  const { en, ur } = entryWords[type]
+  return say(`${en} #`, `${en} #`, `${ur} #`)
+}
+
+function findNote({ cause, memo }: KhataEntry): KhataWords | null {
+  if (cause === 'void') return say('Undone', 'Mansookh', 'منسوخ')
+  if (cause && !memo?.startsWith('Edited, replaced by '))
+    return say('Edited', 'Durust kiya gaya', 'درست کیا گیا')
+  return memo === 'Purchase price corrected' || memo === 'Paid amount corrected' ? null : memoWords(memo)
+}
