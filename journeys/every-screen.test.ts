@@ -94,6 +94,59 @@ test.each(routes)('%s can be read and used, light and dark, on a phone and at a 
 const isTooWide = (page: Page) =>
   page.evaluate(() => document.documentElement.scrollWidth > document.documentElement.clientWidth)
 
+test.each([
+  { language: 'en', text: '', swipes: 1, rows: 4 },
+  { language: 'ur', text: '', swipes: 1, rows: 4 },
+  { language: 'en', text: 'xl', swipes: 2, rows: 2 },
+])(
+  'a small phone shows its lists, not their heads ($language $text)',
+  async ({ language, text, swipes, rows }) => {
+    const { page, server } = language === 'ur' ? signedIn[0]! : narrow[0]!
+    await page.evaluate(() => localStorage.setItem('stock.view', 'list'))
+    const seen: Record<string, number> = {}
+    for (const path of ['/sale/new', '/khata', '/stock', '/invoices']) {
+      await page.goto(server.address + path, { waitUntil: 'networkidle' })
+      await page.evaluate((text) => Object.assign(document.documentElement.dataset, { text }), text)
+      await page.locator('[data-opens]').first().waitFor()
+      for (let i = 0; i < swipes * 10; i++) {
+        await page.evaluate(() => window.scrollBy(0, 30))
+        await page.waitForTimeout(20)
+      }
+      await page.waitForTimeout(400)
+      seen[path] = await page.locator('[data-opens]').evaluateAll(
+        (found) =>
+          found.filter((row) => {
+            const { x, width, top, bottom } = row.getBoundingClientRect()
+            const ends = [top + 2, bottom - 2].map((y) => document.elementFromPoint(x + width / 2, y))
+            return ends.every((end) => row.contains(end))
+          }).length,
+      )
+    }
+    expect(Object.entries(seen).filter(([, whole]) => whole < rows)).toEqual([])
+  },
+)
+
+/** The owner reads the sum first: all of them, but for those that list documents or build a report. */
+const audits = routes.filter((route) => /^\/audit(\/|$)/.test(route) && !/security|reports/.test(route))
+
+test('the main figure of each audit page stands on the first screen of a small phone', async () => {
+  const { page, server } = narrow[0]!
+  const below: [string, number][] = []
+  for (const path of audits) {
+    await page.goto(server.address + path, { waitUntil: 'networkidle' })
+    await page.locator('main :is(.card, .rounded-card) .number').first().waitFor()
+    const place = await page.locator('main').evaluate((main) => {
+      const isLarge = (number: Element) => Number.parseFloat(getComputedStyle(number).fontSize) >= 20
+      const figure = [...main.querySelectorAll(':is(.card, .rounded-card) .number')].find(isLarge)
+      const bar = document.querySelector('header')!
+      return figure!.closest('.card, .rounded-card')!.getBoundingClientRect().top - bar.offsetHeight
+    })
+    // On the overview the printed report stands first.
+    if (place > (path === '/audit' ? 400 : 300)) below.push([path, place])
+  }
+  expect(below).toEqual([])
+})
+
 test('text and borders stand out in every colour set with every main colour', async () => {
   const tinted = ['receivable', 'payable', 'sell', 'buy', 'khata', 'stock', 'repair', 'return', 'expense']
   const pairs: [front: string, back: string, least: number][] = [

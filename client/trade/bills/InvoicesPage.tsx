@@ -78,14 +78,14 @@ export function InvoicesPage() {
   return (
     <div className="mx-auto max-w-6xl space-y-2 wide:space-y-3">
       <PageHeader title="inv.title" help="invoices.page" />
-      <Text text="inv.hint" tone="muted" />
+      <Text text="inv.hint" size="sm" tone="muted" />
       <SearchBox value={search} onChange={setSearch} placeholder="inv.search" scan help="invoices.search" />
       <Columns split="narrow-wide">
         <Column stays>
           {search.trim() ? (
             <Text text="inv.allDates" tone="muted" bold />
           ) : (
-            <PeriodPicker value={period} onChange={setPeriod} />
+            <PeriodPicker size="sm" value={period} onChange={setPeriod} />
           )}
           <div role="group" aria-label={pick('inv.type')}>
             <Tabs
