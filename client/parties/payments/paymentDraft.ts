@@ -38,6 +38,28 @@ export const newPaymentDraft = (method: PaymentDraft['method'] = 'cash'): Paymen
   status: '',
 })
 
+/** How a saved bill was paid, as typed. Nothing is said of cash. */
+export function savedPaymentDraft(saved: PaymentDetails | null): PaymentDraft {
+  if (!saved) return newPaymentDraft()
+  const draft = { ...newPaymentDraft(saved.method), reference: saved.reference ?? '' }
+  if (saved.method !== 'remittance')
+    return {
+      ...draft,
+      bank: saved.bank,
+      ...(saved.method === 'cheque' && { chequeDate: saved.cheque_date ?? '' }),
+    }
+  return {
+    ...draft,
+    currency: saved.currency,
+    foreign: String(saved.foreign_amount),
+    rate: String(saved.rate),
+    sender: saved.sender_name,
+    service: saved.service ?? '',
+    fee: saved.fee ? String(saved.fee) : '',
+    status: saved.status ?? '',
+  }
+}
+
 export const remittanceRupees = ({ foreign, rate }: PaymentDraft) =>
   toRupees(toPaisa(Number(foreign) * Number(rate)))
 

@@ -2,7 +2,7 @@ import { type Rupees, sumOf, toPaisa, toRupees } from '../../../contract/money.t
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { newPaymentDraft, type PaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { deviceLineOf } from '../../stock/form/line.ts'
 import { localDateTime, type MiscLine, newPurchaseDraft, type PurchaseDraft } from './draft.ts'
 
@@ -72,13 +72,6 @@ const miscLineOf = (line: PurchaseLine): MiscLine => ({
   }),
 })
 
-function paymentDraftOf({ payment }: Purchase): PaymentDraft {
-  // No screen pays a seller with money from abroad.
-  if (!payment || payment.method === 'remittance') return newPaymentDraft()
-  return {
-    ...newPaymentDraft(payment.method),
-    bank: payment.bank,
-    reference: typed(payment.reference),
-    ...(payment.method === 'cheque' && { chequeDate: typed(payment.cheque_date) }),
-  }
-}
+// No screen pays a seller with money from abroad.
+const paymentDraftOf = ({ payment }: Purchase) =>
+  savedPaymentDraft(payment?.method === 'remittance' ? null : payment)

@@ -394,6 +394,37 @@ test('an edit is loaded whole or not at all, replaces its bill once, and the nex
   ])
 })
 
+const online = { method: 'online', bank: 'HBL', reference: 'TID 9' } as const
+const abroad = {
+  method: 'remittance',
+  currency: 'SAR',
+  country: 'Saudi Arabia',
+  foreign_amount: 600,
+  rate: 75,
+  sender_name: 'Usman',
+  service: 'Bank',
+  reference: '77',
+} as const
+test.each([
+  { how: 'in the bank', payment: online, paid_for_rest: 45_000 },
+  { how: 'in part in the bank', payment: online, paid_for_rest: 20_000 },
+  { how: 'from abroad', payment: abroad, paid_for_rest: 45_000 },
+])('an edit leaves the money $how where it came in', async ({ payment, paid_for_rest }) => {
+  const lines = [aRecord(SaleLine, { device_id: 'a15', unit_price: 45_000, net_total: 45_000 })]
+  const requests = serve({
+    'GET /sales/:id': aRecord(Sale, { party_id: 'ali', payment, paid_for_rest, lines }),
+    'GET /devices/:id': aUnit(),
+    'GET /parties/:id': aParty(),
+  })
+  await open('?replace=old')
+  type(await screen.findByLabelText('Reason'), 'Wrong warranty')
+  await tap(button('Complete sale'))
+  await tap(button('Confirm and make the bill'))
+  expect(sent(requests, 'POST /sales/:id/replace')).toMatchObject([
+    { body: { payment, paid: paid_for_rest } },
+  ])
+})
+
 test('the menu, in the middle of an edit, opens a sale without the edit’s goods', async () => {
   serve({ 'GET /sales/:id': savedSale, 'GET /devices/:id': aUnit(), 'GET /parties/:id': aParty() })
   await openScreen(

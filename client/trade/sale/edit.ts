@@ -2,7 +2,7 @@ import { sumOf, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { SaleLine } from '../../../contract/trade/sales.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
-import { newPaymentDraft } from '../../parties/payments/paymentDraft.ts'
+import { newPaymentDraft, savedPaymentDraft } from '../../parties/payments/paymentDraft.ts'
 import { amountText, type Bill, type CartItemLine, type CartLine, newBill, saleLineOf } from './bill.ts'
 
 /**
@@ -18,6 +18,11 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
     sale.party_id ? apiGet(`/api/v1/parties/${sale.party_id}`) : null,
   ])
   const worth = sumOf(live, (line) => toPaisa(line.net_total))
+  const paidBy = savedPaymentDraft(sale.payment)
+  const isFromAbroad = paidBy.method === 'remittance'
+  // Its share of what came back is for the user to say.
+  if (isFromAbroad && live.length < sale.lines.length) paidBy.foreign = ''
+  const isUdhaar = !isFromAbroad && toPaisa(sale.paid_for_rest) < worth
   return {
     ...newBill(),
     lines,
@@ -26,7 +31,8 @@ export async function loadSaleForEdit(id: string): Promise<Bill> {
     walkIn: !party,
     discount: amountText(toRupees(sumOf(live, (line) => toPaisa(line.discount)))),
     paidNow: String(sale.paid_for_rest),
-    payment: newPaymentDraft(toPaisa(sale.paid_for_rest) < worth ? 'udhaar' : 'cash'),
+    payment: isUdhaar ? newPaymentDraft('udhaar') : paidBy,
+    ...(isUdhaar && { partPay: paidBy }),
     dueDate: sale.due_date ?? '',
     taxOn: sale.tax_rate !== 0,
     taxRate: amountText(sale.tax_rate),
