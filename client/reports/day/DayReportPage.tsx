@@ -30,6 +30,7 @@ export function DayReportPage() {
     (mayManage && (address.get(name) || address.get('date'))) || localDate()
   const range = { from: end('from'), to: end('to') }
   const isOneDay = range.from === range.to
+  const isToday = isOneDay && range.to === localDate()
   const { data: day, error, refetch } = useDayReportQuery(range)
   return (
     <div className="space-y-3">
@@ -53,7 +54,7 @@ export function DayReportPage() {
         <Columns>
           <Column>
             <Sold day={day} />
-            <Cash day={day} />
+            <Cash day={day} isToday={isToday} />
             <Tiles day={day} />
           </Column>
           <Column>
@@ -66,7 +67,7 @@ export function DayReportPage() {
             <VirtualRows
               rows={day.items}
               keyOf={(_, index) => index}
-              empty="counter.nothingSold"
+              empty={isOneDay ? 'counter.nothingSold' : nothingSold}
               way={range.to === localDate() && jobTo('sell')}
             >
               {(item) => <SoldLine item={item} />}
@@ -110,10 +111,17 @@ const inLessOut = {
   ur: 'جتنا آیا، اس میں سے جتنا گیا نکال کر۔',
 }
 
-const Cash = ({ day }: { day: DayReport }) => (
+const leftInHand = { en: 'Left in hand', roman: 'Haath mein bacha', ur: 'ہاتھ میں بچا' }
+const nothingSold = {
+  en: 'Nothing sold on these days',
+  roman: 'In dinon kuch nahi bika',
+  ur: 'ان دنوں کچھ نہیں بکا',
+}
+
+const Cash = ({ day, isToday }: { day: DayReport; isToday: boolean }) => (
   <div data-testid="day-cash" className={`space-y-3 rounded-card p-4 ${heroTone}`}>
     <div>
-      <Heading text="counter.netCash" help="inHand" />
+      <Heading text={isToday ? 'counter.netCash' : leftInHand} help="inHand" />
       <FittingNumber className={`text-4xl ${day.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
         {minus(day.cash_net) + withCurrency(formatWhole(day.cash_net))}
       </FittingNumber>

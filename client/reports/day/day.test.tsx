@@ -16,14 +16,32 @@ const page = (
 const today = localDate()
 
 test.each([
-  ['owner', '?date=2025-03-03', '2025-03-03', '2025-03-03', "Day's hisaab"],
-  ['manager', '?date=2025-03-03&to=2025-03-05', '2025-03-03', '2025-03-05', 'Hisaab'],
-  ['salesman', '?from=2025-03-03&to=2025-03-05', today, today, "Day's hisaab"],
-] as const)('the %s who opens %s', async (role, search, from, to, title) => {
-  const requests = serve({})
+  ['owner', '?date=2025-03-03', '2025-03-03', '2025-03-03', "Day's hisaab", 'Left in hand', 'on this day'],
+  [
+    'manager',
+    '?date=2025-03-03&to=2025-03-05',
+    '2025-03-03',
+    '2025-03-05',
+    'Hisaab',
+    'Left in hand',
+    'on these days',
+  ],
+  [
+    'salesman',
+    '?from=2025-03-03&to=2025-03-05',
+    today,
+    today,
+    "Day's hisaab",
+    'Left in hand today',
+    'on this day',
+  ],
+] as const)('the %s who opens %s', async (role, search, from, to, title, left, when) => {
+  const requests = serve({ 'GET /reports/day': aRecord(DayReport) })
   await openScreen(page, role, `/hisaab${search}`)
   expect(JSON.stringify(requests)).toContain(`date_from=${from}&date_to=${to}`)
   screen.getByRole('heading', { name: title })
+  screen.getByText(left)
+  screen.getByText(`Nothing sold ${when}`)
   expect(Boolean(screen.queryByRole('button', { name: 'Yesterday' }))).toBe(role !== 'salesman')
 })
 
