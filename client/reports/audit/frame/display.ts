@@ -28,8 +28,11 @@ export const minus = (value: Maybe) =>
 export const plus = (value: Maybe) =>
   value == null ? '—' : `${isBelowZero(value) ? '−' : '+'} ${formatWhole(value)}`
 
-export const bucketLabel = (bucket: Day, granularity: Granularity) =>
-  granularity === 'month' ? bucket.slice(0, 7) : bucket.slice(5)
+/** 31-12 of a day, 12-2026 of a month. */
+export function bucketLabel(bucket: Day, granularity: Granularity) {
+  const [year, month, day] = bucket.split('-')
+  return granularity === 'month' ? `${month}-${year}` : `${day}-${month}`
+}
 
 /** "61+" or "≤15" for a chart's label, which is plain text: beside an Urdu word its signs would turn round. */
 export const leftToRight = (range: string) => `\u2066${range}\u2069`
