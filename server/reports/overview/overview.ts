@@ -78,7 +78,7 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
     people: await countPeople(tx, shop, period),
     dues: await readDues(tx, asker),
     alerts: await countAlerts(tx, asker),
-    top_sold: (await listTopSellers(tx, shop, period, mostGoods)).map(inRupees),
+    top_sold: (await listTopSellers(tx, shop, period, { most: mostGoods, modelsFirst: true })).map(inRupees),
     recent: show_cost ? await listLatestActivity(tx, shop, 10) : [],
     counts: await countDocuments(tx, shop),
   }

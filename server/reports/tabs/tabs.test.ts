@@ -192,7 +192,8 @@ test('a salesman who asks every address gets no cost, no profit and no other day
     purchases: { count: 0, total: null, paid: null, credit: null, top: [] },
     payments: { out: { total: null, people: [] } },
     month: { sales: null, expenses: null, profit: null },
-    top_sold: [{ profit: null }, { profit: null }],
+    // A phone before the cables, of which more were sold.
+    top_sold: [{ name: 'Samsung Galaxy A15', profit: null }, { profit: null }],
     recent: [],
   })
   expect((await ask('/reports/overview/export')).body).not.toMatch(/profit|23650|13650|23500/i)

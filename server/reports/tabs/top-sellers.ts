@@ -38,8 +38,13 @@ export const modelOrLabel = sql`
   case when line.device_id is not null then (select model_id from device where shop_id = line.shop_id and id = line.device_id) end as model_id,
   case when line.device_id is null then line.label end as label`
 
-/** The most pieces first. */
-export const listTopSellers = (tx: Transaction, shop: string, period: Period, most = 50) =>
+/** The most pieces first. `modelsFirst`: where few are shown, covers and cables would leave no phone among them. */
+export const listTopSellers = (
+  tx: Transaction,
+  shop: string,
+  period: Period,
+  { most = 50, modelsFirst = false } = {},
+) =>
   tx.list<Seller>(sql`
     select case when model_id is null then 'item' else 'device' end as kind, coalesce(label, ${modelName}) as name,
       qty, amount_paisa, profit_paisa
@@ -47,7 +52,7 @@ export const listTopSellers = (tx: Transaction, shop: string, period: Period, mo
       select ${modelOrLabel}, sum(qty) as qty, sum(net_total_paisa)::bigint as amount_paisa, sum(${lineProfitPaisa})::bigint as profit_paisa
       from sale_line line where shop_id = ${shop} and ${within(period)} and ${isKept} group by 1, 2
     ) sold
-    order by qty desc, amount_paisa desc, name limit ${most}`)
+    order by ${modelsFirst}::boolean and model_id is null, qty desc, amount_paisa desc, name limit ${most}`)
 
 const kinds = { device: { en: 'Device', ur: 'ڈیوائس' }, item: { en: 'Other goods', ur: 'دیگر سامان' } }
 
