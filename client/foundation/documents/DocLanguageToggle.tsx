@@ -1,17 +1,19 @@
 import { Languages } from 'lucide-react'
+import type { FilePath } from '../../../contract/paths.ts'
 import { HelpButton } from '../kit/index.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
-import { type DocumentLanguage, useDocumentLanguage } from './language.ts'
+import { type DocumentLanguage, languageOf, useDocumentLanguage } from './language.ts'
 
-const languages: { code: DocumentLanguage; name: string }[] = [
+const choices: { code: DocumentLanguage; name: string }[] = [
   { code: 'en', name: 'English' },
   { code: 'ur', name: 'اردو' },
 ]
 
-/** The language of everything that is printed, saved or shared from now on. */
-export function DocLanguageToggle() {
+/** The language of everything that is printed, saved or shared from now on. `path`: what is made here. */
+export function DocLanguageToggle({ path }: { path: FilePath }) {
   const { pick, cls, dir } = useUiLanguage()
-  const { lang, set } = useDocumentLanguage()
+  const languages = useDocumentLanguage()
+  const lang = languageOf(languages, path)
   return (
     <div
       role="group"
@@ -23,13 +25,13 @@ export function DocLanguageToggle() {
       <span className={`${cls('sm')} min-w-0 font-semibold`}>{pick('docLang.title')}</span>
       <HelpButton term="picker.docLang" size="sm" />
       <div dir="ltr" className="ms-auto flex gap-1">
-        {languages.map(({ code, name }) => (
+        {choices.map(({ code, name }) => (
           <button
             key={code}
             type="button"
             lang={code}
             aria-pressed={code === lang}
-            onClick={() => set(code)}
+            onClick={() => languages.set(code)}
             className={`choice min-h-11 min-w-18 border-0 text-muted rounded-[calc(var(--corner)-4px)] px-3 font-semibold ${code === 'ur' ? 'urdu text-[15px] leading-[1.7]' : 'text-[13px]'}`}
           >
             {name}

@@ -69,7 +69,7 @@ export function ExportButtons({ path, name, formats = ['pdf', 'xlsx', 'csv'], co
         title={mode === 'share' ? 'docShare.shareTitle' : 'counter.downloadTitle'}
       >
         <div className="space-y-3">
-          <DocLanguageToggle />
+          <DocLanguageToggle path={path} />
           {choices
             .filter(({ format }) => formats.includes(format))
             .map(({ format, ...choice }) => (

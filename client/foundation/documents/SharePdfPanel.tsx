@@ -19,7 +19,7 @@ export function SharePdfPanel({ path, name, title, picker = true }: Props) {
   const make = () => makeDocumentPdf(path, name)
   return (
     <div className="space-y-3">
-      {picker && <DocLanguageToggle />}
+      {picker && <DocLanguageToggle path={path} />}
       <div className="flex gap-2">
         <Button
           type="button"

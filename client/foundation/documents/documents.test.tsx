@@ -51,6 +51,19 @@ test.each([
   expect(withDocumentLanguage(path)).toBe(full)
 })
 
+test.each([
+  { path: '/api/v1/payments/7/receipt', lang: 'ur' },
+  { path: '/api/v1/exports/parties/7/statement', lang: 'ur' },
+  { path: '/api/v1/exports/parties/7/ledger?date_from=2026-01-01', lang: 'ur' },
+  { path: '/api/v1/exports/parties', lang: 'en' },
+  { path: '/api/v1/exports/khata', lang: 'en' },
+  { path: '/api/v1/repairs/report', lang: 'en' },
+  { path: '/api/v1/shop-audit/report?mode=detail', lang: 'en' },
+] as const)('before a choice, where customers read Urdu, $path is made in "$lang"', ({ path, lang }) => {
+  useDocumentLanguage.setState({ chosen: null, shops: 'ur' })
+  expect(withDocumentLanguage(path)).toMatch(new RegExp(`[?&]lang=${lang}$`))
+})
+
 test('a download has the name that the server gives it, else the caller’s, and a refusal saves nothing', async () => {
   await downloadFile('/api/v1/files/named')
   await downloadFile('/api/v1/files/unnamed')

@@ -6,23 +6,39 @@ import { useShopQuery } from '../connection/queries.ts'
 
 export type { DocumentLanguage }
 
-/** The language of every document that is made from now on. It is not kept: each start begins with the shop's own. */
-export const useDocumentLanguage = create<{
-  lang: DocumentLanguage
-  set: (lang: DocumentLanguage) => void
-}>()((set) => ({ lang: 'en', set: (lang) => set({ lang }) }))
+interface Languages {
+  /** Of every document that is made from now on. It is not kept: each start begins without a choice. */
+  chosen: DocumentLanguage | null
+  /** The shop's own, for what its customers take home. */
+  shops: DocumentLanguage
+  set: (chosen: DocumentLanguage) => void
+}
+
+export const useDocumentLanguage = create<Languages>()((set) => ({
+  chosen: null,
+  shops: 'en',
+  set: (chosen) => set({ chosen }),
+}))
 
 /** Takes up the active shop's language for prints, and again whenever that changes. In between, the user's choice holds. */
 export function useShopsDocumentLanguage(enabled: boolean) {
-  const lang = useShopQuery(['shop-full'], enabled ? '/api/v1/shops/current' : null).data?.default_locale
+  const shops = useShopQuery(['shop-full'], enabled ? '/api/v1/shops/current' : null).data?.default_locale
   useEffect(() => {
-    if (lang) useDocumentLanguage.setState({ lang })
-  }, [lang])
+    if (shops) useDocumentLanguage.setState({ shops, chosen: null })
+  }, [shops])
 }
+
+/** Lists and reports are for the shop itself. A person's khata is for him. */
+const isReport = (path: string) =>
+  /\/(exports|reports?|shop-audit)\b(?!\/parties\/[^/]+\/(statement|ledger)\b)/.test(path)
+
+/** Until the user chooses, reports are in English and paper for customers in the shop's language. */
+export const languageOf = ({ chosen, shops }: Languages, path: FilePath): DocumentLanguage =>
+  chosen ?? (isReport(path) ? 'en' : shops)
 
 /** A path that names its language already keeps it. */
 export const withDocumentLanguage = (path: FilePath): FilePath =>
-  /[?&]lang=/.test(path) ? path : withQuery(path, `lang=${useDocumentLanguage.getState().lang}`)
+  /[?&]lang=/.test(path) ? path : withQuery(path, `lang=${languageOf(useDocumentLanguage.getState(), path)}`)
 
 export const withQuery = (path: FilePath, query: string) =>
   `${path}${path.includes('?') ? '&' : '?'}${query}` as FilePath

@@ -8,7 +8,7 @@ import { readPage, showPage } from './page.ts'
  * the last picture stays until the next has come. It is read again when `version` changes.
  */
 export function usePagePreview(path: FilePath | null, version?: string) {
-  const { lang } = useDocumentLanguage()
+  const { chosen, shops } = useDocumentLanguage()
   const frame = useRef<HTMLIFrameElement>(null)
   const [state, setState] = useState<'empty' | 'shown' | 'failed'>('empty')
   // biome-ignore lint/correctness/useExhaustiveDependencies: with another language or version, another page stands under the same path
@@ -28,6 +28,6 @@ export function usePagePreview(path: FilePath | null, version?: string) {
       isWanted = false
       clearTimeout(wait)
     }
-  }, [path, lang, version])
+  }, [path, chosen, shops, version])
   return { frame, state }
 }

@@ -144,7 +144,7 @@ function Papers({ job }: { job: RepairJob }) {
   const slip = `/api/v1/repairs/${job.id}/job-sheet` as const
   return (
     <>
-      <DocLanguageToggle />
+      <DocLanguageToggle path={slip} />
       <WithHelp help="rlab.sticker">
         <Button
           type="button"

@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { useDocumentLanguage, useShopsDocumentLanguage } from '../../foundation/documents/language.ts'
+import { useShopsDocumentLanguage, withDocumentLanguage } from '../../foundation/documents/language.ts'
 import { setCurrencySettings } from '../../foundation/format/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { shopSettings } from '../../testing/records.ts'
@@ -165,7 +165,8 @@ test('the currency reaches the amounts inside sentences, and the language the ne
 
   server.shop = { ...server.shop, default_locale: 'ur' }
   await act(() => queryCache.invalidateQueries())
-  await expect.poll(() => useDocumentLanguage.getState().lang).toBe('ur')
+  await expect.poll(() => withDocumentLanguage('/api/v1/sales/7/receipt')).toContain('lang=ur')
+  expect(withDocumentLanguage('/api/v1/exports/day')).toContain('lang=en')
 })
 
 test('after a print that failed nobody is asked how it looks', async () => {

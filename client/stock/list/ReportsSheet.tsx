@@ -24,7 +24,7 @@ function PriceListsButton({ path }: { path: FilePath }) {
       <BottomSheet open={isOpen} onClose={() => setOpen(false)} title="plist.title">
         <div className="space-y-3">
           <Text text="plist.intro" tone="muted" />
-          <DocLanguageToggle />
+          <DocLanguageToggle path={path} />
           <PriceListBlock path={path} copy="staff" name="stock-prices" />
           <PriceListBlock path={path} copy="customer" name="phones-for-sale" />
         </div>

@@ -8,7 +8,7 @@ export function PrintBill({ id, no, autoFocus }: { id: string; no: string; autoF
   const print = (format: 'thermal' | 'a4') => printing.start(`/api/v1/sales/${id}/receipt?format=${format}`)
   return (
     <div className="space-y-2">
-      <DocLanguageToggle />
+      <DocLanguageToggle path={`/api/v1/sales/${id}/receipt`} />
       <Button
         type="button"
         full

@@ -53,7 +53,7 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
         text="verify.backToPhone"
         onClick={() => navigate(`/stock/${unit.id}`)}
       />
-      <DocLanguageToggle />
+      <DocLanguageToggle path={`/api/v1/devices/${unit.id}/verification/declaration`} />
       <Button
         full
         variant="secondary"

@@ -1,7 +1,7 @@
 import { FileSpreadsheet, Printer } from 'lucide-react'
 import { useState } from 'react'
 import type { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
-import { downloadFile, printDocument } from '../../../foundation/documents/index.ts'
+import { downloadFile, printDocument, withDocumentLanguage } from '../../../foundation/documents/index.ts'
 import { BottomSheet, HelpButton, IconButton, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { useAuditPeriodState } from './period.ts'
@@ -24,7 +24,9 @@ export function useAuditReport(
     setFailed(undefined)
     setBusy(format)
     try {
-      await (format === 'pdf' ? printDocument(path) : downloadFile(path, `${name}.xlsx`))
+      await (format === 'pdf'
+        ? printDocument(path)
+        : downloadFile(withDocumentLanguage(path), `${name}.xlsx`))
     } catch (error) {
       setFailed({ format, error })
     }
