@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { DocumentFormat } from '../../../contract/documents.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { BottomSheet, SquareButton } from '../kit/index.ts'
+import { withoutMarks } from '../text/marks.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DocLanguageToggle } from './DocLanguageToggle.tsx'
 import { type DocumentRequest, fetchDocumentFile } from './files.ts'
@@ -36,7 +37,11 @@ export function ExportButtons({ path, name, formats = ['pdf', 'xlsx', 'csv'], co
     const [make, fallback] =
       format === 'pdf'
         ? [() => makeDocumentPdf(address, name), () => printDocument(address)]
-        : [() => fetchDocumentFile(address, fileName), () => downloadFile(address, fileName)]
+        : [
+            // Under one name in every format, with its days.
+            async () => ({ ...(await fetchDocumentFile(address, fileName)), name: withoutMarks(fileName) }),
+            () => downloadFile(address, fileName),
+          ]
     share.run(format, mode ?? 'download', make, fallback)
   }
   const print = () => {

@@ -71,6 +71,13 @@ test('a download has the name that the server gives it, else the caller’s, and
   expect(saved.mock.calls).toEqual([['day-2026.xlsx'], ['export.csv']])
 })
 
+test('a list is saved under the name that its screen gives it, in a workbook as on paper', async () => {
+  render(<ExportButtons path="/api/v1/files/named" name="hisaab-2026-12-01-to-2026-12-20" />)
+  fireEvent.click(screen.getByRole('button', { name: 'Download' }))
+  fireEvent.click(screen.getByText('Excel'))
+  await vi.waitFor(() => expect(saved).toHaveBeenCalledWith('hisaab-2026-12-01-to-2026-12-20.xlsx'))
+})
+
 test('a print whose page is refused says why', async () => {
   vi.spyOn(window, 'open').mockReturnValue(null)
   render(<ExportButtons path="/api/v1/files/refused" name="hisaab" />)
