@@ -4,7 +4,7 @@ import type { ChangePreview } from '../../../contract/corrections.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { formatDate, formatWhole, withCurrency } from '../format/index.ts'
 import { ErrorNote, Facts, KeyValueRow, LoadingRows, MoneyAmount, Text } from '../kit/index.ts'
-import { fill } from '../text/translator.ts'
+import { fill, keyOf, type TextValue, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { blockerText } from './DeleteBlockers.tsx'
 import { useFreshAnswer } from './freshAnswer.ts'
@@ -230,15 +230,22 @@ function Books({ pv }: { pv: ChangePreview }) {
 
 const exact = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 })
 
+/** A khata's account carries the party's id, which tells a reader nothing. Money accounts come with their own names. */
+function accountName(account: string): TextValue {
+  const name = account.replace(/:[0-9a-f-]{36}$/i, '')
+  const key = keyOf('books.line.', name)
+  return translator.has(key) ? key : { en: name }
+}
+
 function Journal({ lines }: { lines: NonNullable<ChangePreview['journal']> }) {
+  const { pick } = useUiLanguage()
   const cell = (amount: number) => (Number(amount) ? exact.format(amount) : '')
   return (
     <table dir="ltr" data-testid="pv-journal" className="w-full font-sans text-xs">
       <tbody>
         {lines.map(({ account, debit, credit }, i) => (
           <tr key={i} className="align-top">
-            {/* A khata's account carries the party's id, which tells a reader nothing. */}
-            <td className="py-1 pe-2">{account.replace(/:[0-9a-f-]{36}$/i, '')}</td>
+            <td className="py-1 pe-2">{pick(accountName(account))}</td>
             <td className="number py-1 pe-2 text-end">{cell(debit)}</td>
             <td className="number py-1 text-end">{cell(credit)}</td>
           </tr>

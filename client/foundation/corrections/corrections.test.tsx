@@ -170,7 +170,10 @@ test('a preview tells what happens to stock, cash and khata, and the books only 
         ],
         profit: -700,
         stock_value: 0,
-        journal: [{ account, debit: 900, credit: 0 }],
+        journal: [
+          { account, debit: 900, credit: 0 },
+          { account: 'cogs', debit: 0, credit: 700 },
+        ],
       }}
     />,
   )
@@ -182,7 +185,7 @@ test('a preview tells what happens to stock, cash and khata, and the books only 
   expect(screen.getByTestId('pv-cash-1').textContent).toContain('Bank')
   expect(screen.getByTestId('pv-profit').textContent).toContain('− Rs. 700')
   expect(screen.queryByTestId('pv-stock-value')).toBeNull()
-  expect(screen.getByTestId('pv-journal').textContent).toBe('Khata900')
+  expect(screen.getByTestId('pv-journal').textContent).toBe('Khata900Cost of goods sold700')
 })
 
 test.each([
