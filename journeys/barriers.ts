@@ -1,11 +1,21 @@
+import { readdirSync } from 'node:fs'
 import axe from 'axe-core'
 import type { Page } from 'playwright-core'
 
-/** What axe-core calls serious or critical on the page as it stands: faint text, a button without a name. */
+const topics = readdirSync(new URL('../client/texts/', import.meta.url))
+  .filter((file) => file.endsWith('.json'))
+  .map((file) => file.slice(0, -'.json'.length))
+/** A text's key, such as `stock.status.sold`, and no name of a file. */
+const textKey = `(?<![\\w.@/-])(?:${topics.join('|')})(?:\\.\\w+)+(?<!\\.(?:csv|jpe?g|json|pdf|png|xlsx|zip))(?![\\w.@/-])`
+
+/**
+ * What axe-core calls serious or critical on the page as it stands: faint text, a button without a name. And every text
+ * whose key stands in its place.
+ */
 export async function findBarriers(page: Page): Promise<string[]> {
   try {
     if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axe.source)
-    return await page.evaluate(lookAtPage)
+    return await page.evaluate(lookAtPage, textKey)
   } catch (error) {
     // The page went on to another address or was closed meanwhile.
     if (/context was destroyed|has been closed|reading 'run'/.test(String(error))) return []
@@ -13,7 +23,7 @@ export async function findBarriers(page: Page): Promise<string[]> {
   }
 }
 
-async function lookAtPage() {
+async function lookAtPage(textKey: string) {
   // Half-way between two colours nothing can be read.
   for (const move of document.getAnimations()) if (move instanceof CSSTransition) move.finish()
   const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({
@@ -23,13 +33,20 @@ async function lookAtPage() {
     rules: { 'label-content-name-mismatch': { enabled: true } },
   })
   const place = `${location.pathname} (${document.documentElement.dataset.theme})`
-  return violations
+  const barriers = violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) =>
       nodes
         .slice(0, 3)
         .map(({ html, any }) => `${place} ${id}: ${any[0]?.message ?? ''} ${html.slice(0, 250)}`),
     )
+  const words = ['placeholder', 'aria-label', 'title', 'alt'].flatMap((name) =>
+    Array.from(document.querySelectorAll(`[${name}]`), (element) => element.getAttribute(name)),
+  )
+  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) words.push(texts.currentNode.nodeValue)
+  const keys = new Set(words.join('\n').match(new RegExp(textKey, 'g')))
+  return [...barriers, ...[...keys].map((key) => `${place} shows the key of a text: ${key}`)]
 }
 
 /** Looks at each new screen and sheet once, before the journey's next step there. */

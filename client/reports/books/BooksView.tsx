@@ -23,7 +23,6 @@ import {
 import { PeriodEnd } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import type { HelpTerm } from '../../help/terms.ts'
 import { signed } from '../audit/frame/display.ts'
 import { accountLabel, Digits, FigureRow } from './figures.tsx'
 
@@ -73,7 +72,7 @@ function Sheet({ day }: { day: Day }) {
         </Column>
         <Column>
           <Side title="books.owes" lines={data.liabilities} total={data.total_liabilities} />
-          <Side title="books.owner" lines={data.owner} total={data.total_owner} totalHelp="books.profit" />
+          <Side title="books.owner" lines={data.owner} total={data.total_owner} />
         </Column>
       </Columns>
       <BalanceCheck balanced={data.balanced} />
@@ -85,10 +84,9 @@ interface SideProps {
   title: 'books.has' | 'books.owes' | 'books.owner'
   lines: BookLine[]
   total: number
-  totalHelp?: HelpTerm
 }
 
-function Side({ title, lines, total, totalHelp }: SideProps) {
+function Side({ title, lines, total }: SideProps) {
   const { pick } = useUiLanguage()
   return (
     <Section title={title} help={title}>
@@ -112,10 +110,15 @@ function Side({ title, lines, total, totalHelp }: SideProps) {
               <Digits className="font-semibold">{signed(line.amount)}</Digits>
             </Link>
           ) : (
-            <FigureRow key={line.key} label={accountLabel(line)} figure={signed(line.amount)} />
+            <FigureRow
+              key={line.key}
+              label={accountLabel(line)}
+              help={line.key === 'profit' ? 'books.profit' : undefined}
+              figure={signed(line.amount)}
+            />
           ),
         )}
-        <FigureRow strong label="books.total" help={totalHelp} figure={withCurrency(signed(total))} />
+        <FigureRow strong label="books.total" figure={withCurrency(signed(total))} />
       </CardList>
     </Section>
   )

@@ -7,7 +7,7 @@ import type {
   AuditPnl,
 } from '../../../contract/reports/audit-finance.ts'
 import type { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
-import type { AuditSales } from '../../../contract/reports/audit-trade.ts'
+import type { AuditPurchases, AuditSales } from '../../../contract/reports/audit-trade.ts'
 import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../../testing/goods.ts'
 import { startShop, type TestUser } from '../../testing/shop.ts'
 import { days, goTo, startWorkedExample } from '../../testing/worked-example.ts'
@@ -156,6 +156,14 @@ test('the bills add up whichever way they are listed, and a filter leaves its ow
   await fourthDay()
   expect(await read(owner, 'sales', on(third))).toMatchObject({ totals: { billed: 0, change_pct: -100 } })
   expect(await read(owner, 'sales')).toMatchObject({ totals: { billed: 85_190, units: 5, discount: 0 } })
+})
+
+test('a purchase is found by the reference that was written on it', async () => {
+  await goTo(first)
+  const { owner } = await startShop()
+  for (const reference of ['Lot 7', 'Lot 8'])
+    await buy(owner, { reference, devices: [await phoneLine(40_000)] })
+  expect((await read<AuditPurchases>(owner, 'purchases', `${on(first)}&q=lot+7`)).rows_total).toBe(1)
 })
 
 test('goods sent back to a supplier count on the day they went, not on that of their bill', async () => {

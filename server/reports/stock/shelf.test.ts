@@ -66,6 +66,14 @@ test('a sticker says that a phone is locked, and none is printed for the unit of
   expect((await other.owner.get(`/labels/devices?ids=${id}`)).status).toBe(404)
 })
 
+test('a laptop’s processor stands on its sticker and on its bill', async () => {
+  const { owner } = await startShop()
+  const laptop = await enterPhone(owner, { category: 'laptop', specs: { cpu: 'Core i5' } })
+  expect(await read(owner, `/labels/devices?ids=${laptop.id}`)).toContain('Core i5')
+  const { id } = await sellUnit(owner, laptop)
+  expect(await read(owner, `/sales/${id}/receipt`)).toContain('Core i5')
+})
+
 test('staff get the tally sheet without money, from when the owner allows it until he takes it back', async () => {
   const { owner, hire } = await startShop()
   const [salesman, manager] = [await hire('salesman'), await hire('manager')]

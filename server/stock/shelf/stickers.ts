@@ -39,7 +39,7 @@ async function printUnitStickers(tx: Transaction, asker: Asker, query: RequestTo
       locked: { look: 'title', text: ({ lock_type }) => lock_type && lockWords[lock_type], always: true },
       specs: {
         look: 'small',
-        text: (unit) => [memoryText(unit), unit.colour_name].filter(Boolean).join('\n'),
+        text: (unit) => [unit.specs?.cpu, memoryText(unit), unit.colour_name].filter(Boolean).join('\n'),
       },
       ram: { look: 'small', text: ({ ram_gb }) => Boolean(ram_gb) && `${ram_gb}GB RAM` },
       battery: {

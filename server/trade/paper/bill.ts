@@ -62,7 +62,7 @@ export interface IssuedLine {
   net_total_paisa: Paisa
   warranty_days: number
   is_returned: boolean
-  unit: { category: DeviceCategory; imei1: string; imei2: string | null } | null
+  unit: { category: DeviceCategory; imei1: string; imei2: string | null; cpu: string | null } | null
   accessories: HandedOver | null
   is_faulty: boolean
   lock_type: string | null
@@ -90,7 +90,7 @@ export async function readIssuedBill(tx: Transaction, shop: string, id: string):
   const lines = await tx.list<IssuedLine>(sql`
     select label, qty, unit_price_paisa, discount_paisa, tax_rate, tax_inclusive, tax_paisa, net_total_paisa, warranty_days,
       return_id is not null as is_returned, accessories, coalesce(cardinality(faults), 0) > 0 as is_faulty, lock_type,
-      (select json_build_object('category', category, 'imei1', imei1, 'imei2', imei2)
+      (select json_build_object('category', category, 'imei1', imei1, 'imei2', imei2, 'cpu', specs ->> 'cpu')
         from device where shop_id = line.shop_id and id = device_id) as unit
     from sale_line line where shop_id = ${shop} and sale_id = ${id} order by position`)
   return { ...bill, lines }

@@ -44,6 +44,7 @@ function listRemarks({ say, lang }: Paper, line: IssuedLine, soldOn: Day) {
   return [
     unit && ltr(`${/^\d{15}$/.test(unit.imei1) ? 'IMEI' : 'S/N'} ${unit.imei1}`),
     unit?.imei2 && ltr(`IMEI 2 ${unit.imei2}`),
+    unit?.cpu && ltr(unit.cpu),
     days > 0 &&
       (lang === 'ur' ? html`${days} دن وارنٹی، ${until} تک` : html`Warranty ${days} days, until ${until}`),
     given.length > 0 &&

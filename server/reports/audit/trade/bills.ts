@@ -51,7 +51,7 @@ const own = {
   purchase: {
     lines: sql`sum(pieces) as pieces, 0 as profit`,
     tax: sql`0`,
-    numbers: sql`concat_ws(' ', purchase.no, purchase.supplier_invoice_no)`,
+    numbers: sql`concat_ws(' ', purchase.no, purchase.supplier_invoice_no, purchase.reference)`,
   },
 }
 
