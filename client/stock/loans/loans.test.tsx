@@ -19,7 +19,7 @@ const button = (name: string | RegExp) => screen.getByRole('button', { name })
 test('the holder keeps the phone: no more is paid than it costs, and the rest is on his khata', async () => {
   const requests = serve({ 'GET /loans': [loan], 'POST /loans/:id/sell': loan })
   await openScreen(<LoansPage />, 'salesman', '/loans?view=overdue')
-  screen.getByText('1 days out')
+  screen.getByText('1 day out')
   expect(screen.queryByTestId('row-delete')).toBeNull()
 
   await tap(button(/They kept it/))
