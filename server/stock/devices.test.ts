@@ -111,7 +111,9 @@ test('every card counts the list that it opens, and filters and words find their
 test('days in stock begin when a unit comes in, whatever is noted on it later, and end when it leaves', async () => {
   const { owner } = await startShop()
   await goTo('2026-01-01')
-  const [old, sold] = [await enterPhone(owner), await enterPhone(owner)]
+  const old = await enterPhone(owner)
+  await goTo('2026-01-02')
+  const sold = await enterPhone(owner)
   await goTo('2026-01-11')
   await sell(owner, { devices: [unitAt(sold, 45_000)] })
   const young = await enterPhone(owner)
@@ -125,9 +127,9 @@ test('days in stock begin when a unit comes in, whatever is noted on it later, a
   expect(await list('age_min=21')).toEqual([old.id])
   const units = await saved<Device[]>(owner.get('/devices'))
   const days = Object.fromEntries(units.map((unit) => [unit.id, daysInStock(unit)]))
-  expect(days).toEqual({ [old.id]: 30, [sold.id]: 10, [young.id]: 20 })
+  expect(days).toEqual({ [old.id]: 30, [sold.id]: 9, [young.id]: 20 })
   const sheet = String((await owner.get('/exports/stock?status=all&cols=days&sort=oldest&format=csv')).body)
-  expect(sheet.match(/,(10|20|30)\r/g)).toEqual([',30\r', ',10\r', ',20\r'])
+  expect(sheet.match(/,(9|20|30)\r/g)).toEqual([',30\r', ',9\r', ',20\r'])
 })
 
 test('no read tells a salesman a cost', async () => {
