@@ -67,18 +67,22 @@ async function addressOf(route: string, { owner }: Staff) {
 }
 
 test.each(routes)('%s can be read and used, light and dark, on a phone and at a desk', async (route) => {
-  const open = async ({ page, server }: Visit) => {
-    await page.goto(server.address + addresses.get(route), { waitUntil: 'networkidle' })
-    await page.locator('#root > *').first().waitFor()
+  const widthOf = async ({ page }: Visit) => {
     if (!(await isTooWide(page))) return []
     const who = await page.evaluate(
       () => `${localStorage.locale} ${localStorage['veltora.auth']?.match(/"role":"(\w+)"/)?.[1]}`,
     )
     return [`${route} is wider than ${page.viewportSize()!.width} px (${who})`]
   }
+  const measure = async (visit: Visit) => {
+    await goOn(visit.page, addresses.get(route)!)
+    return widthOf(visit)
+  }
   const look = async (visit: Visit) => {
-    const { page } = visit
-    const found = await open(visit)
+    const { page, server } = visit
+    await page.goto(server.address + addresses.get(route), { waitUntil: 'networkidle' })
+    await page.locator('#root > *').first().waitFor()
+    const found = await widthOf(visit)
     for (const theme of ['light', 'dark']) {
       await page.evaluate((theme) => Object.assign(document.documentElement.dataset, { theme }), theme)
       found.push(...(await findBarriers(page)))
@@ -87,9 +91,19 @@ test.each(routes)('%s can be read and used, light and dark, on a phone and at a 
   }
   const found = beforeSignIn.includes(route)
     ? strangers.map(look)
-    : [...signedIn.map(look), ...narrow.map(open)]
+    : [...signedIn.map(look), ...narrow.map(measure)]
   expect((await Promise.all(found)).flat()).toEqual([])
 })
+
+/** Within the app, as a link leads: starting it anew for each screen would take most of the time. */
+async function goOn(page: Page, path: string) {
+  await page.evaluate((path) => {
+    history.pushState(null, '', path)
+    dispatchEvent(new PopStateEvent('popstate'))
+  }, path)
+  await page.waitForTimeout(150)
+  await page.waitForFunction(() => !document.querySelector('.animate-spin, .animate-pulse'))
+}
 
 const isTooWide = (page: Page) =>
   page.evaluate(() => document.documentElement.scrollWidth > document.documentElement.clientWidth)
