@@ -56,15 +56,16 @@ export function BottomBar({ onCard = false, children }: { onCard?: boolean; chil
 function useRoomFor(bar: RefObject<HTMLElement | null>) {
   const [hasRoom, setRoom] = useState(true)
   useLayoutEffect(() => {
+    const box = bar.current!
     const screen = window.visualViewport ?? window
     const measure = () => {
       const height = window.visualViewport
         ? window.visualViewport.height * window.visualViewport.scale
         : window.innerHeight
-      setRoom(bar.current!.offsetHeight <= height / 5)
+      setRoom(box.offsetHeight <= height / 5)
     }
     const size = new ResizeObserver(measure)
-    size.observe(bar.current!)
+    size.observe(box)
     screen.addEventListener('resize', measure)
     return () => {
       size.disconnect()

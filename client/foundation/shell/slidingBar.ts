@@ -9,26 +9,28 @@ const slack = 24
  */
 export function useSlidingBar(bar: RefObject<HTMLElement | null>) {
   useEffect(() => {
+    // Kept: it may be told of its size once more when it is gone already.
+    const box = bar.current!
     const { style } = document.documentElement
     let turnedAt = window.scrollY
     let last = turnedAt
     let isDown = false
     let isAway = false
     const show = () => {
-      bar.current!.toggleAttribute('data-away', isAway)
-      style.setProperty('--bar', isAway ? '0px' : `${bar.current!.offsetHeight}px`)
+      box.toggleAttribute('data-away', isAway)
+      style.setProperty('--bar', isAway ? '0px' : `${box.offsetHeight}px`)
     }
     const follow = () => {
       const place = window.scrollY
       if (place !== last && place > last !== isDown) [isDown, turnedAt] = [place > last, last]
       last = place
-      const next = place > bar.current!.offsetHeight && (Math.abs(place - turnedAt) > slack ? isDown : isAway)
+      const next = place > box.offsetHeight && (Math.abs(place - turnedAt) > slack ? isDown : isAway)
       if (next === isAway) return
       isAway = next
       show()
     }
     const size = new ResizeObserver(show)
-    size.observe(bar.current!)
+    size.observe(box)
     window.addEventListener('scroll', follow, { passive: true })
     return () => {
       size.disconnect()
