@@ -33,7 +33,7 @@ export const billRefusals = {
   fbr_off: {
     status: 409,
     en: 'Sending bills to FBR is switched off. The owner can switch it on in the settings.',
-    ur: 'ایف بی آر کو بل بھیجنا بند ہے۔ مالک سیٹنگز میں اسے آن کر سکتا ہے۔',
+    ur: 'ایف بی آر کو بل بھیجنا بند ہے۔ مالک دکان کی ترتیبات میں اسے آن کر سکتا ہے۔',
   },
   fbr_deleted_bill: {
     status: 409,

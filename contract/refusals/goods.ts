@@ -147,8 +147,8 @@ export const goodsRefusals = {
   },
   returned_holds_terms: {
     status: 409,
-    en: 'Something of {{no}} came back. To change its party or its day, delete that return first.',
-    ur: '{{no}} میں سے کچھ واپس آ چکا ہے۔ پارٹی یا دن بدلنے کے لیے پہلے وہ واپسی ڈیلیٹ کریں۔',
+    en: 'Something on {{no}} came back. To change whose bill it is, or its day, delete that return first.',
+    ur: '{{no}} میں سے کچھ واپس آ چکا ہے۔ بل کا نام یا دن بدلنا ہو تو پہلے وہ واپسی ڈیلیٹ کریں۔',
   },
   already_replaced: {
     status: 409,

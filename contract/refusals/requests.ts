@@ -61,7 +61,6 @@ export const requestRefusals = {
     en: 'The server does not know this address.',
     ur: 'سرور کو یہ پتہ معلوم نہیں۔',
   },
-  // The only one that is no refusal but our own failure.
   // Of the machine, not of what was sent: a phone keeps what waits on it until the machine can book again.
   disk_full: {
     status: 507,
@@ -73,6 +72,7 @@ export const requestRefusals = {
     en: "The clock of the shop's server says {{now}}, but the last entry was saved on {{last}}. Set its date and time right, then save again.",
     ur: 'دکان کے سرور کی گھڑی {{now}} بتا رہی ہے، جبکہ آخری اندراج {{last}} کو محفوظ ہوا تھا۔ اس کی تاریخ اور وقت ٹھیک کریں، پھر دوبارہ محفوظ کریں۔',
   },
+  // The only one that is no refusal but our own failure.
   fault: {
     status: 500,
     en: 'Something went wrong on the server (no. {{number}}). Try again in a moment.',

@@ -48,7 +48,7 @@ export const userRefusals = {
   fingerprint_off: {
     status: 403,
     en: 'Fingerprint login is off for you. The shop owner can switch it on in Settings.',
-    ur: 'آپ کے لیے فنگر پرنٹ لاگ اِن بند ہے۔ دکان کا مالک اسے سیٹنگز سے چالو کر سکتا ہے۔',
+    ur: 'آپ کے لیے فنگر پرنٹ لاگ اِن بند ہے۔ دکان کا مالک اسے دکان کی ترتیبات سے چالو کر سکتا ہے۔',
   },
   fingerprint_unknown: {
     status: 403,

@@ -32,7 +32,7 @@ const memos: [RegExp, roman: string, ur: string][] = [
   [/^Moved from (.+) to (.+)$/, '$1 se $2 ke naam', '$1 سے $2 کے نام'],
   [/^Seller corrected$/, 'Bechne wala durust kiya gaya', 'بیچنے والا درست کیا گیا'],
   [/^Paid amount corrected$/, 'Ada raqam durust ki gayi', 'ادا رقم درست کی گئی'],
-  [/^Purchase price corrected$/, 'Qeemat-e-khareed durust ki gayi', 'قیمتِ خرید درست کی گئی'],
+  [/^Purchase price corrected$/, 'Khareed qeemat durust ki gayi', 'قیمتِ خرید درست کی گئی'],
   [/^Opening balance$/, 'Ibtidai balance', 'ابتدائی بیلنس'],
 ]
 

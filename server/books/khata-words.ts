@@ -72,7 +72,11 @@ const byMovement: Record<Exclude<KhataEntry['movement'], 'other'>, Sides> = {
 }
 const lab: Sides = {
   credit: say('Work on repair #', 'Repair # ka kaam', 'مرمت # کا کام'),
-  debit: say('Paid by the shop for repair #', 'Dukaan ne repair # ka ada kiya', 'دکان نے مرمت # کا ادا کیا'),
+  debit: say(
+    'Paid by the shop for repair #',
+    'Dukaan ne repair # ke paise diye',
+    'دکان نے مرمت # کے پیسے دیے',
+  ),
 }
 const cut = say('Kept by the shop from #', 'Wapsi # par katauti', 'واپسی # پر کٹوتی')
 const priceCorrected = say('Price on # corrected', 'Bill # ki qeemat durust hui', 'بل # کی قیمت درست ہوئی')

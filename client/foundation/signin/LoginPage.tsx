@@ -18,6 +18,7 @@ type Mode = 'password' | 'pin'
 
 const fingerprintRefused: InlineText = {
   en: 'Fingerprint was not accepted. Log in with your password.',
+  roman: 'Fingerprint nahi maana gaya. Password se login karein.',
   ur: 'فنگر پرنٹ قبول نہیں ہوا۔ پاس ورڈ سے لاگ اِن کریں۔',
 }
 

@@ -12,15 +12,18 @@ import { TextButton } from './TextButton.tsx'
 
 const shortPassword: InlineText = {
   en: 'Password must be at least 6 characters',
+  roman: 'Password kam az kam 6 harf ka ho',
   ur: 'پاس ورڈ کم از کم 6 حروف کا ہو',
 }
 const noCodes: InlineText = {
   en: 'Codes cannot be sent right now. Contact the software provider.',
-  ur: 'ابھی کوڈ نہیں بھیجا جا سکتا۔ سافٹ ویئر فراہم کنندہ سے رابطہ کریں۔',
+  roman: 'Abhi code nahi bheja ja sakta. Software wale se rabta karein.',
+  ur: 'ابھی کوڈ نہیں بھیجا جا سکتا۔ سافٹ ویئر والے سے رابطہ کریں۔',
 }
 const hasAccount: InlineText = {
   en: 'This number already has an account. Log in.',
-  ur: 'اس نمبر کا اکاؤنٹ پہلے سے ہے۔ لاگ ان کریں۔',
+  roman: 'Is number ka account pehle se hai. Login karein.',
+  ur: 'اس نمبر کا اکاؤنٹ پہلے سے ہے۔ لاگ اِن کریں۔',
 }
 
 export function SignupPage() {

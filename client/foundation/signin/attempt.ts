@@ -7,9 +7,14 @@ import { saveLastLogin } from './lastLogin.ts'
 
 export const invalidPhone: InlineText = {
   en: 'Enter a valid mobile number (03XXXXXXXXX)',
+  roman: 'Sahi mobile number likhein (03XXXXXXXXX)',
   ur: 'درست موبائل نمبر درج کریں (03XXXXXXXXX)',
 }
-export const noServer: InlineText = { en: 'Cannot reach server', ur: 'سرور سے رابطہ نہیں ہو سکا' }
+export const noServer: InlineText = {
+  en: 'Cannot reach server',
+  roman: 'Server se rabta nahi ho saka',
+  ur: 'سرور سے رابطہ نہیں ہو سکا',
+}
 
 /** Requests of one form, one at a time: busy while one runs, and afterwards the message if it failed. */
 export function useAttempt(otherwise: InlineText) {

@@ -69,7 +69,7 @@ const warrantyBad = {
 export const WarrantyField = ({ line, change }: LineProps) => (
   <NumberField
     data-part="stock.warranty"
-    label={{ en: 'Warranty (months)', ur: 'وارنٹی (مہینے)' }}
+    label={{ en: 'Warranty (months)', roman: 'Warranty (mahine)', ur: 'وارنٹی (مہینے)' }}
     help="device.warrantyMonths"
     decimals={0}
     error={isWarrantyBad(line) ? warrantyBad : undefined}

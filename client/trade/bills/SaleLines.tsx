@@ -33,10 +33,22 @@ export function SaleLines({ lines }: { lines: SaleLine[] }) {
                 {owed.length > 0 && (
                   <Badge
                     tone="warn"
-                    text={{ en: `pending: ${owed.join(', ')}`, ur: `باقی: ${inUrdu(owed)}` }}
+                    text={{
+                      en: `pending: ${owed.join(', ')}`,
+                      roman: `baqi: ${owed.join(', ')}`,
+                      ur: `باقی: ${inUrdu(owed)}`,
+                    }}
                   />
                 )}
-                {days > 0 && <Badge text={{ en: `${days}d warranty`, ur: `${days} دن وارنٹی` }} />}
+                {days > 0 && (
+                  <Badge
+                    text={{
+                      en: `${days}d warranty`,
+                      roman: `${days} din warranty`,
+                      ur: `${days} دن وارنٹی`,
+                    }}
+                  />
+                )}
               </span>
             }
             right={

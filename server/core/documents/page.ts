@@ -148,8 +148,8 @@ ${!without?.date && when}</div>
 }
 
 const businessTypes = {
-  sole: { en: 'Sole owner', ur: 'واحد مالک' },
-  partnership: { en: 'Partnership', ur: 'پارٹنرشپ' },
+  sole: { en: 'Sole owner', ur: 'ایک ہی مالک' },
+  partnership: { en: 'Partnership', ur: 'شراکت داری' },
   company: { en: 'Company (Pvt) Ltd', ur: 'کمپنی (پرائیویٹ) لمیٹڈ' },
   aop: 'AOP',
   other: '',

@@ -123,10 +123,14 @@ export const repairsSection: AuditSection = async (tx, asker, period, { most }) 
     figures(
       [
         rupeeFigure('Parts cost', 'پرزوں کی لاگت', money.parts),
-        rupeeFigure('Lab charges', 'لیب کا خرچہ', money.lab_customer),
+        rupeeFigure('Lab charges', 'لیب کے پیسے', money.lab_customer),
         rupeeFigure('Repair profit', 'مرمت کا منافع', money.profit, { strong: true }),
-        rupeeFigure('Lab charges on own phones', 'اپنے موبائلوں پر لیب کا خرچہ', money.lab_stock),
-        rupeeFigure('Lab charges on jobs not given back', 'کھلے کاموں پر لیب کا خرچہ', money.lab_waiting),
+        rupeeFigure('Lab charges on own phones', 'اپنے موبائلوں پر لیب کے پیسے', money.lab_stock),
+        rupeeFigure(
+          'Lab charges on jobs not given back',
+          'جو موبائل ابھی واپس نہیں دیے، ان پر لیب کے پیسے',
+          money.lab_waiting,
+        ),
       ],
       { secret: true },
     ),

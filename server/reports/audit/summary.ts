@@ -34,8 +34,8 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
       figure('count', 'Phones sold', 'بکے موبائل', sales.phones_sold),
       rupeeFigure('Stock bought', 'خریدا گیا اسٹاک', purchases.purchases_net),
       figure('count', 'Phones bought', 'خریدے موبائل', purchases.phones_bought),
-      rupeeFigure('Money in', 'رقم آئی', money.inflows),
-      rupeeFigure('Money out', 'رقم گئی', money.outflows),
+      rupeeFigure('Money in', 'پیسہ آیا', money.inflows),
+      rupeeFigure('Money out', 'پیسہ گیا', money.outflows),
       rupeeFigure('Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', money.transfers || null),
       figure('count', 'Phones in stock at the end', 'آخر میں اسٹاک کے موبائل', stock.closing.count),
     ]),
@@ -176,7 +176,7 @@ const checkWords: Record<BooksCheck['key'], Words> = {
 
 export const checksSection: AuditSection = async (tx, asker, period) => {
   const { ok, checks } = await checkTheBooks(tx, asker.shop, period)
-  return section({ en: 'Reconciliation checks', ur: 'کھاتوں کی جانچ' }, [
+  return section({ en: 'Reconciliation checks', ur: 'حساب کی جانچ' }, [
     table(checks, [
       column('text', 'Check', 'جانچ', (check) => checkWords[check.key]),
       column('text', 'Result', 'نتیجہ', (check) =>
@@ -189,7 +189,7 @@ export const checksSection: AuditSection = async (tx, asker, period) => {
     ]),
     notes([
       ok
-        ? { en: 'The books check out.', ur: 'کھاتے درست ہیں۔' }
+        ? { en: 'The books check out.', ur: 'حساب برابر ہے۔' }
         : { en: 'A check failed: tell support.', ur: 'ایک جانچ ناکام ہوئی: سپورٹ کو بتائیں۔' },
     ]),
   ])

@@ -26,7 +26,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport, withDevi
     content: [
       figures([
         amount('Sold', 'سیل', day.sales_total, { strong: true }),
-        (withDevices || day.phones_sold > 0) && figure('count', 'Phones sold', 'بکے فون', day.phones_sold),
+        (withDevices || day.phones_sold > 0) && figure('count', 'Phones sold', 'موبائل بکے', day.phones_sold),
         amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
         amount('Profit', 'منافع', day.profit, { secret: true }),
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),

@@ -69,7 +69,7 @@ async function exportTally(tx: Transaction, asker: Asker, query: RequestTo<'GET 
         units.length > 0 && modelTable(units),
       ]),
       section({ en: 'Phones', ur: 'موبائل' }, [unitTable(paper, units)]),
-      section({ en: 'Items', ur: 'اشیاء' }, [itemTable(items)]),
+      section({ en: 'Items', ur: 'آئٹم' }, [itemTable(items)]),
     ],
     signatures: [
       { name: { en: 'Counted by', ur: 'گنتی کرنے والا' } },

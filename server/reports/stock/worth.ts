@@ -110,7 +110,7 @@ async function exportItemWise(tx: Transaction, asker: Asker, query: RequestTo<'G
   const isAtCost = paper.showsSecrets
   return exportReport(paper, {
     file: 'stock-item-wise',
-    title: { en: 'Item-wise stock sheet', ur: 'آئٹم وار اسٹاک شیٹ' },
+    title: { en: 'Item-wise stock sheet', ur: 'آئٹم کے حساب سے اسٹاک شیٹ' },
     period: { as_of: asker.day },
     content: [
       table(

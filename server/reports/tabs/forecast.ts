@@ -61,7 +61,7 @@ const listModels = (tx: Transaction, { shop, day }: Asker) =>
     from lasting order by days_left, sold_30_days desc, in_stock desc, name`)
 
 const adviceWords = {
-  buy_more: { en: 'Buy more', ur: 'مزید خریدیں' },
+  buy_more: { en: 'Buy more', ur: 'اور منگوائیں' },
   slow: { en: 'Not selling', ur: 'نہیں بک رہا' },
   ok: { en: 'OK', ur: 'ٹھیک' },
 }

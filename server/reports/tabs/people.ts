@@ -27,7 +27,7 @@ const kindWords: Record<PartyKind, Words> = {
   customer: { en: 'Customer', ur: 'گاہک' },
   supplier: { en: 'Dealer', ur: 'ڈیلر' },
   shop: { en: 'Shop', ur: 'دکان' },
-  technician: { en: 'Technician', ur: 'کاریگر' },
+  technician: { en: 'Technician', ur: 'ٹیکنیشن' },
 }
 
 interface Person {

@@ -81,7 +81,7 @@ export async function profitLossBlocks(tx: Transaction, shop: string, period: Pe
     ),
     figures(
       [
-        figure('money', 'Tax collected', 'وصول شدہ ٹیکس', profit.tax_collected_paisa),
+        figure('money', 'Tax collected', 'گاہکوں سے لیا ٹیکس', profit.tax_collected_paisa),
         figure(
           'money',
           'Owner took out (not an expense)',

@@ -52,7 +52,7 @@ export const reasons = {
   },
   no_token: {
     en: 'The saved token can no longer be read. Enter it again in the settings.',
-    ur: 'محفوظ ٹوکن اب پڑھا نہیں جا سکتا۔ سیٹنگز میں دوبارہ لکھیں۔',
+    ur: 'محفوظ ٹوکن اب پڑھا نہیں جا سکتا۔ دکان کی ترتیبات میں دوبارہ لکھیں۔',
   },
   other_mode: {
     en: 'This bill was made before the change between sandbox and production. Send it again if it is to go there.',

@@ -40,7 +40,7 @@ export const invoicesSection: AuditSection = async (tx, { shop }, period, { pape
         rupeeColumn('Due', 'باقی', (row) => row.due, sum),
       ],
       {
-        title: { en: 'Sale bills by status', ur: 'سیل کے بل، حالت کے حساب سے' },
+        title: { en: 'Sale bills by status', ur: 'سیل بل، اسٹیٹس کے حساب سے' },
         look: ({ status }) => status === 'void' && 'gone',
         totals: [
           {

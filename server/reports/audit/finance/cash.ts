@@ -93,8 +93,8 @@ export const cashSection: AuditSection = async (tx, asker, period, { most }) => 
   return section({ en: 'Cash & bank', ur: 'نقد اور بینک' }, [
     figures([
       rupeeFigure('Start', 'شروع', cash.opening),
-      rupeeFigure('Money in', 'رقم آئی', less(cash.in_total, moved('transfers_in'))),
-      rupeeFigure('Money out', 'رقم گئی', less(cash.out_total, moved('transfers_out'))),
+      rupeeFigure('Money in', 'پیسہ آیا', less(cash.in_total, moved('transfers_in'))),
+      rupeeFigure('Money out', 'پیسہ گیا', less(cash.out_total, moved('transfers_out'))),
       rupeeFigure('Moved between own accounts', 'اپنے اکاؤنٹس میں منتقل', moved('transfers_in') || null),
       rupeeFigure('End', 'آخر', cash.closing, { strong: true }),
       period.as_of !== period.date_to && rupeeFigure('On the chosen day', 'چنے ہوئے دن', cash.as_of),

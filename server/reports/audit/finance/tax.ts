@@ -19,7 +19,7 @@ import {
 const howToRead = [
   {
     en: 'Taxable sales are the taxed bills without their tax, with any goods on them that bear none.',
-    ur: 'قابلِ ٹیکس فروخت ٹیکس والے بلوں کی رقم ہے، ٹیکس کے بغیر۔ ان بلوں کی بغیر ٹیکس والی چیزیں بھی اس میں ہیں۔',
+    ur: 'ٹیکس والی فروخت ٹیکس والے بلوں کی رقم ہے، ٹیکس کے بغیر۔ ان بلوں کی بغیر ٹیکس والی چیزیں بھی اس میں ہیں۔',
   },
   {
     en: 'Tax given back counts on the day of the return. Tax on purchases is not recorded.',
@@ -58,9 +58,9 @@ export const taxSection: AuditSection = async (tx, asker, period, { most }) => {
     figures([
       figure('count', 'Bills', 'بل', tax.invoices),
       figure('count', 'Taxed bills', 'ٹیکس والے بل', tax.taxed_invoices),
-      rupeeFigure('Taxable sales', 'قابلِ ٹیکس فروخت', tax.taxable_sales),
-      rupeeFigure('Tax collected', 'وصول شدہ ٹیکس', tax.tax_on_invoices),
-      rupeeFigure('Tax net of returns', 'واپسیوں کے بعد ٹیکس', tax.tax_net_of_returns, { strong: true }),
+      rupeeFigure('Taxable sales', 'ٹیکس والی فروخت', tax.taxable_sales),
+      rupeeFigure('Tax collected', 'گاہکوں سے لیا ٹیکس', tax.tax_on_invoices),
+      rupeeFigure('Tax net of returns', 'واپسی نکال کر ٹیکس', tax.tax_net_of_returns, { strong: true }),
     ]),
     tax.rows.length > 0 &&
       table(

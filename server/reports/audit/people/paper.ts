@@ -15,23 +15,23 @@ interface List {
 export const customersSection = peopleSection('customer', { en: 'Customers', ur: 'گاہک' }, [
   {
     metric: 'customers_sales',
-    title: { en: 'Customers by sales', ur: 'گاہک بلحاظ بکری' },
+    title: { en: 'Customers by sales', ur: 'گاہک، فروخت کے حساب سے' },
     value: { en: 'Sales', ur: 'بکری' },
   },
   {
     metric: 'customers_bills',
-    title: { en: 'Customers by bills', ur: 'گاہک بلحاظ بل' },
+    title: { en: 'Customers by bills', ur: 'گاہک، بل کے حساب سے' },
     value: { en: 'Bills', ur: 'بل' },
   },
   {
     metric: 'customers_profit',
-    title: { en: 'Customers by profit', ur: 'گاہک بلحاظ منافع' },
+    title: { en: 'Customers by profit', ur: 'گاہک، منافع کے حساب سے' },
     value: { en: 'Profit', ur: 'منافع' },
     secret: true,
   },
   {
     metric: 'receivable',
-    title: { en: 'Largest amounts owed to us', ur: 'سب سے زیادہ لینے ہیں' },
+    title: { en: 'Largest amounts owed to us', ur: 'جن سے سب سے زیادہ لینا ہے' },
     value: { en: 'To get', ur: 'لینے ہیں' },
   },
 ])
@@ -39,23 +39,23 @@ export const customersSection = peopleSection('customer', { en: 'Customers', ur:
 export const suppliersSection = peopleSection('supplier', { en: 'Suppliers', ur: 'سپلائر' }, [
   {
     metric: 'suppliers_purchases',
-    title: { en: 'Suppliers by purchases', ur: 'سپلائر بلحاظ خریداری' },
+    title: { en: 'Suppliers by purchases', ur: 'سپلائر، خریداری کے حساب سے' },
     value: { en: 'Purchases', ur: 'خریداری' },
   },
   {
     metric: 'suppliers_devices',
-    title: { en: 'Suppliers by phones', ur: 'سپلائر بلحاظ موبائل' },
+    title: { en: 'Suppliers by phones', ur: 'سپلائر، موبائل کے حساب سے' },
     value: { en: 'Phones', ur: 'موبائل' },
   },
   {
     metric: 'suppliers_profit',
-    title: { en: 'Suppliers by profit on their phones', ur: 'سپلائر بلحاظ ان کے موبائلوں پر منافع' },
+    title: { en: 'Suppliers by profit on their phones', ur: 'سپلائر، ان کے موبائل پر منافع' },
     value: { en: 'Profit', ur: 'منافع' },
     secret: true,
   },
   {
     metric: 'payable',
-    title: { en: 'Largest amounts we owe', ur: 'سب سے زیادہ دینے ہیں' },
+    title: { en: 'Largest amounts we owe', ur: 'جنہیں سب سے زیادہ دینا ہے' },
     value: { en: 'To give', ur: 'دینے ہیں' },
   },
 ])

@@ -37,9 +37,9 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { most
     )
   return section({ en: 'Products', ur: 'مصنوعات' }, [
     figures([
-      figure('count', 'Units sold', 'بکے یونٹ', models.total_units),
+      figure('count', 'Units sold', 'کتنے بکے', models.total_units),
       rupeeFigure('Net sales', 'خالص بکری', models.total_revenue),
-      rupeeFigure('Profit on sales', 'بکری پر منافع', models.total_profit, { secret: true }),
+      rupeeFigure('Profit on sales', 'فروخت کا منافع', models.total_profit, { secret: true }),
     ]),
     list('By model', 'ماڈل کے حساب سے', models),
     list('Devices by brand', 'ڈیوائسز، برانڈ کے حساب سے', brands),

@@ -22,7 +22,7 @@ export const staffSection: AuditSection = async (tx, asker, period, { paper }) =
     figures([
       rupeeFigure('Sales by the team', 'ٹیم کی سیل', totals.sales_billed, { strong: true }),
       rupeeFigure('Discounts given', 'دی گئی رعایت', totals.discount),
-      figure('count', 'People', 'افراد', totals.people),
+      figure('count', 'People', 'لوگ', totals.people),
     ]),
     table(
       rows.filter((row) => row.sales),
@@ -124,7 +124,7 @@ function describe({ say }: Paper, row: SecurityEvent) {
 const kindWords: Record<SecurityKind, Words> = {
   asking_changed: { en: 'Asking changed', ur: 'مانگی قیمت بدلی' },
   below_asking: { en: 'Sold under asking', ur: 'مانگی قیمت سے کم پر بکا' },
-  below_cost: { en: 'Sold under cost', ur: 'لاگت سے کم پر بکا' },
+  below_cost: { en: 'Sold under cost', ur: 'قیمتِ خرید سے کم پر بکا' },
   discount: { en: 'Discount', ur: 'رعایت' },
   void: { en: 'Voided', ur: 'منسوخ' },
   reversal: { en: 'Reversed', ur: 'ریورس' },

@@ -111,9 +111,9 @@ const bandWords: Record<StockAgeBand, Words> = {
 }
 
 export const alertWords: Record<AuditAlertKind, Words> = {
-  verification_flagged: { en: 'ID check flagged', ur: 'شناخت چیک میں شک' },
+  verification_flagged: { en: 'ID check flagged', ur: 'شناخت چیک میں مسئلہ' },
   dead_stock: { en: 'Dead stock', ur: 'ڈیڈ اسٹاک' },
-  high_value_slow: { en: 'High value, slow', ur: 'مہنگا اور سست' },
+  high_value_slow: { en: 'High value, slow', ur: 'مہنگا، دیر سے بکنے والا' },
   verification_pending: { en: 'ID check pending', ur: 'شناخت چیک باقی' },
   missing_cost: { en: 'No cost', ur: 'لاگت درج نہیں' },
   missing_asking: { en: 'No asking price', ur: 'مانگی قیمت درج نہیں' },
