@@ -27,7 +27,7 @@ export function ReportsHome() {
 }
 
 const titleOf = ({ id }: ReportEntry) => keyOf('hub.r.', `${id}.t`)
-const hintOf = ({ id }: ReportEntry) => keyOf('hub.r.', `${id}.d`)
+const hintOf = ({ id, hint }: ReportEntry) => hint ?? keyOf('hub.r.', `${id}.d`)
 
 /** Where every report is found, with one choice of days for all of them. */
 export function ReportsHub() {

@@ -32,9 +32,10 @@ test('every report has its texts, and staff are offered no file that would be re
   expect(
     reportCatalogue.filter(({ id }) => !translator.has(`hub.r.${id}.t`) || !translator.has(`hub.r.${id}.d`)),
   ).toEqual([])
-  const files = visibleReports('salesman', 1, { devices: true, accessories: true }).flatMap(
-    ({ download }) => download?.name ?? [],
-  )
+  const ofSalesman = visibleReports('salesman', 1, { devices: true, accessories: true })
+  // The sheet's own description speaks of the cost.
+  expect(ofSalesman.find(({ id }) => id === 'itemSheet')?.hint).toBe('ledgerRep.staffHint')
+  const files = ofSalesman.flatMap(({ download }) => download?.name ?? [])
   expect(files).toEqual([
     'hisaab',
     'udhaar-khata',

@@ -50,6 +50,7 @@ import type { Role } from '../../../contract/users/users.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
 import type { DocumentRequest } from '../../foundation/documents/files.ts'
 import { type DateRange, rangeQuery } from '../../foundation/periods.tsx'
+import type { TextKey } from '../../texts/index.ts'
 
 export const reportGroups = ['daily', 'sales', 'stock', 'people', 'money', 'staff'] as const
 export type ReportGroup = (typeof reportGroups)[number]
@@ -63,6 +64,8 @@ export interface Download {
 export interface ReportEntry {
   /** Its title is the text `hub.r.<id>.t`, its description `hub.r.<id>.d`. */
   id: string
+  /** In place of that description. */
+  hint?: TextKey
   group: ReportGroup
   icon: LucideIcon
   to: (range: DateRange) => string
@@ -180,12 +183,20 @@ export const visibleReports = (
   role: Role | undefined,
   shops: number,
   lines: Pick<TradeLines, 'devices' | 'accessories'>,
-) =>
-  reportCatalogue.filter(
-    (report) =>
-      (!report.managers || role === 'owner' || role === 'manager') &&
-      (!report.ownerOnly || role === 'owner') &&
-      (!report.branches || shops > 1) &&
-      (!report.units || lines.devices) &&
-      (!report.accessoryLine || lines.accessories),
-  )
+) => {
+  const mayManage = role === 'owner' || role === 'manager'
+  return reportCatalogue
+    .filter(
+      (report) =>
+        (!report.managers || mayManage) &&
+        (!report.ownerOnly || role === 'owner') &&
+        (!report.branches || shops > 1) &&
+        (!report.units || lines.devices) &&
+        (!report.accessoryLine || lines.accessories),
+    )
+    .map(
+      (report): ReportEntry =>
+        // Its own description promises the cost, which staff don't get.
+        report.id === 'itemSheet' && !mayManage ? { ...report, hint: 'ledgerRep.staffHint' } : report,
+    )
+}

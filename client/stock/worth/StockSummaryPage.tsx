@@ -4,6 +4,7 @@ import { Link, useNavigate } from 'react-router'
 import type { StockWorth } from '../../../contract/stock/shelf.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useStockStatusQuery, useTallyAccessQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatWhole, lakhs, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -28,6 +29,7 @@ import { TallyCard } from './TallyCard.tsx'
 
 export function StockSummaryPage() {
   const navigate = useNavigate()
+  const mayManage = useIsOwnerOrManager()
   const { data: worth, error, refetch } = useShopQuery(['stock-summary'], '/api/v1/reports/stock-summary')
   const { data: status } = useStockStatusQuery()
   // Whoever asked for the sheet waits for an answer.
@@ -54,7 +56,7 @@ export function StockSummaryPage() {
           <TallyCard />
           <Card
             title="ledgerRep.stockTitle"
-            hint="ledgerRep.stockHint"
+            hint={mayManage ? 'ledgerRep.stockHint' : 'ledgerRep.staffHint'}
             icon={<Sheet size={22} />}
             tone="stock"
           >
