@@ -120,7 +120,7 @@ export const questions = ({ app }: Site) =>
 
 export const aboutStaff: Question = [
   'Can my staff see the profit?',
-  'Only the owner and the manager see buying prices and profit; salesmen and technicians never do.',
+  'No. Profit is for the owner and the manager. Others see only the buying prices they entered themselves.',
 ]
 
 export const audiences: [name: string, words: string, path?: string][] = [

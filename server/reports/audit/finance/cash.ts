@@ -14,8 +14,8 @@ import { reasonWords } from './words.ts'
 
 const howToRead = [
   {
-    en: "Money moved between the shop's own accounts counts as in and as out, except by channel.",
-    ur: 'اپنے اکاؤنٹس کے درمیان منتقل رقم آمد اور خرچ دونوں میں شامل ہے، سوائے اکاؤنٹ کی قسم والے حساب کے۔',
+    en: "Money moved between the shop's own accounts is not part of money in and money out. It stands among the reasons and with each account.",
+    ur: 'اپنے اکاؤنٹس کے درمیان منتقل رقم آئے اور گئے پیسے میں شامل نہیں۔ وہ وجوہات میں اور ہر اکاؤنٹ کے ساتھ لکھی ہے۔',
   },
   {
     en: 'What was both entered and deleted within these days is left out. What an older bill or payment gave back stands as a reversal, on the day of the delete.',

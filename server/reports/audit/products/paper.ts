@@ -51,8 +51,8 @@ export const productsSection: AuditSection = async (tx, { shop }, period, { most
     ),
     notes([
       {
-        en: `Top = ${top_share}% of units or more. Low = ${low_units} unit(s) or fewer. Tax, and what came back later of these bills, is left out.`,
-        ur: `ٹاپ = یونٹوں کا ${top_share}% یا زیادہ۔ کم = ${low_units} یونٹ یا کم۔ ٹیکس اور ان بلوں کا بعد میں واپس آیا سامان شامل نہیں۔`,
+        en: `Top = ${top_share}% of units or more. Low = ${low_units} unit(s) or fewer. Tax is left out. What came back in these days is taken off, whenever it was sold.`,
+        ur: `ٹاپ = یونٹوں کا ${top_share}% یا زیادہ۔ کم = ${low_units} یونٹ یا کم۔ ٹیکس شامل نہیں۔ جو سامان ان دنوں میں واپس آیا وہ نکال دیا گیا ہے، چاہے کبھی بھی بکا ہو۔`,
       },
     ]),
   ])
