@@ -175,7 +175,7 @@ function SavedResult({ saved }: { saved: VerificationResult }) {
       {missing.length > 0 && (
         <KeyValueRow k="verify.missing" help="stock.verify.missing" v={missingText(saved)} />
       )}
-      {override_reason && <KeyValueRow k="verify.override" v={override_reason} />}
+      {override_reason && <KeyValueRow k="verify.overrideReason" v={override_reason} />}
     </div>
   )
 }
