@@ -191,7 +191,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
         ),
       ],
       {
-        title: { en: 'Skipped checks by employee', ur: 'چھوڑے گئے چیک، ملازم وار' },
+        title: { en: 'Skipped checks by employee', ur: 'چھوڑے گئے چیک، ملازم کے حساب سے' },
         look: (user) => user.unusual && 'strong',
       },
     ),
