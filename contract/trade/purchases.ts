@@ -6,7 +6,7 @@ import { PeriodExportQuery } from '../documents.ts'
 import { day, earliestDay, id, LongListQuery, optionalText, pieces, rupees, text } from '../fields.ts'
 import { PaymentDetails } from '../payments.ts'
 import { DeviceLine } from '../stock/devices.ts'
-import { verificationStatuses } from '../stock/values.ts'
+import { deviceCategories, verificationStatuses } from '../stock/values.ts'
 import { purchaseKinds } from './values.ts'
 
 const word = z.string().nullable()
@@ -82,6 +82,8 @@ export const PurchaseRow = record({
   total: money,
   balance_due: money,
   exchange_id: word,
+  /** What was bought, by kind. Whatever is no unit counts in pieces. */
+  goods: z.array(record({ category: z.enum(deviceCategories).nullable(), count: z.number() })),
 })
 export type PurchaseRow = z.output<typeof PurchaseRow>
 

@@ -59,7 +59,7 @@ export function DonutChart<Item extends Slice>({
   const picked = selected === undefined ? undefined : slices[selected]
   const sum = all.reduce((sum, { value, isApart }) => sum + (isApart ? 0 : value), 0)
   const figure = picked ? percent(picked) : formatWhole(sum)
-  const caption = picked ? picked.label.slice(0, 16) : unit
+  const caption = picked ? picked.label : unit
   const tap = (index: number) => {
     select(index)
     onTap?.(slices[index]!, index)
@@ -115,7 +115,7 @@ export function DonutChart<Item extends Slice>({
           {caption && (
             <span
               dir="auto"
-              className={`text-[10px] text-muted ${ur ? 'urdu leading-[1.8]' : 'leading-tight'}`}
+              className={`line-clamp-3 text-[10px] text-muted ${ur ? 'urdu leading-[1.8]' : 'leading-tight'}`}
             >
               {caption}
             </span>
@@ -142,7 +142,7 @@ export function DonutChart<Item extends Slice>({
                 className={`flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2 ${ur ? 'urdu leading-[1.9]' : ''}`}
               >
                 {/* biome-ignore lint/plugin: beside its dot in either script */}
-                <span dir="auto" className="min-w-0 grow basis-14 one-line text-left">
+                <span dir="auto" className="max-w-full grow text-left break-words">
                   {slice.label}
                 </span>
                 <span className="number font-semibold text-ink">

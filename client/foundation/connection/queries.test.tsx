@@ -3,7 +3,7 @@ import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { aParty } from '../../testing/records.ts'
 import { serve, signIn } from '../../testing/server.ts'
-import { keepRecord } from './device.ts'
+import { keepRecord, savedAnswers } from './device.ts'
 import { useOutbox } from './outbox.ts'
 import { queryString, useInvalidateShop, useShopQuery } from './queries.ts'
 import { cachePersister, queryCache } from './queryCache.ts'
@@ -13,7 +13,7 @@ const wrapper = ({ children }: { children: React.ReactNode }) => (
   <QueryClientProvider client={queryCache}>{children}</QueryClientProvider>
 )
 const { id } = aParty()
-const saved = () => localStorage.getItem('veltora.cache')
+const saved = () => localStorage.getItem(savedAnswers)
 
 beforeEach(() => signIn())
 afterEach(() => {
@@ -91,6 +91,15 @@ test.each([
       .getAll()
       .map(({ queryKey }) => queryKey[1]),
   ).toEqual(kept)
+})
+
+test('a new release doesn’t show what an older one has kept', () => {
+  queryCache.setQueryData(['shop', 'purchases'], [{ no: 'PUR-1' }])
+  cachePersister.save()
+  localStorage.setItem(savedAnswers, saved()!.replace('queryCache', 'queryCache-of-yesterday'))
+  queryCache.clear()
+  cachePersister.restore()
+  expect([queryCache.getQueryCache().getAll(), saved()]).toEqual([[], null])
 })
 
 test('each shop has its own answers, shown again at once on the way back', async () => {

@@ -51,8 +51,12 @@ onlineManager.setEventListener((follow) => {
   }
 })
 
+/** The address of this very file, which each release names anew: another one's answers may lack what its screens read. */
+const release = import.meta.url
+
 interface Saved {
   buster: 'v1'
+  release: string
   at: number
   userId: string
   queries: DehydratedState['queries']
@@ -65,9 +69,8 @@ export const cachePersister = {
   /** Puts the copy into the cache. Every answer counts as old: it is shown at once and read again. */
   restore() {
     const saved = readRecord<Saved>(savedAnswers)
-    if (saved?.buster !== 'v1' || Date.now() - saved.at > day || saved.userId !== userId()) {
-      return removeRecord(savedAnswers)
-    }
+    const isOurs = saved?.buster === 'v1' && saved.release === release && saved.userId === userId()
+    if (!isOurs || Date.now() - saved.at > day) return removeRecord(savedAnswers)
     hydrate(queryCache, { queries: saved.queries, mutations: [] })
     void queryCache.invalidateQueries({ refetchType: 'none' })
   },
@@ -79,7 +82,8 @@ export const cachePersister = {
       shouldDehydrateQuery: (query) => query.state.status === 'success' && !isPassing(query),
       shouldDehydrateMutation: () => false,
     })
-    const saved: Saved = { buster: 'v1', at: Date.now(), userId: user, queries: worthKeeping(queries) }
+    const kept = worthKeeping(queries)
+    const saved: Saved = { buster: 'v1', release, at: Date.now(), userId: user, queries: kept }
     keepAnswers(saved)
   },
 }

@@ -1,11 +1,12 @@
-import { Download, FileSpreadsheet, FileText, type LucideIcon, Printer, Share2, Sheet } from 'lucide-react'
+import { FileSpreadsheet, FileText, type LucideIcon, Printer, Sheet } from 'lucide-react'
 import { useState } from 'react'
 import type { DocumentFormat } from '../../../contract/documents.ts'
 import type { TextKey } from '../../texts/index.ts'
-import { BottomSheet, SquareButton } from '../kit/index.ts'
+import { BottomSheet } from '../kit/index.ts'
 import { withoutMarks } from '../text/marks.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DocLanguageToggle } from './DocLanguageToggle.tsx'
+import { DocumentButton } from './DocumentButton.tsx'
 import { type DocumentRequest, fetchDocumentFile } from './files.ts'
 import { withDocumentLanguage, withQuery } from './language.ts'
 import { makeDocumentPdf } from './pdf.ts'
@@ -55,19 +56,8 @@ export function ExportButtons({ path, name, formats = ['pdf', 'xlsx', 'csv'], co
 
   return (
     <div className="no-print flex gap-2">
-      <SquareButton
-        icon={<Download size={20} />}
-        text="counter.download"
-        compact={compact}
-        onClick={() => open('download')}
-      />
-      <SquareButton
-        icon={<Share2 size={20} />}
-        text="docShare.share"
-        compact={compact}
-        tone="text-emerald-deep bg-emerald-tint"
-        onClick={() => open('share')}
-      />
+      <DocumentButton does="download" compact={compact} onClick={() => open('download')} />
+      <DocumentButton does="share" compact={compact} onClick={() => open('share')} />
       <BottomSheet
         open={mode !== null}
         onClose={() => setMode(null)}

@@ -1,4 +1,5 @@
 export { DocLanguageToggle } from './DocLanguageToggle.tsx'
+export { DocumentButton } from './DocumentButton.tsx'
 export { ExportButtons, ExportChoice } from './ExportButtons.tsx'
 export {
   type DocumentFile,

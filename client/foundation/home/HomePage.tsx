@@ -128,7 +128,7 @@ function Greeting() {
     .split(/\s+/)[0]
   const greeting = pick(`home.greet.${partOfDay()}`)
   return (
-    <header>
+    <header className="@container">
       <div className="flex items-center gap-0.5">
         <h1 className={`font-bold ${cls('xl')}`}>
           {name ? `${greeting}${ur ? '، ' : ', '}${name}` : greeting}
@@ -139,7 +139,7 @@ function Greeting() {
           className={`ms-auto flex min-h-11 min-w-11 shrink-0 items-center justify-center gap-1.5 rounded-full px-2 text-muted hover:shade ${cls('sm')}`}
         >
           <Palette size={18} />
-          <span className="max-[380px]:sr-only">{pick('look.title')}</span>
+          <span className="@max-[22rem]:sr-only">{pick('look.title')}</span>
         </Link>
       </div>
       <Text text="home.sub" size="sm" tone="muted" />

@@ -163,6 +163,7 @@ interface SquareProps {
   compact?: boolean
   /** It turns something on and off, and that is on now. */
   pressed?: boolean
+  disabled?: boolean
   testid?: string
 }
 
@@ -175,6 +176,7 @@ export function SquareButton({
   tone = 'bg-surface text-ink',
   compact = false,
   pressed,
+  disabled,
   testid,
 }: SquareProps) {
   const { pick } = useUiLanguage()
@@ -182,11 +184,13 @@ export function SquareButton({
     <button
       type="button"
       aria-label={compact ? pick(label) : spokenName(pick(label), pick(text))}
+      title={compact ? pick(label) : undefined}
       aria-pressed={pressed}
+      disabled={disabled}
       data-testid={testid}
       onClick={onClick}
       // Beside others it takes its word in two lines before they would need two rows.
-      className={`flex max-w-max grow flex-col items-center justify-center gap-0.5 rounded-control border border-line transition hover:shade active:scale-95 ${compact ? 'size-10' : 'min-h-14 basis-14 px-1 py-0.5 *:last:min-w-12'} ${pressed ? 'choice' : tone}`}
+      className={`flex flex-col items-center justify-center gap-0.5 rounded-control border border-line transition active:scale-95 enabled:hover:shade disabled:opacity-40 ${compact ? 'size-10 shrink-0' : 'min-h-14 max-w-max grow basis-14 px-1 py-0.5 *:last:min-w-12'} ${pressed ? 'choice' : tone}`}
     >
       {icon}
       {!compact && <IconCaption k={text} />}
@@ -200,7 +204,6 @@ export const spokenName = (does: string, shows: string) =>
 
 interface IconProps extends Omit<SquareProps, 'text' | 'compact' | 'pressed'> {
   label: TextValue
-  disabled?: boolean
 }
 
 /** A quiet action at the end of a row: edit, print, delete. */

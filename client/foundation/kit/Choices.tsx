@@ -81,7 +81,7 @@ export function ChipLine({ chosen, children }: { chosen: string; children: React
     if (chip) box.scrollLeft += chip.x + chip.width / 2 - (x + width / 2)
   }, [chosen])
   return (
-    <div ref={line} role="group" className="sideways -my-0.5 flex items-center gap-1.5 py-0.5 wide:flex-wrap">
+    <div ref={line} role="group" className="sideways -mt-0.5 flex items-center gap-1.5 py-0.5 wide:flex-wrap">
       {children}
     </div>
   )

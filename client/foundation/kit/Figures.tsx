@@ -58,7 +58,13 @@ export function Figure({
       >
         <span className={`mb-auto flex items-center gap-1.5 *:[svg]:shrink-0 ${help ? 'pe-5' : ''}`}>
           {icon}
-          <Text text={label} size={main ? 'md' : 'sm'} tone={tone ? 'inherit' : 'muted'} bold />
+          <Text
+            text={label}
+            size={main ? 'md' : 'sm'}
+            tone={tone ? 'inherit' : 'muted'}
+            bold
+            className="min-w-0"
+          />
         </span>
         <FittingNumber className={main ? 'text-4xl' : 'text-2xl'}>{value}</FittingNumber>
         {note && <span className={`block ${tone ? '' : 'text-muted'} ${cls('sm')}`}>{note}</span>}

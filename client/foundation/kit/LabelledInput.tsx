@@ -109,11 +109,13 @@ export function FieldLabel({ id, htmlFor, label, help }: LabelProps) {
       className={`flex min-h-7 items-center gap-0.5 ${ur ? 'mb-2' : 'mb-1'}`}
     >
       {htmlFor ? (
-        <label id={id} htmlFor={htmlFor}>
+        <label id={id} htmlFor={htmlFor} className="min-w-0">
           {text}
         </label>
       ) : (
-        <span id={id}>{text}</span>
+        <span id={id} className="min-w-0">
+          {text}
+        </span>
       )}
       <HelpMark help={help} />
     </div>

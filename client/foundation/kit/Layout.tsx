@@ -29,7 +29,7 @@ export const Columns = ({
  */
 export const Column = ({ stays = false, children }: { stays?: boolean; children: ReactNode }) => (
   <div
-    className={`min-w-0 space-y-2.5 @3xl:space-y-4 ${stays ? 'top-24 contents @3xl:sticky @3xl:block' : ''}`}
+    className={`min-w-0 @3xl:space-y-4 ${stays ? 'top-24 contents @3xl:sticky @3xl:block' : 'space-y-2.5'}`}
   >
     {children}
   </div>

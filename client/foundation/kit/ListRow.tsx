@@ -63,7 +63,7 @@ export function ListRow({
         >
           <Line
             whole={whole}
-            className={`text-[0.9375rem] font-semibold ${across ? '@max-xl/list:w-0 @max-xl/list:flex-1' : ''} ${voided ? 'text-muted line-through' : 'text-ink'}`}
+            className={`text-[0.9375rem] font-semibold ${across ? '@max-xl/list:w-0 @max-xl/list:flex-1 @max-[13rem]/list:basis-full' : ''} ${voided ? 'text-muted line-through' : 'text-ink'}`}
           >
             {title}
           </Line>
@@ -84,10 +84,10 @@ export function ListRow({
             {right}
           </span>
         )}
-        {(onClick || voided) && pressed === undefined && (
-          // On a phone the buttons need its room.
+        {pressed === undefined && (
+          // A row that leads nowhere keeps its room beside others that do, so that all figures end in one line.
           <DirChevron
-            className={`text-muted @max-[19rem]/list:hidden @max-xl/list:group-has-data-actions/list:hidden ${onClick ? '' : 'invisible hidden @xl/list:group-has-data-opens/list:block'}`}
+            className={`text-muted @max-[19rem]/list:hidden ${onClick ? '' : 'invisible hidden group-has-data-opens/list:block'}`}
           />
         )}
       </Body>

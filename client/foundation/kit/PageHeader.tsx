@@ -22,7 +22,7 @@ export function PageHeader({ title, back = true, onBack, help, right }: Props) {
   const { ur, dir } = useUiLanguage()
   const Arrow = ur ? ArrowRight : ArrowLeft
   return (
-    <header dir={dir} className="flex flex-wrap items-center gap-x-3 gap-y-2 wide:py-3">
+    <header dir={dir} className="flex flex-wrap items-center gap-2 max-wide:mb-2 wide:gap-x-3 wide:py-3">
       {back && (
         <SquareButton
           icon={<Arrow size={22} />}
@@ -31,7 +31,7 @@ export function PageHeader({ title, back = true, onBack, help, right }: Props) {
           onClick={() => (onBack ? onBack() : window.history.back())}
         />
       )}
-      <div className="flex min-w-[110px] flex-1 items-center gap-0.5">
+      <div className="flex min-w-24 flex-1 items-center gap-0.5">
         <h1>
           <Text text={title} size="lg" bold />
         </h1>

@@ -35,12 +35,12 @@ export function Section({ title, help, right, children }: SectionProps) {
 export function KeyValueRow({ k, v, help }: { k: TextValue; v: ReactNode; help?: HelpTerm }) {
   const { pick, cls, dir } = useUiLanguage()
   return (
-    <div dir={dir} className={`flex items-center justify-between min-h-9 gap-3 py-1 ${cls('sm')}`}>
-      <span className="flex items-center gap-1 text-muted">
+    <div dir={dir} className={`flex min-h-9 flex-wrap items-center gap-x-3 py-1 ${cls('sm')}`}>
+      <span className="flex flex-1 basis-24 items-center gap-1 text-muted">
         {pick(k)}
         {help && <HelpButton term={help} size="sm" />}
       </span>
-      <span dir="auto" className="min-w-0 text-end font-semibold break-words text-ink">
+      <span dir="auto" className="ms-auto min-w-0 text-end font-semibold break-words text-ink">
         {v}
       </span>
     </div>

@@ -53,7 +53,7 @@ test("another period drops the dates, and keeps the section's own choices from t
 test('a download that fails says why', async () => {
   serve({ 'GET /shop-audit/report': () => refusal(403, 'forbidden') })
   await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
-  await tap(screen.getByTitle('Excel'))
+  await tap(screen.getByRole('button', { name: 'Excel' }))
   await screen.findByTestId('load-error')
 })
 

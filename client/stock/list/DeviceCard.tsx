@@ -41,9 +41,9 @@ export function DeviceCard({ d, fields, actions, onOpen, onSell, selected = fals
       <button
         type="button"
         onClick={onOpen}
-        className="-m-2 flex items-start gap-3 rounded-control p-2 text-start hover:bg-ground"
+        className="-m-2 flex flex-wrap items-start gap-x-3 rounded-control p-2 text-start hover:bg-ground"
       >
-        <span className="min-w-0 flex-1 break-words">
+        <span className="min-w-0 flex-1 basis-24 break-words">
           <span className="block font-bold">
             <bdi>{deviceTitle(d)}</bdi>
           </span>

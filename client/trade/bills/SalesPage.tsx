@@ -75,6 +75,7 @@ const SaleListRow = memo(({ sale }: { sale: SaleRow }) => {
   return (
     <ListRow
       whole
+      across
       voided={status === 'void'}
       title={sale.party_name ?? pick('sale.cashCustomer')}
       sub={

@@ -38,6 +38,10 @@ test('discount and freight go into the cost, packs count as pieces, and a delete
   expect(purchase).toMatchObject({
     total: 46_000,
     balance_due: 40_000,
+    goods: [
+      { category: 'phone', count: 1 },
+      { category: null, count: 41 },
+    ],
     lines: [{ net_cost: 36_000, verification_status: 'not_required' }, { pieces: 40 }, {}],
   })
   expect(JSON.stringify((await other.get(`/purchases/${purchase.id}`)).body)).not.toMatch(/_cost"|discount/)

@@ -36,7 +36,13 @@ const rowColumns = sql`
   purchase.id, no, purchase.day as date, purchase.party_id, kind, exchange_id,
   (select name from party where party.shop_id = purchase.shop_id and party.id = purchase.party_id) as party_name,
   case when voided_at is null then 'posted' else 'voided' end as status,
-  rupees(total_paisa) as total, rupees(${duePaisa}) as balance_due`
+  rupees(total_paisa) as total, rupees(${duePaisa}) as balance_due, (
+    select coalesce(json_agg(goods order by category nulls last), '[]') from (
+      select (select category from device where device.shop_id = line.shop_id and device.id = device_id) as category,
+        sum(pieces)::int as count
+      from purchase_line line where line.shop_id = purchase.shop_id and purchase_id = purchase.id group by 1
+    ) goods
+  ) as goods`
 
 async function listPurchases(tx: Transaction, { shop }: Asker, { before }: RequestTo<'GET /purchases'>) {
   const page = await nextRows(tx, shop, 'purchase', before)

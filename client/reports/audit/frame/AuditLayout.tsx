@@ -29,7 +29,8 @@ export const auditSections: { path: string; text: TextKey; ownerOnly?: boolean; 
 /** The frame round every section of the shop audit. `right` is the section's `SectionDownload`. */
 export function AuditLayout({ children, right }: { children: ReactNode; right?: ReactNode }) {
   return (
-    <div className="space-y-2.5 wide:space-y-4">
+    // The figure comes first: on a phone its frame is lower than the heads of other pages.
+    <div className="space-y-2 max-wide:[&_.choice]:min-h-9 wide:space-y-4">
       <div className="space-y-1.5 wide:space-y-2">
         <PageHeader title="audit.title" help="audit" right={right} />
         <SectionTabs />
@@ -86,10 +87,12 @@ function PeriodCard() {
     <span data-testid="audit-period-line" className={`me-auto text-muted ${cls('sm')}`}>
       {days && (
         <>
-          <span className="number text-[0.6875rem] whitespace-nowrap wide:text-[1em]">
+          <span className="number text-[0.6875rem] wide:text-[1em]">
             {formatDate(days.date_from)} → {formatDate(days.date_to)}
           </span>{' '}
-          · <span className="number">{days.days}</span> {pick('audit.days', days.days)}
+          <br className="wide:hidden" />
+          <span className="hidden wide:inline">· </span>
+          <span className="number">{days.days}</span> {pick('audit.days', days.days)}
         </>
       )}
     </span>
@@ -99,7 +102,7 @@ function PeriodCard() {
   return (
     <div
       data-testid="audit-period"
-      className="card space-y-1 overflow-hidden max-wide:[&_.choice]:min-h-9 px-4 py-1.5 wide:space-y-2 wide:py-2.5"
+      className="card space-y-1 overflow-hidden px-4 py-1 wide:space-y-2 wide:py-2.5"
     >
       <Tabs
         help="common.period"
@@ -108,7 +111,7 @@ function PeriodCard() {
         onChange={(preset) => set({ preset })}
       />
       {period.preset === 'custom' && <PeriodEnds value={period} onChange={set} />}
-      <div className="flex items-center gap-x-1">
+      <div className="flex flex-wrap items-center gap-x-1">
         {line}
         <span className="flex shrink-0 items-center gap-1">
           <button

@@ -1,8 +1,12 @@
-import { FileSpreadsheet, Printer } from 'lucide-react'
 import { useState } from 'react'
 import type { AuditSectionName } from '../../../../contract/reports/audit-report.ts'
-import { downloadFile, printDocument, withDocumentLanguage } from '../../../foundation/documents/index.ts'
-import { BottomSheet, HelpButton, IconButton, LoadState } from '../../../foundation/kit/index.ts'
+import {
+  DocumentButton,
+  downloadFile,
+  printDocument,
+  withDocumentLanguage,
+} from '../../../foundation/documents/index.ts'
+import { BottomSheet, HelpButton, LoadState } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { useAuditPeriodState } from './period.ts'
 
@@ -35,24 +39,20 @@ export function useAuditReport(
   return { start, busy, failed, dismiss: () => setFailed(undefined) }
 }
 
-const round = 'rounded-full! border border-line bg-surface'
-
 /** The sections that a page shows, on paper or as a workbook. */
 export function SectionDownload({ sections, name }: { sections: readonly AuditSectionName[]; name: string }) {
   const { start, busy, failed, dismiss } = useAuditReport(sections, 'detail', name)
   return (
     <div className="no-print flex items-center gap-1.5">
-      <IconButton
-        icon={<Printer size={20} />}
+      <DocumentButton
+        does="print"
         label="audit.rep.pdf"
-        tone={`${round} text-ink`}
         disabled={busy === 'pdf'}
         onClick={() => start('pdf')}
       />
-      <IconButton
-        icon={<FileSpreadsheet size={20} />}
+      <DocumentButton
+        does="excel"
         label="audit.rep.xlsx"
-        tone={`${round} text-emerald-deep`}
         disabled={busy === 'xlsx'}
         onClick={() => start('xlsx')}
       />

@@ -21,6 +21,7 @@ import {
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { SellerReturnSheet } from '../../returns/SellerReturnSheet.tsx'
 import { ChangeSellerSheet } from './BillSheets.tsx'
+import { BoughtGoods } from './BoughtGoods.tsx'
 import { PaidFixSheet } from './PaidFixSheet.tsx'
 
 /** One purchase bill, and all that can still be done to it. */
@@ -116,7 +117,12 @@ function Sums({ purchase }: Props) {
       <KeyValueRow
         k="common.total"
         help="more.purchaseTotal"
-        v={<MoneyAmount value={total} tone="ink" size="lg" />}
+        v={
+          <span className="flex flex-wrap items-baseline justify-end gap-x-2">
+            <BoughtGoods goods={purchase.goods} />
+            <MoneyAmount value={total} tone="ink" size="lg" />
+          </span>
+        }
       />
       <KeyValueRow k="common.paid" help="more.purchasePaid" v={<MoneyAmount value={paid} tone="ink" />} />
       {returned_total > 0 && (

@@ -10,6 +10,7 @@ import { Badge, ListRow, MoneyAmount, PageHeader, VirtualRows } from '../../../f
 import { jobTo } from '../../../foundation/shell/jobs.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { BoughtGoods } from './BoughtGoods.tsx'
 
 /** Every purchase bill of the shop, the deleted ones too. */
 export function PurchasesPage() {
@@ -39,6 +40,7 @@ const Row = memo(({ purchase }: { purchase: PurchaseRow }) => {
   return (
     <ListRow
       whole
+      across
       voided={isDeleted}
       title={purchase.party_name}
       sub={
@@ -55,6 +57,7 @@ const Row = memo(({ purchase }: { purchase: PurchaseRow }) => {
       right={
         <span className="flex flex-col items-end">
           <MoneyAmount value={purchase.total} tone="ink" />
+          <BoughtGoods goods={purchase.goods} />
           {balance_due > 0 && <MoneyAmount value={-balance_due} size="sm" />}
         </span>
       }

@@ -1,0 +1,18 @@
+import type { PurchaseRow } from '../../../../contract/trade/purchases.ts'
+import { Facts } from '../../../foundation/kit/index.ts'
+import { fill } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+
+/** What a purchase's total paid for: "24 phones · 50 pieces". */
+export function BoughtGoods({ goods }: Pick<PurchaseRow, 'goods'>) {
+  const { pick, cls } = useUiLanguage()
+  return (
+    <span className={`text-muted ${cls('sm')}`}>
+      <Facts>
+        {goods.map(({ category, count }) =>
+          fill(pick(category ? `stock.countBy.${category}` : 'transfer.pieces'), { n: count }),
+        )}
+      </Facts>
+    </span>
+  )
+}
