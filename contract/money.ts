@@ -9,6 +9,9 @@ export type Rupees = number & { readonly unit?: 'rupees' }
 export const toPaisa = (rupees: Rupees): Paisa => Math.round(Number(`${Number(rupees).toFixed(8)}e2`))
 export const toRupees = (paisa: Paisa): Rupees => paisa / 100
 
+/** Whatever is below zero begins in one way, on screens and on paper, with its currency or without: − 1,200, − Rs. 1,200. */
+export const withSign = (isBelowZero: boolean, text: string) => (isBelowZero ? `− ${text}` : text)
+
 export const sumOf = <Row>(rows: readonly Row[], amountOf: (row: Row) => number): number =>
   rows.reduce((sum, row) => sum + amountOf(row), 0)
 

@@ -1,11 +1,10 @@
+import { givenNames } from '../../contract/account-names.ts'
 import type { AccountTransfer, CashAccount, CashAccountKind } from '../../contract/accounts.ts'
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { PaymentDetails } from '../../contract/payments.ts'
 import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
-import type { Words } from '../core/documents/paper.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { wayWords } from './entry-words.ts'
 
 /**
  * The id of the account that a payment moves. Screens name the way of paying, never an account: cash is the main
@@ -41,15 +40,8 @@ export async function openFirstAccounts(tx: Transaction, shop: string, today: Da
   await openAccount(tx, shop, today, 'bank')
 }
 
-const names: Record<CashAccountKind, Words> = {
-  ...wayWords,
-  cash: { en: 'Cash (galla)', ur: 'گلہ' },
-  cheque: { en: 'Cheques not yet cleared', ur: 'چیک جو ابھی کلیئر نہیں ہوئے' },
-  remittance: { en: 'Money on its way from abroad', ur: 'باہر سے آنے والی رقم' },
-}
-
 async function openAccount(tx: Transaction, shop: string, today: Day, kind: CashAccountKind) {
-  const { en, ur } = names[kind]
+  const { en, ur } = givenNames[kind]
   const { id } = await tx.one<{ id: string }>(sql`
     insert into cash_account (shop_id, kind, name, name_ur, is_default, opened_on)
     values (${shop}, ${kind}, ${en}, ${ur}, ${kind === 'cash'}, ${today})

@@ -156,7 +156,7 @@ function MoveRow({
   const { reason, doc_no, amount, remaining, unit_cost } = move
   const isIn = move.qty_delta > 0
   const Icon = reason === 'adjust' ? SlidersHorizontal : isIn ? ArrowDownToLine : ArrowUpFromLine
-  const change = `${isIn ? '+' : ''}${formatNumber(move.qty_delta)}`
+  const change = `${isIn ? '+ ' : ''}${formatNumber(move.qty_delta)}`
   const page = move.document_id && billPages[move.document_type ?? '']
   return (
     <ListRow

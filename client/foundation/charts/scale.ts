@@ -1,14 +1,18 @@
+import { withSign } from '../../../contract/money.ts'
+
 /** The sums behind the charts. */
 
 /** An amount short enough for an axis: 2k, 1.5L, 2.5Cr. */
 export function shortAmount(value: number): string {
-  const size = Math.abs(value)
-  const sign = value < 0 ? '-' : ''
-  const inUnits = (unit: number) => (size / unit).toFixed(size % unit === 0 ? 0 : 1)
-  if (size >= 10_000_000) return `${sign}${inUnits(10_000_000)}Cr`
-  if (size >= 100_000) return `${sign}${inUnits(100_000)}L`
-  if (size >= 1000) return `${sign}${Math.round(size / 1000)}k`
-  return `${sign}${Math.round(size)}`
+  return withSign(value < 0, inUnits(Math.abs(value)))
+}
+
+function inUnits(size: number): string {
+  const of = (unit: number) => (size / unit).toFixed(size % unit === 0 ? 0 : 1)
+  if (size >= 10_000_000) return `${of(10_000_000)}Cr`
+  if (size >= 100_000) return `${of(100_000)}L`
+  if (size >= 1000) return `${Math.round(size / 1000)}k`
+  return `${Math.round(size)}`
 }
 
 /** The round figure at the end of an axis that must reach `largest`. */

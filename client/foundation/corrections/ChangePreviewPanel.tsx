@@ -1,5 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { accountName } from '../../../contract/account-names.ts'
 import type { ChangePreview } from '../../../contract/corrections.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { formatDate, formatWhole, withCurrency } from '../format/index.ts'
@@ -152,7 +153,10 @@ function Impact({ pv }: { pv: ChangePreview }) {
         {cash.length === 0 && <li data-testid="pv-cash">{pick('ret.pv.cashNone')}</li>}
         {cash.map(({ change, account }, i) => (
           <li key={i} data-testid={i === 0 ? 'pv-cash' : `pv-cash-${i}`}>
-            {fill(pick(change < 0 ? 'ret.pv.cashOut' : 'ret.pv.cashIn'), { n: money(change), acc: account })}
+            {fill(pick(change < 0 ? 'ret.pv.cashOut' : 'ret.pv.cashIn'), {
+              n: money(change),
+              acc: pick(accountName(account)),
+            })}
           </li>
         ))}
         {!pv.undo && kept !== 0 && (
@@ -231,10 +235,10 @@ function Books({ pv }: { pv: ChangePreview }) {
 const exact = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 })
 
 /** A khata's account carries the party's id, which tells a reader nothing. Money accounts come with their own names. */
-function accountName(account: string): TextValue {
-  const name = account.replace(/:[0-9a-f-]{36}$/i, '')
+function lineName(account: string): TextValue {
+  const name = account.replace(/^expense:|:[0-9a-f-]{36}$/gi, '')
   const key = keyOf('books.line.', name)
-  return translator.has(key) ? key : { en: name }
+  return translator.has(key) ? key : accountName(name)
 }
 
 function Journal({ lines }: { lines: NonNullable<ChangePreview['journal']> }) {
@@ -245,7 +249,7 @@ function Journal({ lines }: { lines: NonNullable<ChangePreview['journal']> }) {
       <tbody>
         {lines.map(({ account, debit, credit }, i) => (
           <tr key={i} className="align-top">
-            <td className="py-1 pe-2">{pick(accountName(account))}</td>
+            <td className="py-1 pe-2">{pick(lineName(account))}</td>
             <td className="number py-1 pe-2 text-end">{cell(debit)}</td>
             <td className="number py-1 text-end">{cell(credit)}</td>
           </tr>

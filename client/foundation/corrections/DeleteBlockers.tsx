@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { BillKind, DeleteBlocker } from '../../../contract/corrections.ts'
-import { formatWhole, toNumber, withCurrency } from '../format/index.ts'
+import { toNumber, wholeMoney } from '../format/index.ts'
 import { DirChevron, Text } from '../kit/index.ts'
 import { currentTranslator, fill, keyOf, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -75,8 +75,6 @@ export function blockerText({ code, phone, who, ref, amount }: DeleteBlocker, to
     phone: phone || '—',
     who: who || '—',
     ref: ref || '—',
-    amount: amount == null ? '—' : signedMoney(toNumber(amount)),
+    amount: amount == null ? '—' : wholeMoney(toNumber(amount)),
   })
 }
-
-const signedMoney = (amount: number) => withCurrency(`${amount < 0 ? '-' : ''}${formatWhole(amount)}`)

@@ -1,5 +1,6 @@
+import { withSign } from '../../../contract/money.ts'
 import type { CurrencySettings } from '../../../contract/users/users.ts'
-import type { Amount } from './numbers.ts'
+import { type Amount, formatWhole } from './numbers.ts'
 
 let currency: CurrencySettings = { symbol: 'Rs.', position: 'before', decimals: 0 }
 
@@ -21,10 +22,21 @@ export const withCurrency = (text: string, { symbol, position } = currency) =>
 const exact = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
 const short = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 })
 
-/** Rs. 45,000, and -Rs. 1,200 below zero. */
+/** Rs. 45,000, and − Rs. 1,200 below zero. */
 export function formatMoney(amount: Amount): string {
   const number = Number(amount ?? '')
   if (amount == null || amount === '' || !Number.isFinite(number)) return withCurrency('0')
   const text = withCurrency((currency.decimals === 2 ? exact : short).format(Math.abs(number)))
-  return number < 0 ? `-${text}` : text
+  return withSign(number < 0, text)
 }
+
+/** What rounds to nothing has no sign. */
+const isBelowZero = (value: number) => value <= -0.5
+
+/** A whole amount as reports write it: 1,235, − 1,235, and a dash for what is missing. */
+export const whole = (value: number | null | undefined) =>
+  value == null ? '—' : withSign(isBelowZero(value), formatWhole(value))
+
+/** The same with the currency: Rs. 1,235 and − Rs. 1,235. */
+export const wholeMoney = (value: number | null | undefined) =>
+  value == null ? '—' : withSign(isBelowZero(value), withCurrency(formatWhole(value)))

@@ -1,3 +1,5 @@
+import { withSign } from '../../../contract/money.ts'
+
 /** Urdu and Arabic keyboards type digits of their own: they count as 0 to 9. */
 export const foldDigits = (text: string) =>
   // Their codes end in 0x0 to 0x9, in both alphabets.
@@ -28,8 +30,9 @@ const oneDecimal = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })
 /** A whole number without its sign: 1,235. */
 export const formatWhole = (value: Amount) => whole.format(Math.abs(toNumber(value)))
 
-/** A number as it is, with its decimals where it has some: -1,235.5. */
-export const formatNumber = (value: Amount) => exact.format(toNumber(value))
+/** A number as it is, with its decimals where it has some: − 1,235.5. */
+export const formatNumber = (value: Amount) =>
+  withSign(toNumber(value) < 0, exact.format(Math.abs(toNumber(value))))
 
 /** 1,250,000 rupees are 12.5 lakhs. */
 export const lakhs = (rupees: number) => oneDecimal.format(Math.floor(rupees / 10_000 + 0.5) / 10)

@@ -10,6 +10,7 @@ import {
   Undo2,
   Wallet,
 } from 'lucide-react'
+import { withSign } from '../../../contract/money.ts'
 import type { DashboardFigures } from '../../../contract/reports/dashboard.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -17,7 +18,7 @@ import { onDays } from '../askedPeriod.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { useDashboardQuery, useDayReportQuery, useStockStatusQuery } from '../connection/reads.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../connection/session.ts'
-import { formatWhole } from '../format/numbers.ts'
+import { formatWhole, whole } from '../format/index.ts'
 import type { Tone } from '../kit/index.ts'
 import { type DateRange, presetOfRange, rangeQuery } from '../periods.tsx'
 import { stockPlace } from '../shell/jobs.ts'
@@ -40,7 +41,7 @@ export interface GlanceItem {
 }
 
 export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
-  `${negative ? '−' : ''}${plain ? (figure ?? 0) : formatWhole(figure)}`
+  withSign(Boolean(negative), plain ? `${figure ?? 0}` : formatWhole(figure))
 
 export const dayLink = (range: DateRange) => onDays('/hisaab', range)
 
@@ -72,8 +73,7 @@ export function useGlance(range: DateRange) {
   const { data: status } = useStockStatusQuery('', !lines.devices)
 
   // A loss before, or more paid out than taken, must not read as money that came.
-  const told = (label: TextKey, amount = 0) =>
-    fill(`${pick(label)} {{n}}`, { n: `${amount <= -0.5 ? '−' : ''}${formatWhole(amount)}` })
+  const told = (label: TextKey, amount = 0) => fill(`${pick(label)} {{n}}`, { n: whole(amount) })
   const signed = (figure?: number | null) => ({ figure, negative: (figure ?? 0) < 0 })
   const isLoss = (day?.profit ?? 0) < 0
   const worth = stockWorth(dashboard)

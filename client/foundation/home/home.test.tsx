@@ -37,7 +37,7 @@ test.each(['classic', 'tiles', 'simple', 'bold'] as const)(
     expect(within(screen.getByTestId('glance')).getAllByTestId(/^glance-/)).toHaveLength(9)
     for (const [id, figure] of [
       ['sales', '144,190'],
-      ['inHand', '−2,500'],
+      ['inHand', '− 2,500'],
       ['inStock', '1250'],
     ] as const)
       expect(glance(id).textContent).toContain(figure)
@@ -59,7 +59,7 @@ test("a salesman sees today, without profit, and nothing of the owner's is asked
   await openScreen(home, 'salesman')
   for (const id of ['home-big-reports', 'glance-profit', 'trend-profit'])
     expect(screen.queryByTestId(id)).toBeNull()
-  expect(glance('cashBank').textContent).toContain('−700')
+  expect(glance('cashBank').textContent).toContain('− 700')
   expect(leadsTo(/See all/)).toBe(`/hisaab?from=${localDate()}&to=${localDate()}`)
   expect(leadsTo(/late returning/)).toBe('/khata?f=get')
   expect(JSON.stringify(requests)).not.toMatch(/shop-audit|security|staff-access/)

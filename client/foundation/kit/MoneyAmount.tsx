@@ -20,10 +20,9 @@ interface Props {
 export function MoneyAmount({ value, tone = 'auto', size = 'md', signed = false }: Props) {
   const amount = toNumber(value)
   const colour = { ink: 'text-ink', muted: 'text-muted', auto: balanceTone(amount) }[tone]
-  const minus = amount < 0 && (signed || tone !== 'auto') ? '− ' : ''
   return (
     <span dir="ltr" className={`number font-semibold whitespace-nowrap ${sizes[size]} ${colour}`}>
-      {minus + formatMoney(Math.abs(amount))}
+      {formatMoney(signed || tone !== 'auto' ? amount : Math.abs(amount))}
     </span>
   )
 }

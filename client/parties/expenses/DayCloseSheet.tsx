@@ -72,7 +72,7 @@ export function DayCloseSheet({
                 <KeyValueRow
                   k="expense.difference"
                   help="expense.difference"
-                  v={<MoneyAmount value={Number(counted) - drawer.expected} signed />}
+                  v={<Difference value={Number(counted) - drawer.expected} />}
                 />
               </div>
               <SaveButton write={closeDay} text="expense.dayClose" disabled={!counted} />
@@ -81,6 +81,21 @@ export function DayCloseSheet({
         </Form>
       )}
     </BottomSheet>
+  )
+}
+
+const words = {
+  short: { en: 'short', roman: 'kam', ur: 'کم' },
+  over: { en: 'over', roman: 'zyada', ur: 'زیادہ' },
+}
+
+/** Words say on which side it is, so it has no sign. */
+function Difference({ value }: { value: number }) {
+  const { pick } = useUiLanguage()
+  return (
+    <span className="whitespace-nowrap">
+      <MoneyAmount value={value} /> {value !== 0 && pick(words[value < 0 ? 'short' : 'over'])}
+    </span>
   )
 }
 
@@ -94,7 +109,7 @@ export function DayClosed({ day: { counted, difference } }: { day: DayClose }) {
       figure={formatMoney(counted)}
       note={
         <>
-          {pick('expense.difference')}: <MoneyAmount value={difference} signed />
+          {pick('expense.difference')}: <Difference value={difference} />
         </>
       }
     />

@@ -91,8 +91,7 @@ export function LendingAmount({ entry: { direction, amount, status } }: { entry:
   const tone = direction === 'out' ? 'text-payable' : 'text-emerald-deep'
   return (
     <span className={`number shrink-0 font-bold ${status === 'voided' ? 'text-muted line-through' : tone}`}>
-      {direction === 'out' ? '-' : '+'}
-      {formatNumber(amount)}
+      {direction === 'out' ? formatNumber(-amount) : `+ ${formatNumber(amount)}`}
     </span>
   )
 }

@@ -16,7 +16,7 @@ import type { CashAccountKind } from '../../../contract/accounts.ts'
 import { sumOf } from '../../../contract/money.ts'
 import { useCashAccountsQuery, useDashboardQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
-import { withCurrency } from '../../foundation/format/index.ts'
+import { wholeMoney } from '../../foundation/format/index.ts'
 import {
   CardList,
   Figure,
@@ -28,7 +28,6 @@ import {
   tints,
 } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { signed } from '../audit/frame/display.ts'
 
 const links = [
   { key: 'cash', icon: Wallet, to: '/more/cash' },
@@ -118,7 +117,7 @@ function MoneyFigures() {
             label={label}
             icon={<Icon size={16} />}
             tone={tone}
-            value={amount === undefined ? undefined : withCurrency(signed(amount))}
+            value={amount === undefined ? undefined : wholeMoney(amount)}
             onClick={() => navigate(to)}
           />
         ))}

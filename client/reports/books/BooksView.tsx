@@ -5,7 +5,7 @@ import type { Day } from '../../../contract/days.ts'
 import type { BookLine } from '../../../contract/reports/books.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { clampRange, localDate, withCurrency } from '../../foundation/format/index.ts'
+import { clampRange, localDate, whole, wholeMoney } from '../../foundation/format/index.ts'
 import {
   CardList,
   Column,
@@ -23,7 +23,6 @@ import {
 import { PeriodEnd } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { signed } from '../audit/frame/display.ts'
 import { accountLabel, Digits, FigureRow } from './figures.tsx'
 
 const views = [
@@ -107,18 +106,18 @@ function Side({ title, lines, total }: SideProps) {
                 />
               </span>
               <DirChevron className="me-auto text-muted" />
-              <Digits className="font-semibold">{signed(line.amount)}</Digits>
+              <Digits className="font-semibold">{whole(line.amount)}</Digits>
             </Link>
           ) : (
             <FigureRow
               key={line.key}
               label={accountLabel(line)}
               help={line.key === 'profit' ? 'books.profit' : undefined}
-              figure={signed(line.amount)}
+              figure={whole(line.amount)}
             />
           ),
         )}
-        <FigureRow strong label="books.total" figure={withCurrency(signed(total))} />
+        <FigureRow strong label="books.total" figure={wholeMoney(total)} />
       </CardList>
     </Section>
   )
@@ -154,14 +153,14 @@ function Trial({ day }: { day: Day }) {
             className={`-outline-offset-2 hover:bg-ground ${trialLine}`}
           >
             <Text text={accountLabel(row)} className="break-words" />
-            {cell(row.debit ? signed(row.debit) : '')}
-            {cell(row.credit ? signed(row.credit) : '')}
+            {cell(row.debit ? whole(row.debit) : '')}
+            {cell(row.credit ? whole(row.credit) : '')}
           </Link>
         ))}
         <div className={`bg-ground font-extrabold ${trialLine}`}>
           <Text text="books.total" bold />
-          {cell(signed(data.debit))}
-          {cell(signed(data.credit))}
+          {cell(whole(data.debit))}
+          {cell(whole(data.credit))}
         </div>
       </CardList>
       <BalanceCheck balanced={data.balanced} />

@@ -6,7 +6,7 @@ import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatDate, formatWhole, withCurrency } from '../../foundation/format/index.ts'
+import { formatDate, formatWhole, whole, wholeMoney } from '../../foundation/format/index.ts'
 import {
   Badge,
   Button,
@@ -24,7 +24,6 @@ import {
 import { type DateRange, PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
 import { fill, keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { signed } from '../audit/frame/display.ts'
 import { accountLabel, Digits, RowFigure } from './figures.tsx'
 
 const isPeople = (key: string) => key === 'receivable' || key === 'payable'
@@ -69,7 +68,7 @@ function Chart({ onChoose }: { onChoose: (key: string) => void }) {
                     key={key}
                     whole
                     title={pick(accountLabel(isPeople(key) ? { key } : { key, ...account }))}
-                    right={<RowFigure>{signed(balance)}</RowFigure>}
+                    right={<RowFigure>{whole(balance)}</RowFigure>}
                     onClick={() => onChoose(key)}
                   />
                 ))}
@@ -146,7 +145,7 @@ function Ledger({ account, range, onRange, onLeave }: LedgerProps) {
         <>
           <Figures>
             {(['opening', 'debit', 'credit', 'closing'] as const).map((sum) => (
-              <Figure key={sum} label={`gl.${sum}`} value={withCurrency(signed(page[sum]))} />
+              <Figure key={sum} label={`gl.${sum}`} value={wholeMoney(page[sum])} />
             ))}
           </Figures>
           {page.truncated && <Notice title="gl.tooMany" />}
@@ -207,9 +206,9 @@ function Entry({ row }: { row: LedgerRow }) {
         <span className={`flex flex-col items-end ${row.reversed ? 'text-muted' : ''}`}>
           <span>
             <span className={`text-muted ${cls('sm')}`}>{pick(row.debit ? 'gl.debit' : 'gl.credit')}</span>{' '}
-            <RowFigure>{signed(row.debit || row.credit)}</RowFigure>
+            <RowFigure>{whole(row.debit || row.credit)}</RowFigure>
           </span>
-          <Digits className="text-xs text-muted">{signed(row.balance)}</Digits>
+          <Digits className="text-xs text-muted">{whole(row.balance)}</Digits>
         </span>
       }
     />

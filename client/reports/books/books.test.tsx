@@ -11,7 +11,7 @@ test('books that do not balance say so, under their figures as they came', async
   serve({ 'GET /reports/balance-sheet': aRecord(BalanceSheet, { total_owner: -1_250, balanced: false }) })
   await openScreen(<BooksView />)
   expect(screen.getByText('Not balanced — please tell support')).toBeTruthy()
-  expect(screen.getByText('Rs. − 1,250')).toBeTruthy()
+  expect(screen.getByText('− Rs. 1,250')).toBeTruthy()
 })
 
 test('the ledger asks for a hundred more each time, and for a hundred again with other days', async () => {

@@ -3,7 +3,7 @@ import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { useDayReportQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useShowsPhones, useTradeLines } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
-import { formatWhole, localDate, withCurrency } from '../../foundation/format/index.ts'
+import { formatWhole, localDate, whole, wholeMoney, withCurrency } from '../../foundation/format/index.ts'
 import {
   Column,
   Columns,
@@ -20,7 +20,7 @@ import { PeriodPicker, rangeQuery } from '../../foundation/periods.tsx'
 import { jobTo } from '../../foundation/shell/jobs.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { DayTile, Heading, heroTone, MoneyFlowBox, minus } from './pieces.tsx'
+import { DayTile, Heading, heroTone, MoneyFlowBox } from './pieces.tsx'
 
 /** The hisaab of a day, or for the owner and managers of any period. */
 export function DayReportPage() {
@@ -123,7 +123,7 @@ const Cash = ({ day, isToday }: { day: DayReport; isToday: boolean }) => (
     <div>
       <Heading text={isToday ? 'counter.netCash' : leftInHand} help="inHand" />
       <FittingNumber className={`text-4xl ${day.cash_net < 0 ? 'text-(--out)' : 'text-(--in)'}`}>
-        {minus(day.cash_net) + withCurrency(formatWhole(day.cash_net))}
+        {wholeMoney(day.cash_net)}
       </FittingNumber>
     </div>
     <MoneyFlowBox side="in" total={day.money_in} reasons={day.came_in} />
@@ -175,11 +175,8 @@ function Tiles({ day }: { day: DayReport }) {
       <DayTile
         label="counter.expenses"
         help="counter.glance.expenses"
-        figure={minus(day.expenses) + formatWhole(day.expenses)}
-        note={
-          day.expenses_in_goods !== 0 &&
-          fill(pick(inGoods), { n: minus(day.expenses_in_goods) + formatWhole(day.expenses_in_goods) })
-        }
+        figure={whole(day.expenses)}
+        note={day.expenses_in_goods !== 0 && fill(pick(inGoods), { n: whole(day.expenses_in_goods) })}
         tone="text-payable"
       />
       {(day.returns_refunded > 0 || day.returns_kept > 0) && (
@@ -202,7 +199,7 @@ function Tiles({ day }: { day: DayReport }) {
         <DayTile
           label="counter.profit"
           help="counter.glance.profit"
-          figure={minus(day.profit) + formatWhole(day.profit)}
+          figure={whole(day.profit)}
           fill={heroTone}
         />
       )}

@@ -7,8 +7,6 @@ import type { HelpTerm, HelpUnder } from '../../help/terms.ts'
 /** Dark in every look, with a light green and a light red that can be read on it. */
 export const heroTone = 'bg-night text-white [--in:#bbf7d0] [--out:#fecaca] **:data-help:text-current'
 
-export const minus = (amount: number) => (amount < 0 ? '− ' : '')
-
 export const Heading = ({ text, help }: { text: TextValue; help: HelpTerm }) => (
   <div className="flex items-center">
     <Text text={text} tone="inherit" bold />

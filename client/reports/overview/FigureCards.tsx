@@ -1,10 +1,10 @@
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShowsPhones } from '../../foundation/connection/session.ts'
+import { whole, wholeMoney } from '../../foundation/format/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { whole, wholeMoney } from '../audit/frame/display.ts'
 import { OverviewCard, OverviewTile, ProfitTile, type TileProps, Tiles } from './pieces.tsx'
 
 /** Of two profits each says which it is. The audit's profit on sales takes a return off on its own day. */

@@ -1,12 +1,12 @@
+import { accountName } from '../../../contract/account-names.ts'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
 import { useSession } from '../../foundation/connection/session.ts'
-import { formatDateTime } from '../../foundation/format/index.ts'
+import { formatDateTime, whole, wholeMoney } from '../../foundation/format/index.ts'
 import { ListRow } from '../../foundation/kit/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { whole, wholeMoney } from '../audit/frame/display.ts'
 import { Digits, RowFigure } from '../books/figures.tsx'
 import { OverviewCard, OverviewPeopleList, Rows } from './pieces.tsx'
 
@@ -119,7 +119,7 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
           >
             <bdi className="min-w-0 break-words">
               <b className="font-semibold">{who}</b> ·{' '}
-              {[labelOf(entity), inWords(action), ref].filter(Boolean).join(' · ')}
+              {[labelOf(entity), inWords(action), ref && pick(accountName(ref))].filter(Boolean).join(' · ')}
             </bdi>
             <Digits className="text-xs text-muted">{formatDateTime(at)}</Digits>
           </div>

@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react'
 import { Link, useNavigate } from 'react-router'
 import type { OverviewPerson } from '../../../contract/reports/overview.ts'
+import { wholeMoney } from '../../foundation/format/index.ts'
 import { Card, DirChevron, Figure, ListRow, Text, type Tone } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
-import { wholeMoney } from '../audit/frame/display.ts'
 import { Digits, RowFigure } from '../books/figures.tsx'
 
 interface CardProps {

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
+import { accountName } from '../../../contract/account-names.ts'
 import type { StaffActivityRow } from '../../../contract/reports/staff-activity.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -84,7 +85,7 @@ function Log({ user: { user_id }, period }: { user: StaffActivityRow; period: st
               {ref && (
                 <span className="font-normal text-muted">
                   {' · '}
-                  <bdi className="inline-block">{ref}</bdi>
+                  <bdi className="inline-block">{pick(accountName(ref))}</bdi>
                 </span>
               )}
             </>

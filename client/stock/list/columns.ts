@@ -1,6 +1,7 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import {
   daysInStock,
+  priceInOrder,
   type StockColumnKey,
   sortRowsBy,
   stockColumnKeys,
@@ -101,10 +102,12 @@ export interface ColumnSort {
 export const nextColumnSort = (by: ColumnSort | null, key: ColumnSort['key']): ColumnSort | null =>
   by?.key !== key ? { key, up: true } : by.up ? { key, up: false } : null
 
-export const inColumnOrder = (rows: Device[], by: ColumnSort | null, pick: TextLookup) =>
-  by
-    ? sortRowsBy(rows, (d) => (by.key === 'name' ? deviceTitle(d) : columns[by.key].value(d, pick)), by.up)
-    : rows
+export function inColumnOrder(rows: Device[], by: ColumnSort | null, pick: TextLookup): Device[] {
+  if (!by) return rows
+  const { key, up } = by
+  if (key === 'asking') return sortRowsBy(rows, priceInOrder, up)
+  return sortRowsBy(rows, (d) => (key === 'name' ? deviceTitle(d) : columns[key].value(d, pick)), up)
+}
 
 /** In rupees, added up in paisa. */
 export const totalOf = (rows: Device[], price: 'asking_price' | 'cost_price') =>

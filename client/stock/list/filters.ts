@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { FilePath } from '../../../contract/paths.ts'
 import type { Device, DeviceFilter } from '../../../contract/stock/devices.ts'
-import { type StockColumnKey, sortRowsBy } from '../../../contract/stock/lists.ts'
+import { priceInOrder, type StockColumnKey, sortRowsBy } from '../../../contract/stock/lists.ts'
 import {
   deviceCategories,
   deviceConditions,
@@ -164,7 +164,7 @@ export function unitsShown(units: Device[], brands: string[], sort: StockSort): 
   const byPrice = sort === 'priceLow' || sort === 'priceHigh'
   return sortRowsBy(
     kept,
-    (d) => (byPrice ? (d.asking_price ?? 0) : Date.parse(d.first_seen_at)),
+    (d) => (byPrice ? priceInOrder(d) : Date.parse(d.first_seen_at)),
     sort === 'priceLow' || sort === 'oldest',
   )
 }

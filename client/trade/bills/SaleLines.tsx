@@ -58,8 +58,7 @@ export function SaleLines({ lines }: { lines: SaleLine[] }) {
                   <span
                     className={`number text-xs font-semibold ${profit < 0 ? 'text-payable' : 'text-emerald-deep'}`}
                   >
-                    {profit < 0 ? '−' : '+'}
-                    {formatMoney(Math.abs(profit))}
+                    {profit < 0 ? formatMoney(profit) : `+ ${formatMoney(profit)}`}
                   </span>
                 )}
               </span>

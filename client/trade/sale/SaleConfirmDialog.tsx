@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { sumOf } from '../../../contract/money.ts'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
-import { formatNumber, withCurrency } from '../../foundation/format/index.ts'
+import { whole, wholeMoney } from '../../foundation/format/index.ts'
 import {
   Alert,
   BottomBar,
@@ -40,8 +40,6 @@ const wantsPin = (error: unknown) => codeOf(error) === 'pin_required' || codeOf(
 export const wantsApproval = (error: unknown) =>
   wantsPin(error) || ['approval_required', 'pin_later'].includes(codeOf(error) ?? '')
 
-const whole = (amount: number) => formatNumber(Math.round(amount) || 0)
-
 /** The last look before a bill is made, and the place where the owner types his PIN. Draw it only while it is open. */
 export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onClose }: Props) {
   const seller = useSession(({ me }) => me?.user.name)
@@ -69,7 +67,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
           <KeyValueRow
             k="common.total"
             help="sale.total"
-            v={<span className="number text-2xl font-extrabold">{withCurrency(whole(figures.total))}</span>}
+            v={<span className="number text-2xl font-extrabold">{wholeMoney(figures.total)}</span>}
           />
           <KeyValueRow k="confirm.paidNow" help="common.paid" v={figure(whole(figures.paid))} />
           {back > 0 && <KeyValueRow k="sale.change" v={<MoneyAmount value={back} tone="ink" size="lg" />} />}
@@ -125,7 +123,7 @@ function UnitCheck({ line, under }: { line: CartLine; under: number }) {
           <bdi className="font-bold break-words">{deviceTitle(device)}</bdi>
           <div className="number w-fit text-sm text-muted">{device.imei1}</div>
         </div>
-        <span className="number shrink-0 text-lg font-bold">{withCurrency(whole(sold))}</span>
+        <span className="number shrink-0 text-lg font-bold">{wholeMoney(sold)}</span>
       </div>
       <div className="flex gap-2">
         {seesCost && <Box label="confirm.cost" help="cost" amount={device.cost_price} />}

@@ -40,7 +40,7 @@ export async function takePaper(
     printed: { at: asker.at, by: asker.user.name },
     showsSecrets: mayManage(asker),
     say: (text) => (typeof text === 'string' ? text : text[lang]),
-    money: (paisa) => moneyText(paisa, settings.currency).replace(' ', '\u00a0'),
+    money: (paisa) => moneyText(paisa, settings.currency).replaceAll(' ', '\u00a0'),
   }
 }
 

@@ -1,5 +1,10 @@
 import type { Device } from '../../../contract/stock/devices.ts'
-import { defaultStockFields, sortRowsBy, stockColumnKeys } from '../../../contract/stock/lists.ts'
+import {
+  defaultStockFields,
+  priceInOrder,
+  sortRowsBy,
+  stockColumnKeys,
+} from '../../../contract/stock/lists.ts'
 import { type Database, noSql, sql } from '../../core/database/database.ts'
 import { type Column, column, isEmpty, table } from '../../core/documents/content.ts'
 import { numberText } from '../../core/documents/format.ts'
@@ -46,6 +51,7 @@ async function exportStock(database: Database, asker: Asker, request: Request) {
 
 function inOrder(paper: Paper, units: Device[], { sort, desc }: Pick<Request, 'sort' | 'desc'>): Device[] {
   if (sort === 'oldest') return sortRowsBy(units, (unit) => Date.parse(unit.first_seen_at), true)
+  if (sort === 'asking') return sortRowsBy(units, priceInOrder, !desc)
   const by = sort && unitColumnsOn(paper)[sort]
   // The order alone would tell which of two phones cost more.
   if (!by || (by.secret && !paper.showsSecrets)) return units

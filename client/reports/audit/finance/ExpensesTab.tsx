@@ -1,4 +1,5 @@
 import { Link, useNavigate } from 'react-router'
+import { accountName } from '../../../../contract/account-names.ts'
 import type { AuditExpenses } from '../../../../contract/reports/audit-finance.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
@@ -92,7 +93,7 @@ export function ExpensesTab() {
                       <Num>{formatDate(entry.date)}</Num>
                       <Num>{entry.no}</Num>
                       {entry.user_name}
-                      {entry.account}
+                      {entry.account && pick(accountName(entry.account))}
                     </Facts>
                   }
                   right={<Num className="font-bold">{entry.amount}</Num>}
@@ -108,7 +109,9 @@ export function ExpensesTab() {
               {spent.by_user.map(
                 ({ user_name, amount, count }) => `${user_name ?? '—'}: ${whole(amount)} (${count})`,
               )}
-              {spent.by_account.map(({ name, kind, amount }) => `${name || kind}: ${whole(amount)}`)}
+              {spent.by_account.map(
+                ({ name, kind, amount }) => `${pick(accountName(name || kind))}: ${whole(amount)}`,
+              )}
             </Facts>
           </AuditLine>
         )}

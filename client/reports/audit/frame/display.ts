@@ -1,24 +1,13 @@
 import type { Day } from '../../../../contract/days.ts'
 import type { Granularity } from '../../../../contract/reports/periods.ts'
-import { formatWhole, withCurrency } from '../../../foundation/format/index.ts'
+import { formatWhole } from '../../../foundation/format/index.ts'
 
-/* How the audit writes its figures: whole rupees, and a dash for what is missing. */
+export { whole, wholeMoney } from '../../../foundation/format/index.ts'
 
 type Maybe = number | null | undefined
 
 /** What rounds to nothing has no sign. */
 const isBelowZero = (value: number) => value <= -0.5
-
-/** 1,235 and -1,235. */
-export const whole = (value: Maybe) =>
-  value == null ? '—' : `${isBelowZero(value) ? '-' : ''}${formatWhole(value)}`
-
-/** Rs. 1,235. */
-export const wholeMoney = (value: Maybe) => (value == null ? '—' : withCurrency(whole(value)))
-
-/** 1,235 and − 1,235. */
-export const signed = (value: Maybe) =>
-  value != null && isBelowZero(value) ? `− ${formatWhole(value)}` : whole(value)
 
 /** What is taken off: − 1,235. Taking off less than nothing adds, and says so. */
 export const minus = (value: Maybe) =>

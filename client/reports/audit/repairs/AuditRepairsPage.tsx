@@ -27,8 +27,8 @@ import {
   Named,
   Num,
   SectionDownload,
-  signed,
   useAuditPeriodState,
+  whole,
   wholeMoney,
 } from '../frame/index.ts'
 
@@ -103,7 +103,7 @@ const Sums = ({ counts, money }: AuditRepairs) => (
             key={field}
             label={`audit.repairs.${name}`}
             help={`audit.repairs.${name}`}
-            value={field === 'profit' ? signed(money.profit) : formatWhole(money[field])}
+            value={field === 'profit' ? whole(money.profit) : formatWhole(money[field])}
             {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
           />
         ))}

@@ -1,7 +1,7 @@
 import { sumOf } from '../../../../contract/money.ts'
 import type { PriceChange } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
+import { formatDate, formatWhole, whole } from '../../../foundation/format/index.ts'
 import {
   Badge,
   CardList,
@@ -14,7 +14,6 @@ import {
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { signed } from '../../audit/frame/display.ts'
 import { Digits, RowFigure } from '../../books/figures.tsx'
 
 export function PricesTab({ range }: { range: DateRange }) {
@@ -43,9 +42,7 @@ export function PricesTab({ range }: { range: DateRange }) {
                 </>
               }
               right={
-                user.under_by > 0 && (
-                  <RowFigure className="text-payable">−{formatWhole(user.under_by)}</RowFigure>
-                )
+                user.under_by > 0 && <RowFigure className="text-payable">{whole(-user.under_by)}</RowFigure>
               }
             />
           ))}
@@ -110,13 +107,13 @@ function ChangeRow({ change }: { change: PriceChange }) {
           </span>
         )}
         {!!diff && (
-          <RowFigure
-            className={diff < 0 ? 'text-payable' : 'text-emerald-deep'}
-          >{`${diff < 0 ? '−' : '+'}${formatWhole(diff)}`}</RowFigure>
+          <RowFigure className={diff < 0 ? 'text-payable' : 'text-emerald-deep'}>
+            {diff < 0 ? whole(diff) : `+ ${whole(diff)}`}
+          </RowFigure>
         )}
         {profit !== null && (
           <span className={profit < 0 ? 'text-payable' : ''}>
-            {pick('confirm.profit')} <Digits>{signed(profit)}</Digits>
+            {pick('confirm.profit')} <Digits>{whole(profit)}</Digits>
           </span>
         )}
         {change.reason && <bdi className="text-muted">{change.reason}</bdi>}

@@ -1,18 +1,17 @@
 import type { ProfitLoss } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
-import { formatWhole, withCurrency } from '../../../foundation/format/index.ts'
+import { formatWhole, whole, withCurrency } from '../../../foundation/format/index.ts'
 import { CardList, Column, Columns, Figure, LoadState, Section, Text } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { nameOf } from '../../../foundation/text/translator.ts'
-import { signed } from '../../audit/frame/display.ts'
 import { FigureRow } from '../../books/figures.tsx'
 import { downloads } from '../reportCatalogue.ts'
 
 const resultOf = (net: number) => (net < 0 ? 'counter.netLoss' : 'counter.netProfit')
 
 /** With the sign of what it does to the profit: a cost that returns have turned round raises it. */
-const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : signed(amount))
+const effect = (amount: number) => (amount >= 0.5 ? `+ ${formatWhole(amount)}` : whole(amount))
 
 export function ProfitTab({ range }: { range: DateRange }) {
   const { data, error, refetch } = useShopQuery(
@@ -97,13 +96,13 @@ function Statement({ profit }: { profit: ProfitLoss }) {
               figure={effect(-sales_returns)}
             />
           )}
-          <FigureRow label="counter.netSales" help="report.netSales" figure={signed(profit.net_sales)} />
+          <FigureRow label="counter.netSales" help="report.netSales" figure={whole(profit.net_sales)} />
         </>
       ) : (
         <FigureRow label="counter.sold" help="report.netSales" figure={formatWhole(profit.sales)} />
       )}
       <FigureRow muted label="counter.cogs" help="report.cogs" figure={effect(-cogs)} />
-      <FigureRow strong label="counter.grossProfit" help="report.grossProfit" figure={signed(gross_profit)} />
+      <FigureRow strong label="counter.grossProfit" help="report.grossProfit" figure={whole(gross_profit)} />
       {Object.entries(profit.expenses).map(([key, amount]) => (
         <FigureRow
           key={key}
@@ -116,7 +115,7 @@ function Statement({ profit }: { profit: ProfitLoss }) {
         <FigureRow
           label="counter.operatingProfit"
           help="report.operatingProfit"
-          figure={signed(operating_profit)}
+          figure={whole(operating_profit)}
         />
       )}
       {otherIncome !== 0 && (

@@ -1,6 +1,6 @@
 import type { Forecast } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
-import { formatWhole, weekdayName, withCurrency } from '../../../foundation/format/index.ts'
+import { formatWhole, weekdayName, whole, withCurrency } from '../../../foundation/format/index.ts'
 import {
   CardList,
   Column,
@@ -15,7 +15,6 @@ import {
 } from '../../../foundation/kit/index.ts'
 import { type DateRange, rangeQuery } from '../../../foundation/periods.tsx'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { signed } from '../../audit/frame/display.ts'
 import { Digits, FigureRow, RowFigure } from '../../books/figures.tsx'
 
 export function TopTab({ range }: { range: DateRange }) {
@@ -46,7 +45,7 @@ export function TopTab({ range }: { range: DateRange }) {
           right={
             profit !== null && (
               <RowFigure className={profit < 0 ? 'text-payable' : 'text-emerald-deep'}>
-                {profit < 0 ? signed(profit) : `+${formatWhole(profit)}`}
+                {profit < 0 ? whole(profit) : `+${formatWhole(profit)}`}
               </RowFigure>
             )
           }

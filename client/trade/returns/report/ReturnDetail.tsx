@@ -1,10 +1,11 @@
 import { type ReactNode, useState } from 'react'
 import { Link, useNavigate } from 'react-router'
+import { accountName } from '../../../../contract/account-names.ts'
 import type { ReturnReason, ReturnRecord } from '../../../../contract/trade/returns.ts'
 import { returnReasons } from '../../../../contract/trade/values.ts'
 import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
-import { formatDate } from '../../../foundation/format/index.ts'
+import { formatDate, wholeMoney } from '../../../foundation/format/index.ts'
 import {
   Badge,
   Button,
@@ -20,7 +21,7 @@ import {
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { ReasonChips, reasonText } from '../pieces.tsx'
-import { wholeMoney, wordsOf } from './words.ts'
+import { wordsOf } from './words.ts'
 
 interface Props {
   record: ReturnRecord
@@ -155,13 +156,14 @@ function Item({ item, showsCost }: { item: ReturnRecord['items'][number]; showsC
 }
 
 function Money({ record, showsCost }: Omit<Props, 'onSaved'>) {
+  const { pick } = useUiLanguage()
   const { kind, refund, refund_account: account } = record
   return (
     <div className="card px-4 py-2">
       <KeyValueRow k="ret.t.amount" v={wholeMoney(record.amount)} />
       <KeyValueRow
         k={wordsOf[kind].refund}
-        v={refund && account ? `${wholeMoney(refund)} · ${account}` : wholeMoney(refund)}
+        v={refund && account ? `${wholeMoney(refund)} · ${pick(accountName(account))}` : wholeMoney(refund)}
       />
       <KeyValueRow k={wordsOf[kind].kept} help="cut" v={wholeMoney(record.kept)} />
       <KeyValueRow k="ret.t.toKhata" v={wholeMoney(record.to_khata)} />

@@ -4,7 +4,7 @@ import type { ReturnKind, ReturnRecord, ReturnsReport } from '../../../../contra
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
 import { BillActions } from '../../../foundation/corrections/index.ts'
-import { formatDate } from '../../../foundation/format/index.ts'
+import { formatDate, wholeMoney } from '../../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -28,7 +28,7 @@ import { fill, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { reasonText } from '../pieces.tsx'
 import { ReturnDetail } from './ReturnDetail.tsx'
-import { wholeMoney, wordsOf } from './words.ts'
+import { wordsOf } from './words.ts'
 
 interface Props {
   path: `/api/v1/${'returns/report' | 'shop-audit/returns'}${'' | `?${string}`}`

@@ -1,5 +1,3 @@
-import { formatWhole, withCurrency } from '../../../foundation/format/index.ts'
-
 /** What differs between the two directions, in the report and in a return's detail. */
 export const wordsOf = {
   sale: {
@@ -17,7 +15,3 @@ export const wordsOf = {
     bills: '/purchases',
   },
 } as const
-
-/** A salesman is not sent what a seller was given back: to him it is a dash, and no false 0. */
-export const wholeMoney = (amount: number | undefined) =>
-  amount === undefined ? '—' : `${Math.round(amount) < 0 ? '-' : ''}${withCurrency(formatWhole(amount))}`
