@@ -41,7 +41,7 @@ export function ItemReportRow({ item: { id, name, sku, qty, reorder_level }, mor
 
 /** "12 units" */
 export function Counted({ n, of }: { n: number; of: TextKey }) {
-  return `${formatNumber(n)} ${useUiLanguage().pick(of)}`
+  return `${formatNumber(n)} ${useUiLanguage().pick(of, n)}`
 }
 
 /** "Sold 12" */

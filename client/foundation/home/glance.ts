@@ -156,7 +156,7 @@ export function useGlance(range: DateRange) {
       tone: 'stock',
       plain: true,
       ...stockPlace(lines),
-      label: lines.devices ? 'home.inStock' : 'goods.inStock',
+      label: 'home.inStock',
       figure: lines.devices ? dashboard?.stock_count : status?.items.on_hand,
       sub: worth
         ? told('home.worth', worth) +

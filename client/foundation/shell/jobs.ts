@@ -14,7 +14,6 @@ import {
   ReceiptText,
   Settings,
   ShoppingBag,
-  Smartphone,
   Undo2,
   Users,
   Wallet,
@@ -23,6 +22,7 @@ import {
 import type { Role } from '../../../contract/users/users.ts'
 import type { TextKey } from '../../texts/index.ts'
 import type { TradeLines } from '../connection/session.ts'
+import { DeviceIcon } from '../kit/DeviceIcon.tsx'
 
 export interface ShopJob {
   id: string
@@ -79,7 +79,7 @@ export const shopJobs: ShopJob[] = [
     id: 'stock',
     to: '/stock/summary',
     label: 'counter.stock',
-    icon: Smartphone,
+    icon: DeviceIcon,
     colours: 'stock',
     fkey: 'F6',
   },
@@ -103,7 +103,7 @@ export const jobTo = (id: 'sell' | 'addStock') => shopJobs.find((job) => job.id 
 
 /** Where a shop keeps its goods: one that trades no devices has its accessories alone. */
 export const stockPlace = (lines: TradeLines) =>
-  lines.devices ? { to: '/stock/summary', icon: Smartphone } : { to: '/accessories', icon: Headphones }
+  lines.devices ? { to: '/stock/summary', icon: DeviceIcon } : { to: '/accessories', icon: Headphones }
 
 /** The jobs of a shop that trades these lines. */
 export function jobsFor(lines: TradeLines): ShopJob[] {

@@ -1,108 +1,102 @@
 import type { TextKey } from '../../texts/index.ts'
 import { tradeLines } from '../connection/session.ts'
-import type { Texts } from './dictionary.ts'
+import { dictionary, type Texts } from './dictionary.ts'
 
-type Said = TextKey | Texts
-type Words = Partial<Record<TextKey, Said>>
+/*
+ * The texts speak of phones and IMEIs, which most shops trade. For other goods the same sentence names those instead:
+ * "Laptops sold", "No item in stock". So a new text speaks of phones too, and is right everywhere.
+ */
 
-/** What stands for texts that speak of phones where the goods are none. */
-const neutral: Words = {
-  'counter.addStockHint': 'goods.addStockHint',
+interface Noun {
+  latin: [one: string, many: string]
+  urdu: [one: string, many: string]
+}
+const laptop: Noun = { latin: ['laptop', 'laptops'], urdu: ['لیپ ٹاپ', 'لیپ ٹاپس'] }
+const item: Noun = { latin: ['item', 'items'], urdu: ['آئٹم', 'آئٹمز'] }
+
+/** In these a phone is somebody's number, the user's own device, what a cover fits, or a mobile beside other kinds. */
+const ofNoGoods =
+  /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|docShare|fguide|field|fp|help|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
+
+/** A shop of accessories alone is shown these only where it had phones, and then they were phones. */
+const ofFormerPhones = /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey|udhaar)\.|^unit\./
+
+/** What the first step of a purchase and the search say without mobiles, and further texts without any devices. */
+const withoutMobiles: Partial<Record<TextKey, TextKey>> = {
   'counter.search': 'goods.search',
-  'counter.tapPhone': 'goods.tapItem',
-  'counter.phoneAndCost': 'goods.stepItems',
-  'counter.whichPhone': { en: 'Which item?', roman: 'Kaun sa item?', ur: 'کون سا آئٹم؟' },
-  'counter.addAnother': { en: '+ Another one', roman: '+ Ek aur', ur: '+ ایک اور' },
-  'counter.seeList': { en: 'See all', roman: 'Sab dekhein', ur: 'سب دیکھیں' },
-  'counter.noStock': { en: 'Nothing in stock', roman: 'Stock mein kuch nahi', ur: 'اسٹاک میں کچھ نہیں' },
-  'counter.searchSold': {
-    en: 'Find what was sold: serial number, buyer’s name or phone',
-    roman: 'Bika maal dhoondein: serial number, gahak ka naam ya number',
-    ur: 'بکا مال تلاش کریں: سیریل نمبر، گاہک کا نام یا نمبر',
-  },
-  'counter.backInStock': {
-    en: 'Back in stock',
-    roman: 'Wapas stock mein aa gaya',
-    ur: 'واپس اسٹاک میں آ گیا',
-  },
   'purchase.chooseTitle': 'goods.chooseTitle',
   'purchase.fromDealerHint': 'goods.fromDealerHint',
+  'counter.phoneAndCost': 'goods.stepItems',
+}
+const withoutDevices: Partial<Record<TextKey, TextKey>> = {
+  'counter.addStockHint': 'goods.addStockHint',
+  'counter.tapPhone': 'goods.tapItem',
+  'home.inStock': 'goods.inStock',
   'purchase.noDevices': 'goods.none',
-  'purchase.walkIn': { en: 'From a customer', roman: 'Gahak se', ur: 'گاہک سے' },
-  'purchase.fromCustomer': {
-    en: 'Buy from a customer',
-    roman: 'Gahak se khareedein',
-    ur: 'گاہک سے خریدیں',
-  },
-  'purchase.fromCustomerHint': {
-    en: 'Someone came to sell his own. Check it is not stolen.',
-    roman: 'Koi apni cheez bechne aaya hai. Check karein ke chori ki na ho.',
-    ur: 'کوئی اپنی چیز بیچنے آیا ہے۔ چیک کریں کہ چوری کی نہ ہو۔',
-  },
-  'purchase.selectSeller': { en: 'Who is selling it?', roman: 'Kaun bech raha hai?', ur: 'کون بیچ رہا ہے؟' },
   'ret.homeLabel': 'goods.returned',
-  'ret.reason.fault': { en: 'Faulty', roman: 'Kharabi hai', ur: 'خرابی ہے' },
-  'ret.reason.not_as_told': {
-    en: 'Not as told',
-    roman: 'Jaisa bataya waisa nahi',
-    ur: 'جیسا بتایا ویسا نہیں',
-  },
-  'ret.reason.another_phone': { en: 'Wants another one', roman: 'Doosra chahiye', ur: 'دوسرا چاہیے' },
-  'ret.sellAnother': {
-    en: 'Sell something else to this customer',
-    roman: 'Isi customer ko kuch aur bechein',
-    ur: 'اسی گاہک کو کچھ اور بیچیں',
-  },
-  'stock.searchPlaceholder': 'goods.search',
-  'stock.seenBefore': {
-    en: 'This has been in your shop before',
-    roman: 'Yeh pehle bhi aap ki dukaan mein aa chuka hai',
-    ur: 'یہ پہلے بھی آپ کی دکان میں آ چکا ہے',
-  },
-  'stock.notSeen': {
-    en: 'New, not seen before',
-    roman: 'Naya, pehle kabhi nahi aaya',
-    ur: 'نیا، پہلے کبھی نہیں آیا',
-  },
 }
 
-const laptops = { en: 'laptops', roman: 'laptop', ur: 'لیپ ٹاپ' }
+const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
-/** Without mobiles, all units are laptops. */
-const ofLaptops: Words = {
-  'audit.phones': laptops,
-  'counter.phones': laptops,
-  'ov.phones': laptops,
-  'ret.t.phones': laptops,
-  'home.inStock': { en: 'Laptops in stock', roman: 'Stock mein laptop', ur: 'اسٹاک میں لیپ ٹاپ' },
-  'home.phonesSold': { en: 'Laptops sold: {{n}}', roman: 'Bike laptop: {{n}}', ur: 'بکے لیپ ٹاپ: {{n}}' },
-  'ov.phonesSold': { en: 'Laptops sold', roman: 'Laptop bike', ur: 'لیپ ٹاپ بکے' },
-  'ov.phonesBought': { en: 'Laptops bought', roman: 'Laptop khareede', ur: 'لیپ ٹاپ خریدے' },
-  'audit.stock': { en: 'Laptops in stock', roman: 'Stock mein laptop', ur: 'اسٹاک میں لیپ ٹاپ' },
-  'audit.journey.soldTo': {
-    en: 'Laptops sold to them',
-    roman: 'Jo laptop inhein beche',
-    ur: 'جو لیپ ٹاپ انہیں بیچے',
-  },
-  'audit.journey.boughtFrom': {
-    en: 'Laptops bought from them',
-    roman: 'Jo laptop in se khareede',
-    ur: 'جو لیپ ٹاپ ان سے خریدے',
-  },
-  'stock.countBy.all': { en: '{{n}} laptops', roman: '{{n}} laptop', ur: '{{n}} لیپ ٹاپ' },
-  'unit.phones': { en: 'Laptops', roman: 'Laptops', ur: 'لیپ ٹاپ' },
-  'unit.noPhones': {
-    en: 'No laptops bought or sold yet',
-    roman: 'Abhi koi laptop khareeda ya becha nahi',
-    ur: 'ابھی کوئی لیپ ٹاپ خریدا یا بیچا نہیں',
-  },
+function inLatin(text: string, { latin: [one, many] }: Noun): string {
+  const renamed = text
+    // Laptops and the like are told by the same noun.
+    .replace(
+      /\b(phone|mobile)(s?)(?:, tablets?, (?:smart )?watch(?:es)?)?(?:,| and| aur) laptops?\b/gi,
+      '$1$2',
+    )
+    // After a name, before "number" and in two more places a phone is what one calls. In braces stands a value.
+    .replace(
+      /(\{\{|\bname,? (?:or )?|\bsupplier |\bgive the customer's )?\b(phone|mobile)(s?)\b(?! (?:number|no\b))/gi,
+      (whole, called, word: string, plural) => {
+        if (called) return whole
+        const noun = plural ? many : one
+        return word[0] === word[0]!.toLowerCase() ? noun : capital(noun)
+      },
+    )
+    .replace(/(?:15-digit |15 hindson ka )?\bIMEI(s?)\b(?: \/ serial\b)?(?: number)?/g, 'serial number$1')
+    .replace(/\b(a)n? (?=laptop|serial)/gi, '$1 ')
+    .replace(/\b(a)n? (?=item)/gi, '$1n ')
+    .replace(/([.?!] )(serial)/g, (_, end, word) => end + capital(word))
+    // "Phones and items" are all items.
+    .replace(RegExp(`\\b${one}s?(?: and| aur| or| ya| /) (?=${one}s?\\b)`, 'gi'), '')
+  return text[0] === text[0]?.toUpperCase() ? capital(renamed) : renamed
+}
+
+const inUrdu = (text: string, { urdu: [one, many] }: Noun): string =>
+  text
+    .replace(/(?:موبائل|فون)(?:، ٹیبلٹ، (?:اسمارٹ )?واچ)?(?:،| اور) لیپ ٹاپ/g, 'موبائل')
+    .replace(
+      /(^|\P{L})(موبائل|فون)(وں|ز)?(?!\p{L}| نمبر)/gu,
+      (_, before, _word, plural) => before + (plural ? many : one),
+    )
+    .replace(/(?:15 ہندسوں کا )?IMEI(?: \/ سیریل)?(?: نمبر)?/g, 'سیریل نمبر')
+    .replace(RegExp(`${one}(?: اور| یا| /) (?=${one})`, 'g'), '')
+
+// Every screen reads its texts again each time it is drawn.
+const renamed = new Map([laptop, item].map((noun) => [noun, new WeakMap<Texts, Texts>()]))
+
+function named(key: string, noun: Noun): Texts | undefined {
+  const texts = dictionary.get(key)
+  if (!texts || ofNoGoods.test(key)) return texts
+  const known = renamed.get(noun)!
+  if (!known.has(texts))
+    known.set(texts, {
+      en: inLatin(texts.en, noun),
+      roman: inLatin(texts.roman, noun),
+      ur: inUrdu(texts.ur, noun),
+    })
+  return known.get(texts)
 }
 
 /** A text for goods that are no phones, whatever else the shop sells: a cable, a laptop known by its serial number. */
-export const neutralWords = (key: TextKey): Said => neutral[key] ?? key
+export const neutralWords = (key: TextKey): Texts => named(key, item)!
 
 /** A text as this shop reads it. */
-export function wordsOfShop(key: TextKey): Said {
+export function textOfShop(key: string): Texts | undefined {
   const { mobiles, devices } = tradeLines()
-  return mobiles ? key : (devices && ofLaptops[key]) || neutralWords(key)
+  if (mobiles) return dictionary.get(key)
+  const own = (!devices && withoutDevices[key as TextKey]) || withoutMobiles[key as TextKey]
+  if (own || (!devices && ofFormerPhones.test(key))) return dictionary.get(own ?? key)
+  return named(key, devices ? laptop : item)
 }

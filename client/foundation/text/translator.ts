@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import type { TextKey } from '../../texts/index.ts'
 import { withCurrency } from '../format/money.ts'
 import { dictionary, type Language, type Texts } from './dictionary.ts'
-import { wordsOfShop } from './goodsWords.ts'
+import { textOfShop } from './goodsWords.ts'
 import { withoutMarks } from './marks.ts'
 import { agree } from './singular.ts'
 
@@ -45,7 +45,7 @@ export const translator = {
   get language() {
     return language
   },
-  lookup: (key: string, from: Language = language): string => dictionary.get(key)?.[from] ?? key,
+  lookup: (key: string, from: Language = language): string => textOfShop(key)?.[from] ?? key,
   has: (key: string): boolean => dictionary.has(key),
   /** Adds or replaces one text of one language, for as long as the page lives. */
   add(to: Language, key: string, text: string) {
@@ -90,13 +90,8 @@ export type InlineText = { [Key in Language]?: string | null }
 export type TextValue = TextKey | InlineText
 
 export function resolveText(value: TextValue): InlineText {
-  const said = typeof value === 'string' ? wordsOfShop(value) : value
-  if (typeof said !== 'string') return said
-  return {
-    en: translator.lookup(said, 'en'),
-    roman: translator.lookup(said, 'roman'),
-    ur: translator.lookup(said, 'ur'),
-  }
+  if (typeof value !== 'string') return value
+  return textOfShop(value) ?? { en: value, roman: value, ur: value }
 }
 
 /**

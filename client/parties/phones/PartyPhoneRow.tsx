@@ -1,9 +1,9 @@
-import { HandCoins, Smartphone, Wallet } from 'lucide-react'
+import { HandCoins, Wallet } from 'lucide-react'
 import { Link } from 'react-router'
 import type { PartyUnitRow } from '../../../contract/reports/parties.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { formatDate, formatWhole } from '../../foundation/format/index.ts'
-import { Badge, SquareButton, Text, VirtualRows } from '../../foundation/kit/index.ts'
+import { Badge, DeviceIcon, SquareButton, Text, VirtualRows } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
 import { openAmount, roles } from './phones.ts'
 
@@ -30,7 +30,7 @@ function PartyPhoneRow({ row, onPay }: { row: PartyUnitRow; onPay: () => void })
         to={`/stock/${row.device_id}`}
         className="flex items-start gap-2.5 p-3 -outline-offset-2 hover:bg-ground"
       >
-        <Smartphone size={20} className={`mt-0.5 shrink-0 ${isBought ? 'text-ink' : 'text-emerald-deep'}`} />
+        <DeviceIcon size={20} className={`mt-0.5 shrink-0 ${isBought ? 'text-ink' : 'text-emerald-deep'}`} />
         <span className="min-w-0 flex-1">
           <bdi className="font-semibold">{[row.label, row.storage_name].filter(Boolean).join(' · ')}</bdi>
           <span className="flex flex-wrap gap-x-1 text-xs text-muted">

@@ -85,7 +85,7 @@ test.each(['owner', 'salesman'] as const)(
       '/invoices?kind=sale&from=2024-05-01&to=2024-05-31',
       '/expenses?from=2024-05-01&to=2024-05-31',
     ])
-    expect(/Loss.*− 20,000/.test(shown())).toBe(role === 'owner')
+    expect(/Loss.*− Rs\. 20,000/.test(shown())).toBe(role === 'owner')
     expect(shown().includes('Last week')).toBe(role === 'owner')
     expect(screen.queryByTestId('audit-attention')).toBeNull()
   },

@@ -34,7 +34,6 @@ import {
   ScanBarcode,
   ShieldAlert,
   ShoppingBag,
-  Smartphone,
   Table2,
   Telescope,
   TrendingUp,
@@ -49,6 +48,7 @@ import {
 import type { Role } from '../../../contract/users/users.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
 import type { DocumentRequest } from '../../foundation/documents/files.ts'
+import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
 import { type DateRange, rangeQuery } from '../../foundation/periods.tsx'
 import type { TextKey } from '../../texts/index.ts'
 
@@ -132,7 +132,7 @@ const rows: Record<ReportGroup, Row[]> = {
     ['installments', CalendarClock, '/installments'],
   ],
   stock: [
-    ['stock', Smartphone, '/stock', 'units'],
+    ['stock', DeviceIcon, '/stock', 'units'],
     ['worth', Gem, '/stock/summary'],
     ['itemSheet', Table2, '/stock/summary', 'units'],
     ['oldStock', Hourglass, '/reports?tab=old', 'managers', 'units'],

@@ -1,13 +1,4 @@
-import {
-  Archive,
-  CircleCheck,
-  Download,
-  Headphones,
-  Receipt,
-  ShoppingBag,
-  Smartphone,
-  Users,
-} from 'lucide-react'
+import { Archive, CircleCheck, Download, Headphones, Receipt, ShoppingBag, Users } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { BulkImportResult, BulkKind, BulkOptions } from '../../../contract/bulk.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -21,6 +12,7 @@ import {
   ChoiceCards,
   Column,
   Columns,
+  DeviceIcon,
   ErrorNote,
   Facts,
   ListRow,
@@ -37,7 +29,7 @@ import { Steps, Working } from './Steps.tsx'
 import { useBulkFile, useDownload } from './upload.ts'
 
 const kinds = [
-  { value: 'stock', Icon: Smartphone, tone: 'stock', help: 'more.bulk.kindStock' },
+  { value: 'stock', Icon: DeviceIcon, tone: 'stock', help: 'more.bulk.kindStock' },
   { value: 'people', Icon: Users, tone: 'khata', help: 'more.bulk.kindPeople' },
   { value: 'items', Icon: Headphones, tone: 'buy', help: 'more.bulk.kindItems' },
   { value: 'sales', Icon: ShoppingBag, tone: 'sell', help: 'more.bulk.kindSales' },

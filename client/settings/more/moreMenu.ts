@@ -34,7 +34,6 @@ import {
   Sheet,
   ShieldCheck,
   ShoppingBag,
-  Smartphone,
   Sparkles,
   Tags,
   Truck,
@@ -45,6 +44,7 @@ import {
 } from 'lucide-react'
 import type { Me, Role } from '../../../contract/users/users.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
+import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
 import { jobColours } from '../../foundation/shell/jobs.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 import type { TextKey } from '../../texts/index.ts'
@@ -101,7 +101,7 @@ export const moreMenu: MoreGroup[] = [
   ] },
   { title: 'more.stockGroup', help: 'more.group.stock', tiles: [
     { label: 'more.stock', icon: List, to: '/stock', tone: 'stock', help: 'more.tile.stock', needs: 'devices' },
-    { label: 'counter.stockWorth', icon: Smartphone, to: '/stock/summary', tone: 'stock', help: 'more.tile.stockWorth' },
+    { label: 'counter.stockWorth', icon: DeviceIcon, to: '/stock/summary', tone: 'stock', help: 'more.tile.stockWorth' },
     { label: 'more.accessories', icon: Headphones, to: '/accessories', tone: 'stock', help: 'more.tile.accessories', needs: 'accessories' },
     { label: 'dashboard.imeiSearch', icon: ScanSearch, to: '/stock', tone: 'stock', help: 'more.tile.imeiSearch', needs: 'devices' },
     { label: 'more.openingStock', icon: Archive, to: '/stock/opening', tone: 'buy', help: 'more.tile.openingStock', roles: managers, needs: 'devices' },

@@ -1,7 +1,8 @@
-import { Package, Smartphone } from 'lucide-react'
+import { Package } from 'lucide-react'
 import { defaultSettings } from '../../../contract/settings/settings.ts'
 import {
   ChoiceChips,
+  DeviceIcon,
   FieldLabel,
   NumberField,
   SegmentedChoice,
@@ -100,7 +101,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
       hint="devx.prefs.hint"
       help="settings.devices"
       tone="repair"
-      icon={<Smartphone size={22} />}
+      icon={<DeviceIcon size={22} />}
     >
       <CardFields form={form} testid="save-devices">
         <SettingsToggle

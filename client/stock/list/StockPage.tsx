@@ -4,7 +4,7 @@ import { useNavigate, useSearchParams } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { shopKey } from '../../foundation/connection/queries.ts'
 import { useDevicesQuery } from '../../foundation/connection/reads.ts'
-import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { formatMoney, formatWhole } from '../../foundation/format/index.ts'
 import {
   BottomSheet,
@@ -54,6 +54,7 @@ function Stock({ route }: { route: URLSearchParams }) {
   const navigate = useNavigate()
   const language = useLanguage()
   const canCost = useIsOwnerOrManager()
+  const { mobiles } = useTradeLines()
   const [search, setSearch] = useState(route.get('q') ?? '')
   const [modelId, setModelId] = useState(route.get('model_id') || undefined)
   const [filters, changeFilters] = useStockFilters(route)
@@ -114,11 +115,13 @@ function Stock({ route }: { route: URLSearchParams }) {
               pressed={Boolean(picked)}
               onClick={() => setPicked(picked ? undefined : [])}
             />
-            <SquareButton
-              icon={<ScanSearch size={20} />}
-              text="stock.imeiLookup"
-              onClick={() => setSheet('imei')}
-            />
+            {mobiles && (
+              <SquareButton
+                icon={<ScanSearch size={20} />}
+                text="stock.imeiLookup"
+                onClick={() => setSheet('imei')}
+              />
+            )}
             <SquareButton
               icon={<Plus size={20} />}
               text="counter.addStock"

@@ -1,11 +1,10 @@
-import { Smartphone } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import type { Loan } from '../../../contract/stock/loans.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { RowActions } from '../../foundation/corrections/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
-import { Badge, ChipButton, Facts, ListRow, tints } from '../../foundation/kit/index.ts'
+import { Badge, ChipButton, DeviceIcon, Facts, ListRow, tints } from '../../foundation/kit/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
@@ -26,7 +25,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
     <div>
       <ListRow
         whole
-        icon={<Smartphone />}
+        icon={<DeviceIcon />}
         iconTone={tints[loan.overdue ? 'payable' : 'stock']}
         title={loan.device_label}
         sub={<span className="number">{loan.imei1}</span>}

@@ -1,10 +1,11 @@
-import { Pencil, Plus, Smartphone, Trash2 } from 'lucide-react'
+import { Pencil, Plus, Trash2 } from 'lucide-react'
 import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
   Badge,
   BottomSheet,
   Button,
   CardList,
+  DeviceIcon,
   EmptyNote,
   IconButton,
   ListRow,
@@ -46,7 +47,7 @@ export function DeviceLines({ draft, set }: DraftProps) {
         </CardList>
       )}
       {!devices.length && !draft.misc.length && (
-        <EmptyNote text="purchase.noDevices" {...(trades.devices && { icon: <Smartphone /> })} />
+        <EmptyNote text="purchase.noDevices" {...(trades.devices && { icon: <DeviceIcon /> })} />
       )}
       {trades.devices && (
         <WithHelp help="purchase.lines">

@@ -1,8 +1,8 @@
-import { HandCoins, Landmark, Send, Smartphone } from 'lucide-react'
+import { HandCoins, Landmark, Send } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import type { AuditOverview } from '../../../../contract/reports/audit-overview.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
-import { Badge, Facts, Section } from '../../../foundation/kit/index.ts'
+import { Badge, DeviceIcon, Facts, Section } from '../../../foundation/kit/index.ts'
 import { nameOf, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { AuditFigureTile, Counted, Named, useAuditPeriodState, whole, wholeMoney } from '../frame/index.ts'
@@ -34,7 +34,7 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
             label="audit.stock"
             help="audit.overview.stock"
             tone="stock"
-            icon={<Smartphone />}
+            icon={<DeviceIcon />}
             to="/stock/summary"
             unit="audit.phones"
             balances={{

@@ -21,7 +21,7 @@ import {
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { ReasonChips, reasonText } from '../pieces.tsx'
-import { wordsOf } from './words.ts'
+import { hasUnits, wordsOf } from './words.ts'
 
 interface Props {
   record: ReturnRecord
@@ -111,8 +111,6 @@ function About({ record }: Pick<Props, 'record'>) {
     </div>
   )
 }
-
-const hasUnits = ({ items }: ReturnRecord) => items.some(({ device_id }) => device_id)
 
 function Item({ item, showsCost }: { item: ReturnRecord['items'][number]; showsCost: boolean }) {
   const { pick, cls } = useUiLanguage()

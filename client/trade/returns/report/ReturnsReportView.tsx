@@ -28,7 +28,7 @@ import { fill, type TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { reasonText } from '../pieces.tsx'
 import { ReturnDetail } from './ReturnDetail.tsx'
-import { wordsOf } from './words.ts'
+import { hasUnits, wordsOf } from './words.ts'
 
 interface Props {
   path: `/api/v1/${'returns/report' | 'shop-audit/returns'}${'' | `?${string}`}`
@@ -61,7 +61,10 @@ export function ReturnsReportView({ path, queryKey }: Props) {
         <Columns>
           <Groups
             title="ret.why"
-            groups={by_reason.map((group) => ({ ...group, text: reasonText(group.key) }))}
+            groups={by_reason.map((group) => {
+              const ofUnits = rows.some((row) => row.reason_code === group.key && hasUnits(row))
+              return { ...group, text: reasonText(group.key, ofUnits) }
+            })}
           />
           <Groups
             title="ret.who"
@@ -180,7 +183,10 @@ function Row({ row, onOpen, onUndone }: { row: ReturnRecord; onOpen: () => void;
               <span className="number whitespace-nowrap">{formatDate(row.date)}</span>
             </Facts>
           </span>
-          <Badge text={reasonText(row.reason_code)} tone={row.reason_code === 'fault' ? 'gold' : 'muted'} />
+          <Badge
+            text={reasonText(row.reason_code, hasUnits(row))}
+            tone={row.reason_code === 'fault' ? 'gold' : 'muted'}
+          />
           {row.another_bill && <Badge text="ret.t.another" tone="ok" />}
         </span>
       }

@@ -1,3 +1,5 @@
+import type { ReturnRecord } from '../../../../contract/trade/returns.ts'
+
 /** What differs between the two directions, in the report and in a return's detail. */
 export const wordsOf = {
   sale: {
@@ -15,3 +17,6 @@ export const wordsOf = {
     bills: '/purchases',
   },
 } as const
+
+/** Or counted items alone. */
+export const hasUnits = ({ items }: ReturnRecord) => items.some(({ device_id }) => device_id)

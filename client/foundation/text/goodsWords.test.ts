@@ -1,0 +1,48 @@
+import { beforeEach, expect, test } from 'vitest'
+import { signIn } from '../../testing/server.ts'
+import type { TextKey } from '../../texts/index.ts'
+import { useSession } from '../connection/session.ts'
+import { neutralWords, textOfShop } from './goodsWords.ts'
+
+beforeEach(() => signIn())
+
+const trade = (...modules: string[]) =>
+  useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', ...modules] } } }))
+
+test.each<[TextKey, laptops: string, accessories: string]>([
+  ['hub.r.byType.d', 'Laptops: count, cost and retail value.', 'Items: count, cost and retail value.'],
+  ['counter.rTitleNew', 'Take a laptop for repair', 'Take an item for repair'],
+  [
+    'hub.r.returns.d',
+    'Laptops and items that came back, and those sent back to dealers.',
+    'Items that came back, and those sent back to dealers.',
+  ],
+  ['inv.search', 'Bill no, name, phone or serial number', 'Bill no, name, phone or serial number'],
+  ['party.phone', 'Mobile number', 'Mobile number'],
+  [
+    'delchk.c.not_in_shop',
+    '{{phone}} is not in the shop any more.',
+    '{{phone}} is not in the shop any more.',
+  ],
+  ['counter.tapPhone', 'Tap the laptop you are selling', 'Add the items you are selling'],
+  ['purchase.chooseTitle', 'Where is the stock coming from?', 'Where is the stock coming from?'],
+])('%s speaks of what the shop trades', (key, laptops, accessories) => {
+  trade('laptops')
+  expect(textOfShop(key)?.en).toBe(laptops)
+  trade('accessories')
+  expect(textOfShop(key)?.en).toBe(accessories)
+})
+
+test('in all three languages, and of a single item in a shop of phones', () => {
+  trade('laptops')
+  expect(textOfShop('stock.countBy.all')).toEqual({
+    en: '{{n}} laptops',
+    roman: '{{n}} laptop',
+    ur: '{{n}} لیپ ٹاپ',
+  })
+  expect(neutralWords('ret.reason.fault')).toEqual({
+    en: 'Fault in the item',
+    roman: 'Item mein kharabi',
+    ur: 'آئٹم میں خرابی',
+  })
+})
