@@ -19,7 +19,8 @@ const ofNoGoods =
   /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|docShare|fguide|field|fp|help|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
 
 /** A shop of accessories alone is shown these only where it had phones, and then they were phones. */
-const ofFormerPhones = /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey|udhaar)\.|^unit\./
+const ofFormerPhones =
+  /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey\.|udhaar\.phones$)|^unit\./
 
 /** What the first step of a purchase and the search say without mobiles, and further texts without any devices. */
 const withoutMobiles: Partial<Record<TextKey, TextKey>> = {

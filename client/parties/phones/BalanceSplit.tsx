@@ -1,3 +1,4 @@
+import { useShowsPhones } from '../../foundation/connection/session.ts'
 import { formatNumber } from '../../foundation/format/index.ts'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { usePartyUnitsQuery } from './phones.ts'
@@ -5,7 +6,8 @@ import { usePartyUnitsQuery } from './phones.ts'
 /** How much of a khata is owed on phones, each way, and how much is everything else. */
 export function BalanceSplit({ partyId }: { partyId: string }) {
   const { receivable, payable, other } = usePartyUnitsQuery(partyId).data ?? {}
-  if (!receivable && !payable && !other) return null
+  const showsPhones = useShowsPhones()
+  if (!receivable && !payable && (!other || !showsPhones())) return null
   const parts = [
     { label: 'unit.theyOweTotal', help: 'party.unitsReceivable', amount: receivable },
     { label: 'unit.weOweTotal', help: 'party.unitsPayable', amount: payable },

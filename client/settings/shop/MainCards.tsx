@@ -1,5 +1,6 @@
 import { Fingerprint, Languages, Percent, ReceiptText, Store } from 'lucide-react'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
+import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
   Form,
   NumberField,
@@ -51,6 +52,7 @@ const languages = [
 export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainFields> }) {
   const { pick } = useUiLanguage()
   const { fields, field } = form
+  const { mobiles } = useTradeLines()
   return (
     <Form focus={false} onSubmit={form.save}>
       <SettingsCard
@@ -115,11 +117,13 @@ export function MainCards({ shop, form }: ShopProps & { form: CardForm<MainField
             />
           </>
         )}
-        <SettingsToggle
-          text="settings.phonesTaxAtImport"
-          help="settings.phonesTaxAtImport"
-          {...field('phones_tax_at_import')}
-        />
+        {(mobiles || fields.phones_tax_at_import) && (
+          <SettingsToggle
+            text="settings.phonesTaxAtImport"
+            help="settings.phonesTaxAtImport"
+            {...field('phones_tax_at_import')}
+          />
+        )}
       </SettingsCard>
 
       <SettingsCard
