@@ -3,6 +3,20 @@ import { Children, Fragment, type ReactNode } from 'react'
 /** Also when its first word is "PTA" or "IMEI", by which a browser would take it for English. */
 const isUrdu = (fact: ReactNode) => typeof fact === 'string' && /[\u0600-\u06FF]/.test(fact)
 
+/** A line ends beside "PUR-000073", never in it. */
+const withWholeNumbers = (fact: ReactNode) =>
+  typeof fact !== 'string'
+    ? fact
+    : fact.split(/(\b[A-Z]{2,4}-\d+)/).map((part, i) =>
+        i % 2 ? (
+          <span key={i} className="whitespace-nowrap">
+            {part}
+          </span>
+        ) : (
+          part
+        ),
+      )
+
 /** What is known of a row, on one line with dots between. What is missing is left out, and each keeps its direction. */
 export const Facts = ({ children }: { children: ReactNode }) =>
   Children.toArray(children)
@@ -10,6 +24,6 @@ export const Facts = ({ children }: { children: ReactNode }) =>
     .map((fact, i) => (
       <Fragment key={i}>
         {i > 0 && ' · '}
-        <bdi dir={isUrdu(fact) ? 'rtl' : undefined}>{fact}</bdi>
+        <bdi dir={isUrdu(fact) ? 'rtl' : undefined}>{withWholeNumbers(fact)}</bdi>
       </Fragment>
     ))

@@ -16,7 +16,13 @@ const item: Noun = { latin: ['item', 'items'], urdu: ['آئٹم', 'آئٹمز'] 
 
 /** In these a phone is somebody's number, the user's own device, what a cover fits, or a mobile beside other kinds. */
 const ofNoGoods =
-  /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|docShare|fguide|field|fp|help|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
+  /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|docShare|fbr|fguide|field|fp|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
+
+/** So are these notes, and examples that name a phone. */
+const notesOfPhones =
+  /^help\.((admin|biz|cred|fbr|imei|locked|logins|look|notif|provider|pta|ptachk|sec|settings|tid)\.|barcode\.type|device\.lockItem|more\.fingerprint|stock\.verify\.egadget)/
+const phoneModel =
+  /iPhone|Redmi|Galaxy|Samsung|Tecno|Infinix|Oppo|Vivo|Spark|\bA\d\d\b|آئی ?فون|ریڈ ?می|سام ?سنگ|گلیکسی|انفنکس|ٹیکنو|اوپو|ویوو/i
 
 /** A shop of accessories alone is shown these only where it had phones, and then they were phones. */
 const ofFormerPhones =
@@ -80,6 +86,11 @@ const renamed = new Map([laptop, item].map((noun) => [noun, new WeakMap<Texts, T
 function named(key: string, noun: Noun): Texts | undefined {
   const texts = dictionary.get(key)
   if (!texts || ofNoGoods.test(key)) return texts
+  if (
+    key.startsWith('help.') &&
+    (notesOfPhones.test(key) || phoneModel.test(`${texts.en} ${texts.roman} ${texts.ur}`))
+  )
+    return texts
   const known = renamed.get(noun)!
   if (!known.has(texts))
     known.set(texts, {

@@ -3,7 +3,7 @@ import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { formatDateTime, whole, wholeMoney } from '../../foundation/format/index.ts'
-import { ListRow } from '../../foundation/kit/index.ts'
+import { Facts, ListRow } from '../../foundation/kit/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { keyOf, translator } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -119,7 +119,11 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
           >
             <bdi className="min-w-0 break-words">
               <b className="font-semibold">{who}</b> ·{' '}
-              {[labelOf(entity), inWords(action), ref && pick(accountName(ref))].filter(Boolean).join(' · ')}
+              <Facts>
+                {labelOf(entity)}
+                {inWords(action)}
+                {ref && pick(accountName(ref))}
+              </Facts>
             </bdi>
             <Digits className="text-xs text-muted">{formatDateTime(at)}</Digits>
           </div>

@@ -52,7 +52,7 @@ function MessageRow({ message }: { message: NotificationMessage }) {
         </span>
         <span className="min-w-0 flex-1 text-[0.8125rem] break-words text-muted">
           <span className="number">{recipient}</span> ·{' '}
-          <span className="number">{formatDate(created_at)}</span>
+          <span className="number whitespace-nowrap">{formatDate(created_at)}</span>
         </span>
         <Badge {...(badges[status] ?? badges.queued)} />
       </div>

@@ -1,6 +1,7 @@
 import type { CatalogueBrand } from '../../../contract/catalogue.ts'
 import { deviceConditions } from '../../../contract/stock/values.ts'
 import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
+import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatWhole } from '../../foundation/format/index.ts'
 import {
   AmountField,
@@ -51,6 +52,7 @@ const ticksOf = (prefix: string, values: readonly string[]) =>
 /** Every change counts at once: the button only closes it. */
 export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...more }: Props) {
   const { pick } = useUiLanguage()
+  const { mobiles } = useTradeLines()
   const group = (list: keyof StockSelection, title: TextValue, help: HelpTerm, ticks: Tick[]) =>
     ticks.length > 0 && (
       <Section title={title} help={help}>
@@ -92,12 +94,13 @@ export function StockFilterSheet({ open, onClose, sel, onSel, brands, shown, ...
           'device.condition',
           ticksOf('stock.condition.', deviceConditions),
         )}
-        {group(
-          'pta',
-          'stock.ptaShort',
-          'device.pta',
-          ticksOf('stock.pta.', ['pta_approved', 'non_pta', 'jv', 'cpid']),
-        )}
+        {mobiles &&
+          group(
+            'pta',
+            'stock.ptaShort',
+            'device.pta',
+            ticksOf('stock.pta.', ['pta_approved', 'non_pta', 'jv', 'cpid']),
+          )}
         <MoreFilters {...more} />
         <BottomBar>
           <Button

@@ -20,7 +20,7 @@ export function LoanCard({ loan, onEnd }: { loan: Loan; onEnd: (ending: LoanEndi
   const mayCancel = useIsOwnerOrManager()
   const cancelling = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/cancel`)
   const isOut = loan.status === 'out'
-  const day = (value: string) => <span className="number">{formatDate(value)}</span>
+  const day = (value: string) => <span className="number whitespace-nowrap">{formatDate(value)}</span>
   return (
     <div>
       <ListRow

@@ -4,6 +4,7 @@ import { useParams } from 'react-router'
 import type { Party } from '../../../contract/parties.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import type { SavedVerification, Verification, VerificationResult } from '../../../contract/stock/id-check.ts'
+import { takesImei } from '../../../contract/stock/values.ts'
 import { useDeviceQuery, usePartyQuery, useVerificationQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
@@ -137,7 +138,7 @@ function CheckForm({ unit, saved, onSaved }: Props) {
       </Column>
       <Column>
         <StolenPhoneCard {...card} />
-        <PtaCard {...card} />
+        {takesImei(unit) && <PtaCard {...card} />}
         <DeclarationCard {...card} />
         {saved && <SavedResult saved={saved} />}
         <SaveButton write={write} loading={write.isPending || isOnItsWay} onClick={save} />

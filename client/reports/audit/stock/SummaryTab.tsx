@@ -2,7 +2,7 @@ import { Link, useNavigate } from 'react-router'
 import type { AuditInventory } from '../../../../contract/reports/audit-goods.ts'
 import { BarChart, DonutChart } from '../../../foundation/charts/index.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
-import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useTradeLines } from '../../../foundation/connection/session.ts'
 import {
   CardList,
   Columns,
@@ -42,6 +42,7 @@ const listOf = (dimension: Dimension, key: string) => `/stock?${dimensions[dimen
 /** The stock of today or of the chosen day. The period has no say in it. */
 export function SummaryTab() {
   const { pick } = useUiLanguage()
+  const { mobiles } = useTradeLines()
   const { asOf } = useAuditPeriodState().period
   const query = queryString({ as_of: asOf ?? undefined })
   const {
@@ -59,9 +60,11 @@ export function SummaryTab() {
       </Columns>
       <AuditLine>{pick('audit.inv.dimsHint')}</AuditLine>
       <Columns>
-        {(Object.keys(dimensions) as Dimension[]).map((dimension) => (
-          <Split key={dimension} stock={stock} dimension={dimension} />
-        ))}
+        {(Object.keys(dimensions) as Dimension[])
+          .filter((dimension) => mobiles || dimension !== 'pta')
+          .map((dimension) => (
+            <Split key={dimension} stock={stock} dimension={dimension} />
+          ))}
       </Columns>
       {stock.by_brand.length > 0 && <Brands stock={stock} />}
       {stock.by_supplier.length > 0 && <Suppliers stock={stock} />}
