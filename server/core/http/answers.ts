@@ -2,7 +2,6 @@ import { createHash, randomInt } from 'node:crypto'
 import { Readable } from 'node:stream'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { sumOf } from '../../../contract/money.ts'
-import type { RefusalCode } from '../../../contract/refusals.ts'
 import { isDiskFull, refuseFullDisk } from '../disk.ts'
 import type { FileStore } from '../files.ts'
 import { isWorthSaving } from './compression.ts'
@@ -141,7 +140,7 @@ export function answerFailure(error: Failure, request: FastifyRequest, reply: Fa
 }
 
 // What the database refuses through no fault of ours, by PostgreSQL's codes.
-const databaseRefusals: Record<string, RefusalCode> = {
+const databaseRefusals: Record<string, 'in_progress' | 'conflict'> = {
   // Waited too long for a row that another request holds, or lost against it three times.
   '55P03': 'in_progress',
   '40001': 'in_progress',

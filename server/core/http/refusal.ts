@@ -1,22 +1,35 @@
 import type { Activity } from '../../../contract/activity.ts'
 import { type RefusalBody, type RefusalCode, refusals } from '../../../contract/refusals.ts'
 
-type Values = Record<string, string | number>
+/** The names in a sentence that are filled in: `{{name}}`. */
+type NamesIn<Sentence extends string> = Sentence extends `${string}{{${infer Name}}}${infer Rest}`
+  ? Name | NamesIn<Rest>
+  : never
+/** What both sentences of a refusal ask for: one that lacks would stand before the user as `{{name}}`. */
+type ValuesOf<Code extends RefusalCode> = Record<
+  NamesIn<(typeof refusals)[Code]['en' | 'ur']>,
+  string | number
+>
 
 /**
  * An answer the shop can act on, worded for its users. Thrown, it undoes the request's work. Returned by a route's
  * rule, it is answered just the same, but what was written stays: a counted wrong PIN, a device that now waits.
  */
-export class Refusal extends Error {
+export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   readonly status: number
   readonly body: RefusalBody
   /** What the owner reads of it. The gate writes it when everything else is undone. */
   activity?: Activity
 
-  constructor(code: RefusalCode, values: Values = {}, details?: unknown) {
+  constructor(
+    code: Code,
+    ...[values, details]: [keyof ValuesOf<Code>] extends [never]
+      ? [values?: Record<string, never>, details?: unknown]
+      : [values: ValuesOf<Code>, details?: unknown]
+  ) {
     const { status, en, ur } = refusals[code]
-    const fill = (text: string) =>
-      text.replace(/\{\{(\w+)\}\}/g, (hole, name) => String(values[name] ?? hole))
+    const known: Record<string, string | number> = { ...values }
+    const fill = (text: string) => text.replace(/\{\{(\w+)\}\}/g, (_, name) => String(known[name]))
     super(fill(en))
     this.status = status
     this.body = {
