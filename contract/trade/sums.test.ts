@@ -69,6 +69,12 @@ test.each<[rule: string, sale: Partial<SaleSums>, shop: Partial<TaxSettings>, ta
 })
 
 test.each([
+  [0.29, 29],
+  [1.15, 115],
+  [1_234_567.85, 123_456_785],
+])('Rs. %d are %d paisa', (rupees, paisa) => expect(toPaisa(rupees)).toBe(paisa))
+
+test.each([
   {
     rule: 'by value',
     values: [6000, 4000],

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { strFromU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { z } from 'zod'
@@ -5,14 +6,17 @@ import type { Address } from '../../contract/answers.ts'
 import { api } from '../../contract/api.ts'
 import { BulkKind } from '../../contract/bulk.ts'
 import { shopDay } from '../../contract/days.ts'
+import type { Method } from '../../contract/paths.ts'
 import { stockColumnKeys } from '../../contract/stock/lists.ts'
 import { sql } from '../core/database/database.ts'
+import { checkBooks } from './books.ts'
 import {
   addParty,
   buy,
   enterItem,
   enterPhone,
   findModel,
+  newImei,
   phoneLine,
   piecesOf,
   readLedger,
@@ -20,7 +24,7 @@ import {
   sell,
   unitAt,
 } from './goods.ts'
-import { startShop, type TestUser, testApp } from './shop.ts'
+import { newPhone, startShop, type TestShop, type TestUser, testApp } from './shop.ts'
 
 /** They need a sign-in of another kind, or tell of no shop. */
 const ofNoShop = /^\/(admin|documents|files)\//
@@ -62,15 +66,85 @@ test('a salesman and a technician ask every address, in every form, and read no 
   expect(figures.filter((figure) => !shownToOwner.has(figure))).toEqual([])
 })
 
+test('for another business on the same server a shop is not there: nothing of it is read, counted or undone', {
+  timeout: 300_000,
+}, async () => {
+  const alone = await readLists(await startShop('Hall Road'))
+  const { shop, gaps, query } = await startShopWithTellingCosts()
+  const neighbour = await startShop('Hall Road')
+  expect.soft(await readLists(neighbour)).toEqual(alone)
+
+  const unknown: Record<string, string> = {
+    id: randomUUID(),
+    party_id: randomUUID(),
+    phone: newPhone(),
+    number: newImei(),
+  }
+  const seen: string[] = []
+  for (const [address, { body }] of Object.entries<Address>(api)) {
+    const [method, pattern] = address.split(' ') as [Method, string]
+    const [, gap = ''] = /:(\w+)/.exec(pattern) ?? []
+    const payload = { reason: 'A mistake' }
+    if (!unknown[gap] || (body && !body.safeParse(payload).success)) continue
+    const ask = async (value: string) => {
+      const path = pattern.replace(`:${gap}`, value)
+      const { status, text } = await read(
+        neighbour.id,
+        neighbour.owner,
+        path,
+        method === 'GET' ? {} : { method, payload },
+      )
+      return `${status} ${text.replaceAll(value, '')}`
+    }
+    const nothing = await ask(unknown[gap])
+    for (const value of gaps[gap]!)
+      if (value !== query.model_id && (await ask(value)) !== nothing) seen.push(`${address}: ${value}`)
+  }
+  expect.soft(seen).toEqual([])
+  await checkBooks(shop.id)
+})
+
+/** What every list and report says in a shop without any trade, but for its ids and times. Some rows stand in the order of their ids. */
+async function readLists({ id, owner }: TestShop) {
+  const today = shopDay(new Date())
+  const query = {
+    date_from: today,
+    date_to: today,
+    user_id: owner.id,
+    account: 'inventory',
+    code: 'X',
+    q: 'cable',
+    name: 'Watch',
+  }
+  const lists: Record<string, string> = {}
+  for (const [address, { query: takes }] of Object.entries<Address>(api)) {
+    if (!/^GET (?!.*:|\/admin)/.test(address)) continue
+    const path = address.slice('GET '.length)
+    const { status, text } = await read(id, owner, `${path}?${listQueries(takes, query)[0]}`)
+    const words = text.replace(/\d+:\d\d(:[\d.]+)?|03\d{9}/g, '').split(/[{}[\],\s]+/)
+    lists[path] = `${status} ${words.sort().join(' ')}`
+  }
+  return lists
+}
+
 /** In rupees, with or without a comma, or in paisa. */
 const asWritten = (figure: number) =>
   new RegExp(`(?<![\\w.])${String(figure).split('').join(',?')}(00)?(?!\\w)`)
 
 /** The answer as it came, a workbook unpacked, without the ids and pictures in which any digits may stand. */
-async function read(shop: string, user: TestUser, path: string) {
+async function read(
+  shop: string,
+  user: TestUser,
+  path: string,
+  write: { method?: Method; payload?: object } = {},
+) {
   const { app } = await testApp()
   const headers = { authorization: `Bearer ${user.token}`, 'x-shop-id': shop }
-  const { statusCode: status, body, rawPayload } = await app.inject({ url: `/api/v1${path}`, headers })
+  const {
+    statusCode: status,
+    body,
+    rawPayload,
+  } = await app.inject({ url: `/api/v1${path}`, headers, ...write })
   const parts = body.startsWith('PK')
     ? Object.values(unzipSync(rawPayload)).map((part) => strFromU8(part))
     : [body]

@@ -67,8 +67,10 @@ test('an installment pays its own bill once, and a deleted payment opens the due
   expect((await plan()).schedule.map((due: { amount: number }) => due.amount)).toEqual([
     8334, 8334, 8334, 8334, 8334, 8330,
   ])
+  await saved(owner.post(`${path}/remind`))
   const key = { 'idempotency-key': randomUUID() }
   for (const _ of [1, 2]) await saved(owner.post(`${path}/collect`, { amount: 10_000 }, key))
+  expect((await owner.get('/notifications')).body, 'who has paid is not reminded').toEqual([])
   expect(await plan()).toMatchObject({
     total: 60_000,
     paid: 20_000,

@@ -83,6 +83,16 @@ test('discount and freight go into the cost, packs count as pieces, and a delete
   await checkBooks(id)
 })
 
+test.each([
+  { kind: 'supplier', condition: 'box_pack', check: 'not_required' },
+  { kind: 'supplier', condition: 'used', check: 'pending' },
+  { kind: 'walk_in', condition: 'box_pack', check: 'pending' },
+] as const)('a $condition phone from a $kind has its ID check $check', async ({ kind, condition, check }) => {
+  const { owner } = await startShop()
+  const { lines } = await buy(owner, { kind, devices: [await phoneLine(40_000, { condition })] })
+  expect(lines).toMatchObject([{ verification_status: check }])
+})
+
 test('a phone bought again is the same record, the old profit stays, and deleting that purchase brings the old round back', async () => {
   const { id, owner } = await startShop()
   const line = await phoneLine(40_000)
