@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ItemPicker } from './accessories/ItemPicker.tsx'
-import { queryCache } from './foundation/connection/queryCache.ts'
+import { neededOffline, queryCache } from './foundation/connection/queryCache.ts'
 import { ExpensesPage } from './parties/expenses/ExpensesPage.tsx'
 import { PartyPicker } from './parties/PartyPicker.tsx'
 import { keepReadingAhead } from './readAhead.ts'
@@ -43,5 +43,5 @@ test('what the forms of the counter ask for has been read under the same names',
   const nameOf = (key: string) => JSON.parse(key)[1]
   const names = ahead.map(nameOf)
   expect(heldKeys().filter((key) => names.includes(nameOf(key)) && !ahead.includes(key))).toEqual([])
-  expect(names).toEqual(expect.arrayContaining(['shop-full', 'devices', 'stock-items', 'models', 'exp-cats']))
+  expect(new Set(names)).toEqual(new Set(neededOffline))
 })

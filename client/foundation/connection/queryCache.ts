@@ -89,10 +89,9 @@ export const cachePersister = {
 }
 
 /** The names of the answers without which no sale, purchase, payment or expense can be entered while there is no internet. */
-const neededOffline = [
+export const neededOffline = [
   'shop-full',
   'parties',
-  'cash',
   'exp-cats',
   'brands',
   'models',
@@ -100,7 +99,6 @@ const neededOffline = [
   'colours',
   'devices',
   'device-options',
-  'accessories',
   'stock-items',
   'item-options',
   'item-kinds',
