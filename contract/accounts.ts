@@ -32,7 +32,6 @@ export const CashAccountRequest = z.object({
 export type CashAccountRequest = z.input<typeof CashAccountRequest>
 
 export const CashAccountChanges = z.object({ name: text(80), opening_balance: rupees }).partial()
-export type CashAccountChanges = z.input<typeof CashAccountChanges>
 
 export const BookRow = record({
   entry_id: z.string(),

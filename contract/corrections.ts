@@ -4,7 +4,6 @@ import { queryFlag, reason } from './fields.ts'
 
 /** Whoever voids a record says why. */
 export const VoidRequest = z.object({ reason })
-export type VoidRequest = z.input<typeof VoidRequest>
 
 /** The records that are deleted with a reason and kept as deleted. */
 export type BillKind =
@@ -57,7 +56,6 @@ export const DeleteCheck = record({
   ok: z.boolean(),
   blockers: z.array(DeleteBlocker),
 })
-export type DeleteCheck = z.output<typeof DeleteCheck>
 
 /** A sale or purchase may also be asked what stands in the way of an edit. */
 export const EditCheckQuery = z.object({ to_edit: queryFlag })

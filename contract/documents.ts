@@ -51,7 +51,6 @@ export const AiStatus = record({
   used_today: z.number(),
   limit: z.number(),
 })
-export type AiStatus = z.output<typeof AiStatus>
 
 /** What the server read on a photograph. Dates are written DD.MM.YYYY; what it could not read is null. */
 const ImeiReading = record({ imei1: z.string(), imei2: z.string() })

@@ -67,7 +67,6 @@ export const ExpenseCorrection = ExpenseRequest.extend({
 export type ExpenseCorrection = z.input<typeof ExpenseCorrection>
 
 export const CategoryChanges = z.object({ name: text(80) })
-export type CategoryChanges = z.input<typeof CategoryChanges>
 
 /** The cash drawer today. */
 export const DayClosePreview = record({
@@ -80,7 +79,6 @@ export const DayClosePreview = record({
 export type DayClosePreview = z.output<typeof DayClosePreview>
 
 export const DayCloseRequest = z.object({ counted: rupees })
-export type DayCloseRequest = z.input<typeof DayCloseRequest>
 
 /** What a closed day keeps. Nothing is booked for the difference. */
 export const DayClose = DayClosePreview.omit({ closed: true }).extend({

@@ -96,7 +96,6 @@ export const PaymentCorrection = z.object({
 export type PaymentCorrection = z.input<typeof PaymentCorrection>
 
 export const DueDateRequest = z.object({ due_date: day.nullable() })
-export type DueDateRequest = z.input<typeof DueDateRequest>
 
 /** A row of the payments list, newest first. */
 export const Payment = record({

@@ -18,7 +18,6 @@ export const PublicInfo = record({
   /** Whether `/app.apk` is there. */
   android_app: z.boolean(),
 })
-export type PublicInfo = z.output<typeof PublicInfo>
 
 export const siteApi = {
   'GET /public/info': { answer: PublicInfo },

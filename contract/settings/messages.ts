@@ -69,7 +69,6 @@ const NotificationSettingsRequest = NotificationSettings.extend({
 
 /** Whether the server can really send by itself. */
 export const NotificationProvider = record({ whatsapp_api: z.boolean(), email: z.boolean() })
-export type NotificationProvider = z.output<typeof NotificationProvider>
 
 export const messagesApi = {
   'GET /notifications': {

@@ -16,7 +16,6 @@ export const UnitPayment = record({
   method: z.enum(['cash', 'online', 'cheque', 'remittance', 'other']),
   amount: money,
 })
-export type UnitPayment = z.output<typeof UnitPayment>
 
 const ofPurchase = ({ doc_type }: { doc_type: string }) => doc_type === 'purchase'
 const dealFigure = secret(money.nullable(), ofPurchase)
@@ -92,7 +91,6 @@ export type UnitMoney = z.output<typeof UnitMoney>
 
 /** The lines that this user may put on a device sheet, in the order in which they print. */
 export const DeviceSheetOptions = record({ fields: z.array(z.string()), default_fields: z.array(z.string()) })
-export type DeviceSheetOptions = z.output<typeof DeviceSheetOptions>
 
 export const unitPageApi = {
   'GET /devices/:id/money': { answer: UnitMoney },

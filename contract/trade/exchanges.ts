@@ -18,7 +18,6 @@ export const ExchangeRequest = z.object({
   /** Absent: cash. */
   payment: PaymentDetails.nullish(),
 })
-export type ExchangeRequest = z.input<typeof ExchangeRequest>
 
 export const SavedExchange = record({
   id: z.string(),

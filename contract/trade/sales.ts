@@ -41,7 +41,6 @@ export const SaleMiscLine = z.object({
   unit_price: rupeesAboveZero,
   accessory_id: id.nullish(),
 })
-export type SaleMiscLine = z.input<typeof SaleMiscLine>
 
 export const InstallmentTerms = z.object({
   months: z.number().refine((months) => installmentMonths.some((offered) => offered === months)),

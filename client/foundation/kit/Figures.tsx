@@ -25,11 +25,21 @@ interface Props {
 }
 
 /** It shrinks before it breaks: crores with paisa find room on a narrow phone. It takes the width that it is given. */
-export const FittingNumber = ({ className = '', children }: { className?: string; children: string }) => (
+export const FittingNumber = ({
+  className = '',
+  unit,
+  children,
+}: {
+  className?: string
+  /** What is counted, after the figure. */
+  unit?: string | undefined
+  children: string
+}) => (
   <span className={`@container block font-extrabold ${className}`}>
     <span className="number whitespace-nowrap" style={{ fontSize: `min(1em, ${160 / children.length}cqw)` }}>
       {children}
     </span>
+    {unit && <span className="text-base font-semibold"> {unit}</span>}
   </span>
 )
 

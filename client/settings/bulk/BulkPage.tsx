@@ -87,7 +87,14 @@ export function BulkPage() {
         <Columns>
           {kind && (
             <Column>
-              <Steps key={kind} {...{ kind, lang, options, upload }} onOptions={setOptions} />
+              <Steps
+                key={kind}
+                kind={kind}
+                lang={lang}
+                options={options}
+                upload={upload}
+                onOptions={setOptions}
+              />
               {!check && <ErrorNote error={error} />}
             </Column>
           )}

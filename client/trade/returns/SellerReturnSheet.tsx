@@ -73,7 +73,9 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     return (
       <CheckBeforeSaving
         onlyWhenPossible
-        {...{ preview, write, save }}
+        preview={preview}
+        write={write}
+        save={save}
         onStale={renew}
         onBack={() => setChecking(undefined)}
       />

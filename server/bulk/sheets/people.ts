@@ -1,6 +1,6 @@
-import type { z } from 'zod'
 import { OpeningBalanceRequest, type PartyKind, PartyRequest } from '../../../contract/parties.ts'
 import { listLong, sql } from '../../core/database/database.ts'
+import type { RequestTo } from '../../core/http/requests.ts'
 import { mapInTurns } from '../../core/turns.ts'
 import { addOpeningBalance } from '../../money/opening-balances.ts'
 import { addParty } from '../../parties/parties.ts'
@@ -149,7 +149,7 @@ export interface Person {
   phone: string | null
 }
 
-type NewPerson = z.output<typeof PartyRequest>
+type NewPerson = RequestTo<'POST /parties'>
 
 const keyOf = ({ name, phone }: Person) => `person ${phone ?? name}`
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { Link } from 'react-router'
 import { changePct } from '../../../../contract/reports/change.ts'
-import { HelpButton, Text, type Tone, tints } from '../../../foundation/kit/index.ts'
+import { FittingNumber, HelpButton, Text, type Tone, tints } from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
@@ -79,7 +79,7 @@ export function AuditHero({ value, tone = 'sell', children, testid, ...head }: F
       className={`relative min-w-0 space-y-1.5 rounded-card p-4 ${groundOf(tone)} ${head.to ? 'hover:shade' : ''}`}
     >
       <FigureHead {...head} size="md" tone="inherit" />
-      <Shrinking value={value} className="text-4xl" />
+      <FittingNumber className="text-4xl">{value}</FittingNumber>
       {children && <div className={cls('sm')}>{children}</div>}
     </div>
   )
@@ -123,7 +123,9 @@ export function AuditFigureTile({
           )
         }
       />
-      <Shrinking value={value} unit={unit} className={`text-2xl ${valueClass}`} />
+      <FittingNumber unit={unit} className={`text-2xl ${valueClass}`}>
+        {value}
+      </FittingNumber>
       {children && <div className={`text-muted ${cls('sm')}`}>{children}</div>}
     </div>
   )
@@ -156,16 +158,6 @@ function FigureHead({ label, help, icon, to, right, size, tone }: HeadProps) {
     </div>
   )
 }
-
-/** Crores find room on a narrow phone. */
-const Shrinking = ({ value, unit, className }: Pick<TileProps, 'value' | 'unit'> & { className: string }) => (
-  <div className={`@container font-extrabold ${className}`}>
-    <span className="number whitespace-nowrap" style={{ fontSize: `min(1em, ${160 / value.length}cqw)` }}>
-      {value}
-    </span>
-    {unit && <span className="text-base font-semibold"> {unit}</span>}
-  </div>
-)
 
 /** A card without a name, round a chart or a list, with its "?" at the top. */
 export const AuditPanel = ({
