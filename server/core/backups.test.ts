@@ -3,11 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { shopDay } from '../../contract/days.ts'
-import { buildApp } from '../app.ts'
-import { enterAsOwner, newPhone } from '../testing/shop.ts'
+import { closeTestApp, enterAsOwner, newPhone, openTestApp } from '../testing/shop.ts'
 import { backUp, listOutdated } from './backups.ts'
-import { openDatabase } from './database/open-database.ts'
-import { readEnvironment } from './environment.ts'
 import { openFileStore } from './files.ts'
 
 test.each([
@@ -32,9 +29,7 @@ afterEach(() => vi.useRealTimers())
 const phone = newPhone()
 
 async function openShop(name: string) {
-  const environment = readEnvironment({ DATA_DIR: join(folder, name), CHECK_ANSWERS: 'yes' })
-  const database = await openDatabase(environment)
-  const app = await buildApp(database, environment)
+  const { app, database, environment } = await openTestApp({ DATA_DIR: join(folder, name) })
   const till = await enterAsOwner(app, phone)
   return {
     ...till,
@@ -44,10 +39,6 @@ async function openShop(name: string) {
       const store = openFileStore(join(environment.DATA_DIR, 'files'))
       const path = await store.keepPicture(till.shop, Buffer.from('\xff\xd8\xff picture', 'latin1'))
       return join('files', till.shop, path)
-    },
-    async close() {
-      await app.close()
-      await database.close()
     },
   }
 }
@@ -78,7 +69,7 @@ test('a shop lives two nights, sells while its backup is made, and goes back to 
   await writeFile(join(backups, 'notes'), 'of the owner')
   expect(await shop.backUp()).toBe(true)
   expect((await readdir(backups)).sort()).toEqual([first, second, 'notes'])
-  await shop.close()
+  await closeTestApp()
   vi.useRealTimers()
 
   await rename(join(folder, 'data'), join(folder, 'data-old'))
@@ -91,7 +82,6 @@ test('a shop lives two nights, sells while its backup is made, and goes back to 
   expect((await restored.ask('/ledger/accounts'))[0].balance).toBe(count * 300)
   expect((await restored.ask('/shop-audit/reconcile?preset=all_time')).ok).toBe(true)
   await restored.sell('Cover')
-  await restored.close()
   for (const path of ['secret.key', picture])
     expect(await readFile(join(folder, 'data', path))).toEqual(await readFile(join(folder, 'data-old', path)))
 })
@@ -111,5 +101,5 @@ test('the owner reads on his home screen that no backup could be made, until the
   await mkdir(join(folder, 'usb'))
   expect(await shop.backUp(unplugged)).toBe(true)
   expect(await missing()).toBe(0)
-  await shop.close()
+  await closeTestApp()
 })

@@ -1,5 +1,4 @@
 import { once } from 'node:events'
-import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { SMTPServer } from 'smtp-server'
@@ -8,22 +7,14 @@ import type { NotificationMessage, NotificationSettings } from '../../contract/s
 import { buildApp } from '../app.ts'
 import { sql } from '../core/database/database.ts'
 import { readEnvironment } from '../core/environment.ts'
+import { startGateway } from '../testing/gateway.ts'
 import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
 import { knock, startShop, type TestShop, type TestUser, testApp } from '../testing/shop.ts'
 import { goTo } from '../testing/worked-example.ts'
 
-let texts: { phone: string; text: string }[]
 let mails: { to: string[]; from: string; letter: string }[]
-let isGatewayDown: boolean
-/** What comes is taken, but the line breaks before an answer. */
-let isLineBad: boolean
 
-const gateway = createServer(async (request, answer) => {
-  const sent = JSON.parse(await text(request))
-  if (!isGatewayDown) texts.push(sent)
-  if (isLineBad) answer.destroy()
-  else answer.writeHead(isGatewayDown ? 503 : 200).end()
-})
+const gateway = await startGateway()
 const mailServer = new SMTPServer({
   allowInsecureAuth: true,
   disabledCommands: ['STARTTLS'],
@@ -37,39 +28,30 @@ const mailServer = new SMTPServer({
       from: envelope.mailFrom ? envelope.mailFrom.address : '',
       letter,
     })
-    if (isLineBad) for (const { _socket } of mailServer.connections) _socket.destroy()
+    if (gateway.state === 'bad line') for (const { _socket } of mailServer.connections) _socket.destroy()
     else done()
   },
 })
 
-beforeAll(() =>
-  Promise.all([
-    once(gateway.listen(0, '127.0.0.1'), 'listening'),
-    once(mailServer.listen(0, '127.0.0.1'), 'listening'),
-  ]),
-)
-afterAll(() => {
-  gateway.close()
-  mailServer.close()
-})
+beforeAll(() => once(mailServer.listen(0, '127.0.0.1'), 'listening'))
+afterAll(() => mailServer.close())
 beforeEach(async () => {
-  texts = []
+  gateway.texts = []
+  gateway.state = 'well'
   mails = []
-  isGatewayDown = false
-  isLineBad = false
   await run(sql`delete from later_job`)
   await run(sql`delete from message_channel`)
 })
 
 const run = async (statement: ReturnType<typeof sql>) =>
   (await testApp()).database.transaction((tx) => tx.run(statement))
-const portOf = (server: { address(): unknown }) => (server.address() as AddressInfo).port
 
 /** A further server over the same database. */
 async function startServer({ isSetUp = true, mailPassword = 'p@ss:word' } = {}) {
+  const { port } = mailServer.server.address() as AddressInfo
   const services = {
-    MESSAGE_GATEWAY_URL: `http://127.0.0.1:${portOf(gateway)}/send`,
-    SMTP_URL: `smtp://post%40provider.example:${encodeURIComponent(mailPassword)}@127.0.0.1:${portOf(mailServer.server)}`,
+    MESSAGE_GATEWAY_URL: gateway.url,
+    SMTP_URL: `smtp://post%40provider.example:${encodeURIComponent(mailPassword)}@127.0.0.1:${port}`,
   }
   const { database, environment } = await testApp()
   const app = await buildApp(database, {
@@ -115,7 +97,7 @@ test('a sale and a payment reach owner and customer through the gateway and the 
 
   await server.runDue()
   await server.runDue()
-  const to = (phone: string) => texts.filter((sent) => sent.phone === phone).map((sent) => sent.text)
+  const to = (phone: string) => gateway.texts.filter((sent) => sent.phone === phone).map((sent) => sent.text)
   expect(to('923001112223')).toEqual([
     expect.stringMatching(
       `sale ${no}\n.*Galaxy A15.*\nTotal: Rs. 45,000\nOn udhaar: Rs. 5,000\nCustomer: Sana`,
@@ -179,7 +161,7 @@ test('what fails says so and is tried again, unless it was sent by hand or its b
     await sellTo(owner, '03210000002'),
     await sellTo(owner, '03210000003'),
   ]
-  isGatewayDown = true
+  gateway.state = 'gone'
   await server.runDue()
   const failed = await listOf(owner)
   expect(failed).toMatchObject(
@@ -192,10 +174,10 @@ test('what fails says so and is tried again, unless it was sent by hand or its b
   const byHand = failed.find(({ recipient, link }) => link && recipient === '03210000002')!
   await saved(owner.post(`/notifications/${byHand.id}/mark-sent`))
   await saved(owner.post(`/sales/${deleted!.id}/void`, { reason: 'A mistake' }))
-  isGatewayDown = false
+  gateway.state = 'well'
   await goTo('2025-03-03', '12:05')
   await server.runDue()
-  expect([texts.map(({ phone }) => phone), mails]).toEqual([['923210000001'], []])
+  expect([gateway.texts.map(({ phone }) => phone), mails]).toEqual([['923210000001'], []])
   // The e-mails of the two bills that are left.
   expect(await toldAtHome()).toBe(2)
 })
@@ -207,9 +189,9 @@ test('a server without services leaves the messages to the one that has them', a
   await wish(owner, { customer_on_sale_whatsapp: true })
   await sellTo(owner)
   await Promise.all([other.runDue(), another.runDue()])
-  expect([texts, await listOf(owner)]).toMatchObject([[], [{ status: 'queued', link: null }]])
+  expect([gateway.texts, await listOf(owner)]).toMatchObject([[], [{ status: 'queued', link: null }]])
   await server.runDue()
-  expect([texts.length, await listOf(owner)]).toMatchObject([1, [{ status: 'sent' }]])
+  expect([gateway.texts.length, await listOf(owner)]).toMatchObject([1, [{ status: 'sent' }]])
 })
 
 test('what left without an answer is not sent again by itself', async () => {
@@ -220,12 +202,12 @@ test('what left without an answer is not sent again by itself', async () => {
   await goTo('2025-03-03', '12:00')
   await wish(owner, { customer_on_sale_whatsapp: true, owner_on_sale_email: true })
   await sellTo(owner)
-  isLineBad = true
+  gateway.state = 'bad line'
   await server.runDue()
-  isLineBad = false
+  gateway.state = 'well'
   await goTo('2025-03-03', '14:00')
   await server.runDue()
-  expect([texts.length, mails.length]).toEqual([1, 1])
+  expect([gateway.texts.length, mails.length]).toEqual([1, 1])
   expect(await listOf(owner)).toMatchObject(
     Array(2).fill({ status: 'failed', error: expect.stringContaining('may have arrived') }),
   )
@@ -246,22 +228,22 @@ test('a bill waits a day for a gateway that is gone, a reminder comes anew the n
       await goTo(`2025-03-0${day}`, clock)
       await server.runDue()
     }
-    return texts.map(({ text }) => (text.includes('your bill') ? 'bill' : 'reminder'))
+    return gateway.texts.map(({ text }) => (text.includes('your bill') ? 'bill' : 'reminder'))
   }
-  isGatewayDown = true
+  gateway.state = 'gone'
   await sellTo(owner)
   expect(await at(1, '12:00', '12:01', '12:03', '12:07', '12:15', '12:31')).toEqual([])
-  isGatewayDown = false
+  gateway.state = 'well'
   expect(await at(1, '13:05')).toEqual(['bill'])
 
-  isGatewayDown = true
+  gateway.state = 'gone'
   await sellTo(owner, '03219999999')
   await at(1, '13:10')
   await at(4, '11:05')
   expect(await listOf(owner)).toContainEqual(
     expect.objectContaining({ status: 'failed', error: expect.stringContaining('not tried again') }),
   )
-  isGatewayDown = false
+  gateway.state = 'well'
   expect(await at(4, '20:00')).toEqual(['bill'])
   expect(await at(5, '11:05')).toEqual(['bill', 'reminder', 'reminder'])
 })
@@ -273,7 +255,10 @@ test('a message whose server stopped while sending it is not sent again', async 
   await sellTo(owner)
   await run(sql`update later_job set claim = gen_random_uuid()`)
   await server.runDue()
-  expect([texts, await listOf(owner)]).toMatchObject([[], [{ status: 'failed', link: expect.any(String) }]])
+  expect([gateway.texts, await listOf(owner)]).toMatchObject([
+    [],
+    [{ status: 'failed', link: expect.any(String) }],
+  ])
 })
 
 test('the night report goes once a day: with two servers, over a restart, at another hour, and not from the bin', async () => {
@@ -283,7 +268,7 @@ test('the night report goes once a day: with two servers, over a restart, at ano
   const daysReportedBy = async (day: string, clock: string) => {
     await goTo(day, clock)
     await Promise.all(servers.map((server) => server.runDue()))
-    return texts.map((sent) => sent.text.match(/hisaab of (\d\d)/)![1])
+    return gateway.texts.map((sent) => sent.text.match(/hisaab of (\d\d)/)![1])
   }
   await goTo('2025-03-03', '12:00')
   await wish(owner, { owner_daily_report_whatsapp: true })
@@ -297,7 +282,7 @@ test('the night report goes once a day: with two servers, over a restart, at ano
     'Cash in hand: Rs. 40,000',
     'To get: Rs. 5,000',
   ])
-    expect(texts[0]!.text).toContain(line)
+    expect(gateway.texts[0]!.text).toContain(line)
   expect(await listOf(await shop.hire('manager'))).toEqual([])
 
   // A server stopped before it could note that the job was done.
@@ -337,10 +322,10 @@ test('a khata that has sat for the days is reminded, and again after as many', a
   for (const day of [2, 3, 4, 4, 5, 6, 7]) {
     await goTo(`2025-03-0${day}`, '11:05')
     await Promise.all(servers.map((server) => server.runDue()))
-    sentUpTo.push(texts.length)
+    sentUpTo.push(gateway.texts.length)
   }
   expect(sentUpTo).toEqual([0, 0, 1, 1, 1, 1, 2])
-  expect(texts[0]).toEqual({ phone: '923214445556', text: expect.stringContaining('Rs. 5,000') })
+  expect(gateway.texts[0]).toEqual({ phone: '923214445556', text: expect.stringContaining('Rs. 5,000') })
 })
 
 test('what is due by a day is reminded by itself: one message a person and day, whatever he owes for', async () => {
@@ -359,11 +344,13 @@ test('what is due by a day is reminded by itself: one message a person and day, 
   })
   const told: string[] = []
   for (let day = 2; day <= 17; day++) {
-    texts = []
+    gateway.texts = []
     await goTo(`2025-03-${String(day).padStart(2, '0')}`, '11:05')
     await server.runDue()
     told.push(
-      ...texts.map(({ text }) => [day, ...text.matchAll(/that you took|due on|late|khata/g)].join(' ')),
+      ...gateway.texts.map(({ text }) =>
+        [day, ...text.matchAll(/that you took|due on|late|khata/g)].join(' '),
+      ),
     )
     if (day === 9) await saved(owner.post('/payments', { ...money, amount: 2_000 }))
     if (day === 12) await saved(owner.post(`/installments/${plan}/collect`, { amount: 10_000 }))
@@ -387,5 +374,5 @@ test("today's report goes at once to what is saved, and a second tap sends no co
   await wish(shop.owner, { owner_daily_report_email: true })
   const [first, second] = [await server.reportNow(shop), await server.reportNow(shop)]
   expect(first.body).toMatchObject({ channel: 'whatsapp', status: 'sent', link: null })
-  expect([second.body.id, texts.length, mails.length]).toEqual([first.body.id, 1, 1])
+  expect([second.body.id, gateway.texts.length, mails.length]).toEqual([first.body.id, 1, 1])
 })

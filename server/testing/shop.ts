@@ -1,16 +1,19 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PGlite } from '@electric-sql/pglite'
 import { createPgConfig } from '@electric-sql/pglite/node-postgres'
+import { NodeFS } from '@electric-sql/pglite/nodefs'
 import type { FastifyInstance } from 'fastify'
 import pg from 'pg'
 import { afterAll, inject } from 'vitest'
 import type { Role } from '../../contract/users/users.ts'
 import { buildApp } from '../app.ts'
-import { openPool, sql, type Transaction } from '../core/database/database.ts'
+import { type Database, openPool, sql, type Transaction } from '../core/database/database.ts'
 import { migrate } from '../core/database/migrations.ts'
+import { openDatabase } from '../core/database/open-database.ts'
 import { readEnvironment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { openBusiness, openShop } from '../users/businesses.ts'
@@ -53,29 +56,51 @@ export const testApp = () => {
   return running
 }
 
+/**
+ * The app on a data folder, as `npm start` opens it. It takes the place of the one before: the same people work on in it,
+ * also when the folder went back to a backup.
+ */
+export async function openTestApp(settings: { DATA_DIR: string } & Record<string, string>) {
+  await closeTestApp()
+  const files = join(settings.DATA_DIR, 'database')
+  // A first start takes ten times as long.
+  if (!process.env.TEST_DATABASE_URL && !existsSync(files)) {
+    await mkdir(settings.DATA_DIR, { recursive: true })
+    await (await copyFreshDatabase(new NodeFS(files))).close()
+  }
+  running = startOn(await openDatabase(settings), settings)
+  return running
+}
+
+export async function closeTestApp() {
+  await (await running)?.close()
+  running = undefined
+}
+afterAll(closeTestApp)
+
 async function start() {
   const { pool, close } = process.env.TEST_DATABASE_URL
     ? await emptySchema(process.env.TEST_DATABASE_URL)
     : await copyDatabase()
-  const database = openPool(pool, console.error)
+  const database = { ...openPool(pool, console.error), close }
   await migrate(database)
   const folder = await mkdtemp(join(tmpdir(), 'veltora-test-files-'))
-  const environment = readEnvironment({ DATA_DIR: folder, CHECK_ANSWERS: 'yes', TRUST_CLOCK: 'yes' })
-  const app = await buildApp(database, environment)
-  return {
-    app,
-    environment,
-    database,
-    async close() {
-      await app.close()
-      await close()
-      await rm(folder, { recursive: true, force: true })
-    },
-  }
+  const started = await startOn(database, { DATA_DIR: folder })
+  const remove = () => rm(folder, { recursive: true, force: true })
+  return { ...started, close: () => started.close().then(remove) }
 }
 
+async function startOn(database: Database, settings: Record<string, string>) {
+  const environment = readEnvironment({ ...settings, CHECK_ANSWERS: 'yes', TRUST_CLOCK: 'yes' })
+  const app = await buildApp(database, environment)
+  return { app, environment, database, close: () => app.close().then(() => database.close()) }
+}
+
+const copyFreshDatabase = async (fs?: NodeFS) =>
+  PGlite.create({ ...(fs && { fs }), loadDataDir: new Blob([await readFile(inject('freshDatabase'))]) })
+
 async function copyDatabase() {
-  const lite = await PGlite.create({ loadDataDir: new Blob([await readFile(inject('freshDatabase'))]) })
+  const lite = await copyFreshDatabase()
   const pool = new pg.Pool({ ...(createPgConfig(lite) as object), max: 1 })
   return { pool, close: () => pool.end().then(() => lite.close()) }
 }
@@ -114,17 +139,12 @@ async function emptySchema(connectionString: string) {
   }
 }
 
-afterAll(async () => {
-  await (await running)?.close()
-  running = undefined
-})
-
 let phones = 0
 export const newPhone = () =>
   `03${String(Date.now() % 1000).padStart(3, '0')}${String(++phones).padStart(6, '0')}`
 
 export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
-  const { app, database } = await testApp()
+  const { database } = await testApp()
   const { shop, token, user } = await database.transaction(async (tx) => {
     const opened = await openBusiness(tx, {
       shop_name: name,
@@ -140,7 +160,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
   })
   return {
     id: shop,
-    owner: talk(app, shop, user, token),
+    owner: talk(shop, user, token),
     openBranch: (shop_name = 'Bilal Mobiles Township') =>
       database.transaction(async (tx) => {
         const { business_id } = await tx.one<{ business_id: string }>(
@@ -148,7 +168,7 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
         )
         const id = await openShop(tx, business_id, { shop_name, city: 'Lahore', locale: 'en' })
         await tx.run(sql`insert into shop_member (shop_id, user_id) values (${id}, ${user})`)
-        return { id, owner: talk(app, id, user, token) }
+        return { id, owner: talk(id, user, token) }
       }),
     hire: (role) =>
       database.transaction(async (tx) => {
@@ -156,17 +176,17 @@ export async function startShop(name = 'Bilal Mobiles'): Promise<TestShop> {
           insert into app_user (business_id, name, phone, role, password_hash)
           select business_id, ${role}, ${newPhone()}, ${role}, 'none' from shop where id = ${shop} returning id`)
         await tx.run(sql`insert into shop_member (shop_id, user_id) values (${shop}, ${hired.id})`)
-        return talk(app, shop, hired.id, await enter(tx, hired.id))
+        return talk(shop, hired.id, await enter(tx, hired.id))
       }),
   }
 }
 
 /** One of the software provider's staff, signed in. He stands in no shop, unless a request names one. */
 export async function startProvider(): Promise<TestUser> {
-  const { app, database } = await testApp()
+  const { database } = await testApp()
   return database.transaction(async (tx) => {
     const id = await saveProvider(tx, { name: 'Support', phone: newPhone(), password_hash: 'none' })
-    return talk(app, '', id, await enter(tx, id))
+    return talk('', id, await enter(tx, id))
   })
 }
 
@@ -178,13 +198,14 @@ async function enter(tx: Transaction, user: string) {
   return answer.tokens.access_token
 }
 
-function talk(app: FastifyInstance, shop: string, id: string, token: string): TestUser {
+function talk(shop: string, id: string, token: string): TestUser {
   const ask = async (
     method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE',
     path: string,
     body: unknown,
     headers?: Headers,
   ) => {
+    const { app } = await testApp()
     const answer = await app.inject({
       method,
       url: `/api/v1${path}`,

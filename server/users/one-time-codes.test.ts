@@ -1,35 +1,18 @@
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { buildApp } from '../app.ts'
 import { readEnvironment } from '../core/environment.ts'
+import { startGateway } from '../testing/gateway.ts'
 import { knock, newPhone, testApp } from '../testing/shop.ts'
 
-/** A gateway that takes texts, and a server of ours that is set up to use it. */
-const texts: { phone: string; text: string; token: string | undefined }[] = []
-const gateway = createServer(async (request, answer) => {
-  const parts: Buffer[] = []
-  for await (const part of request) parts.push(part)
-  if (!isDown)
-    texts.push({ ...JSON.parse(Buffer.concat(parts).toString()), token: request.headers.authorization })
-  answer.writeHead(isDown ? 503 : 200).end()
-})
-let isDown = false
+/** A server of ours that is set up to send codes. */
+const gateway = await startGateway()
 let app: Awaited<ReturnType<typeof buildApp>>
 
 beforeAll(async () => {
-  await new Promise<void>((ready) => gateway.listen(0, '127.0.0.1', ready))
-  const { port } = gateway.address() as AddressInfo
-  const environment = {
-    MESSAGE_GATEWAY_URL: `http://127.0.0.1:${port}/send`,
-    MESSAGE_GATEWAY_TOKEN: 'for the gateway',
-  }
+  const environment = { MESSAGE_GATEWAY_URL: gateway.url, MESSAGE_GATEWAY_TOKEN: 'for the gateway' }
   app = await buildApp((await testApp()).database, readEnvironment(environment))
 })
-afterAll(async () => {
-  await app.close()
-  gateway.close()
-})
+afterAll(() => app.close())
 
 const shopFor = (phone: string) => ({
   shop_name: 'Saddar Mobiles',
@@ -39,7 +22,7 @@ const shopFor = (phone: string) => ({
   password: 'purana',
   locale: 'ur',
 })
-const lastCode = () => /\d{6}/.exec(texts.at(-1)?.text ?? '')?.[0] ?? ''
+const lastCode = () => /\d{6}/.exec(gateway.texts.at(-1)?.text ?? '')?.[0] ?? ''
 const otherThan = (code: string) => (code === '111111' ? '222222' : '111111')
 
 test('a server that sends codes opens a shop only for a confirmed number, and a forgotten password with a new code', async () => {
@@ -50,7 +33,10 @@ test('a server that sends codes opens a shop only for a confirmed number, and a 
 
   expect((await ask('/auth/signup', wanted)).code).toBe('otp_required')
   expect((await ask('/auth/otp/send', signup)).body).toEqual({ delivery: 'sent' })
-  expect(texts.at(-1)).toMatchObject({ phone: `92${phone.slice(1)}`, token: 'Bearer for the gateway' })
+  expect(gateway.texts.at(-1)).toMatchObject({
+    phone: `92${phone.slice(1)}`,
+    token: 'Bearer for the gateway',
+  })
   expect((await ask('/auth/otp/send', signup)).code).toBe('slow_down')
   expect((await ask('/auth/otp/verify', { ...signup, code: otherThan(lastCode()) })).code).toBe('code_wrong')
   const { otp_token } = (await ask('/auth/otp/verify', { ...signup, code: lastCode() })).body
@@ -63,12 +49,12 @@ test('a code that could not be sent is no attempt', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => logged.mockRestore())
   const signup = { phone: newPhone(), purpose: 'signup', lang: 'en' }
-  isDown = true
+  gateway.state = 'gone'
   const failed = [
     await knock('/auth/otp/send', signup, { app }),
     await knock('/auth/otp/send', signup, { app }),
   ]
-  isDown = false
+  gateway.state = 'well'
   expect(failed.map(({ code }) => code)).toEqual(['code_not_sent', 'code_not_sent'])
   expect((await knock('/auth/otp/send', signup, { app })).body).toEqual({ delivery: 'sent' })
 })

@@ -1,0 +1,118 @@
+import { mkdtemp, readFile, rename, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { backUp } from './core/backups.ts'
+import { sql } from './core/database/database.ts'
+import { checkBooks } from './testing/books.ts'
+import { startGateway } from './testing/gateway.ts'
+import { addParty, enterPhone, saved, sell, unitAt } from './testing/goods.ts'
+import { closeTestApp, formWith, openTestApp, startShop, testApp } from './testing/shop.ts'
+import { goTo } from './testing/worked-example.ts'
+
+const gateway = await startGateway()
+const folder = await mkdtemp(join(tmpdir(), 'veltora-night-'))
+const data = join(folder, 'data')
+afterAll(async () => {
+  await closeTestApp()
+  await rm(folder, { recursive: true })
+})
+
+async function openServer() {
+  const { database } = await openTestApp({ DATA_DIR: data, MESSAGE_GATEWAY_URL: gateway.url })
+  // A running server repeats every few minutes that it has a gateway.
+  await database.transaction((tx) => tx.run(sql`update message_channel set declared_at = 'infinity'`))
+}
+
+/** What the gateway takes at that moment, by a word or two of each message. */
+async function sentAt(day: string, clock: string) {
+  await goTo(day, clock)
+  gateway.texts = []
+  await (await testApp()).app.jobs.runDue()
+  const words = /hisaab of \S+|your bill|Sana|Ali|due on|that you took|your khata/g
+  return gateway.texts.map(({ text }) => text.match(words)!.join(', ')).sort()
+}
+
+test('a shop lives a night: its backup takes its place, who owes is reminded once, and a failing gateway sends nothing twice', {
+  timeout: 300_000,
+}, async () => {
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => said.mockRestore())
+  await openServer()
+  const { id, owner } = await startShop()
+  const phone = async () => [unitAt(await enterPhone(owner), 45_000)]
+  const customer = async (name: string) =>
+    (await addParty(owner, name, { phone: `0321000000${name.length}` })).id
+  const listFailed = () => saved<{ error: string }[]>(owner.get('/notifications?failed=true'))
+
+  // Years ahead: the timers of the database inside this process go wild when its clock goes back.
+  await goTo('2031-02-20', '12:00')
+  await sell(owner, { party_id: await customer('Ali'), devices: await phone(), paid: 40_000 })
+  await goTo('2031-03-03', '12:00')
+  const sana = await customer('Sana')
+  const installments = { months: 3, first_due: '2031-03-05' }
+  await sell(owner, { party_id: sana, devices: await phone(), paid: 15_000, installments })
+  const loan = {
+    party_id: sana,
+    direction: 'out',
+    amount: 10_000,
+    purpose: 'lending',
+    due_date: '2031-03-03',
+  }
+  await saved(owner.post('/payments', loan))
+  const picture = await formWith(Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), 'receipt.png')
+  const { path } = await saved<{ path: string }>(owner.post('/files', ...picture))
+  await saved(
+    owner.put('/notifications/settings', {
+      owner_whatsapp: '03001112223',
+      owner_daily_report_whatsapp: true,
+      customer_on_sale_whatsapp: true,
+      customer_reminder_whatsapp: true,
+    }),
+  )
+
+  // The gateway is gone when the last bill of the day is made.
+  gateway.state = 'gone'
+  await sell(owner, { party_id: await customer('Bilal'), devices: await phone(), paid: 45_000 })
+  expect(await sentAt('2031-03-03', '21:31')).toEqual([])
+  expect(await listFailed()).toHaveLength(2)
+
+  await goTo('2031-03-04', '04:05')
+  const { database, environment } = await testApp()
+  expect(await backUp(database, environment)).toBe(true)
+  await closeTestApp()
+  await rename(data, join(folder, 'data-before'))
+  await rename(join(folder, 'data-backups/2031-03-04'), data)
+  await openServer()
+  await checkBooks(id)
+  expect((await owner.get('/reports/dashboard')).body).toMatchObject({
+    failed_messages: 2,
+    missing_backups: 0,
+  })
+  expect((await owner.get(`/files/${path}`)).headers['content-type']).toBe('image/png')
+  expect(await readFile(join(data, 'secret.key'))).toEqual(
+    await readFile(join(folder, 'data-before/secret.key')),
+  )
+
+  gateway.state = 'well'
+  expect(await sentAt('2031-03-04', '08:00')).toEqual(['hisaab of 03-03-2031', 'your bill'])
+  expect(await listFailed()).toEqual([])
+
+  // It takes the reminders, and never says so.
+  gateway.state = 'slow'
+  const reminders = ['Ali, your khata', 'Sana, due on, that you took']
+  expect(await sentAt('2031-03-04', '11:01')).toEqual(reminders)
+  const unclear = { error: expect.stringContaining('may have arrived') }
+  expect(await listFailed()).toEqual([expect.objectContaining(unclear), expect.objectContaining(unclear)])
+
+  gateway.state = 'well'
+  const { database: restored } = await testApp()
+  // A server stopped before it could note that the day's reminders are written.
+  await restored.transaction((tx) =>
+    tx.run(sql`update later_job set due_at = now() where kind = 'khata_reminders' and key = '2031-03-04'`),
+  )
+  expect(await sentAt('2031-03-04', '12:30')).toEqual([])
+  expect(await sentAt('2031-03-04', '21:31')).toEqual(['hisaab of 04-03-2031'])
+  expect(await sentAt('2031-03-05', '11:01')).toEqual([])
+  await checkBooks(id)
+})

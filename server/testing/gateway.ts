@@ -1,0 +1,45 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { json } from 'node:stream/consumers'
+import { afterAll, vi } from 'vitest'
+
+interface Text {
+  phone: string
+  text: string
+  token: string | undefined
+}
+
+/**
+ * Stands in for the gateway that a provider has set up, until the file's tests are over. While it is `slow` it takes a text
+ * and never answers, on a `bad line` the connection breaks before it can.
+ */
+export async function startGateway() {
+  const gateway = { state: 'well' as 'well' | 'gone' | 'slow' | 'bad line', texts: [] as Text[], url: '' }
+  const server = createServer(async (request, answer) => {
+    const sent = (await json(request)) as Text
+    if (gateway.state !== 'gone') gateway.texts.push({ ...sent, token: request.headers.authorization })
+    if (gateway.state === 'slow') losePatience()
+    else if (gateway.state === 'bad line') answer.destroy()
+    else answer.writeHead(gateway.state === 'gone' ? 503 : 200).end()
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  gateway.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/send`
+
+  // Whoever waits for a slow one gives up as after his ten seconds, but at once.
+  const waiting = new Set<AbortController>()
+  const losePatience = () => {
+    for (const patience of waiting) patience.abort()
+    waiting.clear()
+  }
+  const timeout = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
+    const patience = new AbortController()
+    waiting.add(patience)
+    return patience.signal
+  })
+  afterAll(() => {
+    timeout.mockRestore()
+    server.close()
+  })
+  return gateway
+}
