@@ -29,6 +29,8 @@ async function connect(connectionString: string) {
     // A request that waits longer than this, for a row that another one holds or for a connection, is told so.
     lock_timeout: 10_000,
     connectionTimeoutMillis: 10_000,
+    // A server that hangs or lost its network in mid-work would hold up the shop for as long, on all other servers.
+    idle_in_transaction_session_timeout: 15_000,
   })
   await pool.query('select 1').catch((error) => {
     const { host } = new URL(connectionString)
