@@ -7,7 +7,7 @@ import { luhnValid } from '../../contract/stock/values.ts'
 import type { Purchase, PurchaseRequest } from '../../contract/trade/purchases.ts'
 import type { SaleRequest, SavedSale } from '../../contract/trade/sales.ts'
 import { sql } from '../core/database/database.ts'
-import { type TestUser, testApp } from './shop.ts'
+import { startShop, type TestUser, testApp } from './shop.ts'
 
 /* Goods for tests, through the real routes. A test names only what matters to its rule; a refusal fails it. */
 
@@ -79,6 +79,18 @@ export const enterItem = (user: TestUser, more: Partial<NewItemRequest> = {}) =>
       ...more,
     }),
   )
+
+/** A shop before its first bill, with a customer, a phone and ten cables. */
+export async function startStockedShop() {
+  const shop = await startShop()
+  const { owner } = shop
+  return {
+    ...shop,
+    ali: await addParty(owner),
+    phone: await enterPhone(owner),
+    cable: await enterItem(owner),
+  }
+}
 
 /** From a new dealer and on udhaar, unless it says otherwise. */
 export const buy = async (user: TestUser, purchase: Partial<PurchaseRequest>) =>

@@ -13,6 +13,7 @@ import {
   readLedger,
   saved,
   sell,
+  startStockedShop,
   unitAt,
 } from '../testing/goods.ts'
 import { startShop, testApp } from '../testing/shop.ts'
@@ -57,8 +58,7 @@ test.each([
 )
 
 test('pieces that were kept for a customer are his again when his bill is deleted, and an edit takes only what it sells', async () => {
-  const { id, owner } = await startShop()
-  const [cable, ali] = [await enterItem(owner), await addParty(owner)]
+  const { id, owner, ali, cable } = await startStockedShop()
   await saved(owner.post(`/accessories/${cable.id}/reserve`, { party_id: ali.id, qty: 4 }))
   const free = async () =>
     /\b(\d+)\b/.exec(
@@ -95,8 +95,7 @@ test('two bills that each took the same pieces, with an undone return between th
 })
 
 test('the bill of a phone sold from amanat can be edited', async () => {
-  const { id, owner } = await startShop()
-  const [phone, ali] = [await enterPhone(owner), await addParty(owner)]
+  const { id, owner, ali, phone } = await startStockedShop()
   const loan = await saved<{ id: string }>(owner.post('/loans', { device_id: phone.id, party_id: ali.id }))
   const { invoice_id } = await saved<{ invoice_id: string }>(
     owner.post(`/loans/${loan.id}/sell`, { price: 45_000, paid: 0 }),
@@ -171,8 +170,7 @@ test('what was paid is corrected beside a seller’s refund, and the rest is owe
 test.each(['khata', 'paid'])(
   'an exchange whose trade-in was corrected (%s) is deleted without a trace',
   async (mode) => {
-    const { id, owner } = await startShop()
-    const [phone, ali] = [await enterPhone(owner), await addParty(owner)]
+    const { id, owner, ali, phone } = await startStockedShop()
     const before = await readLedger(id)
     const exchange = await saved<{ id: string }>(
       owner.post('/exchanges', {

@@ -12,6 +12,7 @@ import {
   readLedger,
   saved,
   sell,
+  startStockedShop,
   unitAt,
 } from '../../testing/goods.ts'
 import { startShop, type TestShop } from '../../testing/shop.ts'
@@ -60,10 +61,10 @@ test.each<[rule: string, bill: Partial<SaleRequest>, terms: Partial<SaleReturnRe
 ])(
   'a sale whose return %s can be edited, and edited back is as it was in every figure',
   async (_, bill, terms, paid) => {
-    const shop = await startShop()
-    const { owner } = shop
-    const [first, second, cable] = [await enterPhone(owner), await enterPhone(owner), await enterItem(owner)]
-    const rest = { ...bill, party_id: (await addParty(owner)).id, misc: [piecesOf(cable, 2, 300)] }
+    const shop = await startStockedShop()
+    const { owner, ali, phone: first, cable } = shop
+    const second = await enterPhone(owner)
+    const rest = { ...bill, party_id: ali.id, misc: [piecesOf(cable, 2, 300)] }
     const sale = await sell(owner, { ...rest, devices: [unitAt(first, 45_000), unitAt(second, 60_000)] })
     const [returned] = sale.lines
     const back = { invoice_id: sale.id, line_ids: [returned!.id], ...terms }

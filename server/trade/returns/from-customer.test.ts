@@ -5,15 +5,14 @@ import type { SaleReturnRequest, SavedReturn } from '../../../contract/trade/ret
 import type { Sale, SaleRequest } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
 import {
-  addParty,
   buy,
-  enterItem,
   enterPhone,
   phoneLine,
   piecesOf,
   readLedger,
   saved,
   sell,
+  startStockedShop,
   unitAt,
 } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
@@ -21,9 +20,8 @@ import { readTradeState } from '../../testing/trade-state.ts'
 
 /** Ali has bought a phone for 48,000 and two cables for 600, and paid for them. */
 async function startWithSale(more: Partial<SaleRequest> = {}) {
-  const shop = await startShop()
-  const { owner } = shop
-  const [ali, phone, cable] = [await addParty(owner), await enterPhone(owner), await enterItem(owner)]
+  const shop = await startStockedShop()
+  const { owner, ali, phone, cable } = shop
   const line = {
     ...unitAt(phone, 48_000),
     warranty_days: 7,

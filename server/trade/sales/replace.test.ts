@@ -2,24 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { checkBooks } from '../../testing/books.ts'
-import {
-  addParty,
-  aSale,
-  enterItem,
-  enterPhone,
-  piecesOf,
-  readLedger,
-  saved,
-  sell,
-  unitAt,
-} from '../../testing/goods.ts'
+import { aSale, piecesOf, readLedger, saved, sell, startStockedShop, unitAt } from '../../testing/goods.ts'
 import { startShop } from '../../testing/shop.ts'
 
 /** A phone and all ten cables, 8,000 of it on udhaar. */
 async function startWithSale() {
-  const shop = await startShop()
-  const { owner } = shop
-  const [phone, cable, ali] = [await enterPhone(owner), await enterItem(owner), await addParty(owner)]
+  const shop = await startStockedShop()
+  const { owner, ali, phone, cable } = shop
   const goods = { party_id: ali.id, devices: [unitAt(phone, 45_000)], misc: [piecesOf(cable, 10, 300)] }
   const sale = await sell(owner, { ...goods, paid: 40_000 })
   const edit = { ...aSale({ ...goods, discount: 1_000 }), paid: 42_000, reason: 'A discount was forgotten' }

@@ -14,6 +14,7 @@ import {
   readLedger,
   saved,
   sell,
+  startStockedShop,
   unitAt,
 } from '../../testing/goods.ts'
 import { startProvider, startShop, testApp } from '../../testing/shop.ts'
@@ -93,10 +94,8 @@ test('a sale moves stock, money and khata, and deleting it leaves all as before'
 })
 
 test('what can never be a sale is refused and changes nothing', async () => {
-  const { id, owner } = await startShop()
-  const party_id = (await addParty(owner)).id
-  const phone = await enterPhone(owner)
-  const cable = await enterItem(owner)
+  const { id, owner, ali, phone, cable } = await startStockedShop()
+  const party_id = ali.id
   const locked = await enterPhone(owner, { condition: 'used', lock_checks: { frp: 'not_cleared' } })
   const [unchecked] = (await buy(owner, { devices: [await phoneLine(100, { condition: 'used' })] })).lines
   const foreign = await enterPhone((await startShop()).owner)
@@ -235,11 +234,8 @@ test('a salesman who tries prices is not told by which goods he is refused, and 
 })
 
 test('a flagged phone leaves only with the owner and a reason, and what is reserved only with its customer', async () => {
-  const { id, owner, hire } = await startShop()
+  const { id, owner, hire, ali, phone, cable } = await startStockedShop()
   const { database } = await testApp()
-  const ali = await addParty(owner)
-  const phone = await enterPhone(owner)
-  const cable = await enterItem(owner)
   await database.transaction(async (tx) => {
     await tx.run(
       sql`update device set verification_status = 'flagged', reserved_party_id = ${ali.id} where id = ${phone.id}`,
