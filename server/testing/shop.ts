@@ -8,7 +8,7 @@ import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 import type { FastifyInstance } from 'fastify'
 import pg from 'pg'
-import { afterAll, inject } from 'vitest'
+import { afterAll, inject, onTestFinished } from 'vitest'
 import type { Role } from '../../contract/users/users.ts'
 import { buildApp } from '../app.ts'
 import { type Database, openPool, sql, type Transaction } from '../core/database/database.ts'
@@ -114,6 +114,20 @@ class PoolOnTheTestsClock extends pg.Pool {
     await client.query(`set test.ahead = '${Math.abs(ahead) < 1000 ? 0 : ahead} ms'`).catch(() => {})
     return client
   }
+}
+
+/** For servers that a test starts itself: a DATABASE_URL that leads to an empty part of TEST_DATABASE_URL. */
+export async function emptyDatabaseUrl() {
+  const url = process.env.TEST_DATABASE_URL
+  const schema = `own_${randomUUID().replaceAll('-', '')}`
+  const admin = new pg.Client(url)
+  await admin.connect()
+  await admin.query(`create schema ${schema}`)
+  onTestFinished(async () => {
+    await admin.query(`drop schema ${schema} cascade`)
+    await admin.end()
+  })
+  return `${url}?options=${encodeURIComponent(`-c search_path=${schema},public`)}`
 }
 
 async function emptySchema(connectionString: string) {

@@ -1,25 +1,19 @@
-import { randomUUID } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { buildApp } from '../../app.ts'
-import { enterAsOwner, newPhone, testApp } from '../../testing/shop.ts'
+import { emptyDatabaseUrl, enterAsOwner, newPhone } from '../../testing/shop.ts'
 import { type Environment, readEnvironment } from '../environment.ts'
 import { sql } from './database.ts'
 import { copyRows } from './move.ts'
 import { openDatabase } from './open-database.ts'
 
-const server = process.env.TEST_DATABASE_URL
-
-test.runIf(server)(
+test.runIf(process.env.TEST_DATABASE_URL)(
   'a shop moves to a PostgreSQL server with every row, and goes on there',
   { timeout: 300_000 },
   async () => {
     const DATA_DIR = await mkdtemp(join(tmpdir(), 'veltora-move-'))
-    const schema = `move_${randomUUID().replaceAll('-', '')}`
-    const { database } = await testApp()
-    await database.transaction((tx) => tx.script(`create schema ${schema}`))
     const phone = newPhone()
     const open = async (environment: Environment) => {
       const opened = await openDatabase(environment)
@@ -47,8 +41,7 @@ test.runIf(server)(
     await old.ask('/sales', { devices: [], misc, party_id: id, paid: 400 })
     const before = await readShop(old)
 
-    const DATABASE_URL = `${server}?options=${encodeURIComponent(`-c search_path=${schema},public`)}`
-    const environment = readEnvironment({ DATA_DIR, DATABASE_URL })
+    const environment = readEnvironment({ DATA_DIR, DATABASE_URL: await emptyDatabaseUrl() })
     const target = await openDatabase(environment)
     await copyRows(old.database, target)
     await target.close()
@@ -67,7 +60,6 @@ test.runIf(server)(
     await expect(moved.database.transaction((tx) => tx.run(sql`delete from journal_line`))).rejects.toThrow()
     await moved.app.close()
     await moved.database.close()
-    await database.transaction((tx) => tx.script(`drop schema ${schema} cascade`))
     await rm(DATA_DIR, { recursive: true })
   },
 )
