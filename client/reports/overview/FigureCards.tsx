@@ -15,10 +15,10 @@ const beforeExpenses = {
 }
 const afterExpenses = { en: 'after expenses', roman: 'kharche nikaal kar', ur: 'خرچے نکال کر' }
 
-const forPhones = {
-  en: 'and {{n}} in exchanged phones',
-  roman: 'aur {{n}} ke phone exchange mein',
-  ur: 'اور {{n}} کے فون ایکسچینج میں',
+const inGoods = {
+  en: 'and {{n}} in exchanged goods',
+  roman: 'aur {{n}} ka maal exchange mein',
+  ur: 'اور {{n}} کا مال ایکسچینج میں',
 }
 
 /** What was traded in the period, and in its month. */
@@ -38,7 +38,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       label="ov.paidNow"
       value={wholeMoney(bills.paid)}
       tone="ok"
-      note={bills.exchanged ? fill(pick(forPhones), { n: whole(bills.exchanged) }) : undefined}
+      note={bills.exchanged ? fill(pick(inGoods), { n: whole(bills.exchanged) }) : undefined}
     />
   )
   const returned = ({

@@ -62,7 +62,7 @@ export function ReturnsReportView({ path, queryKey }: Props) {
           <Groups
             title="ret.why"
             groups={by_reason.map((group) => {
-              const ofUnits = rows.some((row) => row.reason_code === group.key && hasUnits(row))
+              const ofUnits = rows.every((row) => row.reason_code !== group.key || hasUnits(row))
               return { ...group, text: reasonText(group.key, ofUnits) }
             })}
           />
