@@ -116,7 +116,7 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
       />
       <div className="mb-3">
         <StockKindChips
-          value="items"
+          value={category === 'part' || category === 'other' ? category : 'items'}
           onChange={(category) => navigate(`/stock${queryString({ category })}`)}
         />
       </div>

@@ -132,7 +132,7 @@ export function ItemPicker({ mode, pastZero = false, onPick }: Props) {
                 sub={
                   <Facts>
                     {itemFacts(item, pick)}
-                    <b className={isOut ? 'text-payable' : 'text-ink'}>{stock}</b>
+                    <b className={`whitespace-nowrap ${isOut ? 'text-payable' : 'text-ink'}`}>{stock}</b>
                   </Facts>
                 }
                 right={<MoneyAmount value={item.price} tone={isOut ? 'muted' : 'ink'} />}

@@ -39,7 +39,7 @@ export function ActionTile({ tone, icon, title, say, help, onClick, testid }: Pr
   const Arrow = ur ? ArrowLeft : ArrowRight
   const { tile, mark, say: sayTone } = tones[tone]
   return (
-    <div className={`relative rounded-card transition has-[>button:active]:scale-[0.985] ${tile}`}>
+    <div className={`@container relative rounded-card transition has-[>button:active]:scale-[0.985] ${tile}`}>
       <button
         type="button"
         data-testid={testid}
@@ -51,7 +51,7 @@ export function ActionTile({ tone, icon, title, say, help, onClick, testid }: Pr
           <Text text={title} size="lg" bold tone="inherit" />
           <SayLine k={say} className={sayTone} />
         </span>
-        <span className={`grid size-8 shrink-0 place-items-center rounded-full ${mark}`}>
+        <span className={`grid size-8 shrink-0 place-items-center rounded-full @max-[16rem]:hidden ${mark}`}>
           <Arrow size={18} />
         </span>
       </button>

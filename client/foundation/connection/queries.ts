@@ -89,9 +89,18 @@ export function useInvalidateShop() {
   return useCallback((...names: string[]) => invalidateShop(cache, shop, names), [cache, shop])
 }
 
-async function invalidateShop(cache: QueryClient, shop: string, names: string[]) {
+/** The same after a record was deleted. Its own page is still open then: what that shows is not asked for once more. */
+export function useInvalidateWithout() {
+  const cache = useQueryClient()
+  const shop = useSession(shopKey)
+  return useCallback((id: string) => invalidateShop(cache, shop, [], id), [cache, shop])
+}
+
+async function invalidateShop(cache: QueryClient, shop: string, names: string[], gone?: string) {
   const keys = names.length ? names.map((name) => [shop, name]) : [[shop]]
-  const refreshed = Promise.all(keys.map((queryKey) => cache.invalidateQueries({ queryKey })))
+  const predicate = ({ queryKey }: { queryKey: readonly unknown[] }) => !gone || !queryKey.includes(gone)
+  if (gone) void cache.invalidateQueries({ queryKey: [shop], refetchType: 'none' })
+  const refreshed = Promise.all(keys.map((queryKey) => cache.invalidateQueries({ queryKey, predicate })))
   if (!useOutbox.getState().online) return
   // What was saved is saved: a connection that breaks or crawls now must not leave the user before a form that seems to
   // hang. The lists follow when they come.

@@ -3,7 +3,7 @@ import { useRef } from 'react'
 import type { AnswerAt, BodyAt, KnownPath, Method } from '../../../contract/paths.ts'
 import { newUuid } from './keys.ts'
 import { type NewOutboxItem, type OutboxKind, useOutbox } from './outbox.ts'
-import { useInvalidateShop } from './queries.ts'
+import { useInvalidateShop, useInvalidateWithout } from './queries.ts'
 import { ApiError, patience, sendRequest } from './requests.ts'
 import { useSession } from './session.ts'
 
@@ -57,6 +57,7 @@ export function useShopMutation<Variables, Answer>(
 ): UseMutationResult<Answer | QueuedWrite, Error, Variables> {
   const { queue } = options
   const refresh = useInvalidateShop()
+  const refreshWithout = useInvalidateWithout()
   // A write without an answer may have been booked. Pressing Save again with the same content sends the same key.
   const openKeys = useRef(new Map<string, string>())
 
@@ -94,7 +95,8 @@ export function useShopMutation<Variables, Answer>(
       openKeys.current.clear()
       return answer
     },
-    onSuccess: () => refresh(),
+    onSuccess: (_, variables) =>
+      method === 'DELETE' ? refreshWithout(path(variables).split('/').at(-1)!) : refresh(),
   })
 }
 

@@ -81,7 +81,8 @@ function Sheet({ onClose, title, children }: Omit<Props, 'open'>) {
         onInputCapture={noteInput}
         onChangeCapture={noteInput}
         onClickCapture={noteClick}
-        className="relative flex max-h-[92dvh] w-full max-w-md flex-col rounded-t-sheet bg-surface text-ink shadow-sheet ring-1 ring-line outline-none transition-transform duration-200 ease-out starting:translate-y-1/3"
+        // With a search it has its full height from the start, or the field would sink away from the thumb with each letter.
+        className="relative flex max-h-[92dvh] has-[.stays-on-top]:h-full w-full max-w-md flex-col rounded-t-sheet bg-surface text-ink shadow-sheet ring-1 ring-line outline-none transition-transform duration-200 ease-out starting:translate-y-1/3"
       >
         <div className="flex items-center gap-3 px-5 pt-4 pb-2">
           <h2 id={titleId} className="min-w-0 flex-1">

@@ -42,7 +42,8 @@ export function LabelledInput({
   const inputId = id ?? `in-${(resolveText(label).en ?? '').replace(/\W+/g, '-').toLowerCase()}`
   const { ur, dir } = useUiLanguage()
   const isWords = ur && input.dir === 'auto'
-  const hasUrdu = isWords && /[\u0600-\u06ff]/.test(String(input.value || input.placeholder))
+  const isUrdu = (text: unknown) => /[\u0600-\u06ff]/.test(String(text))
+  const hasUrdu = isWords && isUrdu(input.value || input.placeholder)
   const { message, onInvalid } = useFieldMessage(input.value)
   const wrong = error || message
   const box = fieldBox(Boolean(wrong))
@@ -56,6 +57,8 @@ export function LabelledInput({
       {...input}
       // Nothing typed yet has no direction of its own.
       {...(isWords && !input.value && { dir })}
+      // In a field for figures an Urdu hint keeps its own direction: "15 digits" would stand at its end.
+      {...(!isWords && isUrdu(input.placeholder) && { placeholder: `\u2067${input.placeholder}\u2069` })}
       id={inputId}
       // By its own id as well: a sheet may show a field of the same name as the page beneath.
       aria-labelledby={`${own}label`}

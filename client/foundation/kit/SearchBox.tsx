@@ -1,5 +1,6 @@
 import { Search, X } from 'lucide-react'
 import type { HelpTerm } from '../../help/terms.ts'
+import { isWideScreen } from '../look/wideScreen.ts'
 import { ScanButton } from '../scan/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
@@ -36,9 +37,13 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help, on
           value={value}
           placeholder={pick(placeholder)}
           aria-label={pick(placeholder)}
-          onChange={(event) => onChange(event.target.value)}
+          onChange={({ target }) => {
+            // What it finds would stand behind the phone's keyboard.
+            if (!value && !isWideScreen()) target.scrollIntoView?.({ block: 'start' })
+            onChange(target.value)
+          }}
           onKeyDown={onTake && onEnter(onTake)}
-          className={`min-h-12 w-full rounded-control border border-edge bg-surface ps-12 text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-3'} ${cls('lg')}`}
+          className={`min-h-12 w-full scroll-mt-[calc(var(--bar)+0.75rem)]! rounded-control border border-edge bg-surface ps-12 text-ink outline-none transition-colors placeholder:text-muted focus:border-emerald-deep focus:ring-2 focus:ring-emerald/25 ${value ? 'pe-12' : 'pe-3'} ${cls('lg')}`}
         />
         {value && (
           <button

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 
 /** The breakpoint `wide` of theme.css. */
-const isWideScreen = () => window.innerWidth >= 1024
+export const isWideScreen = () => window.innerWidth >= 1024
 
 function subscribe(tell: () => void) {
   window.addEventListener('resize', tell)

@@ -36,7 +36,7 @@ export function CameraScanView({ onImei, onPhoto, exclude }: Props) {
 
   return (
     <div className="flex flex-col gap-4">
-      <div className="relative aspect-4/3 overflow-hidden rounded-card bg-black">
+      <div hidden={failed} className="relative aspect-4/3 overflow-hidden rounded-card bg-black">
         <video ref={video} muted playsInline className="size-full object-cover" />
         <div className="absolute inset-x-6 top-1/2 h-0.5 -translate-y-1/2 rounded-full bg-payable" />
       </div>

@@ -6,11 +6,19 @@ import { DeviceRow } from './DeviceRow.tsx'
 
 const mostShown = 10
 
+interface Props {
+  q: string
+  /** What the list holds itself. */
+  not: 'units' | 'items'
+  /** It found something too. */
+  isAfterList?: boolean
+}
+
 /**
- * In the place of a list in which nothing has the typed name: the people and the other goods that have it. The home screen
- * has one search for all of them.
+ * The people and the other goods that have the typed name, after a list or in its place: the home screen has one search for
+ * all of them, and who looks for Rana must not end at a phone that was bought from one.
  */
-export function FoundElsewhere({ q, not }: { q: string; not: 'units' | 'items' }) {
+export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
   const navigate = useNavigate()
   const query = queryString({ q, limit: mostShown })
   const search = { search: true }
@@ -25,7 +33,9 @@ export function FoundElsewhere({ q, not }: { q: string; not: 'units' | 'items' }
     useHasGoods('accessories') && not === 'units' ? `/api/v1/accessories${queryString({ q })}` : null,
     search,
   )
-  if (!people.length && !units.length && !items.length) return <EmptyNote text="common.nothingFound" />
+  if (!people.length && !units.length && !items.length) {
+    return isAfterList ? null : <EmptyNote text="common.nothingFound" />
+  }
   return (
     <div data-testid="found-elsewhere" className="space-y-4">
       {people.length > 0 && (

@@ -98,7 +98,12 @@ function Stock({ route }: { route: URLSearchParams }) {
         <EmptyNote text="stock.noDevices" way={jobTo('addStock')} />
       )
     }
-    return <StockUnits view={view} rows={rows} by={by} onSort={setBy} {...controls} />
+    return (
+      <>
+        <StockUnits view={view} rows={rows} by={by} onSort={setBy} {...controls} />
+        {question.q && !picked && <FoundElsewhere q={question.q} not="units" isAfterList />}
+      </>
+    )
   }
 
   return (

@@ -37,7 +37,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
   return (
     <div
       data-testid="status-cards"
-      className="sideways flex gap-2 *:basis-32 wide:flex-wrap wide:*:grow wide:*:basis-20 wide:*:*:px-2"
+      className="sideways flex gap-2 *:basis-32 wide:flex-wrap wide:*:grow wide:*:basis-20 wide:[&>div>*]:px-1.5"
     >
       {card(
         'sellable',

@@ -77,7 +77,8 @@ export function SaleSums({ sale }: { sale: Sale }) {
   const amount = (value: number) => <MoneyAmount value={value} tone="ink" size="sm" />
   return (
     <div data-testid="sale-sums" className="card px-4 py-2">
-      <KeyValueRow k="common.total" help="sale.subtotal" v={amount(sale.subtotal)} />
+      {/* With nothing between the two it would be the same sum twice. */}
+      {discount + tax > 0 && <KeyValueRow k="common.total" help="sale.subtotal" v={amount(sale.subtotal)} />}
       {discount > 0 && <KeyValueRow k="common.discount" help="common.discount" v={amount(-discount)} />}
       {tax > 0 && isOnTop && <KeyValueRow k="settings.tax" help="common.tax" v={amount(tax)} />}
       <KeyValueRow

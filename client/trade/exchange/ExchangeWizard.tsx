@@ -150,15 +150,16 @@ function ExchangeDone({ exchange, onAnother }: { exchange: SavedExchange; onAnot
     >
       <BalanceAfter balance={exchange.new_balance} format={formatMoney} />
       <PrintBill id={invoice_id} no={invoice_no} autoFocus />
-      <div className="grid grid-cols-2 gap-2">
-        <Button variant="ghost" size="md" text="exchange.another" onClick={onAnother} />
+      <BottomBar>
+        <Button full variant="ghost" size="md" text="exchange.another" onClick={onAnother} />
         <Button
+          full
           variant="secondary"
           size="md"
           text="exchange.viewBill"
           onClick={() => navigate(`/sales/${invoice_id}`)}
         />
-      </div>
+      </BottomBar>
     </DonePanel>
   )
 }

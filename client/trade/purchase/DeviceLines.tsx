@@ -83,6 +83,7 @@ function Line({
   return (
     <ListRow
       whole
+      across
       title={deviceTitle(line)}
       sub={
         <span dir={dir} className="flex flex-wrap items-center gap-1.5">

@@ -1,7 +1,7 @@
 import { useNavigate } from 'react-router'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
-import { Button, balanceTone, DonePanel, Figure } from '../../foundation/kit/index.ts'
+import { BottomBar, Button, balanceTone, DonePanel, Figure } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PrintBill } from '../bills/PrintBill.tsx'
 import { less } from './figures.ts'
@@ -31,15 +31,16 @@ export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () =
         <Figure main tone="gold" label="sale.change" value={formatMoney(change)} testid="change-back" />
       )}
       <PrintBill id={sale.id} no={sale.no} autoFocus />
-      <div className="grid grid-cols-2 gap-2">
-        <Button type="button" variant="ghost" text="counter.newSale" onClick={onAnother} />
+      <BottomBar>
+        <Button type="button" full variant="ghost" text="counter.newSale" onClick={onAnother} />
         <Button
           type="button"
+          full
           variant="secondary"
           text="sale.viewSale"
           onClick={() => navigate(`/sales/${sale.id}`)}
         />
-      </div>
+      </BottomBar>
     </DonePanel>
   )
 }

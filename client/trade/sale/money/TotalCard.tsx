@@ -1,34 +1,37 @@
 import { formatMoney, formatNumber } from '../../../foundation/format/index.ts'
-import { HelpButton, KeyValueRow, Text } from '../../../foundation/kit/index.ts'
+import { HelpButton, Text } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { MoneyProps } from './pieces.tsx'
 
+/** Low, so that the way on still finds room beside it at the bottom of a phone. */
 export function TotalCard({ bill, figures: { total, tax, rate, rest } }: Omit<MoneyProps, 'change'>) {
   const { pick, cls } = useUiLanguage()
   const isByItem = bill.misc.some(({ tax_rate }) => tax_rate != null && tax_rate !== rate)
   return (
-    <div className="card px-4 py-2">
+    <div className="card px-4 py-1 wide:py-2">
       <div className="flex items-center justify-between gap-3">
         <span className="flex items-center gap-1">
           <Text text="common.total" bold />
           <HelpButton term="sale.total" size="sm" />
         </span>
-        <span data-testid="sale-total" className="number text-3xl font-extrabold text-ink">
+        <span data-testid="sale-total" className="number text-3xl leading-8 font-extrabold text-ink">
           {formatMoney(total)}
         </span>
       </div>
       {tax > 0 && (
-        <p className={`text-end text-muted ${cls('sm')}`}>
+        <p className={`text-end text-muted ${cls('sm')} leading-normal`}>
           {pick('saleTax.incl')} <span className="number">{formatMoney(tax)}</span> (
           <bdi>{isByItem ? pick('saleTax.byItem') : `${rate}%`}</bdi>)
         </p>
       )}
       {rest > 0 && (
-        <KeyValueRow
-          k="counter.remaining"
-          help="common.remaining"
-          v={<span className="number text-lg text-receivable">{formatNumber(rest)}</span>}
-        />
+        <div className="flex h-5 items-center justify-between gap-3">
+          <span className="flex items-center gap-1">
+            <Text text="counter.remaining" size="sm" tone="muted" />
+            <HelpButton term="common.remaining" size="sm" />
+          </span>
+          <span className="number font-semibold text-receivable">{formatNumber(rest)}</span>
+        </div>
       )}
     </div>
   )
