@@ -19,7 +19,7 @@ test.each<[TextKey, laptops: string, accessories: string]>([
   ],
   ['inv.search', 'Bill no, name, phone or serial number', 'Bill no, name, phone or serial number'],
   ['party.phone', 'Mobile number', 'Mobile number'],
-  ['ret.reason.not_as_told', 'Not as told (condition)', 'Not as told (condition)'],
+  ['ret.reason.not_as_told', 'Not as told', 'Not as told'],
   [
     'delchk.c.not_in_shop',
     '{{phone}} is not in the shop any more.',

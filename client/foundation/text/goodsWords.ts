@@ -43,6 +43,9 @@ const withoutDevices: Partial<Record<TextKey, TextKey>> = {
   'ret.homeLabel': 'goods.returned',
 }
 
+/** "Not as told (PTA / condition)": the PTA registers nothing but mobiles. */
+const ofPta = / \([^()]*\bPTA\b[^()]*\)/
+
 const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
 function inLatin(text: string, { latin: [one, many] }: Noun): string {
@@ -62,7 +65,7 @@ function inLatin(text: string, { latin: [one, many] }: Noun): string {
       },
     )
     .replace(/(?:15-digit |15 hindson ka )?\bIMEI(s?)\b(?: \/ serial\b)?(?: number)?/g, 'serial number$1')
-    .replace('PTA / ', '')
+    .replace(ofPta, '')
     .replace(/\b(a)n? (?=laptop|serial)/gi, '$1 ')
     .replace(/\b(a)n? (?=item)/gi, '$1n ')
     .replace(/([.?!] )(serial)/g, (_, end, word) => end + capital(word))
@@ -78,7 +81,7 @@ const inUrdu = (text: string, { urdu: [one, many] }: Noun): string =>
       /(^|\P{L})(موبائل|فون)(وں|ز)?(?!\p{L}| نمبر)/gu,
       (_, before, _word, plural) => before + (plural ? many : one),
     )
-    .replace('PTA / ', '')
+    .replace(ofPta, '')
     .replace(/(?:15 ہندسوں کا )?IMEI(?: \/ سیریل)?(?: نمبر)?/g, 'سیریل نمبر')
     .replace(RegExp(`${one}(?: اور| یا| /) (?=${one})`, 'g'), '')
 

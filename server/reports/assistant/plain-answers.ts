@@ -52,7 +52,11 @@ const days = ({ date_from, date_to }: Period) =>
 
 const tellHisaab: Teller<'hisaab'> = ({ for_managers: books, ...facts }, { say, money }) => [
   say('hisaabOf', { days: days(facts) }),
-  say('sales', { amount: money(facts.sales_total), bills: facts.bills, phones: facts.phones_sold }),
+  say(facts.phones_sold ? 'sales' : 'salesWithoutPhones', {
+    amount: money(facts.sales_total),
+    bills: facts.bills,
+    phones: facts.phones_sold,
+  }),
   facts.udhaar_given > 0 && say('onUdhaar', { amount: money(facts.udhaar_given) }),
   books && say('bought', { amount: money(books.purchases_total) }),
   books && say('expenses', { amount: money(books.expenses) }),

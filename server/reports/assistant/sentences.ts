@@ -17,6 +17,11 @@ export const sentences = {
     'Bikri: {amount} (bill: {bills}, phone: {phones})',
     'فروخت: {amount} (بل: {bills}، موبائل: {phones})',
   ],
+  salesWithoutPhones: [
+    'Sold: {amount} (bills: {bills})',
+    'Bikri: {amount} (bill: {bills})',
+    'فروخت: {amount} (بل: {bills})',
+  ],
   onUdhaar: ['On udhaar: {amount}', 'Udhaar par: {amount}', 'ادھار پر: {amount}'],
   bought: ['Bought: {amount}', 'Khareed: {amount}', 'خریداری: {amount}'],
   expenses: ['Expenses: {amount}', 'Kharche: {amount}', 'خرچے: {amount}'],
