@@ -33,6 +33,8 @@ const paid = {
   change_pct: z.number().nullable(),
   bills: count,
   at_counter: money,
+  /** Of `at_counter`, with the other phone of an exchange. */
+  exchanged: money,
   cash_bills: count,
   on_credit: money,
   credit_bills: count,

@@ -24,6 +24,10 @@ export const DayReport = record({
   phones_sold: z.number(),
   /** The period's bills, less what came back of them on any day. */
   sales_total: money,
+  /** The same bills as written: what was `received`, `exchanged` and given on udhaar make it up. */
+  billed: money,
+  /** Paid with an old phone. */
+  exchanged: money,
   /** Moves between the shop's own accounts stand on both sides. */
   money_in: money,
   came_in: record({

@@ -26,6 +26,11 @@ export const BusinessOverview = record({
   /** `paid` by money, `exchanged` for another phone and `credit`, as the period's bills stand today, make `total`. */
   sales: record({
     total: money,
+    /** As written: `total` is without what came back. */
+    billed: money,
+    /** What the audit and profit and loss call net sales and profit on sales: there a return counts on its own day. */
+    net_sales: hidden,
+    profit_on_sales: hidden,
     count,
     phones: count,
     profit: hidden,

@@ -258,6 +258,8 @@ export const StockStatus = record({
     available: z.number(),
     reserved: z.number(),
     approval: z.number(),
+    /** Out on amanat: not among those on hand, but in the value. */
+    on_loan: z.number(),
     inspection: z.number(),
     in_repair: z.number(),
     faulty: z.number(),

@@ -262,6 +262,8 @@ async function proveBills({ read, same, onPaper, hand }: Desk) {
     sum(products.rows, 'revenue'),
     sum(products.series, 'revenue'),
   )
+  same('net sales beside the bills', hand.net_sales, overview.sales.net_sales)
+  same('profit on sales beside the bills', hand.profit_on_sales, overview.sales.profit_on_sales)
   same('returned by customers', hand.sales_returns, audit.sales.sales_returns, totals.returned)
   for (const { total, paid, exchanged, credit } of [overview.sales, overview.purchases])
     same('how the bills were settled', total!, plus(paid, exchanged, credit))
@@ -274,6 +276,14 @@ async function proveBills({ read, same, onPaper, hand }: Desk) {
     sum(sellers, 'on_credit'),
   )
   same('paid with bills', hand.paid_with_bills, plus(...amounts(day.received)))
+  same('paid with exchanged phones', hand.exchanged, day.exchanged, totals.exchanged)
+  same(
+    'from the till to the bills',
+    hand.billed,
+    day.billed,
+    overview.sales.billed,
+    plus(...amounts(day.received), day.exchanged, day.udhaar_given),
+  )
   same(
     'named customers',
     hand.sold_to_named,

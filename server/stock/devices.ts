@@ -155,6 +155,7 @@ export function countStock(
     available: sellable,
     reserved,
     approval: sql`status = 'with_customer_for_approval'`,
+    on_loan: sql`status = 'on_loan'`,
     inspection,
     in_repair: sql`status = 'in_repair'`,
     faulty: sql`status = 'faulty'`,

@@ -20,7 +20,7 @@ import type { BillTarget } from '../payments/billTargets.ts'
 import { PaymentForm } from '../payments/PaymentForm.tsx'
 import { PhoneRows } from './PartyPhoneRow.tsx'
 import { PhonesByBrand } from './PhonesByBrand.tsx'
-import { phoneTotals, roles, targetsOf, usePartyUnitsQuery } from './phones.ts'
+import { type PhoneRole, phoneTotals, roles, targetsOf, usePartyUnitsQuery } from './phones.ts'
 
 /** Every phone bought from the party or sold to him, and the money on each. */
 export function PartyPhonesSection({ party }: { party: Party }) {
@@ -64,14 +64,24 @@ export function PartyPhonesSection({ party }: { party: Party }) {
 }
 
 function Totals({ rows }: { rows: PartyUnitRow[] }) {
+  const { pick } = useUiLanguage()
   const seesBuying = useIsOwnerOrManager()
   const { bought, agreedBought, give, sold, agreedSold, get } = phoneTotals(rows)
   const counted = (count: number, agreed: number | false) =>
     count && agreed !== false ? `${count} · ${formatWhole(agreed)}` : String(count)
+  // The journey above counts only what was kept.
+  const cameBack = (role: PhoneRole) => {
+    const count = rows.filter((row) => row.role === role && row.returned_at).length
+    return count > 0 && `${pick('counter.returned')} ${formatWhole(count)}`
+  }
   return (
     <Figures columns={4}>
-      <Figure label="unit.totBought" value={counted(bought, seesBuying && agreedBought)} />
-      <Figure label="unit.totSold" value={counted(sold, agreedSold)} />
+      <Figure
+        label="unit.totBought"
+        value={counted(bought, seesBuying && agreedBought)}
+        note={cameBack('bought_from')}
+      />
+      <Figure label="unit.totSold" value={counted(sold, agreedSold)} note={cameBack('sold_to')} />
       <Figure
         label="unit.stillToPay"
         value={seesBuying ? formatMoney(give) : '—'}

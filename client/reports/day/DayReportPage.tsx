@@ -20,6 +20,7 @@ import { PeriodPicker, rangeQuery } from '../../foundation/periods.tsx'
 import { jobTo } from '../../foundation/shell/jobs.ts'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { cameBackOfBilled, exchangedOfIt } from '../leadingWords.ts'
 import { DayTile, Heading, heroTone, MoneyFlowBox } from './pieces.tsx'
 
 /** The hisaab of a day, or for the owner and managers of any period. */
@@ -84,6 +85,7 @@ export function DayReportPage() {
 function Sold({ day }: { day: DayReport }) {
   const showsPhones = useShowsPhones()
   const { pick, cls } = useUiLanguage()
+  const cameBack = day.billed - day.sales_total
   return (
     <div
       data-testid="day-sold"
@@ -100,6 +102,14 @@ function Sold({ day }: { day: DayReport }) {
       <FittingNumber className="grow basis-36 text-end text-3xl">
         {withCurrency(formatWhole(day.sales_total))}
       </FittingNumber>
+      {cameBack !== 0 && (
+        <p className={`w-full ${cls('sm')}`}>
+          {fill(pick(cameBackOfBilled), { billed: whole(day.billed), n: whole(cameBack) })}
+        </p>
+      )}
+      {day.exchanged !== 0 && (
+        <p className={`w-full ${cls('sm')}`}>{fill(pick(exchangedOfIt), { n: whole(day.exchanged) })}</p>
+      )}
     </div>
   )
 }

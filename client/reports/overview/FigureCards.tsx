@@ -1,3 +1,4 @@
+import { Link } from 'react-router'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShowsPhones } from '../../foundation/connection/session.ts'
@@ -5,6 +6,7 @@ import { whole, wholeMoney } from '../../foundation/format/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { fill } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { cameBackOfBilled } from '../leadingWords.ts'
 import { OverviewCard, OverviewTile, ProfitTile, type TileProps, Tiles } from './pieces.tsx'
 
 /** Of two profits each says which it is. The audit's profit on sales takes a return off on its own day. */
@@ -14,6 +16,24 @@ const beforeExpenses = {
   ur: 'ان بلوں پر، خرچوں سے پہلے',
 }
 const afterExpenses = { en: 'after expenses', roman: 'kharche nikaal kar', ur: 'خرچے نکال کر' }
+
+/** In a few words what is open, beside the udhaar that was given. */
+const stillToCome = { en: 'still to come', roman: 'abhi aane hain', ur: 'ابھی آنے ہیں' }
+const stillToGo = { en: 'still to pay', roman: 'abhi dene hain', ur: 'ابھی دینے ہیں' }
+
+/** The home screen's "money out" has expenses, refunds and what the owner took as well. */
+const forGoodsAndKhatas = {
+  en: 'for goods, labs and on khatas',
+  roman: 'maal, labs aur khaton ke',
+  ur: 'مال، لیبز اور کھاتوں کے',
+}
+
+const inTheAudit = {
+  en: 'In the audit a return counts on the day it came back: there net sales are {{sales}}, profit on sales {{profit}}.',
+  roman:
+    'Audit mein wapsi us din ginti hai jab maal wapas aaya: wahan net bikri {{sales}} hai, bikri ka munafa {{profit}}.',
+  ur: 'آڈٹ میں واپسی اس دن گنی جاتی ہے جب مال واپس آیا: وہاں خالص فروخت {{sales}} ہے، فروخت کا منافع {{profit}}۔',
+}
 
 const inGoods = {
   en: 'and {{n}} in exchanged goods',
@@ -62,8 +82,14 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             showsPhones(sales.phones) && <OverviewTile label="ov.phonesSold" value={sales.phones} />
           )}
           {paid(sales)}
-          <OverviewTile label="ov.onCredit" value={wholeMoney(sales.credit)} tone="receivable" />
+          <OverviewTile
+            label="ov.onCredit"
+            value={wholeMoney(sales.credit)}
+            tone="receivable"
+            note={pick(stillToCome)}
+          />
         </Tiles>
+        <SalesElsewhere sales={sales} range={range} />
       </OverviewCard>
       <OverviewCard
         id="purchases"
@@ -76,7 +102,12 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           {total(purchases)}
           {showsPhones(purchases.phones) && <OverviewTile label="ov.phonesBought" value={purchases.phones} />}
           {paid(purchases)}
-          <OverviewTile label="ov.onCredit" value={wholeMoney(purchases.credit)} tone="payable" />
+          <OverviewTile
+            label="ov.onCredit"
+            value={wholeMoney(purchases.credit)}
+            tone="payable"
+            note={pick(stillToGo)}
+          />
         </Tiles>
       </OverviewCard>
       <OverviewCard id="money" title="ov.money" help="ov.money" to={onDays('/payments', range)}>
@@ -92,6 +123,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             value={wholeMoney(payments.out.total)}
             tone="payable"
             counts={[[payments.out.people_count, 'ov.people']]}
+            note={pick(forGoodsAndKhatas)}
           />
           <OverviewTile label="ov.udhaarGiven" value={wholeMoney(overview.udhaar_given)} />
           <OverviewTile label="ov.udhaarCollected" value={wholeMoney(overview.udhaar_collected)} />
@@ -138,6 +170,24 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
         </Tiles>
       </OverviewCard>
     </>
+  )
+}
+
+/** Why the hisaab's bills and the audit's sales are other amounts. */
+function SalesElsewhere({ sales, range }: { sales: BusinessOverview['sales']; range: DateRange }) {
+  const { pick, cls } = useUiLanguage()
+  const { total, billed, profit, net_sales, profit_on_sales } = sales
+  return (
+    <div className={`text-muted *:mt-2 ${cls('sm')}`}>
+      {billed !== total && (
+        <p>{fill(pick(cameBackOfBilled), { billed: whole(billed), n: whole(billed - total) })}</p>
+      )}
+      {net_sales !== null && (net_sales !== total || profit_on_sales !== profit) && (
+        <Link to={onDays('/audit/finance?preset=custom', range)} className="block hover:underline">
+          {fill(pick(inTheAudit), { sales: whole(net_sales), profit: whole(profit_on_sales) })}
+        </Link>
+      )}
+    </div>
   )
 }
 

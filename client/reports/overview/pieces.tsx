@@ -66,7 +66,15 @@ export function OverviewTile({ label, value, tone, counts, note, to }: TileProps
       label={label}
       value={String(value)}
       tone={tone || undefined}
-      note={line ?? note}
+      note={
+        line && note ? (
+          <>
+            {line} · {note}
+          </>
+        ) : (
+          (line ?? note)
+        )
+      }
       onClick={to ? () => navigate(to) : undefined}
     />
   )

@@ -34,6 +34,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
       onClick={() => onMode(mode === opens ? '' : opens)}
     />
   )
+  const onAmanat = `${pick('stock.status.on_loan')} ${formatWhole(units.on_loan)}`
   return (
     <div
       data-testid="status-cards"
@@ -51,7 +52,12 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
         units.reserved,
         !kind && items.reserved > 0 && fill(pick('stock.card.itemsHeld'), { n: formatWhole(items.reserved) }),
       )}
-      {card('with_customer_for_approval', 'stock.card.approval', units.approval)}
+      {card(
+        'with_customer_for_approval',
+        'stock.card.approval',
+        units.approval,
+        units.on_loan > 0 && onAmanat,
+      )}
       {card('inspection', 'stock.card.inspection', units.inspection)}
       {card('in_repair', 'stock.card.repair', units.in_repair)}
       {card('faulty', 'stock.card.faulty', units.faulty)}

@@ -38,7 +38,7 @@ function balanceSheetOf(accounts: Balance[]): BalanceSheet {
     // As it stood: a bill that was deleted after the day is still in it.
     credited('profit', ofKind('income', 'expense')),
     credited('owner_drawing', accounts.filter(isDrawing)),
-    credited('other', ofKind('other')),
+    credited('branch_transfer', ofKind('other')),
   ]
   const shown = (lines: Line[]) =>
     lines

@@ -145,7 +145,7 @@ test('goods sent to a branch leave the books of both shops balanced', async () =
     [branch.owner, 30_000],
   ] as const) {
     const sheet = await saved<BalanceSheet>(user.get('/reports/balance-sheet'))
-    expect([sheet.balanced, amounts(sheet.owner).other]).toEqual([true, other])
+    expect([sheet.balanced, amounts(sheet.owner).branch_transfer]).toEqual([true, other])
   }
 })
 

@@ -53,6 +53,8 @@ export async function readDayFigures(
   return {
     phones_sold: sales.phones,
     sales_total: toRupees(sales.total_paisa),
+    billed: toRupees(sales.billed_paisa),
+    exchanged: toRupees(sales.exchanged_paisa),
     money_in: toRupees(flows.in_paisa),
     came_in: eachInRupees(groupReasons(flows, 'in')),
     money_out: toRupees(flows.out_paisa),

@@ -26,6 +26,10 @@ export function exportDay(paper: Paper, period: Period, day: DayReport, withDevi
     content: [
       figures([
         amount('Sold', 'سیل', day.sales_total, { strong: true }),
+        day.billed !== day.sales_total && amount('Billed', 'بل کی رقم', day.billed),
+        day.billed !== day.sales_total &&
+          amount('Of it came back', 'اس میں سے واپس آیا', day.billed - day.sales_total),
+        day.exchanged !== 0 && amount('Paid with exchanged goods', 'ایکسچینج کے مال سے ادا', day.exchanged),
         (withDevices || day.phones_sold > 0) && figure('count', 'Phones sold', 'موبائل بکے', day.phones_sold),
         amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
         amount('Profit', 'منافع', day.profit, { secret: true }),

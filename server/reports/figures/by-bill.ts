@@ -53,6 +53,8 @@ export interface BillSums {
   /** Less what came back of these bills, on any day: `sales_total`. */
   total_paisa: Paisa
   on_credit_paisa: Paisa
+  /** Paid by the other phone of an exchange. */
+  exchanged_paisa: Paisa
 }
 
 export const sumBills = (tx: Transaction, bill: Bill, shop: string, period: Period) =>
@@ -63,7 +65,8 @@ export const sumBills = (tx: Transaction, bill: Bill, shop: string, period: Peri
       ) as phones,
       coalesce(sum(total_paisa), 0)::bigint as billed_paisa,
       coalesce(sum(${keptPaisa[bill]}), 0)::bigint as total_paisa,
-      coalesce(sum(${onCreditPaisa[bill]}), 0)::bigint as on_credit_paisa
+      coalesce(sum(${onCreditPaisa[bill]}), 0)::bigint as on_credit_paisa,
+      coalesce(sum(set_off_paisa), 0)::bigint as exchanged_paisa
     from ${rawSql(bill)} where ${liveBills(bill, shop, period)}`)
 
 /** `total_paisa` of `sumBills` for every bucket of the period. */

@@ -30,15 +30,25 @@ function tradeSection(
     figures(
       [
         amount('Total', 'کل', sales.total),
+        sales.billed !== sales.total && amount('Billed', 'بل کی رقم', sales.billed),
+        sales.billed !== sales.total &&
+          amount('Of it came back', 'اس میں سے واپس آیا', sales.billed - sales.total),
         amount(
           'Profit on these bills, before expenses',
           'ان بلوں کا منافع، خرچوں سے پہلے',
           sales.profit,
           secret,
         ),
+        amount('Net sales, as in the audit', 'خالص فروخت، جیسے آڈٹ میں', sales.net_sales, secret),
+        amount(
+          'Profit on sales, as in the audit',
+          'فروخت کا منافع، جیسے آڈٹ میں',
+          sales.profit_on_sales,
+          secret,
+        ),
         amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', sales.paid),
-        sales.exchanged > 0 && amount('Exchanged phones', 'ایکسچینج میں فون', sales.exchanged),
-        amount('On udhaar', 'ادھار پر', sales.credit),
+        sales.exchanged > 0 && amount('Exchanged goods', 'ایکسچینج میں مال', sales.exchanged),
+        amount('On udhaar, still to come', 'ادھار پر، ابھی آنے ہیں', sales.credit),
         count('Bills', 'بل', sales.count),
         (withDevices || sales.phones > 0) && count('Phones sold', 'بکے فون', sales.phones),
       ],
@@ -48,8 +58,8 @@ function tradeSection(
       [
         amount('Total', 'کل', purchases.total, secret),
         amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', purchases.paid, secret),
-        !!purchases.exchanged && amount('Exchanged phones', 'ایکسچینج میں فون', purchases.exchanged, secret),
-        amount('On udhaar', 'ادھار پر', purchases.credit, secret),
+        !!purchases.exchanged && amount('Exchanged goods', 'ایکسچینج میں مال', purchases.exchanged, secret),
+        amount('On udhaar, still to pay', 'ادھار پر، ابھی دینے ہیں', purchases.credit, secret),
         count('Bills', 'بل', purchases.count),
         (withDevices || purchases.phones > 0) && count('Phones bought', 'خریدے فون', purchases.phones),
       ],

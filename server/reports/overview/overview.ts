@@ -50,6 +50,9 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
     show_cost,
     sales: {
       total: toRupees(sales.total_paisa),
+      billed: toRupees(sales.billed_paisa),
+      net_sales: toRupees(profit.net_sales_paisa),
+      profit_on_sales: toRupees(profit.gross_profit_paisa),
       count: sales.bills,
       phones: sales.phones,
       profit: toRupees(await sumProfitOnBills(tx, shop, period)),

@@ -115,6 +115,7 @@ export async function readByHand(shop: string) {
       // Known only after the sale, and of no bill.
       costs_found_later: booked('cogs', 'invoice', 'sale_return'),
       paid_with_bills: total(sales, 'paid'),
+      exchanged: total(sales, 'set_off'),
       udhaar_given: total(sold, 'net_total') - total(sales, 'paid') - total(sales, 'set_off'),
       udhaar_received: paid('in', false),
       paid_to_people: paid('out', false),

@@ -183,7 +183,9 @@ function Channels({ cash: { by_kind, payments_by_method } }: { cash: AuditCash }
               <span dir="ltr" className={cls('sm')}>
                 <Num className="text-emerald-deep">{plus(row.in)}</Num> ·{' '}
                 <Num className="text-payable">{minus(row.out)}</Num> ·{' '}
-                <Num className="font-bold">{`= ${whole(row.closing)}`}</Num>
+                <bdi className="font-bold">
+                  <Named k="audit.closing" v={row.closing} />
+                </bdi>
               </span>
             </div>
           ))}

@@ -18,6 +18,7 @@ import { fill, keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import {
   AuditLayout,
+  AuditLine,
   bucketLabel,
   Counted,
   FactLines,
@@ -41,6 +42,13 @@ const groups = [
 const classes = ['top', 'average', 'low'] as const
 const classTones = { top: 'ok', average: 'muted', low: 'bad' } as const
 
+/** "Net sales" is one amount on every page of the audit, though here the rows are phones and the like. */
+const moneyOfAllGoods = {
+  en: 'Units and the list are phones, tablets, watches and laptops; net sales and profit hold all goods.',
+  roman: 'Ginti aur list phone, tablet, watch aur laptop ki hai; net bikri aur munafa saare maal ka hai.',
+  ur: 'گنتی اور لسٹ فون، ٹیبلٹ، واچ اور لیپ ٹاپ کی ہے؛ خالص فروخت اور منافع سارے مال کا ہے۔',
+}
+
 /** What sold in the period, and what did not. */
 export function AuditProductsPage() {
   const { query } = useAuditPeriodState()
@@ -49,6 +57,7 @@ export function AuditProductsPage() {
     ['audit-products', query, group],
     `/api/v1/shop-audit/products?${query}&group=${group}`,
   )
+  const { pick } = useUiLanguage()
   return (
     <AuditLayout right={<SectionDownload sections={['products']} name="products" />}>
       <WithHelp help="audit.products">
@@ -57,6 +66,7 @@ export function AuditProductsPage() {
       {data ? (
         <>
           <Totals {...data} />
+          {group !== 'model' && <AuditLine>{pick(moneyOfAllGoods)}</AuditLine>}
           <SoldAndBought {...data} />
           <Products {...data} group={group} />
         </>

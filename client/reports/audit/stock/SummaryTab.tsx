@@ -100,6 +100,8 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
   const { pick } = useUiLanguage()
   const seesCost = useIsOwnerOrManager()
   const { unpriced, expected_margin_pct: percent } = stock
+  // Below, "in stock" is a status beside "faulty"; here it is the shelf, which holds both.
+  const faulty = stock.status_counts.faulty ?? 0
   return (
     <Figures columns={seesCost ? 4 : 2}>
       <Figure
@@ -110,6 +112,7 @@ function Worth({ stock, isPast }: Stock & { isPast: boolean }) {
         note={
           <FactLines>
             {pick('audit.phones', stock.count)}
+            {!isPast && faulty > 0 && <Named k="stock.status.faulty" v={faulty} />}
             {unpriced > 0 && <Counted k="audit.inv.unpriced" v={unpriced} />}
           </FactLines>
         }

@@ -4,7 +4,10 @@ import { useNavigate } from 'react-router'
 import type { AuditPayStatus } from '../../../../contract/reports/audit-trade.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import { Facts, Figures, ListRow } from '../../../foundation/kit/index.ts'
-import { AuditFigureTile, Counted, Num, wholeMoney } from '../frame/index.ts'
+import { fill } from '../../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { exchangedOfIt } from '../../leadingWords.ts'
+import { AuditFigureTile, Counted, Num, whole, wholeMoney } from '../frame/index.ts'
 import { StatusLabel } from './filters.tsx'
 
 /* What sales and purchases have in common. */
@@ -12,7 +15,7 @@ import { StatusLabel } from './filters.tsx'
 type Look = Omit<ComponentProps<typeof AuditFigureTile>, 'value' | 'children'>
 
 interface PaidProps {
-  totals: Record<'at_counter' | 'cash_bills' | 'on_credit' | 'credit_bills', number>
+  totals: Record<'at_counter' | 'exchanged' | 'cash_bills' | 'on_credit' | 'credit_bills', number>
   paid: Look
   credit: Omit<Look, 'label'>
   /** What is still open of the credit. */
@@ -20,21 +23,27 @@ interface PaidProps {
 }
 
 /** What was paid with the bills, and what went on udhaar. */
-export const PaidAndCredit = ({ totals, paid, credit, open }: PaidProps) => (
-  <div data-testid="trade-counter">
-    <Figures columns={2}>
-      <AuditFigureTile {...paid} icon={<Banknote />} value={wholeMoney(totals.at_counter)}>
-        <Counted v={totals.cash_bills} k="audit.bills" />
-      </AuditFigureTile>
-      <AuditFigureTile {...credit} label="audit.trade.onCredit" value={wholeMoney(totals.on_credit)}>
-        <Facts>
-          <Counted v={totals.credit_bills} k="audit.bills" />
-          {open}
-        </Facts>
-      </AuditFigureTile>
-    </Figures>
-  </div>
-)
+export function PaidAndCredit({ totals, paid, credit, open }: PaidProps) {
+  const { pick } = useUiLanguage()
+  return (
+    <div data-testid="trade-counter">
+      <Figures columns={2}>
+        <AuditFigureTile {...paid} icon={<Banknote />} value={wholeMoney(totals.at_counter)}>
+          <Facts>
+            <Counted v={totals.cash_bills} k="audit.bills" />
+            {totals.exchanged !== 0 && fill(pick(exchangedOfIt), { n: whole(totals.exchanged) })}
+          </Facts>
+        </AuditFigureTile>
+        <AuditFigureTile {...credit} label="audit.trade.onCredit" value={wholeMoney(totals.on_credit)}>
+          <Facts>
+            <Counted v={totals.credit_bills} k="audit.bills" />
+            {open}
+          </Facts>
+        </AuditFigureTile>
+      </Figures>
+    </div>
+  )
+}
 
 interface BillProps {
   bill: { no: string; date: string; user_name: string | null; pay_status: AuditPayStatus }

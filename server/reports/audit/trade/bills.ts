@@ -31,6 +31,7 @@ const nothing = {
   credit_bills: 0,
   amount: 0,
   on_credit: 0,
+  exchanged: 0,
   due: 0,
   discount: 0,
   phones: 0,
@@ -76,6 +77,7 @@ export async function sumTrade(
       change_pct: changePct(all.amount, before.amount),
       bills: all.bills,
       at_counter: toRupees(toPaisa(all.amount) - toPaisa(all.on_credit)),
+      exchanged: all.exchanged,
       cash_bills: all.bills - all.credit_bills,
       on_credit: all.on_credit,
       credit_bills: all.credit_bills,
@@ -105,7 +107,8 @@ function listGroups(
   const both = sql`${hasStatus} and ${isOfUser}`
   const sum = (part: string, key: Sql, name: Sql, from: Sql) => sql`
     select ${part}::text as part, ${key}::text as key, ${name}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
-      rupees(sum(amount)) as amount, rupees(sum(on_credit)) as on_credit, rupees(sum(due)) as due, rupees(sum(discount)) as discount,
+      rupees(sum(amount)) as amount, rupees(sum(on_credit)) as on_credit,
+      rupees(sum(exchanged)) as exchanged, rupees(sum(due)) as due, rupees(sum(discount)) as discount,
       sum(phones) as phones, sum(pieces) as pieces,
       rupees(sum(tax)) as tax, rupees(sum(profit)) as profit
     from ${from}`
@@ -136,7 +139,7 @@ function listGroups(
     bill as materialized (
       select ${bucketOf(period, `${kind}.day`)} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatus(kind)} as status,
         1 as bills, (${onCreditPaisa[kind]} > 0)::int as credit_bills, total_paisa as amount, ${onCreditPaisa[kind]} as on_credit,
-        ${duePaisa} as due, discount_paisa as discount, ${own[kind].tax} as tax,
+        set_off_paisa as exchanged, ${duePaisa} as due, discount_paisa as discount, ${own[kind].tax} as tax,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit
       from ${bill} join goods on goods.id = ${bill}.id ${withDebt(kind)}
       where ${chosenBills(kind, shop, period, { q })}

@@ -5,6 +5,9 @@ import { mayManage } from '../../../core/http/requests.ts'
 import { type AuditSection, listTitle, rupeeColumn, rupeeFigure, summed, walkIn } from '../section.ts'
 import { readAuditPurchases, readAuditSales } from './trade.ts'
 
+const inExchange = ({ exchanged }: { exchanged: number }) =>
+  exchanged !== 0 && rupeeFigure('Of it with exchanged goods', 'اس میں ایکسچینج کا مال', exchanged)
+
 export const salesSection: AuditSection = async (tx, asker, period, { most }) => {
   const { totals, by_status, by_user, by_party, rows, rows_total } = await readAuditSales(
     tx,
@@ -21,6 +24,7 @@ export const salesSection: AuditSection = async (tx, asker, period, { most }) =>
       figure('count', 'Items sold', 'بکی چیزیں', totals.units),
       rupeeFigure('Profit on sales', 'فروخت پر منافع', totals.profit, { secret: true }),
       rupeeFigure('Paid at the counter', 'کاؤنٹر پر وصول', totals.at_counter),
+      inExchange(totals),
       rupeeFigure('On credit', 'ادھار پر', totals.on_credit),
       rupeeFigure('Still due', 'ابھی باقی', totals.due),
       rupeeFigure('Discounts given', 'دی گئی رعایت', totals.discount),
@@ -81,6 +85,7 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { most }
       figure('count', 'Phones', 'موبائل', totals.phones),
       figure('count', 'Other items', 'دیگر چیزیں', totals.items),
       rupeeFigure('Paid at purchase', 'خرید پر ادا', totals.at_counter),
+      inExchange(totals),
       rupeeFigure('On credit', 'ادھار پر', totals.on_credit),
       rupeeFigure('Still owed', 'ابھی دینے ہیں', totals.owed),
       rupeeFigure('Returned to suppliers', 'سپلائر کو واپسی', totals.returns_amount),

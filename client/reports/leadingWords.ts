@@ -1,0 +1,15 @@
+/* Where a word's amount differs between two screens, these lead from one to the other. */
+
+/** From what was billed to what was sold. */
+export const cameBackOfBilled = {
+  en: '{{billed}} billed, {{n}} of it came back',
+  roman: '{{billed}} ke bill, us mein se {{n}} ka maal wapas aaya',
+  ur: '{{billed}} کے بل، اس میں سے {{n}} کا مال واپس آیا',
+}
+
+/** From what was settled at the counter to the money in it. */
+export const exchangedOfIt = {
+  en: '{{n}} of it paid with exchanged goods',
+  roman: 'is mein {{n}} ka maal exchange mein aaya',
+  ur: 'اس میں {{n}} کا مال ایکسچینج میں آیا',
+}
