@@ -103,7 +103,8 @@ test.each([
     expect(made).toMatchObject({ refund_amount: refund, kept_amount: kept })
     expect(await get(`/sales/${sale.id}`)).toMatchObject({ returned_total: 48_000, balance_due: due })
     expect((await get(`/parties/${ali.id}`)).balance).toBe(khata)
-    expect((await get(`/devices/${phone.id}`)).status).toBe('in_stock')
+    // Else its next buyer would be owed the first one's charger.
+    expect(await get(`/devices/${phone.id}`)).toMatchObject({ status: 'in_stock', accessories: [] })
     const { cash = 0, other_income = 0 } = (await readTradeState(shop.id)).ledger
     expect([cash, Math.abs(other_income)]).toEqual([paid - refund, kept])
     await saved(owner.post(`/returns/${made.id}/void`, why))
