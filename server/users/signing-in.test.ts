@@ -156,6 +156,8 @@ test('a refresh token serves two tabs that hold it, and nobody once its sign-in 
       where sign_in_id = (select sign_in_id from sign_in_token order by expires_at desc limit 1)`),
   )
   expect((await knock('/auth/refresh', tokens)).code).toBe('signed_out')
+  const { access_token: token } = tokens
+  expect((await knock('/me', undefined, { method: 'GET', token })).code).toBe('signed_out')
   const [first, second] = pairs.map(({ body }) => body)
   const renewed = (await knock('/auth/refresh', first)).body
 

@@ -204,7 +204,7 @@ test('stock that asks for a look is counted, and what tells of its cost only for
 
 test("the stock of a shop without devices is its items'", async () => {
   const { id, owner } = await startShop()
-  await enterItem(owner, { opening_qty: 2 })
+  await enterItem(owner, { opening_qty: 2, reorder_level: 2 })
   const { database } = await testApp()
   await database.transaction((tx) =>
     tx.run(

@@ -135,17 +135,27 @@ test('a phone bought again is the same record, the old profit stays, and deletin
 
 test('goods bought on a day before the books began keep that day, and their cash leaves today', async () => {
   const { id, owner } = await startShop()
+  const { party_id } = await buy(owner, { misc: [{ description: 'Covers', qty: 1, unit_cost: 500 }] })
   const purchase = await buy(owner, {
+    party_id,
     devices: [await phoneLine(40_000)],
     paid: 40_000,
     purchased_at: '2020-03-01T20:00:00.000Z',
   })
   expect(purchase.date).toBe('2020-03-02')
-  const daysOf = async (path: string) =>
-    (await owner.get(path)).body.rows.map(({ at }: { at: string }) => shopDay(new Date(at)))
-  expect(await daysOf(`/ledger/parties/${purchase.party_id}/statement`)).toEqual(['2020-03-02', '2020-03-02'])
+  const balancesOf = async (path: string) =>
+    (await owner.get(path)).body.rows.map((row: { at: string; balance: number }) => [
+      shopDay(new Date(row.at)),
+      row.balance,
+    ])
+  const today = shopDay(new Date())
+  expect(await balancesOf(`/ledger/parties/${party_id}/statement`)).toEqual([
+    ['2020-03-02', -40_000],
+    ['2020-03-02', 0],
+    [today, -500],
+  ])
   const [drawer] = (await owner.get('/ledger/accounts')).body
-  expect(await daysOf(`/ledger/accounts/${drawer.id}/book`)).toEqual([shopDay(new Date())])
+  expect(await balancesOf(`/ledger/accounts/${drawer.id}/book`)).toEqual([[today, -40_000]])
   await checkBooks(id)
 })
 
