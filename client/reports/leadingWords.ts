@@ -7,9 +7,16 @@ export const cameBackOfBilled = {
   ur: '{{billed}} کے بل، اس میں سے {{n}} کا مال واپس آیا',
 }
 
+/** The same of purchases. */
+export const wentBackOfBilled = {
+  en: '{{billed}} billed, {{n}} of it went back',
+  roman: '{{billed}} ke bill, us mein se {{n}} ka maal wapas gaya',
+  ur: '{{billed}} کے بل، اس میں سے {{n}} کا مال واپس گیا',
+}
+
 /** From what was settled at the counter to the money in it. */
 export const exchangedOfIt = {
   en: '{{n}} of it paid with exchanged goods',
   roman: 'is mein {{n}} ka maal exchange mein aaya',
-  ur: 'اس میں {{n}} کا مال ایکسچینج میں آیا',
+  ur: 'اس میں {{n}} کا مال بدلے میں آیا',
 }

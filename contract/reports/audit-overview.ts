@@ -51,7 +51,7 @@ export const AuditOverview = record({
     lending_we_owe_due: count,
     lending_we_owe_amount: money,
   }),
-  purchases: record({ purchases_net: money, purchases: count, phones_bought: count }),
+  purchases: record({ purchases_net: money, sent_back: money, purchases: count, phones_bought: count }),
   expenses: record({ total: money }),
   money: record({
     /** Without the moves between own accounts, which are `transfers`. */

@@ -40,6 +40,7 @@ export const BusinessOverview = record({
   }),
   purchases: record({
     total: hidden,
+    billed: hidden,
     count,
     phones: count,
     paid: hidden,

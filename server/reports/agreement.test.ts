@@ -314,6 +314,12 @@ async function proveBills({ read, same, onPaper, hand }: Desk) {
     (await read('/shop-audit/rankings', 'metric=suppliers_purchases')).total,
   )
   same(
+    'bought, beside what was kept',
+    hand.bought,
+    overview.purchases.billed,
+    plus(audit.purchases.purchases_net, audit.purchases.sent_back),
+  )
+  same(
     'phones bought',
     hand.phones_bought,
     overview.purchases.phones,

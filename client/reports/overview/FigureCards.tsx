@@ -4,9 +4,9 @@ import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShowsPhones } from '../../foundation/connection/session.ts'
 import { whole, wholeMoney } from '../../foundation/format/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
-import { fill } from '../../foundation/text/translator.ts'
+import { fill, type InlineText } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { cameBackOfBilled } from '../leadingWords.ts'
+import { cameBackOfBilled, wentBackOfBilled } from '../leadingWords.ts'
 import { OverviewCard, OverviewTile, ProfitTile, type TileProps, Tiles } from './pieces.tsx'
 
 /** Of two profits each says which it is. The audit's profit on sales takes a return off on its own day. */
@@ -38,7 +38,7 @@ const inTheAudit = {
 const inGoods = {
   en: 'and {{n}} in exchanged goods',
   roman: 'aur {{n}} ka maal exchange mein',
-  ur: 'اور {{n}} کا مال ایکسچینج میں',
+  ur: 'اور {{n}} کا مال بدلے میں',
 }
 
 /** What was traded in the period, and in its month. */
@@ -89,7 +89,8 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             note={pick(stillToCome)}
           />
         </Tiles>
-        <SalesElsewhere sales={sales} range={range} />
+        <Billed bills={sales} text={cameBackOfBilled} />
+        <SalesInAudit sales={sales} range={range} />
       </OverviewCard>
       <OverviewCard
         id="purchases"
@@ -109,6 +110,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             note={pick(stillToGo)}
           />
         </Tiles>
+        <Billed bills={purchases} text={wentBackOfBilled} />
       </OverviewCard>
       <OverviewCard id="money" title="ov.money" help="ov.money" to={onDays('/payments', range)}>
         <Tiles>
@@ -173,21 +175,40 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
   )
 }
 
-/** Why the hisaab's bills and the audit's sales are other amounts. */
-function SalesElsewhere({ sales, range }: { sales: BusinessOverview['sales']; range: DateRange }) {
+/** What the audit lists as billed, where some of it was returned. */
+function Billed({
+  bills: { billed, total },
+  text,
+}: {
+  bills: { billed: number | null; total: number | null }
+  text: InlineText
+}) {
   const { pick, cls } = useUiLanguage()
-  const { total, billed, profit, net_sales, profit_on_sales } = sales
+  const returned = (billed ?? 0) - (total ?? 0)
+  if (returned === 0) return null
   return (
-    <div className={`text-muted *:mt-2 ${cls('sm')}`}>
-      {billed !== total && (
-        <p>{fill(pick(cameBackOfBilled), { billed: whole(billed), n: whole(billed - total) })}</p>
-      )}
-      {net_sales !== null && (net_sales !== total || profit_on_sales !== profit) && (
-        <Link to={onDays('/audit/finance?preset=custom', range)} className="block hover:underline">
-          {fill(pick(inTheAudit), { sales: whole(net_sales), profit: whole(profit_on_sales) })}
-        </Link>
-      )}
-    </div>
+    <p className={`mt-2 text-muted ${cls('sm')}`}>
+      {fill(pick(text), { billed: whole(billed), n: whole(returned) })}
+    </p>
+  )
+}
+
+function SalesInAudit({
+  sales: { total, profit, net_sales, profit_on_sales },
+  range,
+}: {
+  sales: BusinessOverview['sales']
+  range: DateRange
+}) {
+  const { pick, cls } = useUiLanguage()
+  if (net_sales === null || (net_sales === total && profit_on_sales === profit)) return null
+  return (
+    <Link
+      to={onDays('/audit/finance?preset=custom', range)}
+      className={`mt-2 block text-muted hover:underline ${cls('sm')}`}
+    >
+      {fill(pick(inTheAudit), { sales: whole(net_sales), profit: whole(profit_on_sales) })}
+    </Link>
   )
 }
 

@@ -68,6 +68,7 @@ export async function readAuditOverview(
     attention: await readAttention(tx, asker),
     purchases: {
       purchases_net: toRupees(purchases.billed_paisa - sentBack.amount_paisa + sentBack.kept_paisa),
+      sent_back: toRupees(sentBack.amount_paisa - sentBack.kept_paisa),
       purchases: purchases.bills,
       phones_bought: purchases.phones,
     },

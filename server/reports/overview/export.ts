@@ -57,6 +57,7 @@ function tradeSection(
     figures(
       [
         amount('Total', 'کل', purchases.total, secret),
+        purchases.billed !== purchases.total && amount('Billed', 'بل کی رقم', purchases.billed, secret),
         amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', purchases.paid, secret),
         !!purchases.exchanged && amount('Exchanged goods', 'ایکسچینج میں مال', purchases.exchanged, secret),
         amount('On udhaar, still to pay', 'ادھار پر، ابھی دینے ہیں', purchases.credit, secret),

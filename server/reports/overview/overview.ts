@@ -60,6 +60,7 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
     },
     purchases: {
       total: toRupees(purchases.total_paisa),
+      billed: toRupees(purchases.billed_paisa),
       count: purchases.bills,
       phones: purchases.phones,
       ...(await sumPaidAndDue(tx, 'purchase', shop, period)),

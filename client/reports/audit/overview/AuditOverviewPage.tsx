@@ -162,6 +162,9 @@ function InPeriod({ audit: { period, purchases, expenses, money, previous } }: {
           <Facts>
             <Counted v={purchases.purchases} k="audit.bills" />
             {showsPhones(purchases.phones_bought) && <Counted v={purchases.phones_bought} k="audit.phones" />}
+            {purchases.sent_back !== 0 && (
+              <Named k="audit.trade.returnedToSupplier" v={purchases.sent_back} />
+            )}
           </Facts>
         </AuditTile>
         <AuditTile

@@ -96,11 +96,9 @@ function Statement({ profit }: { profit: ProfitLoss }) {
               figure={effect(-sales_returns)}
             />
           )}
-          <FigureRow label="counter.netSales" help="report.netSales" figure={whole(profit.net_sales)} />
         </>
-      ) : (
-        <FigureRow label="counter.sold" help="report.netSales" figure={formatWhole(profit.sales)} />
-      )}
+      ) : null}
+      <FigureRow label="counter.netSales" help="report.netSales" figure={whole(profit.net_sales)} />
       <FigureRow muted label="counter.cogs" help="report.cogs" figure={effect(-cogs)} />
       <FigureRow strong label="counter.grossProfit" help="report.grossProfit" figure={whole(gross_profit)} />
       {Object.entries(profit.expenses).map(([key, amount]) => (
