@@ -48,7 +48,7 @@ export function ListRow({
     >
       <Body
         {...(onClick && { type: 'button', onClick, 'aria-pressed': pressed, 'data-opens': '' })}
-        className={`flex min-h-16 min-w-0 flex-1 items-center gap-x-2 px-3 py-1.5 -outline-offset-2 @xl/list:gap-x-3 @xl/list:px-4 @max-[13rem]/list:flex-wrap group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2 ${across ? '@max-xl/list:flex-wrap' : ''}`}
+        className={`flex min-h-16 min-w-0 flex-1 items-center gap-x-2 px-3 py-1.5 -outline-offset-2 @xl/list:gap-x-3 @xl/list:px-4 @max-[13rem]/list:flex-wrap group-has-data-actions/list:pe-1 @xl/list:min-h-14 @xl/list:py-2 ${across ? `@max-xl/list:flex-wrap ${dir === 'rtl' ? 'gap-y-1' : ''}` : ''}`}
       >
         {icon && (
           // Where letters are large, a name needs its room.

@@ -80,8 +80,10 @@ export function CartLines({
         {trades.devices && <ChipButton text="counter.addAnother" onClick={onPickUnit} />}
         {trades.accessories && <ChipButton text="items.sellButton" onClick={onPickItem} />}
         <ChipButton text="counter.otherItem" onClick={onTypeLine} />
-        {!bill.more && <ChipButton text="counter.moreOptions" onClick={() => change({ more: true })} />}
-        <HelpButton term="sale.items" size="sm" />
+        <span className="inline-flex items-center gap-2">
+          {!bill.more && <ChipButton text="counter.moreOptions" onClick={() => change({ more: true })} />}
+          <HelpButton term="sale.items" size="sm" />
+        </span>
       </div>
     </>
   )
