@@ -37,6 +37,16 @@ describe('the request', () => {
       { paid: 2000.1, misc: [{ qty: 1 }] },
     ],
     ['counts in whole paisa', { devices: [], misc: [typed('Bag', '3')] }, { paid: 0.3 }],
+    [
+      'says that boxes were bought, not pieces',
+      { misc: [{ ...typed('Cable', '2'), accessory_id: 'cable', unit: 'box', sizes: { box: 20 } }] },
+      { misc: [{ qty: 2, unit: 'box' }] },
+    ],
+    [
+      'takes an earlier time from the clock of the shop',
+      { earlier: true, when: '2025-03-07T02:30' },
+      { purchased_at: '2025-03-06T21:30:00.000Z' },
+    ],
     ['pays only the freight beyond a whole discount', { discount: '9000', extraCosts: '50' }, { paid: 50 }],
     ['pays no more than the total', { payment: udhaar, paidNow: '3000' }, { paid: 2000 }],
     [
