@@ -15,7 +15,12 @@ const beforeExpenses = {
   roman: 'in billon par, kharchon se pehle',
   ur: 'ان بلوں پر، خرچوں سے پہلے',
 }
-const afterExpenses = { en: 'after expenses', roman: 'kharche nikaal kar', ur: 'خرچے نکال کر' }
+/** Profit and loss has a "profit after expenses" without the repairs. */
+const afterExpenses = {
+  en: 'after expenses, with repairs',
+  roman: 'kharche nikaal kar, repair samet',
+  ur: 'خرچے نکال کر، مرمت سمیت',
+}
 
 /** In a few words what is open, beside the udhaar that was given. */
 const stillToCome = { en: 'still to come', roman: 'abhi aane hain', ur: 'ابھی آنے ہیں' }

@@ -90,7 +90,8 @@ test('a number in a question is that of a model, not of an IMEI', async () => {
 test("by itself it answers from the shop's records, and tells a salesman no cost, profit or other day", async () => {
   const { shop, sold, salesman } = await tradedShop()
   const questions = {
-    'profit this week': /Sold: Rs. 48,000 .*On udhaar: Rs. 18,000.*Profit after expenses: Rs. 6,763/s,
+    'profit this week':
+      /Sold: Rs. 48,000 .*On udhaar: Rs. 18,000.*Real profit \(after expenses\): Rs. 6,763/s,
     'who owes the most': /Ali owes you Rs. 18,000/,
     [`IMEI ${sold.imei1.slice(-6)}`]: /Sold · Ali.*Cost: Rs. 41,237/s,
     'how many phones are in stock': /In stock: 1 .*Worth at cost: Rs. 41,237/s,

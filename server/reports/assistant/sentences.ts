@@ -26,14 +26,14 @@ export const sentences = {
   bought: ['Bought: {amount}', 'Khareed: {amount}', 'خریداری: {amount}'],
   expenses: ['Expenses: {amount}', 'Kharche: {amount}', 'خرچے: {amount}'],
   profit: [
-    'Profit after expenses: {amount}',
-    'Kharchon ke baad munafa: {amount}',
-    'خرچوں کے بعد منافع: {amount}',
+    'Real profit (after expenses): {amount}',
+    'Asal munafa (kharche nikaal kar): {amount}',
+    'اصل منافع (خرچے نکال کر): {amount}',
   ],
   loss: [
-    'Loss after expenses: {amount}',
-    'Kharchon ke baad nuqsan: {amount}',
-    'خرچوں کے بعد نقصان: {amount}',
+    'Loss (after expenses): {amount}',
+    'Nuqsan (kharche nikaal kar): {amount}',
+    'نقصان (خرچے نکال کر): {amount}',
   ],
   profitHidden: [
     'Only the owner and the manager see the profit.',

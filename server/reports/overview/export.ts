@@ -80,7 +80,7 @@ function tradeSection(
       [
         amount('Sales', 'فروخت', month.sales),
         amount('Expenses', 'خرچے', month.expenses),
-        amount('Profit after expenses', 'خرچوں کے بعد منافع', month.profit),
+        amount('Real profit (after expenses)', 'اصل منافع (خرچوں کے بعد)', month.profit),
       ],
       titled(
         `The month, from ${dayText(month.from)}`,
@@ -112,7 +112,12 @@ function moneySection({ payments, dues, ...overview }: BusinessOverview) {
     figures(
       [
         amount('Received', 'وصول ہوئے', payments.in.total),
-        amount('Paid out', 'ادا کیے', payments.out.total, secret),
+        amount(
+          'Paid out for goods, labs and on khatas',
+          'مال، لیبز اور کھاتوں کے ادا کیے',
+          payments.out.total,
+          secret,
+        ),
         amount('Udhaar given', 'ادھار دیا', overview.udhaar_given),
         amount('Udhaar collected', 'ادھار وصول', overview.udhaar_collected),
         amount('Expenses', 'خرچے', overview.expenses),

@@ -67,7 +67,7 @@ export async function profitLossBlocks(tx: Transaction, shop: string, period: Pe
     ...(profit.total_expenses_paisa
       ? [sum('Profit after expenses', 'خرچوں کے بعد منافع', profit.operating_profit_paisa)]
       : []),
-    ...ifAny('Repair income', 'مرمت کی آمدنی', profit.repair_income_paisa),
+    ...ifAny('Repair profit', 'مرمت کا منافع', profit.repair_income_paisa),
     ...ifAny('Other income', 'دیگر آمدنی', profit.other_income_paisa),
     profit.net_profit_paisa < 0
       ? sum('Loss (after expenses)', 'نقصان (خرچوں کے بعد)', profit.net_profit_paisa)

@@ -54,7 +54,7 @@ const downToProfit: Line[] = [
   ['gross_profit', 'Profit on sales', 'فروخت پر منافع', 'sum'],
   ['operating_expenses', 'Expenses', 'خرچے', 'less'],
   ['operating_profit', 'Profit after expenses', 'خرچوں کے بعد منافع', 'sum'],
-  ['repair_income', 'Repair income', 'مرمت کی آمدنی'],
+  ['repair_income', 'Repair profit', 'مرمت کا منافع'],
   ['other_income', 'Other income', 'دیگر آمدنی'],
   ['net_profit', 'Real profit (after expenses)', 'اصل منافع (خرچوں کے بعد)', 'sum'],
 ]

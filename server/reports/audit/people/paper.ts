@@ -16,7 +16,7 @@ export const customersSection = peopleSection('customer', { en: 'Customers', ur:
   {
     metric: 'customers_sales',
     title: { en: 'Customers by sales', ur: 'گاہک، فروخت کے حساب سے' },
-    value: { en: 'Sales', ur: 'بکری' },
+    value: { en: 'Sales less returns', ur: 'بکری، واپسی نکال کر' },
   },
   {
     metric: 'customers_bills',
@@ -40,12 +40,12 @@ export const suppliersSection = peopleSection('supplier', { en: 'Suppliers', ur:
   {
     metric: 'suppliers_purchases',
     title: { en: 'Suppliers by purchases', ur: 'سپلائر، خریداری کے حساب سے' },
-    value: { en: 'Purchases', ur: 'خریداری' },
+    value: { en: 'Purchases less returns', ur: 'خریداری، واپسی نکال کر' },
   },
   {
     metric: 'suppliers_devices',
     title: { en: 'Suppliers by phones', ur: 'سپلائر، موبائل کے حساب سے' },
-    value: { en: 'Phones', ur: 'موبائل' },
+    value: { en: 'Phones less returns', ur: 'موبائل، واپسی نکال کر' },
   },
   {
     metric: 'suppliers_profit',

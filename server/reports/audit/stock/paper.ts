@@ -30,6 +30,8 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
     figures([
       figure('day', 'On', 'بتاریخ', day),
       figure('count', 'In stock', 'اسٹاک میں', stock.count),
+      // Where every device is now, "in stock" and "faulty" stand apart.
+      day === asker.day && figure('count', 'Of it faulty', 'ان میں خراب', stock.status_counts.faulty || null),
       figure('count', 'Without asking price', 'بغیر قیمت کے', stock.unpriced || null),
       rupeeFigure('At cost', 'لاگت پر', stock.cost_value, { secret }),
       rupeeFigure('At asking', 'مانگی قیمت پر', stock.asking_value),
