@@ -127,7 +127,7 @@ describe('the worked example', () => {
     for (const group of ['brand', 'category'])
       expect(await read(owner, `products?${always}&group=${group}`)).toMatchObject({
         total_units: 2,
-        series: [{}, { units: 3, revenue: 143_000 }, { units: -1, revenue: -48_000 }],
+        series: [{ bought_units: 2 }, { units: 3, revenue: 143_000 }, { units: -1, revenue: -48_000 }],
         rows: [{ kind: 'device', model_id: null, revenue: 95_000, in_stock: 1, performance: 'top' }],
       })
 

@@ -117,15 +117,17 @@ function listSold(tx: Transaction, shop: string, period: Period, group: ProductG
   )
 }
 
+/** Of the same goods as the rows. */
 async function listSoldAndBought(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
+  const ofRows = group === 'model' ? sql`true` : sql`device_id is not null`
   const found = await tx.list<{ bucket: Day; units: number; bought_units: number; revenue_paisa: Paisa }>(sql`
     select ${bucketOf(period)} as bucket, sum(units)::bigint as units, sum(bought)::bigint as bought_units, sum(paisa)::bigint as revenue_paisa
     from (
       select day, sum(qty) as units, 0 as bought, sum(revenue_paisa) as paisa from ${soldLines(shop, period)} line
-      ${group === 'model' ? noSql : sql`where device_id is not null`} group by day
+      where ${ofRows} group by day
       union all
       select day, 0, sum(pieces), 0 from purchase_line line
-      where shop_id = ${shop} and ${within(period)} and ${isKept} group by day
+      where shop_id = ${shop} and ${within(period)} and ${isKept} and ${ofRows} group by day
     ) moved group by 1`)
   return fillBuckets(period, found, { units: 0, bought_units: 0, revenue_paisa: 0 }).map(inRupees)
 }
