@@ -36,6 +36,9 @@ test('the hint comes from the sales most like the phone, and tells a salesman no
   await sellOne(35_000, { storage_id: small, condition: 'used' })
   const { bill } = await sellOne(99_000, { storage_id: small })
   await saved(owner.post(`/sales/${bill.id}/void`, { reason: 'typed wrong' }))
+  const { bill: regretted } = await sellOne(98_000, { storage_id: small })
+  const line_ids = regretted.lines.map(({ id }) => id)
+  await saved(owner.post('/returns/sale', { invoice_id: regretted.id, line_ids, settlement: 'refund' }))
 
   const alike = `&storage_id=${small}&condition=box_pack`
   expect(await hint(alike)).toMatchObject({

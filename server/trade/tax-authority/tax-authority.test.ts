@@ -119,6 +119,7 @@ test('an accepted bill goes in the wire format, once, and prints its number', as
 test.each<[string, Reply, string]>([
   ['the whole is invalid', says(invalid, null), '0052 Bad HS code for …'],
   ['one item is invalid', says(valid, invalid), 'Item 1: 0052'],
+  ['only its word says so', says(valid, { ...invalid, statusCode: '00' }), 'Item 1: 0052'],
   ['the token is wrong', (answer) => answer.writeHead(401).end(), 'token is wrong'],
   ['the service fails', (answer) => answer.writeHead(502).end(), 'IRIS'],
   ['the answer is unreadable', (answer) => answer.end('<html>'), 'IRIS'],

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
-import type { OutboxItem } from '../../../foundation/connection/outbox.ts'
-import { unitsOnTheirWay } from './known.ts'
+import { Device } from '../../../../contract/stock/devices.ts'
+import { type OutboxItem, useOutbox } from '../../../foundation/connection/outbox.ts'
+import { activeShopKey } from '../../../foundation/connection/queries.ts'
+import { queryCache } from '../../../foundation/connection/queryCache.ts'
+import { aRecord } from '../../../testing/blank.ts'
+import { findKnownUnit, shelfFilter, unitsOnTheirWay } from './known.ts'
 
 test.each([
   { sale: 'that waits', error: null, refusal: undefined, isGone: true },
@@ -9,4 +13,10 @@ test.each([
 ])('the phone of a sale $sale has left the shelf: $isGone', ({ error, refusal, isGone }) => {
   const waiting = { kind: 'sale', body: { devices: [{ device_id: 'a15' }] }, error, refusal } as OutboxItem
   expect(unitsOnTheirWay([waiting]).has('a15')).toBe(isGone)
+
+  const imei1 = '356938035643809'
+  const shelf = [aRecord(Device, { id: 'a15', status: 'in_stock', imei1 })]
+  queryCache.setQueryData([activeShopKey(), 'devices', shelfFilter], shelf)
+  useOutbox.setState({ queue: [waiting] })
+  expect(findKnownUnit(imei1)?.status).toBe(isGone ? 'sold' : 'in_stock')
 })
