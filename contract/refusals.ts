@@ -16,6 +16,9 @@ import { returnRefusals } from './refusals/returns.ts'
 import { unitChangeRefusals } from './refusals/unit-changes.ts'
 import { userRefusals } from './refusals/users.ts'
 
+/** Where these speak of a phone they mean the shop's goods. In the others it is a number, or only a mobile has it. */
+export const refusalsOfGoods = { ...awayRefusals, ...repairRefusals, ...buyingRefusals }
+
 /**
  * Every refusal that the shop server can answer: its HTTP status and the sentence that users read, in English
  * (also shown on the Roman Urdu screens) and in Urdu. `{{name}}` is filled in when the refusal is made.
@@ -32,15 +35,13 @@ export const refusals = {
   ...billRefusals,
   ...bulkRefusals,
   ...catalogueRefusals,
-  ...awayRefusals,
+  ...refusalsOfGoods,
   ...assistantRefusals,
   ...controlRefusals,
   ...unitChangeRefusals,
   ...goodsRefusals,
   ...returnRefusals,
   ...itemRefusals,
-  ...repairRefusals,
-  ...buyingRefusals,
 } as const satisfies Record<string, { status: number; en: string; ur: string }>
 
 export type RefusalCode = keyof typeof refusals

@@ -43,7 +43,7 @@ export const moneyRefusals = {
   account_holds_money: {
     status: 409,
     en: '{{name}} is not at zero. Move its money to another account first, then delete it.',
-    ur: '{{name}} کا بیلنس صفر نہیں۔ پہلے اس کی رقم دوسرے اکاؤنٹ میں ٹرانسفر کریں، پھر ڈیلیٹ کریں۔',
+    ur: '{{name_ur}} کا بیلنس صفر نہیں۔ پہلے اس کی رقم دوسرے اکاؤنٹ میں ٹرانسفر کریں، پھر ڈیلیٹ کریں۔',
   },
   same_account: {
     status: 422,

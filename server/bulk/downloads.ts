@@ -1,5 +1,6 @@
 import Papa from 'papaparse'
 import type { DocumentLanguage } from '../../contract/documents.ts'
+import { nameDevices } from '../../contract/goods-words.ts'
 import { logActivity } from '../core/activity.ts'
 import type { Database } from '../core/database/database.ts'
 import {
@@ -19,7 +20,7 @@ import { readSheet } from './sheets/index.ts'
 /** A sheet to fill in, and the shop's own rows in the same columns. */
 export const downloads = subject((on) => {
   on.get('/bulk/template/:kind', { who: ownerOrManager, heavy: true }, async (tx, asker, { kind, lang }) => {
-    const sheet = readSheet(kind)
+    const sheet = nameSheet(readSheet(kind), asker)
     const rows = sheet.samples.map((cells) =>
       cells.map((cell) => (cell === null || typeof cell === 'number' ? cell : say(cell, lang))),
     )
@@ -34,7 +35,7 @@ async function exportSheet(
   asker: Asker,
   { kind, lang, format }: RequestTo<'GET /bulk/export/:kind'>,
 ) {
-  const sheet = readSheet(kind)
+  const sheet = nameSheet(readSheet(kind), asker)
   const lists = await database.snapshot(async (tx) => {
     await logActivity(tx, asker, { action: 'export', entity: 'bulk_import', ref: `${kind}-export.${format}` })
     return sheet.listChoices(tx, asker.shop)
@@ -53,6 +54,12 @@ async function exportSheet(
     text += `${Papa.unparse([row], { escapeFormulae: /^[=+\-@\t\r]/ })}\r\n`
   return new FileAnswer('text/csv; charset=utf-8', text, `${name}.csv`)
 }
+
+/** Its title; a row without a kind is a phone in every shop. */
+const nameSheet = (sheet: Sheet, { goods }: Asker): Sheet => ({
+  ...sheet,
+  title: nameDevices(sheet.title, goods),
+})
 
 const headingOf = ({ label, required }: Column, lang: DocumentLanguage) =>
   `${label[lang]}${required ? ' *' : ''}`

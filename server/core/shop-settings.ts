@@ -1,3 +1,4 @@
+import { type OtherGoods, otherGoods } from '../../contract/goods-words.ts'
 import { NotificationSettings } from '../../contract/settings/messages.ts'
 import { defaultSettings, type ShopSettings } from '../../contract/settings/settings.ts'
 import { sql, type Transaction } from './database/database.ts'
@@ -28,4 +29,12 @@ export async function readNotificationSettings(tx: Transaction, shop: string): P
     sql`select notification_settings as saved from shop where id = ${shop}`,
   )
   return NotificationSettings.parse(saved)
+}
+
+/** What a shop trades that trades no phones, where nobody is asking who would bring it (`asker.goods`). */
+export async function readGoods(tx: Transaction, shop: string): Promise<OtherGoods | undefined> {
+  const { modules } = await tx.one<{ modules: string[] | null }>(
+    sql`select modules from business where id = (select business_id from shop where id = ${shop})`,
+  )
+  return otherGoods(modules)
 }

@@ -19,7 +19,10 @@ test('money moves between accounts and back, and an account goes only when it is
     })
   ).body
   expect((await owner.delete(`/ledger/accounts/${galla.id}`)).code).toBe('main_account')
-  expect((await owner.delete(`/ledger/accounts/${bank.id}`)).code).toBe('account_holds_money')
+  expect((await owner.delete(`/ledger/accounts/${bank.id}`)).body.error).toMatchObject({
+    code: 'account_holds_money',
+    message_ur: expect.stringMatching(/^بینک کا/),
+  })
 
   const rows = (await owner.get(`/ledger/accounts/${wallet.id}/book`)).body.rows
   expect(rows).toMatchObject([

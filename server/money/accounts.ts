@@ -79,11 +79,17 @@ async function deleteAccount(
   asker: Asker,
   { id }: RequestTo<'DELETE /ledger/accounts/:id'>,
 ) {
-  const account = await tx.find<{ name: string; is_default: boolean; balance_paisa: Paisa }>(sql`
-    select name, is_default, balance_paisa from cash_account where shop_id = ${asker.shop} and id = ${id}`)
+  const account = await tx.find<{
+    name: string
+    name_ur: string
+    is_default: boolean
+    balance_paisa: Paisa
+  }>(sql`
+    select name, coalesce(name_ur, name) as name_ur, is_default, balance_paisa from cash_account where shop_id = ${asker.shop} and id = ${id}`)
   if (!account) throw new Refusal('not_found')
   if (account.is_default) throw new Refusal('main_account')
-  if (account.balance_paisa !== 0) throw new Refusal('account_holds_money', { name: account.name })
+  const { name, name_ur } = account
+  if (account.balance_paisa !== 0) throw new Refusal('account_holds_money', { name, name_ur })
   const removed = await removeUnused(
     tx,
     sql`delete from cash_account where shop_id = ${asker.shop} and id = ${id}`,

@@ -1,3 +1,4 @@
+import { nameGoods } from '../../contract/goods-words.ts'
 import { type Rupees, toPaisa } from '../../contract/money.ts'
 import type { RepairStickerField } from '../../contract/repairs/values.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -30,6 +31,11 @@ const cameWith = (job: WholeJob) =>
     ? joinWords(job.received_accessories.map((item) => receivedWords[item]))
     : null
 
+const bringSlip = {
+  en: 'Please bring this slip when you come for your phone.',
+  ur: 'موبائل لینے آئیں تو یہ پرچی ساتھ لائیں۔',
+}
+
 function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefined) {
   const { final, bill, left } = billOf(job)
   const isCalledOff = job.status === 'cancelled' || job.status === 'returned_unrepaired'
@@ -37,7 +43,7 @@ function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefine
     rupees > 0 && figure('money', en, ur, toPaisa(rupees), more)
   const pieces = [
     isCalledOff && stamp(paper, repairStatusWords[job.status]),
-    person(paper, { name: job.party_name ?? ownDevice, details: [job.party_phone] }),
+    person(paper, { name: job.party_name ?? ownDevice(paper), details: [job.party_phone] }),
     facts(paper, [
       figure('text', 'Phone', 'موبائل', job.device_desc),
       figure('code', 'IMEI', 'IMEI', job.imei),
@@ -70,10 +76,7 @@ function printJobSheet(paper: Paper, job: WholeJob, publicUrl: string | undefine
     job.party_id &&
       !isCalledOff &&
       job.status !== 'delivered' &&
-      paragraph(paper, {
-        en: 'Please bring this slip when you come for your phone.',
-        ur: 'موبائل لینے آئیں تو یہ پرچی ساتھ لائیں۔',
-      }),
+      paragraph(paper, nameGoods(bringSlip, paper.goods)),
     job.party_id &&
       signatures(paper, [{ name: { en: 'Customer', ur: 'گاہک' } }, { name: { en: 'Shop', ur: 'دکان' } }]),
   ]
@@ -107,7 +110,11 @@ async function printRepairStickers(tx: Transaction, asker: Asker, query: Request
     shop: { look: 'line', text: () => bothNames(paper.settings.name, paper.settings.name_ur) },
     no: { look: 'title', text: (job) => job.no, essential: true },
     barcode: { look: 'barcode', text: (job) => job.no, essential: true },
-    customer: { look: 'small', text: (job) => job.party_name ?? ownDevice, essential: true },
+    customer: {
+      look: 'small',
+      text: (job) => job.party_name ?? ownDevice(paper),
+      essential: true,
+    },
     phone: { look: 'small', text: (job) => job.party_phone },
     device: { look: 'line', text: (job) => job.device_desc },
     imei: { look: 'small', text: (job) => job.imei },

@@ -3,7 +3,7 @@ import { type Paisa, sumOf } from '../../contract/money.ts'
 import type { RepairStatus } from '../../contract/repairs/values.ts'
 import { listLong, sql, type Transaction } from '../core/database/database.ts'
 import { column, figure, figures, table } from '../core/documents/content.ts'
-import { type Text, takePaper, type Words } from '../core/documents/paper.ts'
+import { type Paper, type Text, takePaper, type Words } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
 import { jobsWithKhata, labCharges, ofJob, paidInAll, statusOn, tripsWithLab } from './job-sql.ts'
@@ -41,10 +41,10 @@ const isEarning = (job: Row) => job.counts && job.party_id !== null
 const summed = { total: 'sum' } as const
 const amount = (en: string, ur: string, of: (job: Row) => Paisa) => column('money', en, ur, of, summed)
 
-const whichJob = [
+const whichJob = (paper: Paper) => [
   column('code', 'No.', 'نمبر', (job: Row) => job.no),
   column('day', 'Date in', 'آمد', (job: Row) => job.day),
-  column('text', 'Customer', 'گاہک', (job: Row) => job.customer ?? ownDevice),
+  column('text', 'Customer', 'گاہک', (job: Row) => job.customer ?? ownDevice(paper)),
   column('text', 'Phone', 'موبائل', (job: Row) => job.device_desc),
   column('text', 'Repaired by', 'کاریگر', (job: Row) => job.repairer),
   column('text', 'Status', 'حالت', (job: Row) => repairStatusWords[job.status]),
@@ -104,7 +104,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
       table(
         closed,
         [
-          ...whichJob,
+          ...whichJob(paper),
           amount('Bill', 'بل', (job) => job.bill),
           amount('Paid', 'ادا', (job) => job.paid),
           amount('Udhaar', 'ادھار', (job) => job.due),
@@ -118,7 +118,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
         table(
           others,
           [
-            ...whichJob,
+            ...whichJob(paper),
             amount('Bill or estimate', 'بل یا اندازہ', (job) => job.expected),
             amount('Advance', 'ایڈوانس', (job) => job.advance),
             labColumn,
@@ -132,7 +132,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
         table(
           own,
           [
-            ...whichJob,
+            ...whichJob(paper),
             partsColumn,
             labColumn,
             amount('Added to its cost', 'لاگت میں شامل', (job) => job.parts + job.lab),

@@ -1,6 +1,7 @@
+import { nameGoods } from '../../contract/goods-words.ts'
 import type { FaultCode } from '../../contract/repairs/jobs.ts'
 import type { ReceivedItem, RepairStatus } from '../../contract/repairs/values.ts'
-import type { Words } from '../core/documents/paper.ts'
+import type { Paper, Words } from '../core/documents/paper.ts'
 
 /** What phones come in with, the commonest first. Jobs keep the code: never change one. */
 export const faultCodes: FaultCode[] = [
@@ -59,4 +60,5 @@ export const repairStatusWords: Record<RepairStatus, Words> = {
   cancelled: { en: 'Deleted', ur: 'ڈیلیٹ شدہ' },
 }
 
-export const ownDevice: Words = { en: "Shop's own device", ur: 'دکان کا اپنا موبائل' }
+export const ownDevice = ({ goods }: Paper): Words =>
+  nameGoods({ en: "Shop's own device", ur: 'دکان کا اپنا موبائل' }, goods)

@@ -14,7 +14,6 @@ import { listProfits } from './figures/by-book.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
 import { lastDays, monthUpTo, oneDay, type Period } from './figures/periods.ts'
 import { inRupees } from './figures/rupees.ts'
-import { tradesDevices } from './figures/stock.ts'
 
 /** The home screen's figures and its charts. */
 export const dashboard = subject((on) => {
@@ -25,13 +24,12 @@ export const dashboard = subject((on) => {
 async function readDashboard(tx: Transaction, asker: Asker): Promise<DashboardFigures> {
   const { shop, day } = asker
   const open = await countWhatIsOpen(tx, shop)
-  const withDevices = await tradesDevices(tx, shop)
   const goods = await sumGoods(tx, shop)
   const money = await sumMoney(tx, shop, day)
   const netToday = (isDrawer: boolean) =>
     toRupees(sumOf(money, (sums) => (sums.is_drawer === isDrawer ? sums.in_paisa - sums.out_paisa : 0)))
   const countReturns = async (period: Period) =>
-    (await sumReturns(tx, 'sale', shop, period))[withDevices ? 'phones' : 'count']
+    (await sumReturns(tx, 'sale', shop, period))[asker.goods === 'items' ? 'count' : 'phones']
   const week = await listBillTotals(tx, 'sale', shop, lastDays(7, day))
   const { installments_overdue, installments_due_today } = await countDueInstallments(tx, shop, day)
   const { lending_late, lending_we_owe_due } = await countDueLending(tx, shop, day)

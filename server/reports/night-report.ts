@@ -1,4 +1,5 @@
 import { addDays, type Day, nightEnds, shopDay } from '../../contract/days.ts'
+import { nameDevices } from '../../contract/goods-words.ts'
 import { sumOf, toPaisa } from '../../contract/money.ts'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
 import { logActivity } from '../core/activity.ts'
@@ -10,7 +11,7 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, subject } from '../core/http/requests.ts'
 import { runJob } from '../core/jobs.ts'
 import { listMessages, toOwner, writeMessages } from '../core/messages.ts'
-import { readNotificationSettings } from '../core/shop-settings.ts'
+import { readGoods, readNotificationSettings } from '../core/shop-settings.ts'
 import { readVoice } from '../money/reminders.ts'
 import { dailyWorker } from '../settings/daily.ts'
 import { messageWorkers } from '../settings/sending.ts'
@@ -18,7 +19,7 @@ import { readDayFigures } from './day/day.ts'
 import { sumKhatasOn } from './figures/khatas.ts'
 import { listMoneyOn } from './figures/money.ts'
 import { oneDay } from './figures/periods.ts'
-import { sumStockOn, tradesDevices } from './figures/stock.ts'
+import { sumStockOn } from './figures/stock.ts'
 
 /** The day's hisaab as a message to the owner: every night, and whenever he asks for it. */
 export const nightReport = (environment: Environment) =>
@@ -91,8 +92,11 @@ async function writeReport(
   const rupees = (amount: number | null) => money(toPaisa(amount ?? 0))
   const held = (inCash: boolean) =>
     money(sumOf(accounts, ({ kind, paisa }) => ((kind === 'cash') === inCash ? paisa.day : 0)))
-  const withDevices = await tradesDevices(tx, shop)
-  const ofPhones = (count: number, line: Line) => (withDevices || count ? [line] : [])
+  const goods = await readGoods(tx, shop)
+  const ofPhones = (count: number, [en, ur, value]: Line): Line[] => {
+    const named = nameDevices({ en, ur }, goods)
+    return goods !== 'items' || count ? [[named.en, named.ur, value]] : []
+  }
   const lines: Line[] = [
     ...ofPhones(report.phones_sold, ['Phones sold', 'بکے فون', report.phones_sold]),
     ['Sales', 'سیل', rupees(report.sales_total)],

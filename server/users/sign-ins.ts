@@ -1,3 +1,4 @@
+import { otherGoods } from '../../contract/goods-words.ts'
 import type { AuthTokens, Role, SignInAnswer } from '../../contract/users/users.ts'
 import { type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Identify } from '../core/http/gate.ts'
@@ -96,6 +97,7 @@ interface KnownUser {
   is_superuser: boolean
   business: string | null
   shop: string | null
+  modules: string[] | null
   is_idle: boolean
 }
 
@@ -104,6 +106,7 @@ export const identify: Identify = async (tx, { token, shop, opens }) => {
   const known = await tx.find<KnownUser>(sql`
     select sign_in.id as sign_in, app_user.id, app_user.name, app_user.phone, app_user.role, app_user.is_superuser,
       shop.business_id as business, shop.id as shop,
+      (select modules from business own where own.id = shop.business_id) as modules,
       sign_in.last_seen_at < now() - interval '1 minute' as is_idle
     from sign_in_token token
     join sign_in on sign_in.id = token.sign_in_id and sign_in.ended_at is null
@@ -122,6 +125,10 @@ export const identify: Identify = async (tx, { token, shop, opens }) => {
       update sign_in set last_seen_at = now()
       where id = (select id from sign_in where id = ${known.sign_in} for update skip locked)`)
   }
-  const { sign_in: signInId, business, shop: admitted, is_idle, ...user } = known
-  return { signInId, user, ...(admitted && business && { shop: admitted, business }) }
+  const { sign_in: signInId, business, shop: admitted, modules, is_idle, ...user } = known
+  return {
+    signInId,
+    user,
+    ...(admitted && business && { shop: admitted, business, goods: otherGoods(modules) }),
+  }
 }

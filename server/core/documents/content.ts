@@ -1,4 +1,5 @@
 import type { Day } from '../../../contract/days.ts'
+import { nameGoods } from '../../../contract/goods-words.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { mayShow, type Paper, type Secrecy, type Text, type Words } from './paper.ts'
 
@@ -181,13 +182,38 @@ export function keepShown<Part extends Block | Section>(
     const marks = inherit(within, part)
     if (!mayShow(paper, part.title, marks)) return []
     const shows = (heading: Heading) => mayShow(paper, heading.name, inherit(marks, heading))
-    if (part.is === 'section') return { ...part, blocks: keepShown(paper, part.blocks, marks) }
-    if (part.is === 'table') return { ...part, ...keepColumns(part, part.columns.map(shows)) }
-    if (part.is === 'notes') return part.notes.length ? part : []
-    const shown = part.figures.filter((one) => shows(one) && !isEmpty(one.value))
-    return shown.length ? { ...part, figures: shown } : []
+    const named = { ...part, ...(part.title && { title: nameGoods(part.title, paper.goods) }) } as Part
+    if (named.is === 'section') return { ...named, blocks: keepShown(paper, named.blocks, marks) }
+    if (named.is === 'table') {
+      const isOfPhones = named.columns.map((one) => countsFormerPhones(paper, one))
+      const counted = isOfPhones.includes(true) && [...named.lines]
+      if (counted && !counted.length) return []
+      const isShown = (one: Heading, at: number) =>
+        shows(one) && !(counted && isOfPhones[at] && counted.every(({ cells }) => !cells[at]))
+      const { columns, lines } = keepColumns(named, named.columns.map(isShown))
+      return { ...named, columns: columns.map((one) => inShopsWords(paper, one)), lines }
+    }
+    if (named.is === 'notes') return named.notes.length ? named : []
+    const shown = named.figures.filter(
+      (one) => shows(one) && !isEmpty(one.value) && !(countsFormerPhones(paper, one) && !one.value),
+    )
+    return shown.length ? { ...named, figures: shown.map((one) => inShopsWords(paper, one)) } : []
   })
 }
+
+/** A heading names what the shop trades. Among codes a phone is a number to call, and former phones were phones. */
+function inShopsWords<One extends Heading>(paper: Paper, one: One): One {
+  const isNumberToCall = one.kind === 'code' && !/IMEI/.test(one.name.en)
+  return isNumberToCall || countsFormerPhones(paper, one)
+    ? one
+    : { ...one, name: nameGoods(one.name, paper.goods) }
+}
+
+/** A shop of accessories alone is not told that it has no phones. */
+const countsFormerPhones = ({ goods }: Paper, { kind, name }: Heading) =>
+  goods === 'items' && isNumber(kind) && /phone/i.test(name.en)
+
+export const isNumber = (kind: Kind) => kind === 'money' || kind === 'count' || kind === 'percent'
 
 /** What stands inside a secret needs no mark of its own. */
 const inherit = (outer: Secrecy | undefined, own: Secrecy): Secrecy => (outer?.secret ? outer : own)

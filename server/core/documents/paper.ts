@@ -1,4 +1,5 @@
 import type { DocumentFormat, DocumentLanguage } from '../../../contract/documents.ts'
+import type { OtherGoods } from '../../../contract/goods-words.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import type { Transaction } from '../database/database.ts'
@@ -21,6 +22,8 @@ export interface Paper {
   printed: { at: Date; by: string }
   /** Whether cost and profit may stand on it. A copy for customers turns it off for the owner too. */
   showsSecrets: boolean
+  /** What the shop trades when it trades no phones. */
+  goods?: OtherGoods | undefined
   say(text: Text): string
   /** With the currency, which no line's end parts from it: for sentences. Tables name it once, in the column's head. */
   money(paisa: Paisa): string
@@ -39,6 +42,7 @@ export async function takePaper(
     format,
     printed: { at: asker.at, by: asker.user.name },
     showsSecrets: mayManage(asker),
+    goods: asker.goods,
     say: (text) => (typeof text === 'string' ? text : text[lang]),
     money: (paisa) => moneyText(paisa, settings.currency).replaceAll(' ', '\u00a0'),
   }

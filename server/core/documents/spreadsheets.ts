@@ -1,9 +1,17 @@
 import { shopClock, shopDay } from '../../../contract/days.ts'
 import { toRupees } from '../../../contract/money.ts'
 import { inTurns } from '../turns.ts'
-import { type Block, type Cell, headingText, isEmpty, type Kind, type Line, type Section } from './content.ts'
+import {
+  type Block,
+  type Cell,
+  headingText,
+  isEmpty,
+  isNumber,
+  type Kind,
+  type Line,
+  type Section,
+} from './content.ts'
 import type { Paper, Text } from './paper.ts'
-import { isNumber } from './tables.ts'
 import { dateValue, type Look, type Sheet, type SheetCell, writeWorkbook as writeSheets } from './workbook.ts'
 
 /** A line of a workbook or CSV. Numbers are numbers, money is rupees, days and moments are written the ISO way. */

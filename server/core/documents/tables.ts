@@ -1,5 +1,5 @@
 import type { Work } from '../turns.ts'
-import { type Cell, isEmpty, type Kind, keepColumns, type Line, type Table } from './content.ts'
+import { type Cell, isEmpty, isNumber, type Kind, keepColumns, type Line, type Table } from './content.ts'
 import { amountText, dayText, momentText, numberText } from './format.ts'
 import { Html, html, ltr } from './html.ts'
 import type { Paper, Text } from './paper.ts'
@@ -25,8 +25,6 @@ export function cellText({ say, settings }: Paper, kind: Kind, cell: Cell, withD
       return say(cell as Text)
   }
 }
-
-export const isNumber = (kind: Kind) => kind === 'money' || kind === 'count' || kind === 'percent'
 
 /** Notes are written in either script, and each reads in its own direction. */
 export const writeValue = (kind: Kind, text: string) =>

@@ -32,7 +32,9 @@ interface Pass {
 export type Identify = (
   tx: Transaction,
   pass: Pass,
-) => Promise<(Pick<SignedIn, 'user' | 'signInId'> & Partial<Pick<Asker, 'shop' | 'business'>>) | null>
+) => Promise<
+  (Pick<SignedIn, 'user' | 'signInId'> & Partial<Pick<Asker, 'shop' | 'business' | 'goods'>>) | null
+>
 
 /** What the gate works with. The floors above it know who holds a pass, and which days the books still take. */
 interface House {
@@ -133,8 +135,10 @@ async function serve(
   const run = async (work: Transaction | Database, asker: Asker, content: object) => {
     const asked = rule(work as never, asker as never, content as never, prepared as never)
     const result = await asked.catch((error) => {
-      const activity = error instanceof Refusal && error.activity
+      if (!(error instanceof Refusal)) throw error
+      const { activity } = error
       if (activity) leaveActivity = () => database.transaction((tx) => logActivity(tx, asker, activity))
+      error.speakOf(asker.goods)
       throw error
     })
     const isDocument = result instanceof FileAnswer || result instanceof LateAnswer

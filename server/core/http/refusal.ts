@@ -1,5 +1,6 @@
 import type { Activity } from '../../../contract/activity.ts'
-import { type RefusalBody, type RefusalCode, refusals } from '../../../contract/refusals.ts'
+import { nameGoods, type OtherGoods } from '../../../contract/goods-words.ts'
+import { type RefusalBody, type RefusalCode, refusals, refusalsOfGoods } from '../../../contract/refusals.ts'
 
 /** The names in a sentence that are filled in: `{{name}}`. */
 type NamesIn<Sentence extends string> = Sentence extends `${string}{{${infer Name}}}${infer Rest}`
@@ -20,6 +21,7 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
   readonly body: RefusalBody
   /** What the owner reads of it. The gate writes it when everything else is undone. */
   activity?: Activity
+  readonly #fill: (text: string) => string
 
   constructor(
     code: Code,
@@ -31,6 +33,7 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
     const known: Record<string, string | number> = { ...values }
     const fill = (text: string) => text.replace(/\{\{(\w+)\}\}/g, (_, name) => String(known[name]))
     super(fill(en))
+    this.#fill = fill
     this.status = status
     this.body = {
       code,
@@ -38,6 +41,13 @@ export class Refusal<Code extends RefusalCode = RefusalCode> extends Error {
       message_ur: fill(ur),
       ...(details === undefined ? {} : { details }),
     }
+  }
+
+  /** Words it anew for a shop that trades no phones. What is filled in stays as it was typed. */
+  speakOf(goods: OtherGoods | undefined) {
+    if (!goods || !(this.body.code in refusalsOfGoods)) return
+    const { en, ur } = nameGoods(refusals[this.body.code], goods)
+    Object.assign(this.body, { message_en: this.#fill(en), message_ur: this.#fill(ur) })
   }
 
   leaving(activity: Activity): this {

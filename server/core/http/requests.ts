@@ -2,6 +2,7 @@ import type { z } from 'zod'
 import type { Address, file } from '../../../contract/answers.ts'
 import { type Api, api } from '../../../contract/api.ts'
 import type { Day } from '../../../contract/days.ts'
+import type { OtherGoods } from '../../../contract/goods-words.ts'
 import type { Method } from '../../../contract/paths.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import type { Database, Transaction } from '../database/database.ts'
@@ -103,6 +104,8 @@ export interface SignedIn extends Visitor {
 export interface Asker extends SignedIn {
   shop: string
   business: string
+  /** What the shop trades when it trades no phones: its papers and refusals speak of that. */
+  goods?: OtherGoods | undefined
   /** On a `late` route: who sent it, where `user` made it on a device and another one is signed in there by now. */
   sender?: SignedIn['user']
   /** On a `late` route: when the device says that it was made, whether the books take that day or not. */

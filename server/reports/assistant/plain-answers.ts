@@ -1,3 +1,4 @@
+import { nameGoods, type OtherGoods } from '../../../contract/goods-words.ts'
 import { type Rupees, toPaisa } from '../../../contract/money.ts'
 import type { AssistantAnswer, LookUpName } from '../../../contract/reports/assistant.ts'
 import type { Transaction } from '../../core/database/database.ts'
@@ -18,15 +19,25 @@ export async function answerPlainly(
   const { currency } = await readShopSettings(tx, asker.shop)
   // Amounts, days and names keep their own direction inside an Urdu line.
   const apart = (value: string | number) => (lang === 'ur' ? `\u2068${value}\u2069` : String(value))
-  const say: Voice['say'] = (name, values = {}) =>
-    sentences[name][languages.indexOf(lang)]!.replace(/\{(\w+)\}/g, (_, hole) => apart(values[hole] ?? ''))
-  const voice: Voice = { say, money: (rupees) => moneyText(toPaisa(rupees), currency) }
+  const { goods } = asker
+  // "How many laptops" asks in such a shop what "how many phones" asks elsewhere.
+  const read = (text: string) => (goods === 'laptops' ? text.replace(/laptops?|لیپ ?ٹاپس?/gi, 'phone') : text)
+  const say: Voice['say'] = (name, values = {}) => {
+    const [en, roman, ur] = sentences[name]
+    return nameGoods({ en, roman, ur }, goods)[lang].replace(/\{(\w+)\}/g, (_, hole) =>
+      apart(values[hole] ?? ''),
+    )
+  }
+  const voice: Voice = { say, money: (rupees) => moneyText(toPaisa(rupees), currency), goods }
 
   const before = history
     .filter(({ role }) => role === 'user')
-    .reduce<Meant | undefined>((last, { content }) => understand(content, asker.day, last) ?? last, undefined)
-  const asked = understand(question, asker.day, before)
-  if (!asked) return { answer: say('notUnderstood'), tools: [] }
+    .reduce<Meant | undefined>(
+      (last, { content }) => understand(read(content), asker.day, last) ?? last,
+      undefined,
+    )
+  const asked = understand(read(question), asker.day, before)
+  if (!asked) return { answer: say(goods === 'items' ? 'notUnderstoodOfItems' : 'notUnderstood'), tools: [] }
   const { name, about } = asked
   const tell = tellers[name] as Teller<LookUpName>
   const lines = tell(await lookUp(tx, asker, name, about), voice, about)
@@ -37,11 +48,10 @@ export async function answerPlainly(
   return { answer: [isCutToToday && say('onlyToday'), ...lines].filter(Boolean).join('\n'), tools: [name] }
 }
 
-const languages = ['en', 'roman', 'ur']
-
 interface Voice {
   say: (name: keyof typeof sentences, values?: Record<string, string | number>) => string
   money: (rupees: Rupees) => string
+  goods: OtherGoods | undefined
 }
 
 type Line = string | false | undefined
@@ -50,9 +60,9 @@ type Teller<Name extends LookUpName> = (facts: Facts<Name>, voice: Voice, about:
 const days = ({ date_from, date_to }: Period) =>
   date_from === date_to ? dayText(date_to) : `${dayText(date_from)} – ${dayText(date_to)}`
 
-const tellHisaab: Teller<'hisaab'> = ({ for_managers: books, ...facts }, { say, money }) => [
+const tellHisaab: Teller<'hisaab'> = ({ for_managers: books, ...facts }, { say, money, goods }) => [
   say('hisaabOf', { days: days(facts) }),
-  say(facts.phones_sold ? 'sales' : 'salesWithoutPhones', {
+  say(facts.phones_sold && goods !== 'items' ? 'sales' : 'salesWithoutPhones', {
     amount: money(facts.sales_total),
     bills: facts.bills,
     phones: facts.phones_sold,
@@ -108,10 +118,16 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
   },
 
   stock(facts, voice, { text }) {
-    const { say, money } = voice
+    const { say, money, goods } = voice
     if (text) return facts.on_shelf.length ? tellShelf(facts.on_shelf, voice) : [say('notInStock', { text })]
     return [
-      say('devices', { count: facts.devices, phones: facts.of_them_phones, ready: facts.ready_to_sell }),
+      // Of a shop that trades no phones nobody asks how many there are.
+      (facts.devices > 0 || goods !== 'items') &&
+        say(goods ? 'devicesWithoutPhones' : 'devices', {
+          count: facts.devices,
+          phones: facts.of_them_phones,
+          ready: facts.ready_to_sell,
+        }),
       facts.item_pieces > 0 && say('items', { pieces: facts.item_pieces, low: facts.items_running_low }),
       facts.for_managers && say('stockValue', { amount: money(facts.for_managers.stock_value) }),
       ...tellShelf(facts.on_shelf, voice),
@@ -126,7 +142,7 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
             voice.say('lastSold', { label, day: dayText(day), amount: voice.money(price) }),
           ),
         ]
-      : [voice.say('whichRate')],
+      : [voice.say(voice.goods ? 'whichRateOfGoods' : 'whichRate')],
 
   best_sellers({ devices, items, ...period }, { say, money }) {
     const best = [...devices, ...items]

@@ -5,6 +5,11 @@ export const sentences = {
     'Yeh sawal samajh nahi aaya. Main yeh bata sakta hoon: din, hafte ya mahine ki bikri aur munafa; kis par kitna udhaar hai; IMEI se phone; stock mein kya hai; sab se zyada kya bika; kisi model ka rate; aaj ka khulasa.',
     'یہ سوال سمجھ نہیں آیا۔ میں یہ بتا سکتا ہوں: دن، ہفتے یا مہینے کی فروخت اور منافع؛ کس پر کتنا ادھار ہے؛ IMEI سے موبائل؛ اسٹاک میں کیا ہے؛ سب سے زیادہ کیا بکا؛ کسی ماڈل کا ریٹ؛ آج کا خلاصہ۔',
   ],
+  notUnderstoodOfItems: [
+    'I did not understand that. I can tell you: sales and profit of a day, week or month; who owes what; what is in stock; what sold best; the rate of an item; how today stands.',
+    'Yeh sawal samajh nahi aaya. Main yeh bata sakta hoon: din, hafte ya mahine ki bikri aur munafa; kis par kitna udhaar hai; stock mein kya hai; sab se zyada kya bika; kisi item ka rate; aaj ka khulasa.',
+    'یہ سوال سمجھ نہیں آیا۔ میں یہ بتا سکتا ہوں: دن، ہفتے یا مہینے کی فروخت اور منافع؛ کس پر کتنا ادھار ہے؛ اسٹاک میں کیا ہے؛ سب سے زیادہ کیا بکا؛ کسی آئٹم کا ریٹ؛ آج کا خلاصہ۔',
+  ],
   onlyToday: [
     'Other days are for the owner and the manager. This is today:',
     'Doosre dinon ka hisaab maalik aur manager ke liye hai. Yeh aaj ka hai:',
@@ -97,6 +102,11 @@ export const sentences = {
     'Stock mein: {count} (phone: {phones}). Bechne ke liye tayyar: {ready}',
     'اسٹاک میں: {count} (موبائل: {phones})۔ بیچنے کے لیے تیار: {ready}',
   ],
+  devicesWithoutPhones: [
+    'In stock: {count}. Ready to sell: {ready}',
+    'Stock mein: {count}. Bechne ke liye tayyar: {ready}',
+    'اسٹاک میں: {count}۔ بیچنے کے لیے تیار: {ready}',
+  ],
   items: [
     'Accessories: {pieces} pieces. Items running low: {low}',
     'Accessories: {pieces} piece. Kam hote items: {low}',
@@ -127,6 +137,11 @@ export const sentences = {
     'The rate of what? Name the model, such as "rate of iPhone 13".',
     'Kis ka rate? Model likhein, jaise "iPhone 13 ka rate".',
     'کس کا ریٹ؟ ماڈل لکھیں، جیسے "iPhone 13 کا ریٹ"۔',
+  ],
+  whichRateOfGoods: [
+    'The rate of what? Write its name.',
+    'Kis ka rate? Naam likhein.',
+    'کس کا ریٹ؟ نام لکھیں۔',
   ],
 
   bestOf: ['Sold best, {days}', 'Sab se zyada bika, {days}', 'سب سے زیادہ بکا، {days}'],

@@ -104,7 +104,7 @@ async function readAuditRepairs(tx: Transaction, asker: Asker, period: Period): 
   }
 }
 
-export const repairsSection: AuditSection = async (tx, asker, period, { most }) => {
+export const repairsSection: AuditSection = async (tx, asker, period, { paper, most }) => {
   const { counts, money, labs, late_at_lab, late_jobs, faults } = await readAuditRepairs(tx, asker, period)
   const device = column('text', 'Phone', 'موبائل', (row: { device_desc: string }) => row.device_desc)
   return section({ en: 'Repairs', ur: 'مرمت' }, [
@@ -166,7 +166,7 @@ export const repairsSection: AuditSection = async (tx, asker, period, { most }) 
         [
           column('code', 'No.', 'نمبر', (row) => row.no),
           device,
-          column('text', 'Customer', 'گاہک', (row) => row.customer ?? ownDevice),
+          column('text', 'Customer', 'گاہک', (row) => row.customer ?? ownDevice(paper)),
           column('count', 'Days late', 'دن لیٹ', (row) => row.days_late),
         ],
         { title: listTitle('Past the promised day', 'وعدے کا دن گزر گیا', most, late_jobs.length) },

@@ -1,3 +1,4 @@
+import { nameDevices } from '../../../contract/goods-words.ts'
 import { type Rupees, toPaisa } from '../../../contract/money.ts'
 import type { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import type { BooksCheck } from '../../../contract/reports/checks.ts'
@@ -17,9 +18,12 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
     period,
   )
   const balance = (en: string, ur: string, on: (day: BalanceDay) => Rupees | undefined) => ({
-    name: { en, ur },
+    name: nameDevices({ en, ur }, paper.goods),
     on,
   })
+  // A shop of accessories alone is not told that it has no phones.
+  const hasPhones =
+    paper.goods !== 'items' || stock.opening.count + stock.closing.count + stock.current.count > 0
   const hasAsOf = period.as_of !== period.date_to
   return section({ en: 'Executive summary', ur: 'خلاصہ' }, [
     figures([
@@ -42,14 +46,18 @@ export const summarySection: AuditSection = async (tx, asker, period, { paper })
     table(
       [
         balance('Cash & bank', 'نقد اور بینک', (day) => money[day]),
-        ...(paper.showsSecrets
+        ...(paper.showsSecrets && hasPhones
           ? [balance('Phones in stock, at cost', 'اسٹاک کے موبائل، لاگت پر', (day) => stock[day].cost_value)]
           : []),
-        balance(
-          'Phones in stock, at asking',
-          'اسٹاک کے موبائل، مانگی قیمت پر',
-          (day) => stock[day].asking_value,
-        ),
+        ...(hasPhones
+          ? [
+              balance(
+                'Phones in stock, at asking',
+                'اسٹاک کے موبائل، مانگی قیمت پر',
+                (day) => stock[day].asking_value,
+              ),
+            ]
+          : []),
         balance('People owe us', 'لوگوں پر باقی', (day) => debt.receivable[day]),
         balance('We owe people', 'ہم نے دینے ہیں', (day) => debt.payable[day]),
       ],
@@ -161,7 +169,10 @@ function listInsights(
       `لین دین میں دیر کرنے والے لوگ (${rs(attention.lending_late_amount)})`,
     ],
   ]
-  for (const [count, en, ur] of now) if (count) say('watch', `${en}: ${count}.`, `${ur}: ${count}۔`)
+  for (const [count, ...words] of now) {
+    const { en, ur } = nameDevices({ en: words[0], ur: words[1] }, paper.goods)
+    if (count) say('watch', `${en}: ${count}.`, `${ur}: ${count}۔`)
+  }
   return all
 }
 

@@ -11,7 +11,6 @@ import { type Reader, readProfit } from '../figures/by-book.ts'
 import { groupReasons, readFlows } from '../figures/money.ts'
 import { oneDay, type Period, readPeriod, within } from '../figures/periods.ts'
 import { eachInRupees } from '../figures/rupees.ts'
-import { tradesDevices } from '../figures/stock.ts'
 import { exportDay } from './export.ts'
 
 /** The hisaab: what was sold, what money came and went and why, and what was earned. */
@@ -24,15 +23,14 @@ export const dayReport = subject((on) => {
   on.get('/exports/day', { who: shopStaff, ownTransactions: true }, async (database, asker, query) => {
     const { shop } = asker
     const period = allowedPeriod(asker, query)
-    const { paper, figures, withDevices } = await database.snapshot(async (tx) => ({
+    const { paper, figures } = await database.snapshot(async (tx) => ({
       paper: await takePaper(tx, asker, query),
       figures: await readDayFigures(tx, shop, period, asker),
-      withDevices: await tradesDevices(tx, shop),
     }))
     const items = await listByMonths(database, period, (tx, stretch) =>
       listLong<DayItem>(tx, soldLines(shop, stretch)),
     )
-    return exportDay(paper, period, { ...figures, items }, withDevices)
+    return exportDay(paper, period, { ...figures, items })
   })
 })
 

@@ -7,7 +7,7 @@ import { exportReport } from '../../core/documents/reports.ts'
 import type { Period } from '../figures/periods.ts'
 
 /** The screen's own figures, on paper. */
-export function exportDay(paper: Paper, period: Period, day: DayReport, withDevices: boolean) {
+export function exportDay(paper: Paper, period: Period, day: DayReport) {
   const isOneDay = period.date_from === period.date_to
   const amount = (
     en: string,
@@ -30,7 +30,7 @@ export function exportDay(paper: Paper, period: Period, day: DayReport, withDevi
         day.billed !== day.sales_total &&
           amount('Of it came back', 'اس میں سے واپس آیا', day.billed - day.sales_total),
         day.exchanged !== 0 && amount('Paid with exchanged goods', 'ایکسچینج کے مال سے ادا', day.exchanged),
-        (withDevices || day.phones_sold > 0) && figure('count', 'Phones sold', 'موبائل بکے', day.phones_sold),
+        figure('count', 'Phones sold', 'موبائل بکے', day.phones_sold),
         amount('Left in hand', 'ہاتھ میں بچا', day.cash_net),
         amount('Profit', 'منافع', day.profit, { secret: true }),
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),

@@ -101,11 +101,3 @@ export const timesReturned = sql`(
   select count(*) from device_event event
   where event.shop_id = device.shop_id and event.device_id = device.id and event.type = 'sale_returned' and not event.reversed
 )`
-
-/** A shop of accessories alone is not told every day that it sold no phones. */
-export async function tradesDevices(tx: Transaction, shop: string) {
-  const { trades } = await tx.one<{ trades: boolean }>(sql`
-    select coalesce('no_mobiles' <> all(modules) or 'laptops' = any(modules), true) as trades
-    from business where id = (select business_id from shop where id = ${shop})`)
-  return trades
-}

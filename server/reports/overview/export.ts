@@ -12,15 +12,12 @@ const amount = (en: string, ur: string, rupees: number | null, more?: Secrecy) =
 
 /** The screen's cards on paper. */
 export const overviewSections = (overview: BusinessOverview, withDevices: boolean): Section[] => [
-  tradeSection(overview, withDevices),
+  tradeSection(overview),
   moneySection(overview),
   shopSection(overview, withDevices),
 ]
 
-function tradeSection(
-  { sales, purchases, returns, month, top_sold }: BusinessOverview,
-  withDevices: boolean,
-) {
+function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOverview) {
   const goods = <Row extends { name: string; qty: number; amount: number }>() => [
     column('text', 'Name', 'نام', (row: Row) => row.name),
     column('count', 'Qty', 'تعداد', (row: Row) => row.qty),
@@ -50,7 +47,7 @@ function tradeSection(
         sales.exchanged > 0 && amount('Exchanged goods', 'ایکسچینج میں مال', sales.exchanged),
         amount('On udhaar, still to come', 'ادھار پر، ابھی آنے ہیں', sales.credit),
         count('Bills', 'بل', sales.count),
-        (withDevices || sales.phones > 0) && count('Phones sold', 'بکے فون', sales.phones),
+        count('Phones sold', 'بکے فون', sales.phones),
       ],
       titled('Sales', 'فروخت'),
     ),
@@ -62,7 +59,7 @@ function tradeSection(
         !!purchases.exchanged && amount('Exchanged goods', 'ایکسچینج میں مال', purchases.exchanged, secret),
         amount('On udhaar, still to pay', 'ادھار پر، ابھی دینے ہیں', purchases.credit, secret),
         count('Bills', 'بل', purchases.count),
-        (withDevices || purchases.phones > 0) && count('Phones bought', 'خریدے فون', purchases.phones),
+        count('Phones bought', 'خریدے فون', purchases.phones),
       ],
       titled('Purchases', 'خریداری'),
     ),

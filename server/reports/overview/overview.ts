@@ -13,7 +13,6 @@ import { readProfit } from '../figures/by-book.ts'
 import { readFlows } from '../figures/money.ts'
 import { monthUpTo, type Period, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
-import { tradesDevices } from '../figures/stock.ts'
 import { listLatestActivity } from '../staff-activity.ts'
 import { isOlderThan60 } from '../tabs/stock.ts'
 import { listTopSellers, modelName, modelOrLabel } from '../tabs/top-sellers.ts'
@@ -31,7 +30,7 @@ export const businessOverview = subject((on) => {
       file: ['business-overview', ...new Set([period.date_from, period.date_to])].join('-'),
       title: { en: 'Business overview', ur: 'کاروبار کا خلاصہ' },
       period,
-      content: overviewSections(await readOverview(tx, asker, period), await tradesDevices(tx, asker.shop)),
+      content: overviewSections(await readOverview(tx, asker, period), asker.goods !== 'items'),
     })
   })
 })

@@ -208,7 +208,8 @@ async function exportJourney(
           column('day', 'Date', 'تاریخ', (dealing) => dealing.date),
           column('text', 'Entry', 'اندراج', (dealing) => kindWords[dealing.kind]),
           column('code', 'No.', 'نمبر', (dealing) => dealing.no),
-          column('text', 'Phones', 'فون', (dealing) => dealing.labels.join(', ')),
+          (paper.goods !== 'items' || dealings.some(({ labels }) => labels.length > 0)) &&
+            column('text', 'Phones', 'فون', (dealing) => dealing.labels.join(', ')),
           column('money', 'Amount', 'رقم', (dealing) => dealing.amount_paisa),
         ],
         { title: { en: 'Every dealing', ur: 'سارے سودے' }, totals: [] },

@@ -1,3 +1,4 @@
+import { nameGoods } from '../../../contract/goods-words.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import {
   defaultStockFields,
@@ -121,7 +122,7 @@ function customerCopy(paper: Paper, units: Device[], { sort }: Request) {
   const rows = sort ? units : sortRowsBy(units, modelText, true)
   return {
     file: 'phones-for-sale',
-    title: { en: 'Phones for sale', ur: 'موبائل برائے فروخت' },
+    title: nameGoods({ en: 'Phones for sale', ur: 'موبائل برائے فروخت' }, paper.goods),
     about: [],
     content: [table(rows, [...columns, column('money', 'Price', 'قیمت', askingOf)], { totals: [] })],
   }

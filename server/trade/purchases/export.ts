@@ -1,4 +1,5 @@
 import type { Day } from '../../../contract/days.ts'
+import { nameGoods } from '../../../contract/goods-words.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { PurchaseKind } from '../../../contract/trade/values.ts'
 import { type Database, listLong, sql } from '../../core/database/database.ts'
@@ -70,7 +71,7 @@ async function exportPurchases(database: Database, asker: Asker, query: RequestT
         column('code', 'No.', 'نمبر', (bill) => bill.no),
         column('day', 'Date', 'تاریخ', (bill) => bill.day),
         column('text', 'Seller', 'بیچنے والا', (bill) => bill.seller),
-        column('text', 'Kind', 'قسم', (bill) => kinds[bill.kind]),
+        column('text', 'Kind', 'قسم', (bill) => nameGoods(kinds[bill.kind], paper.goods)),
         column('text', 'Dealer’s bill', 'ڈیلر کا بل', (bill) => bill.supplier_invoice_no),
         column('text', 'Items', 'مال', (bill) => bill.goods),
         money('Total', 'کل', 'total_paisa'),

@@ -20,6 +20,8 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
   // Like its screen it tells of today unless a day is chosen, whatever the period.
   const day = period.asked_as_of ?? asker.day
   const stock = await readInventory(tx, asker, day)
+  // It tells of devices alone: among nothing but accessories, "In stock: 0" would be untrue.
+  if (paper.goods === 'items' && !stock.count) return false
   const split = <Key>(en: string, ur: string, rows: (Worth & { key: Key })[], nameOf: (key: Key) => Text) =>
     table(
       rows.filter(({ count }) => count),
@@ -39,7 +41,7 @@ export const inventorySection: AuditSection = async (tx, asker, period, { paper,
       figure('percent', 'Margin on cost', 'لاگت پر منافع', stock.expected_margin_pct, { secret }),
     ]),
     split('Condition', 'حالت', stock.by_condition, (key) => conditionWords[key]),
-    split('PTA', 'PTA', stock.by_pta, (key) => ptaText(paper, key)),
+    paper.goods !== 'laptops' && split('PTA', 'PTA', stock.by_pta, (key) => ptaText(paper, key)),
     split('ID check', 'شناخت چیک', stock.by_verification, (key) => checkWords[key]),
     split('Type', 'قسم', stock.by_category, (key) => categoryWords[key]),
     table(
@@ -123,8 +125,9 @@ export const alertWords: Record<AuditAlertKind, Words> = {
   repeat_returns: { en: 'Came back more than once', ur: 'ایک سے زیادہ بار واپس آیا' },
 }
 
-export const ageingSection: AuditSection = async (tx, asker, _period, { most }) => {
+export const ageingSection: AuditSection = async (tx, asker, _period, { paper, most }) => {
   const { bands, band_edges, alerts, rows } = await readAgeing(tx, asker)
+  if (paper.goods === 'items' && !rows.length) return false
   return section({ en: 'Age of stock, today', ur: 'اسٹاک کی عمر (آج)' }, [
     table(
       bands.map((band, index) => ({ ...band, range: bandRange(band_edges, index) })),

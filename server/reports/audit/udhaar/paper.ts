@@ -1,3 +1,4 @@
+import { nameGoods } from '../../../../contract/goods-words.ts'
 import type { AuditUdhaar, UdhaarMovement } from '../../../../contract/reports/audit-people.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { bothNames, type Words } from '../../../core/documents/paper.ts'
@@ -28,10 +29,16 @@ const namedBands: Record<string, Words> = {
 const toGet: Words = { en: 'People owe us', ur: 'لینے ہیں' }
 const toGive: Words = { en: 'We owe people', ur: 'دینے ہیں' }
 
+const howToRead: Words = {
+  en: "A bill with several phones shows the bill's remaining amount on each phone. Len-den and installments are inside the khatas, not on top of them.",
+  ur: 'کئی موبائلوں والے بل کی باقی رقم ہر موبائل کے سامنے لکھی ہے۔ لین دین اور قسطیں کھاتوں میں شامل ہیں، ان کے علاوہ نہیں۔',
+}
+
 export const udhaarSection: AuditSection = async (tx, asker, period, { paper, most }) => {
   const udhaar = await readUdhaar(tx, asker, period)
   const { receivable, payable, lending, installments } = udhaar
-  const { showsSecrets } = paper
+  const { showsSecrets, goods } = paper
+  const hasPhones = goods !== 'items' || udhaar.phones.length > 0
   const sides = [{ name: toGet, ...receivable }, ...(showsSecrets ? [{ name: toGive, ...payable }] : [])]
   const moved = (Object.keys(movements) as UdhaarMovement[]).filter(
     (name) => showsSecrets || !ofPurchases.includes(name),
@@ -82,14 +89,9 @@ export const udhaarSection: AuditSection = async (tx, asker, period, { paper, mo
     debtorsTable({ en: 'People who owe us now', ur: 'جن پر ہمارا باقی ہے' }, udhaar.receivable_rows, most),
     showsSecrets &&
       debtorsTable({ en: 'People we owe now', ur: 'جنہیں ہم نے دینا ہے' }, udhaar.payable_rows, most),
-    phonesTable(udhaar.phones, most),
+    hasPhones && phonesTable(udhaar.phones, most),
     ...(installments.open ? installmentBlocks(installments, most) : []),
-    notes([
-      {
-        en: "A bill with several phones shows the bill's remaining amount on each phone. Len-den and installments are inside the khatas, not on top of them.",
-        ur: 'کئی موبائلوں والے بل کی باقی رقم ہر موبائل کے سامنے لکھی ہے۔ لین دین اور قسطیں کھاتوں میں شامل ہیں، ان کے علاوہ نہیں۔',
-      },
-    ]),
+    notes([nameGoods(howToRead, goods)]),
   ])
 }
 
