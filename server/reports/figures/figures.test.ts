@@ -69,6 +69,7 @@ test('a bill deleted later leaves the profit of its day, and every balance of th
       phones: 2,
       billed: 85_190,
       total: 85_190,
+      exchanged: 0,
       on_credit: 18_600,
     })
     const weeks = { date_from: '2025-01-30', date_to: fourth }
