@@ -54,6 +54,7 @@ const listsOfCards = {
   available: 'sellable=true',
   reserved: 'reserved=true',
   approval: 'status=with_customer_for_approval',
+  on_loan: 'status=on_loan',
   inspection: 'inspection=true',
   in_repair: 'status=in_repair',
   faulty: 'status=faulty',
