@@ -138,7 +138,7 @@ type HeadProps = Pick<FigureProps, 'label' | 'help' | 'icon' | 'to' | 'right'> &
 
 /** The name is the link, and reaches over the whole card: a "?" may not stand inside a link. */
 function FigureHead({ label, help, icon, to, right, size, tone }: HeadProps) {
-  const name = <Text text={label} size={size} tone={tone} bold />
+  const name = <Text text={label} size={size} tone={tone} bold className="min-w-0" />
   return (
     <div className="flex min-h-8 items-center gap-1 max-wide:in-[.grid-cols-3]:gap-0">
       {icon}
