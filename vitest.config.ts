@@ -11,6 +11,9 @@ export default defineConfig({
           name: 'server',
           include: ['server/**/*.test.ts', 'scripts/**/*.test.ts'],
           globalSetup: 'server/testing/prepare.ts',
+          // Reading the server's modules anew for each file takes longer than most tests.
+          isolate: false,
+          setupFiles: 'server/testing/after-file.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

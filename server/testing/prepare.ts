@@ -8,27 +8,31 @@ import type { TestProject } from 'vitest/node'
 import { loadBuiltInCatalogue } from '../catalogue/built-in-catalogue.ts'
 import { openPool } from '../core/database/database.ts'
 import { migrate } from '../core/database/migrations.ts'
+import { makeModel } from './postgres.ts'
 
 declare module 'vitest' {
   export interface ProvidedContext {
-    /** A file that holds a fresh, migrated database. */
+    /** A migrated database to copy: a file that holds it, or its name on the PostgreSQL server. */
     freshDatabase: string
   }
 }
 
-/** Makes the embedded database once for all test files: each starts from a copy in a tenth of the time. */
+/** Makes the database once for all test files: each starts from a copy in a tenth of the time. */
 export default async function prepare(project: TestProject) {
+  if (process.env.TEST_DATABASE_URL) {
+    const model = await makeModel(process.env.TEST_DATABASE_URL)
+    project.provide('freshDatabase', model.name)
+    return model.remove
+  }
   const folder = await mkdtemp(join(tmpdir(), 'veltora-test-'))
   const file = join(folder, 'fresh.tar')
-  if (!process.env.TEST_DATABASE_URL) {
-    const database = await PGlite.create('memory://')
-    const pool = openPool(new pg.Pool({ ...(createPgConfig(database) as object), max: 1 }), console.error)
-    await migrate(pool)
-    await loadBuiltInCatalogue(pool)
-    await pool.close()
-    await writeFile(file, Buffer.from(await (await database.dumpDataDir('none')).arrayBuffer()))
-    await database.close()
-  }
+  const database = await PGlite.create('memory://')
+  const pool = openPool(new pg.Pool({ ...(createPgConfig(database) as object), max: 1 }), console.error)
+  await migrate(pool)
+  await loadBuiltInCatalogue(pool)
+  await pool.close()
+  await writeFile(file, Buffer.from(await (await database.dumpDataDir('none')).arrayBuffer()))
+  await database.close()
   project.provide('freshDatabase', file)
   return () => rm(folder, { recursive: true, force: true })
 }

@@ -8,7 +8,7 @@ import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 import type { FastifyInstance } from 'fastify'
 import pg from 'pg'
-import { afterAll, inject, onTestFinished } from 'vitest'
+import { inject, onTestFinished } from 'vitest'
 import type { Role } from '../../contract/users/users.ts'
 import { buildApp } from '../app.ts'
 import { type Database, openPool, sql, type Transaction } from '../core/database/database.ts'
@@ -19,6 +19,8 @@ import { Refusal } from '../core/http/refusal.ts'
 import { openBusiness, openShop } from '../users/businesses.ts'
 import { saveProvider } from '../users/providers.ts'
 import { signIn } from '../users/sign-ins.ts'
+import { leftOpen } from './left-open.ts'
+import { copyModel } from './postgres.ts'
 
 /**
  * Real requests through the real app on a real database. Each test opens a shop of its own, so tests share one
@@ -52,6 +54,7 @@ type Answer = { status: number; body: any; code?: string; headers: Headers }
 let running: ReturnType<typeof start> | undefined
 
 export const testApp = () => {
+  leftOpen.add(closeTestApp)
   running ??= start()
   return running
 }
@@ -68,19 +71,20 @@ export async function openTestApp(settings: { DATA_DIR: string } & Record<string
     await mkdir(settings.DATA_DIR, { recursive: true })
     await (await copyFreshDatabase(new NodeFS(files))).close()
   }
+  leftOpen.add(closeTestApp)
   running = startOn(await openDatabase(settings), settings)
   return running
 }
 
 export async function closeTestApp() {
-  await (await running)?.close()
+  const last = running
   running = undefined
+  await (await last)?.close()
 }
-afterAll(closeTestApp)
 
 async function start() {
   const { pool, close } = process.env.TEST_DATABASE_URL
-    ? await emptySchema(process.env.TEST_DATABASE_URL)
+    ? await copyModel(process.env.TEST_DATABASE_URL, inject('freshDatabase'))
     : await copyDatabase()
   const database = { ...openPool(pool, console.error), close }
   await migrate(database)
@@ -105,17 +109,6 @@ async function copyDatabase() {
   return { pool, close: () => pool.end().then(() => lite.close()) }
 }
 
-/** The embedded database lives on the day that a test has set, by itself. A server's `now()` must be told. */
-class PoolOnTheTestsClock extends pg.Pool {
-  override async connect() {
-    const client = await super.connect()
-    const ahead = Math.round(Date.now() - performance.timeOrigin - performance.now())
-    // A connection that has broken says so at its next statement.
-    await client.query(`set test.ahead = '${Math.abs(ahead) < 1000 ? 0 : ahead} ms'`).catch(() => {})
-    return client
-  }
-}
-
 /** For servers that a test starts itself: a DATABASE_URL that leads to an empty part of TEST_DATABASE_URL. */
 export async function emptyDatabaseUrl() {
   const url = process.env.TEST_DATABASE_URL
@@ -128,29 +121,6 @@ export async function emptyDatabaseUrl() {
     await admin.end()
   })
   return `${url}?options=${encodeURIComponent(`-c search_path=${schema},public`)}`
-}
-
-async function emptySchema(connectionString: string) {
-  const schema = `test_${randomUUID().replaceAll('-', '')}`
-  const admin = new pg.Pool({ connectionString, max: 1 })
-  await admin.query(`create schema ${schema}`)
-  await admin.query(`
-    create function ${schema}.now() returns timestamptz language sql stable
-    return pg_catalog.now() + current_setting('test.ahead')::interval`)
-  const pool = new PoolOnTheTestsClock({
-    connectionString,
-    max: 8,
-    options: `-c search_path=${schema},public,pg_catalog -c test.ahead=0`,
-    lock_timeout: 10_000,
-  })
-  return {
-    pool,
-    async close() {
-      await pool.end()
-      await admin.query(`drop schema ${schema} cascade`)
-      await admin.end()
-    },
-  }
 }
 
 let phones = 0
