@@ -1,6 +1,9 @@
-import { readdirSync } from 'node:fs'
-import axe from 'axe-core'
+import { readdirSync, readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type axe from 'axe-core'
 import type { Page } from 'playwright-core'
+
+const axeSource = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
 const topics = readdirSync(new URL('../client/texts/', import.meta.url))
   .filter((file) => file.endsWith('.json'))
@@ -14,7 +17,7 @@ const textKey = `(?<![\\w.@/-])(?:${topics.join('|')})(?:\\.\\w+)+(?<!\\.(?:csv|
  */
 export async function findBarriers(page: Page): Promise<string[]> {
   try {
-    if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axe.source)
+    if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axeSource)
     return await page.evaluate(lookAtPage, textKey)
   } catch (error) {
     // The page went on to another address or was closed meanwhile.

@@ -1,14 +1,15 @@
 import { readFileSync } from 'node:fs'
+import { cp } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, inject, test } from 'vitest'
 import { fillShop } from '../scripts/demo/fill-shop.ts'
 import type { Staff } from '../scripts/demo/staff.ts'
 import { buildApp } from '../server/app.ts'
 import { openDatabase } from '../server/core/database/open-database.ts'
 import { readEnvironment } from '../server/core/environment.ts'
 import { findBarriers } from './barriers.ts'
-import { newFolder, openPage, signIn, startServer, type Visit } from './product.ts'
+import { newFolder, openPage, settle, signIn, startServer, type Visit } from './product.ts'
 
 // Every route of the table, in the demo shop: a new one is here by itself.
 const table = readFileSync('client/routes.tsx', 'utf8')
@@ -26,6 +27,7 @@ let strangers: Visit[]
 
 beforeAll(async () => {
   const settings = { DATA_DIR: join(await newFolder(), 'data') }
+  await cp(inject('emptyData'), settings.DATA_DIR, { recursive: true })
   const environment = readEnvironment(settings)
   let close = async () => {}
   const { staff, secrets } = await fillShop({
@@ -74,35 +76,40 @@ test.each(routes)('%s can be read and used, light and dark, on a phone and at a 
     )
     return [`${route} is wider than ${page.viewportSize()!.width} px (${who})`]
   }
-  const measure = async (visit: Visit) => {
-    await goOn(visit.page, addresses.get(route)!)
-    return widthOf(visit)
-  }
+  const path = addresses.get(route)!
   const look = async (visit: Visit) => {
-    const { page, server } = visit
-    await page.goto(server.address + addresses.get(route), { waitUntil: 'networkidle' })
-    await page.locator('#root > *').first().waitFor()
     const found = await widthOf(visit)
     for (const theme of ['light', 'dark']) {
-      await page.evaluate((theme) => Object.assign(document.documentElement.dataset, { theme }), theme)
-      found.push(...(await findBarriers(page)))
+      await visit.page.evaluate((theme) => Object.assign(document.documentElement.dataset, { theme }), theme)
+      found.push(...(await findBarriers(visit.page)))
     }
     return found
   }
+  const [first, ...others] = narrow
   const found = beforeSignIn.includes(route)
-    ? strangers.map(look)
-    : [...signedIn.map(look), ...narrow.map(measure)]
+    ? strangers.map((visit) => open(visit, path).then(look))
+    : [
+        open(first!, path).then(widthOf),
+        ...others.map((visit) => goOn(visit, path).then(widthOf)),
+        ...signedIn.map((visit) => goOn(visit, path).then(look)),
+      ]
   expect((await Promise.all(found)).flat()).toEqual([])
 })
 
+async function open(visit: Visit, path: string) {
+  await visit.page.goto(visit.server.address + path)
+  await settle(visit.page)
+  return visit
+}
+
 /** Within the app, as a link leads: starting it anew for each screen would take most of the time. */
-async function goOn(page: Page, path: string) {
-  await page.evaluate((path) => {
+async function goOn(visit: Visit, path: string) {
+  await visit.page.evaluate((path) => {
     history.pushState(null, '', path)
     dispatchEvent(new PopStateEvent('popstate'))
   }, path)
-  await page.waitForTimeout(150)
-  await page.waitForFunction(() => !document.querySelector('.animate-spin, .animate-pulse'))
+  await settle(visit.page)
+  return visit
 }
 
 const isTooWide = (page: Page) =>
@@ -115,11 +122,12 @@ test.each([
 ])(
   'a small phone shows its lists, not their heads ($language $text)',
   async ({ language, text, swipes, rows }) => {
-    const { page, server } = language === 'ur' ? signedIn[0]! : narrow[0]!
+    const visit = language === 'ur' ? signedIn[0]! : narrow[0]!
+    const { page } = visit
     await page.evaluate(() => localStorage.setItem('stock.view', 'list'))
     const seen: Record<string, number> = {}
     for (const path of ['/sale/new', '/khata', '/stock', '/invoices']) {
-      await page.goto(server.address + path, { waitUntil: 'networkidle' })
+      await open(visit, path)
       await page.evaluate((text) => Object.assign(document.documentElement.dataset, { text }), text)
       await page.locator('[data-opens]').first().waitFor()
       for (let i = 0; i < swipes * 10; i++) {
@@ -144,10 +152,10 @@ test.each([
 const audits = routes.filter((route) => /^\/audit(\/|$)/.test(route) && !/security|reports/.test(route))
 
 test('the main figure of each audit page stands on the first screen of a small phone', async () => {
-  const { page, server } = narrow[0]!
+  const { page } = narrow[0]!
   const below: [string, number][] = []
   for (const path of audits) {
-    await page.goto(server.address + path, { waitUntil: 'networkidle' })
+    await open(narrow[0]!, path)
     await page.locator('main :is(.card, .rounded-card) .number').first().waitFor()
     const place = await page.locator('main').evaluate((main) => {
       const isLarge = (number: Element) => Number.parseFloat(getComputedStyle(number).fontSize) >= 20

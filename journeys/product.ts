@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { cp, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, chromium, type Page } from 'playwright-core'
+import { type Browser, chromium, type Page, type Request } from 'playwright-core'
 import { afterAll, afterEach, expect, inject } from 'vitest'
 import type { Language } from '../client/foundation/text/dictionary.ts'
 import type { TextKey } from '../client/texts/index.ts'
@@ -43,6 +43,8 @@ let usualBrowser: Promise<Browser> | undefined
 const faults: string[] = []
 
 const visited: Page[] = []
+/** What each page has asked for and not got yet. */
+const underWay = new WeakMap<Page, Set<Request>>()
 
 afterEach(async () => {
   for (const page of visited.splice(0)) faults.push(...(await findBarriers(page)))
@@ -148,9 +150,28 @@ export async function openPage(
   page.on('pageerror', (error) => faults.push(String(error.stack)))
   page.on('console', (line) => line.text().includes('Content Security Policy') && faults.push(line.text()))
   visited.push(page)
+  const open = new Set<Request>()
+  underWay.set(page, open)
+  page.on('request', (request) => open.add(request))
+  page.on('requestfinished', (request) => open.delete(request))
+  page.on('requestfailed', (request) => open.delete(request))
   await watchForBarriers(page, (found) => faults.push(...found))
   await page.goto(server.address + path)
   return { page, server, say: (key) => readText(key, language) }
+}
+
+/** Until the page stands as it will stay: nothing is on its way to it, nothing left to draw, no placeholder in it. */
+export async function settle(page: Page) {
+  const findWork = async () => {
+    const unfinished = await page.evaluate(async () => {
+      await new Promise((idle) => requestIdleCallback(idle))
+      const parts = document.querySelectorAll('.animate-spin, .animate-pulse, #root:empty')
+      return Array.from(parts, (part) => part.outerHTML)
+    })
+    return [...unfinished, ...Array.from(underWay.get(page)!, (request) => request.url())]
+  }
+  // Twice, since an answer may ask for more.
+  await expect.poll(async () => [...(await findWork()), ...(await findWork())], { interval: 20 }).toEqual([])
 }
 
 /** `npm test` names the browser that it found or installed. */
