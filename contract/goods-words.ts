@@ -47,7 +47,7 @@ function inLatin(text: string, { latin: [one, many] }: Noun): string {
     .replace(/\b(a)n? (?=item)/gi, '$1n ')
     .replace(/([.?!] )(serial)/g, (_, end, word) => end + capital(word))
     // "Phones and items" are all items.
-    .replace(RegExp(`\\b${one}s?(?: and| aur| or| ya| /) (?=${one}s?\\b)`, 'gi'), '')
+    .replace(RegExp(`\\b(${one})s?(?: and| aur| or| ya| /) ${one}(s?)\\b`, 'gi'), '$1$2')
   return text[0] === text[0]?.toUpperCase() ? capital(renamed) : renamed
 }
 

@@ -25,6 +25,8 @@ test.each<[TextKey, laptops: string, accessories: string]>([
     '{{phone}} is not in the shop any more.',
     '{{phone}} is not in the shop any more.',
   ],
+  ['barcode.backfillResult', '{{d}} laptops and {{i}} items got a barcode.', '{{i}} items got a barcode.'],
+  ['devx.problem.phone_needs_imei', 'a mobile needs an IMEI', 'a mobile needs an IMEI'],
   ['counter.tapPhone', 'Tap the laptop you are selling', 'Add the items you are selling'],
   ['purchase.chooseTitle', 'Where is the stock coming from?', 'Where is the stock coming from?'],
 ])('%s speaks of what the shop trades', (key, laptops, accessories) => {

@@ -1,5 +1,5 @@
 /** Takes out the invisible marks that `fill` puts round values: in a link, a file name or a search they are in the way. */
-export const withoutMarks = (text: string) => text.replace(/[\u2068\u2069]/g, '')
+export const withoutMarks = (text: string) => text.replace(/[\u2067-\u2069]/g, '')
 
 /** An IMEI that is copied out of an Urdu sentence must be found where it is pasted. */
 export function copyWithoutMarks(event: ClipboardEvent) {

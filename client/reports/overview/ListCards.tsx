@@ -1,4 +1,4 @@
-import { accountName } from '../../../contract/account-names.ts'
+import { loggedName } from '../../../contract/account-names.ts'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
 import { useSession } from '../../foundation/connection/session.ts'
@@ -122,7 +122,7 @@ export function RecentCard({ overview }: Pick<Props, 'overview'>) {
               <Facts>
                 {labelOf(entity)}
                 {inWords(action)}
-                {ref && pick(accountName(ref))}
+                {ref && pick(loggedName({ action, entity }, ref))}
               </Facts>
             </bdi>
             <Digits className="text-xs text-muted">{formatDateTime(at)}</Digits>

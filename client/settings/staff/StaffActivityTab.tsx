@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
-import { accountName } from '../../../contract/account-names.ts'
+import { loggedName } from '../../../contract/account-names.ts'
 import type { StaffActivityRow } from '../../../contract/reports/staff-activity.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
@@ -85,7 +85,7 @@ function Log({ user: { user_id }, period }: { user: StaffActivityRow; period: st
               {ref && (
                 <span className="font-normal text-muted">
                   {' · '}
-                  <bdi className="inline-block">{pick(accountName(ref))}</bdi>
+                  <bdi className="inline-block">{pick(loggedName({ action, entity }, ref))}</bdi>
                 </span>
               )}
             </>

@@ -1,6 +1,6 @@
 import { Lock, UsersRound } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import { accountName } from '../../../../contract/account-names.ts'
+import { concernedName } from '../../../../contract/account-names.ts'
 import type { AuditSecurity, SecurityEvent } from '../../../../contract/reports/audit-staff.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useSession } from '../../../foundation/connection/session.ts'
@@ -149,7 +149,7 @@ function EventRow({ row }: { row: SecurityEvent }) {
           <FactLines>
             {kind === 'security' && logged && pick(activityLabel('a', logged.action))}
             {kind !== 'pin_wrong' && logged && pick(activityLabel('e', logged.entity))}
-            {pick(accountName(label))}
+            {pick(concernedName(row))}
             {ref && ref !== label && <Num className="text-xs font-normal text-muted">{ref}</Num>}
           </FactLines>
         </>

@@ -1,4 +1,4 @@
-import { accountName } from '../../../../contract/account-names.ts'
+import { concernedName } from '../../../../contract/account-names.ts'
 import type {
   AuditSecurity,
   AuditStaffRow,
@@ -111,7 +111,7 @@ function describe({ say }: Paper, row: SecurityEvent) {
     row.logged && (deedWords[row.logged.action] ?? deedWords[`${row.logged.action} ${row.logged.entity}`])
   return [
     deed && say(deed),
-    say(accountName(row.label)),
+    say(concernedName(row)),
     row.ref !== row.label && row.ref,
     (row.before ?? row.after) !== null &&
       say({ en: `${before} → ${after}`, ur: `\u200f${before} سے ${after}` }),
