@@ -59,8 +59,9 @@ export interface ShopSettings {
   device_prefs: DevicePrefs
 }
 
-/** FBR knows a shop without an NTN by its owner's CNIC. */
-export const taxpayerNo = ({ ntn, owner_cnic }: Pick<ShopSettings, 'ntn' | 'owner_cnic'>) => ntn || owner_cnic
+/** FBR knows a shop without an NTN by its owner's CNIC. Some write "-" or "none" where they have no number. */
+export const taxpayerNo = ({ ntn, owner_cnic }: Pick<ShopSettings, 'ntn' | 'owner_cnic'>) =>
+  [ntn, owner_cnic].find((no) => /\d/.test(no ?? ''))
 
 type PrintOption = 'logo' | 'tagline' | 'ntn' | 'owner' | 'bank' | 'terms' | 'social' | 'qr'
 

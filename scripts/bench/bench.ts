@@ -11,7 +11,7 @@ import { bring, withPostgres } from '../machine.ts'
 import { controlRoomPages, startControlRoom } from './control-room.ts'
 import { type Counter, measures, standAtCounter } from './counter.ts'
 import { khataMeasures, sitAtDesk } from './khatas.ts'
-import { periodsOf, reports } from './reports.ts'
+import { listFiles, periodsOf, reports } from './reports.ts'
 import { sheetOfPhones, sheetOfSales } from './sheet.ts'
 import { runScript, type Shop, startShop } from './shop.ts'
 import {
@@ -70,6 +70,7 @@ const parts: Record<string, () => Promise<void>> = {
   khatas: () => timeEach(bothDesks, khataMeasures, khataRows),
   import: timeImport,
   exports: timeExports,
+  waits: timeWaits,
   control: timeControlRoom,
 }
 
@@ -213,14 +214,18 @@ async function timeFullReport() {
 }
 
 /** How long the sales take that are made while something else is under way. */
-async function sellBeside({ sell }: Pick<Counter, 'sell'>, work: Promise<unknown>): Promise<number[]> {
+async function sellBeside(
+  { sell }: Pick<Counter, 'sell'>,
+  work: Promise<unknown>,
+  pause = 150,
+): Promise<number[]> {
   let isOver = false
   const end = () => (isOver = true)
   work.then(end, end)
   const waits: number[] = []
   while (!isOver) {
     waits.push(await timeOnce(sell))
-    await wait(150)
+    await wait(pause)
   }
   await work
   return waits
@@ -283,6 +288,7 @@ async function timeExports() {
   const luck = throwDice('exports')
   const files = {
     'all sales of five years as Excel': `/exports/sales?format=xlsx&${periods.allTime}`,
+    'all sales of five years as PDF': `/exports/sales?format=pdf&${periods.allTime}`,
     "the backup of the shop's five years": '/plan/backup',
   }
   for (const [name, path] of Object.entries(files)) {
@@ -298,6 +304,38 @@ async function timeExports() {
       target: mostWait,
       large: { all: Math.max(...waits) },
     })
+  }
+}
+
+/** Beside which of all reports and files a till waits longest. */
+async function timeWaits() {
+  const [large] = await bothShops()
+  const luck = throwDice('waits')
+  const long = reports.filter(({ takesDays }) => takesDays)
+  const groups = {
+    reports: long.map(({ name, pathFor }) => ({ name, path: pathFor(periods.allTime) })),
+    files: listFiles(periods.allTime),
+  }
+  for (const [kind, all] of Object.entries(groups)) {
+    const wanted = all.filter(isWanted)
+    const longest: { name: string; wait: number }[] = []
+    let till = await restock(large, luck)
+    for (const { name, path } of wanted) {
+      if (till.countShelf() < 400) till = await standAtCounter(large)
+      if (till.countShelf() < 400) till = await restock(large, luck)
+      const waits = []
+      for (let times = 0; times < 3; times++) waits.push(...(await sellBeside(till, large.ask(path), 50)))
+      const wait = Math.max(...waits)
+      longest.push({ name, wait })
+      console.log(`    ${wait.toFixed(0)}  ${name}`)
+    }
+    const [worst] = longest.sort((a, b) => b.wait - a.wait)
+    if (worst)
+      note({
+        name: `the longest that a sale waits beside any of ${wanted.length} ${kind} over all time: ${worst.name}`,
+        target: mostWait,
+        large: { all: worst.wait },
+      })
   }
 }
 

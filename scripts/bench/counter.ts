@@ -34,6 +34,7 @@ export async function standAtCounter(shop: Shop) {
     someone: () => luck.pick(customers).id,
     someUnit: () => luck.pick(units),
     someJob: () => luck.pick(jobs).id,
+    countShelf: () => shelf.length,
     /** A phone and two items, a part of it on udhaar. */
     sell() {
       const unit = shelf.pop()

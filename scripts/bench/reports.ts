@@ -35,3 +35,20 @@ export const reports = Object.entries(api).flatMap(([address, row]) => {
     pathFor: (days: string) => `${path}?${[question, takesDays && days].filter(Boolean).join('&')}`,
   }))
 })
+
+/** Every list that can leave the shop, as paper and as a workbook. */
+export const listFiles = (days: string) =>
+  Object.entries(api).flatMap(([address, row]) => {
+    const path = address.replace('GET ', '').replace('/bulk/export/:kind', '/bulk/export/sales')
+    if (!('answer' in row) || row.answer !== file || !('query' in row) || path.includes(':')) return []
+    if (!(row.query instanceof z.ZodObject) || !('format' in row.query.shape)) return []
+    const { format, date_from, account } = row.query.shape as Record<string, z.ZodType | undefined>
+    return ['pdf', 'xlsx'].flatMap((one) =>
+      format?.safeParse(one).success
+        ? {
+            name: `\`${path}\` (${one})`,
+            path: `${path}?${[`format=${one}`, date_from && days, account && 'account=receivable'].filter(Boolean).join('&')}`,
+          }
+        : [],
+    )
+  })

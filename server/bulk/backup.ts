@@ -19,8 +19,9 @@ import { type Entry, zip } from '../core/zip.ts'
 export const backup = subject((on) => {
   on.get('/plan/backup', { who: owner, heavy: true, ownTransactions: true }, async (database, asker) => {
     const tables = await database.snapshot(async (tx) => {
+      const found = await listTables(tx)
       await logActivity(tx, asker, { action: 'export', entity: 'backup' })
-      return listTables(tx)
+      return found
     })
     return new LateAnswer(
       async (files) =>

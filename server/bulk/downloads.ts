@@ -37,8 +37,9 @@ async function exportSheet(
 ) {
   const sheet = nameSheet(readSheet(kind), asker)
   const lists = await database.snapshot(async (tx) => {
+    const choices = await sheet.listChoices(tx, asker.shop)
     await logActivity(tx, asker, { action: 'export', entity: 'bulk_import', ref: `${kind}-export.${format}` })
-    return sheet.listChoices(tx, asker.shop)
+    return choices
   })
   const named = (key: string, cell: Cell) =>
     lists[key]?.find(({ value }) => value === cell)?.name[lang] ?? cell

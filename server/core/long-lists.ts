@@ -1,6 +1,14 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { rowsAtOnce } from '../../contract/long-lists.ts'
-import { type Database, noSql, rawSql, type Sql, sql, type Transaction } from './database/database.ts'
+import {
+  type Database,
+  listLong,
+  noSql,
+  rawSql,
+  type Sql,
+  sql,
+  type Transaction,
+} from './database/database.ts'
 import { Refusal } from './http/refusal.ts'
 
 /**
@@ -38,7 +46,7 @@ export async function listInParts<Row>(
   read: (tx: Transaction, ids: string[]) => Promise<Row[]>,
 ): Promise<Row[]> {
   const rows: Row[] = []
-  const found = await database.snapshot((tx) => tx.list<{ id: string }>(which))
+  const found = await database.snapshot((tx) => listLong<{ id: string }>(tx, which))
   for (const part of inParts(found, 400)) {
     // That database works inside this process: without a pause, a sale that has arrived is not even read.
     await pause(2)

@@ -23,6 +23,19 @@ export const stretchesOf = (period: Period, days: number): Period[] =>
     return { date_from: addDays(date_to, 1 - length), date_to }
   })
 
+/**
+ * What adds up over the days, read year by year. The embedded database lets the tills in between two statements, never within
+ * one, and so no statement goes through all the years.
+ */
+export async function readByYears<Part>(
+  period: Period,
+  read: (year: Period) => Promise<Part>,
+): Promise<Part[]> {
+  const parts: Part[] = []
+  for (const year of stretchesOf(period, 366)) parts.push(await read(year))
+  return parts
+}
+
 /** The shop's day of a moment in the database, as `shopDay` tells it of a `Date`. */
 export const dayOf = (moment: Sql) =>
   sql`(${moment} at time zone 'UTC' + ${rawSql(`interval '${shopOffsetMinutes} minutes'`)})::date`

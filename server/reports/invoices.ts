@@ -14,6 +14,32 @@ type Table = 'sale' | 'purchase' | 'bill_return' | 'repair_job'
 
 async function listInvoices(tx: Transaction, asker: Asker, filter: Filter) {
   const { shop } = asker
+  // Of each kind an index finds the newest, so the years before them are not read.
+  const newest = sql`order by day desc, created_at desc limit ${filter.limit}`
+  const candidates = listFound(asker, filter).map((found) => sql`(${found} ${newest})`)
+  if (!candidates.length) return { rows: [], to_get: 0, to_give: 0 }
+  // Names and goods are looked up only for the rows that are shown.
+  const { rows } = await tx.one<{ rows: InvoiceRow[] }>(sql`
+    select coalesce(json_agg(json_build_object(
+      'id', id, 'kind', kind, 'no', no, 'date', day, 'ref_id', ref_id, 'total', rupees(total), 'due', rupees(due), 'state', state,
+      'party_name', (select name from party where shop_id = ${shop} and id = shown.party_id),
+      'ref_no', coalesce(
+        (select no from sale where shop_id = ${shop} and id = ref_id),
+        (select no from purchase where shop_id = ${shop} and id = ref_id)),
+      'items', left(coalesce(${goodsShown(shop)}, ''), 120)
+    ) order by day desc, created_at desc), '[]') as rows
+    from (select * from (${joinSql(candidates, ' union all ')}) candidate ${newest}) shown`)
+  const owed = joinSql(listFound(asker, filter, sql`and debt.due_paisa > 0`), ' union all ')
+  const dues = await tx.one<{ to_get: number; to_give: number }>(sql`
+    select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
+      rupees(coalesce(sum(due) filter (where kind = 'purchase'), 0)::bigint) as to_give
+    from (${owed}) bill`)
+  return { rows, ...dues }
+}
+
+/** A query for each kind of bill that is asked for and that he may see. A return owes nothing. */
+function listFound(asker: Asker, filter: Filter, onlyOwed = noSql) {
+  const { shop } = asker
   const where = (table: Table) =>
     sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(shop, table, filter)}`
   const dueOrPaid = sql`when ${duePaisa} > 0 then 'due' else 'paid' end`
@@ -21,14 +47,14 @@ async function listInvoices(tx: Transaction, asker: Asker, filter: Filter) {
     sale: sql`
       select sale.id, 'sale', no, sale.day, sale.created_at, sale.party_id, null::uuid, total_paisa, ${duePaisa},
         case when voided_at is not null then 'void' when is_returned then 'returned' ${dueOrPaid}
-      from sale ${withDebt('sale')} ${where('sale')}`,
+      from sale ${withDebt('sale')} ${where('sale')} ${onlyOwed}`,
     purchase: sql`
       select purchase.id, 'purchase', no, purchase.day, purchase.created_at, purchase.party_id, null::uuid, total_paisa, ${duePaisa},
         case when voided_at is not null then 'void'
           when ${duePaisa} = 0 and returned_paisa > 0 and not exists (
             select from purchase_line where shop_id = purchase.shop_id and purchase_id = purchase.id and return_id is null
           ) then 'returned' ${dueOrPaid}
-      from purchase ${withDebt('purchase')} ${where('purchase')}`,
+      from purchase ${withDebt('purchase')} ${where('purchase')} ${onlyOwed}`,
     return: sql`
       select id, kind || '_return', no, day, created_at, party_id, coalesce(sale_id, purchase_id), amount_paisa, 0,
         case when voided_at is not null then 'void' else 'returned' end
@@ -40,32 +66,15 @@ async function listInvoices(tx: Transaction, asker: Asker, filter: Filter) {
         case when voided_at is not null then 'void' when closed_on is null then 'open'
           when status = 'returned_unrepaired' and ${duePaisa} = 0 then 'returned' ${dueOrPaid}
       from repair_job left join debt on debt.shop_id = repair_job.shop_id and document_id = id
-      ${where('repair_job')} and device_id is null`,
+      ${where('repair_job')} and device_id is null ${onlyOwed}`,
   }
-  const wanted = Object.entries(sources).flatMap(([kind, source]) =>
-    (filter.kind ?? kind) === kind && (kind !== 'purchase' || mayManage(asker)) ? [source] : [],
+  return Object.entries(sources).flatMap(([kind, source]) =>
+    (filter.kind ?? kind) === kind && (kind !== 'purchase' || mayManage(asker))
+      ? sql`
+    select * from (${source}) bill (id, kind, no, day, created_at, party_id, ref_id, total, due, state)
+    ${filter.state ? sql`where state = ${filter.state}` : noSql}`
+      : [],
   )
-  if (!wanted.length) return { rows: [], to_get: 0, to_give: 0 }
-
-  // Names and goods are looked up only for the rows that are shown.
-  return tx.one<{ rows: InvoiceRow[]; to_get: number; to_give: number }>(sql`
-    with found as (
-      select * from (${joinSql(wanted, ' union all ')}) bill (id, kind, no, day, created_at, party_id, ref_id, total, due, state)
-      ${filter.state ? sql`where state = ${filter.state}` : noSql}
-    )
-    select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
-      rupees(coalesce(sum(due) filter (where kind = 'purchase'), 0)::bigint) as to_give, (
-        select coalesce(json_agg(json_build_object(
-          'id', id, 'kind', kind, 'no', no, 'date', day, 'ref_id', ref_id, 'total', rupees(total), 'due', rupees(due), 'state', state,
-          'party_name', (select name from party where shop_id = ${shop} and id = shown.party_id),
-          'ref_no', coalesce(
-            (select no from sale where shop_id = ${shop} and id = ref_id),
-            (select no from purchase where shop_id = ${shop} and id = ref_id)),
-          'items', left(coalesce(${goodsShown(shop)}, ''), 120)
-        ) order by day desc, created_at desc), '[]')
-        from (select * from found order by day desc, created_at desc limit ${filter.limit}) shown
-      ) as rows
-    from found`)
 }
 
 function goodsShown(shop: string) {

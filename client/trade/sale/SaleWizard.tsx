@@ -166,7 +166,7 @@ function Counter() {
     >
       <CartLines
         bill={bill}
-        under={figures.under}
+        figures={figures}
         change={change}
         sellsPastZero={sellsPastZero}
         onPickUnit={() => setSheet('unit')}

@@ -115,6 +115,7 @@ test.each<[string, Partial<Bill>, string | undefined, Role?]>([
   ['with a line without a name', { misc: [cable({ description: ' ' })] }, 'lines'],
   ['with more than is in stock', { misc: [cable({ qty: '3', stock: 2 })] }, 'lines'],
   ['at a loss that nobody accepted', { lines: [phone('39000')] }, 'loss'],
+  ['at a loss by its discount', { lines: [phone('45000')], discount: '5001' }, 'loss', 'manager'],
   ['at a loss that a manager accepted', { lines: [phone('39000')], lossOk: true }, undefined, 'manager'],
   ['at a loss by a salesman', { lines: [phone('39000')], lossOk: true }, 'loss', 'salesman'],
   ['before the ID check', { lines: pending }, 'check'],

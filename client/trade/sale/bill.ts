@@ -154,9 +154,5 @@ export const typedLine = (): CartItemLine => ({ key: newUuid(), description: '',
 export const newAskingOf = ({ revise, new_asking }: CartLine) =>
   revise && new_asking ? Number(new_asking) : undefined
 
-/** Only those who know the cost can see it coming. The server refuses the others. */
-export const isBelowCost = ({ device, price }: CartLine) =>
-  device.cost_price != null && price !== '' && Number(price) < device.cost_price
-
 export const isAboveStock = ({ stock, qty }: CartItemLine, sellsPastZero: boolean) =>
   !sellsPastZero && stock !== undefined && Number(qty) > stock

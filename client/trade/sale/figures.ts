@@ -17,6 +17,8 @@ export interface BillFigures {
   under: Rupees[]
   /** It is the discount that does it. */
   isUnderByDiscount: boolean
+  /** The units that go under their cost so. Only those who know it can see it coming; the server refuses the others. */
+  atLoss: boolean[]
   /** Now, with this bill. */
   paid: Rupees
   /** What stays on udhaar, or is paid month by month. */
@@ -56,7 +58,8 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     ...bill.lines.map((line) => newAskingOf(line) ?? line.device.asking_price ?? 0),
     ...bill.misc.map(({ min_price, qty }) => toNumber(qty) * (min_price ?? 0)),
   ]
-  const under = totals.lines.map((line, at) => less(lowest[at]!, toRupees(judgedPaisa(line))))
+  const judged = totals.lines.map((line) => toRupees(judgedPaisa(line)))
+  const under = judged.map((amount, at) => less(lowest[at]!, amount))
 
   const isOnCredit = inst.on || payment.method === 'udhaar'
   const isFromAbroad = !isOnCredit && payment.method === 'remittance'
@@ -80,6 +83,7 @@ export function billFigures(bill: Bill, shop: Partial<ShopSettings> = {}): BillF
     total,
     under,
     isUnderByDiscount: totals.lines.some(({ amount }, at) => under[at]! > 0 && amount >= lowest[at]!),
+    atLoss: bill.lines.map(({ device, price }, at) => price !== '' && judged[at]! < (device.cost_price ?? 0)),
     paid,
     rest,
     // Less than a rupee is the rate's rounding.

@@ -1,12 +1,12 @@
 import type { AccessoryKind } from '../../../contract/stock/values.ts'
 import type { InstallmentTerms, SaleDeviceLine, SaleRequest } from '../../../contract/trade/sales.ts'
 import { billPaymentDetails } from '../../parties/payments/paymentDraft.ts'
-import { type Bill, type CartLine, type InstallmentForm, isBelowCost, newAskingOf } from './bill.ts'
+import { type Bill, type CartLine, type InstallmentForm, newAskingOf } from './bill.ts'
 import type { BillFigures } from './figures.ts'
 
 /** The bill as the server takes it. What was typed for another way of paying stays behind. */
 export function saleRequestOf(bill: Bill, figures: BillFigures, pin?: string): SaleRequest {
-  const { rate, paid, tendered, kept } = figures
+  const { rate, paid, tendered, kept, atLoss } = figures
   const isUdhaar = bill.payment.method === 'udhaar' && !bill.inst.on
   const payment = billPaymentDetails(bill.payment, bill.partPay, paid)
   return {
@@ -21,7 +21,7 @@ export function saleRequestOf(bill: Bill, figures: BillFigures, pin?: string): S
     discount: Number(bill.discount),
     tax_rate: bill.taxOn ? rate : 0,
     paid,
-    below_cost_ok: bill.lossOk && bill.lines.some(isBelowCost),
+    below_cost_ok: bill.lossOk && atLoss.includes(true),
     ...(payment && { payment }),
     ...(tendered !== undefined && { cash_tendered: tendered }),
     ...(kept > 0 && { khata_adjust: kept }),

@@ -1,7 +1,7 @@
 import type { SaleRules } from '../../../contract/settings/settings.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { billPaymentComplete } from '../../parties/payments/paymentDraft.ts'
-import { type Bill, isAboveStock, isBelowCost, isFlagged, isPending, newAskingOf } from './bill.ts'
+import { type Bill, isAboveStock, isFlagged, isPending, newAskingOf } from './bill.ts'
 import type { BillFigures } from './figures.ts'
 
 export const lastDueDay = 28
@@ -18,7 +18,7 @@ interface Counter {
 /** The first part that keeps the sale from being completed. The server checks all of it again. */
 export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPastZero }: Counter) {
   const { lines, misc, party, inst } = bill
-  const { total, paid, rest, advance } = figures
+  const { total, paid, rest, advance, atLoss } = figures
   const isPriced = (price: string) => Number(price) > 0
   // A zero too many would book the whole udhaar as paid.
   const isOverpaid = bill.payment.method === 'udhaar' && Number(bill.paidNow) > total
@@ -33,7 +33,8 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
           isQuantity(line.qty) &&
           !isAboveStock(line, sellsPastZero),
       ),
-    loss: !lines.some(isBelowCost) || (bill.lossOk && (role === 'owner' || role === 'manager')),
+    // Of a discount that leaves nothing at all the next part tells.
+    loss: total <= 0 || !atLoss.includes(true) || (bill.lossOk && (role === 'owner' || role === 'manager')),
     discount: Number(bill.discount) >= 0 && total > 0,
     tax: !bill.taxOn || (figures.rate >= 0 && figures.rate <= highestRate),
     payment: paid >= 0 && !isOverpaid && billPaymentComplete(bill.payment, bill.partPay, paid),

@@ -22,7 +22,11 @@ export interface Transaction {
 export interface Database {
   /** Saves all of the work, or nothing of it when it fails. */
   transaction<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result>
-  /** For reads: all of its statements see the same moment, whatever other tills save meanwhile. */
+  /**
+   * For reads: all of its statements see the same moment, whatever other tills save meanwhile. On the embedded database the
+   * tills have their turn within a long one, and when they saved something it begins anew (`letOthersIn`). So an entry in the
+   * activity log comes last.
+   */
   snapshot<Result>(work: (tx: Transaction) => Promise<Result>): Promise<Result>
   /** Does the work while no checkpoint is written: its files can be copied then. Only the embedded database has it. */
   withoutCheckpoints?<Result>(work: () => Promise<Result>): Promise<Result>
@@ -60,6 +64,18 @@ function nameStatement(text: string): string | undefined {
 /** The database went away before the commit: nothing of the work is saved, and all of it can begin anew. */
 class WentAway extends Error {}
 
+/** What is saved by now. */
+const readMoment = async (client: pg.PoolClient) =>
+  (await client.query<{ moment: string }>('select pg_current_snapshot()::text as moment')).rows[0]!.moment
+
+/** Something was saved while a long read let others in. */
+class HasMoved extends Error {}
+
+/** In milliseconds: how long a read keeps the embedded database to itself while somebody waits. */
+const longestTurn = 50
+/** So often it begins anew in order to see one moment. In a rush it then goes on over several. */
+const mostMoves = 2
+
 // A restart takes a few seconds. Who has waited for ten is better told.
 const longestAbsence = 10_000
 
@@ -69,16 +85,60 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
   // An idle connection that breaks (the database restarted) would otherwise end the whole process.
   pool.on('error', ({ message }) => report(`A connection to the database broke: ${message}`))
 
-  async function attempt<Result>(begin: string, work: (tx: Transaction) => Promise<Result>): Promise<Result> {
+  // The embedded database. A server has a connection for each.
+  const isShared = pool.options.max === 1
+
+  async function connect() {
     const client = await pool.connect().catch((cause) => {
       throw new WentAway('', { cause })
     })
-    // So would one in use. Its next statement fails and tells.
+    // One in use that breaks would do so too. Its next statement fails and tells.
     client.on('error', ignore)
     // The embedded database works in this same thread without a pause. While the tills queue for it, new requests and the
     // files of a phone that opens the app would only come when the queue is empty.
     await letOthersCome()
-    const ask = (query: Sql) => {
+    return client
+  }
+
+  function release(client: pg.PoolClient, broken?: Error) {
+    client.off('error', ignore)
+    // A connection that cannot even roll back is thrown away, not handed to the next request.
+    client.release(broken)
+  }
+
+  async function attempt<Result>(
+    begin: string,
+    work: (tx: Transaction) => Promise<Result>,
+    letsOthersIn: boolean,
+    mayMove: boolean,
+  ): Promise<Result> {
+    let client = await connect()
+    let since = performance.now()
+
+    /**
+     * Nobody else's sale can be saved within a transaction of the only connection. So a long read ends it between two
+     * statements and goes on in a new one: at the same moment, unless somebody saved something in between.
+     */
+    async function letOthersIn() {
+      // Without a pause, a sale that has arrived is not even read.
+      await wait(2)
+      if (pool.waitingCount) {
+        await client.query('commit')
+        const moment = await readMoment(client)
+        release(client)
+        // A sale takes two or three transactions. The next of them is asked for when the one before is over.
+        const until = performance.now() + longestTurn
+        do await wait(2)
+        while (!pool.idleCount && performance.now() < until)
+        client = await connect()
+        await client.query(begin)
+        if ((await readMoment(client)) !== moment && !mayMove) throw new HasMoved()
+      }
+      since = performance.now()
+    }
+
+    const ask = async (query: Sql) => {
+      if (letsOthersIn && performance.now() - since > longestTurn) await letOthersIn()
       const text = query.text
       return client.query({ name: nameStatement(text), text, values: query.values })
     }
@@ -107,22 +167,23 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
       })
       throw broken && !isDecided ? new WentAway('', { cause: error }) : error
     } finally {
-      client.off('error', ignore)
-      // A connection that cannot even roll back is thrown away, not handed to the next request.
-      client.release(broken)
+      release(client, broken)
     }
   }
 
   async function transact<Result>(
     begin: string,
     work: (tx: Transaction) => Promise<Result>,
+    letsOthersIn = false,
   ): Promise<Result> {
     const start = Date.now()
+    let moves = 0
     for (let tries = 1; ; tries++) {
       try {
-        return await attempt(begin, work)
+        return await attempt(begin, work, letsOthersIn, moves >= mostMoves)
       } catch (error) {
-        if (error instanceof WentAway) {
+        if (error instanceof HasMoved) moves++
+        else if (error instanceof WentAway) {
           if (Date.now() - start > longestAbsence) throw error.cause
           await wait(250)
         } else if (tries >= 3 || !worthRepeating.has((error as { code?: string }).code ?? '')) throw error
@@ -132,7 +193,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
 
   return {
     transaction: (work) => transact('begin', work),
-    snapshot: (work) => transact('begin isolation level repeatable read', work),
+    snapshot: (work) => transact('begin isolation level repeatable read', work, isShared),
     close: () => pool.end(),
   }
 }

@@ -4,6 +4,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openPool, sql, type Transaction } from './database.ts'
 import { openEmbedded } from './embedded.ts'
 import { tidy } from './upkeep.ts'
 
@@ -61,4 +62,33 @@ test('upkeep counts the rows for the plans and cuts off the log of changes', asy
   expect(after.rows).toBe(3000)
   expect(after.vacuumed_pages).toBeGreaterThan(before.vacuumed_pages)
   expect(after.redo_lsn).not.toBe(before.redo_lsn)
+})
+
+test('a long read lets the tills in between its statements, and still sees one moment', async () => {
+  const { pool, close } = await openEmbedded(folder)
+  const database = openPool(pool, console.error)
+  await database.transaction((tx) => tx.script('create table sale (no int); insert into sale values (1)'))
+  const sell = () => database.transaction((tx) => tx.run(sql`insert into sale values (1)`))
+  const count = async (tx: Transaction) =>
+    (await tx.one<{ sales: number }>(sql`select count(*) as sales, pg_sleep(0.1)::text from sale`)).sales
+  const log: string[] = []
+  const read = (whenHalfDone: (times: number) => void) => {
+    let times = 0
+    return database.snapshot(async (tx) => {
+      const before = await count(tx)
+      whenHalfDone(++times)
+      const after = await count(tx)
+      log.push('read')
+      return { before, after, times }
+    })
+  }
+  const sales: Promise<unknown>[] = []
+  const sellOnce = (times: number) => times === 1 && sales.push(sell().then(() => log.push('sold')))
+  expect(await read(sellOnce)).toEqual({ before: 2, after: 2, times: 2 })
+  expect(log).toEqual(['sold', 'read'])
+  // While the tills sell without a pause it ends all the same.
+  const { before, after } = await read(() => sales.push(sell()))
+  expect(after).toBe(before + 1)
+  await Promise.all(sales)
+  await close()
 })

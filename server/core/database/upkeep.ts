@@ -1,4 +1,6 @@
 import type pg from 'pg'
+import { nightEnds, shopClock } from '../../../contract/days.ts'
+import { inParts } from '../long-lists.ts'
 
 const everyFewMinutes = 5 * 60_000
 
@@ -27,12 +29,26 @@ export async function tidy(pool: pg.Pool) {
 
   // Otherwise the latest writes are counted only a second later.
   await pool.query('select pg_stat_force_next_flush()')
-  // Also a table that only grows: an index answers by itself only for rows that a vacuum has seen.
-  const { rows: changed } = await pool.query<{ name: string; is_untidy: boolean }>(`
-    select relid::regclass::text as name, is_untidy
-    from pg_stat_user_tables, lateral (select n_dead_tup + n_ins_since_vacuum > 500 + n_live_tup / 10 as is_untidy) found
-    where n_mod_since_analyze > 500 + n_live_tup / 10 or is_untidy`)
-  // One table at a time: requests come in between.
-  for (const { name, is_untidy } of changed)
-    await pool.query(`${is_untidy ? 'vacuum analyze' : 'analyze'} ${name}`)
+  // Also a table that only grows: an index answers by itself only for rows that a vacuum has seen. To clear the
+  // indexes of a large table of what is gone takes half a second, and waits for the night.
+  const isNight = shopClock(new Date()) < nightEnds
+  const { rows: changed } = await pool.query<{ id: number; name: string; columns: string[]; waits: boolean }>(
+    `
+    select relid as id, relid::regclass::text as name, waits, array(
+      select quote_ident(attname) from pg_attribute
+      where attrelid = relid and attnum > 0 and not attisdropped and atttypid not in ('json'::regtype, 'jsonb'::regtype) order by attnum
+    ) as columns
+    from pg_stat_user_tables join pg_class on pg_class.oid = relid,
+      lateral (select not $1 and reltuples > 200000 as waits) clearing
+    where greatest(n_mod_since_analyze, n_ins_since_vacuum, case when not waits then n_dead_tup end) > 500 + greatest(reltuples, 0) / 10`,
+    [isNight],
+  )
+  // All of a large table at once would hold up the tills for a second. Requests come in between its parts.
+  for (const { id, name, columns, waits } of changed) {
+    await pool.query(`vacuum ${waits ? '(index_cleanup off) ' : ''}${name}`)
+    // By itself the database sets its count of changes back only after a look at all columns at once.
+    await pool.query('select pg_stat_reset_single_table_counters($1)', [id])
+    // Nobody searches in JSON, which takes longest.
+    for (const part of inParts(columns, 3)) await pool.query(`analyze ${name} (${part})`)
+  }
 }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { FileStore } from '../files.ts'
 import { FileAnswer, LateAnswer, printStart } from '../http/answers.ts'
+import { mapInTurns } from '../turns.ts'
 import { qrCode } from './codes.ts'
 import { momentText } from './format.ts'
 import { Html, html, ltr } from './html.ts'
@@ -92,20 +93,17 @@ const policy = [
 const stored = /<img data-stored="([^"]*)"([^>]*)>/g
 
 async function embedPictures({ pieces }: Html, shop: string, files: FileStore): Promise<Html> {
-  const paths = new Set(pieces.flatMap((piece) => Array.from(piece.matchAll(stored), ([, path]) => path!)))
+  const found = await mapInTurns(pieces, (piece) => Array.from(piece.matchAll(stored), ([, path]) => path!))
+  const paths = new Set(found.flat())
   if (!paths.size) return new Html(...pieces)
   const pictures = new Map<string, string>()
   for (const path of paths) {
-    const found = await files.find(shop, path)
-    if (found) pictures.set(path, `data:${found.type};base64,${found.bytes.toString('base64')}`)
+    const picture = await files.find(shop, path)
+    if (picture) pictures.set(path, `data:${picture.type};base64,${picture.bytes.toString('base64')}`)
   }
-  return new Html(
-    ...pieces.map((piece) =>
-      piece.replace(stored, (_, path, rest) =>
-        pictures.has(path) ? `<img src="${pictures.get(path)}"${rest}>` : '',
-      ),
-    ),
-  )
+  const embed = (_: string, path: string, rest: string) =>
+    pictures.has(path) ? `<img src="${pictures.get(path)}"${rest}>` : ''
+  return new Html(...(await mapInTurns(pieces, (piece) => piece.replace(stored, embed))))
 }
 
 /** The text in the page's language, or in the only one that the shop has written. */

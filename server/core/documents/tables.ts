@@ -140,6 +140,8 @@ export function* writeTable(
   for (const [row, line] of lines.entries()) {
     if (rows.at(-1)!.length > longPiece) rows.push('')
     rows[rows.length - 1] += writeLine(line, row).pieces.join('')
+    // Else a list of years would be in memory twice.
+    texts[row] = []
     yield
   }
   return html`<table${lines.length <= shortTable && html` class="short"`} style="font-size:${Math.min(letters, width / least).toFixed(2)}px">

@@ -4,6 +4,7 @@ import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { sumOf } from '../../../contract/money.ts'
 import { isDiskFull, refuseFullDisk } from '../disk.ts'
 import type { FileStore } from '../files.ts'
+import { inTurns } from '../turns.ts'
 import { isWorthSaving } from './compression.ts'
 import { Refusal } from './refusal.ts'
 
@@ -50,10 +51,13 @@ export class JsonAnswer {
   }
 }
 
-/** A long text leaves piece by piece: joined and encoded, it would be in memory three times. */
+/**
+ * A long text leaves piece by piece: joined and encoded, it would be in memory three times. A fast network takes all pieces at
+ * once, and the tills have their turn in between.
+ */
 function inPieces(pieces: string[]) {
   const isLong = pieces.length > 1 && sumOf(pieces, ({ length }) => length) > 200_000
-  return isLong ? Readable.from(pieces, { objectMode: false }) : pieces.join('')
+  return isLong ? Readable.from(inTurns(pieces), { objectMode: false }) : pieces.join('')
 }
 
 export function send(reply: FastifyReply, result: unknown) {

@@ -1,9 +1,9 @@
 import { cashAccountKinds } from '../../../contract/accounts.ts'
-import { toRupees } from '../../../contract/money.ts'
-import type { BooksCheck, BooksChecks } from '../../../contract/reports/checks.ts'
+import { sumOf, toRupees } from '../../../contract/money.ts'
+import { BooksCheck, type BooksChecks } from '../../../contract/reports/checks.ts'
 import { type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { onShelf } from '../../stock/unit-sql.ts'
-import { type Period, within } from './periods.ts'
+import { type Period, readByYears, within } from './periods.ts'
 import { shelfMove } from './stock.ts'
 
 /**
@@ -13,24 +13,35 @@ import { shelfMove } from './stock.ts'
  */
 export async function checkTheBooks(tx: Transaction, shop: string, period: Period): Promise<BooksChecks> {
   const checks: BooksCheck[] = []
-  for (const [key, pairs] of Object.entries(comparisons(shop, period))) {
-    // Without `offset 0` a pair is worked out anew for each sum that names it.
-    const found = await tx.one<{ left: number; right: number; diff: number; name: string | null }>(sql`
-      select coalesce(sum(kept) filter (where is_summed), 0)::bigint as left, coalesce(sum(counted) filter (where is_summed), 0)::bigint as right,
-        greatest(sum(abs(kept - counted)) filter (where is_summed), sum(abs(kept - counted)) filter (where not is_summed), 0)::bigint as diff,
-        (array_agg(name order by abs(kept - counted) desc) filter (where kept <> counted and name is not null))[1] as name
-      from (${pairs} offset 0) pair (name, kept, counted, is_summed)`)
+  for (const key of BooksCheck.shape.key.options) {
+    const compare = (days: Period) => comparePairs(tx, comparisons(shop, days)[key])
+    const parts = addsUp.includes(key) ? await readByYears(period, compare) : [await compare(period)]
+    const [left, right, diff] = (['left', 'right', 'diff'] as const).map((sum) =>
+      sumOf(parts, (part) => part[sum]),
+    )
+    const { name } = parts.toSorted((a, b) => b.diff - a.diff)[0]!
     const shown = ['cash', 'groups_balanced', 'party_balances'].includes(key) ? toRupees : Number
     checks.push({
-      key: key as BooksCheck['key'],
-      ok: found.diff === 0,
-      left: shown(found.left),
-      right: shown(found.right),
-      ...(found.diff !== 0 && { diff: shown(found.diff), ...(found.name && { name: found.name }) }),
+      key,
+      ok: diff === 0,
+      left: shown(left!),
+      right: shown(right!),
+      ...(diff !== 0 && { diff: shown(diff!), ...(name && { name }) }),
     })
   }
   return { ok: checks.every((check) => check.ok), checks }
 }
+
+/** Each of their days holds by itself. The others also hold the period to what was before it. */
+const addsUp: BooksCheck['key'][] = ['groups_balanced', 'allocations']
+
+const comparePairs = (tx: Transaction, pairs: Sql) =>
+  // Without `offset 0` a pair is worked out anew for each sum that names it.
+  tx.one<{ left: number; right: number; diff: number; name: string | null }>(sql`
+    select coalesce(sum(kept) filter (where is_summed), 0)::bigint as left, coalesce(sum(counted) filter (where is_summed), 0)::bigint as right,
+      greatest(sum(abs(kept - counted)) filter (where is_summed), sum(abs(kept - counted)) filter (where not is_summed), 0)::bigint as diff,
+      (array_agg(name order by abs(kept - counted) desc) filter (where kept <> counted and name is not null))[1] as name
+    from (${pairs} offset 0) pair (name, kept, counted, is_summed)`)
 
 /** Rows of a name, two figures that must be the same, and whether they go into the sums that the report prints. */
 const comparisons = (shop: string, period: Period): Record<BooksCheck['key'], Sql> => ({

@@ -12,14 +12,19 @@ const listedAtMost = 5
 
 /** Money with bills and repairs, and payments by themselves. Not: own transfers, opening money, expenses, refunds. */
 export async function readPayments(tx: Transaction, shop: string, direction: 'in' | 'out', period: Period) {
-  // From the books, where a correction of what was paid has a day of its own. A corrected purchase knows its right seller.
-  const booked = (type: string, reason: string) => sql`
-    select coalesce((select party_id from purchase where shop_id = ${shop} and id = document_id), party_id), paisa
-    from journal_entry entry cross join lateral (
-      select sum(${direction === 'in' ? sql`debit_paisa - credit_paisa` : sql`credit_paisa - debit_paisa`})::bigint as paisa
-      from journal_line where shop_id = ${shop} and entry_id = entry.id and money_reason = ${reason}
-    ) moved
-    where shop_id = ${shop} and type = ${type} and ${within(period)} and not reversed and party_id is not null and paisa <> 0`
+  // From the books, where a correction of what was paid has a day of its own.
+  const booked = (type: 'purchase' | 'repair', reason: string) => {
+    // A corrected purchase knows its right seller.
+    const seller = sql`(select party_id from purchase where shop_id = ${shop} and id = document_id)`
+    const party = type === 'purchase' ? sql`coalesce(${seller}, entry.party_id)` : sql`entry.party_id`
+    const paisa =
+      direction === 'in' ? sql`sum(debit_paisa - credit_paisa)` : sql`sum(credit_paisa - debit_paisa)`
+    return sql`
+    select ${party}, ${paisa}::bigint from journal_entry entry
+    join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and money_reason = ${reason}
+    where entry.shop_id = ${shop} and type = ${type} and ${within(period, 'entry.day')} and not reversed and entry.party_id is not null
+    group by entry.id, entry.party_id, document_id having ${paisa} <> 0`
+  }
   const withBills =
     direction === 'in'
       ? sql`select party_id, paid_paisa from sale where ${liveBills('sale', shop, period)} and paid_paisa > 0

@@ -194,8 +194,8 @@ async function checkPrices(
 ) {
   if (mayManage(asker)) {
     // The screen offers the tick for units only.
-    const atLoss = units.find((line) => line.price_paisa < line.unit.cost_paisa)
-    if (atLoss && !sale.below_cost_ok) throw new Refusal('below_cost', { what: nameOf(atLoss.unit) })
+    const atLoss = judged.slice(0, units.length).find((line) => line.paisa < line.cost_paisa)
+    if (atLoss && !sale.below_cost_ok) throw new Refusal('below_cost', { what: atLoss.name })
     return { ofRevision: null, ofBill: null }
   }
   const revised = units.findIndex((line) => line.asking_paisa !== line.unit.asking_paisa)

@@ -122,6 +122,7 @@ test('what can never be a sale is refused and changes nothing', async () => {
     ['change_too_small', { party_id, devices, cash_tendered: 45_500, khata_adjust: 600 }],
     ['no_stock', { devices, misc: [piecesOf(cable, 6, 300), piecesOf(cable, 5, 300)] }],
     ['below_cost', { devices: [unitAt(phone, 39_999)], misc: [piecesOf(cable, 1, 300)] }],
+    ['below_cost', { devices, discount: 5_001 }],
     ['bad_plan', { party_id, devices, paid: 0, installments: { months: 6, monthly: 9000 } }],
     [
       'amount_too_large',

@@ -196,13 +196,11 @@ test('the token is kept sealed, stays when none is sent, and is tried on the add
 test('the number under which bills are filed is changed, but not emptied: the NTN, or else the owner’s CNIC', async () => {
   const { owner, set, jobs, received, sellCable } = await startFiling()
   const save = async (settings: object) => (await owner.patch('/shops/current', settings)).code
-  expect([await save({ ntn: ' ' }), await save({ ntn: '7654321-0' }), await save({ strn: '' })]).toEqual([
-    'ntn_in_use',
-    undefined,
-    undefined,
-  ])
+  const refused = [await save({ ntn: ' ' }), await save({ ntn: '-' })]
+  expect(refused).toEqual(['ntn_in_use', 'ntn_in_use'])
+  expect([await save({ ntn: '7654321-0' }), await save({ strn: '' })]).toEqual([undefined, undefined])
   expect(await save({ owner_cnic: '35202-1234567-1' })).toBeUndefined()
-  expect([await save({ ntn: null }), await save({ owner_cnic: null })]).toEqual([undefined, 'ntn_in_use'])
+  expect([await save({ ntn: 'none' }), await save({ owner_cnic: null })]).toEqual([undefined, 'ntn_in_use'])
   await sellCable()
   await jobs.runDue()
   expect(received).toMatchObject([{ bill: { sellerNTNCNIC: '3520212345671' } }])

@@ -27,7 +27,7 @@ const provinces: Record<NonNullable<ShopSettings['province']>, string> = {
   ajk: 'Azad Jammu and Kashmir',
 }
 
-const digitsOf = (number: string | null) => number?.replace(/\D/g, '') ?? ''
+const digitsOf = (number: string | null | undefined) => number?.replace(/\D/g, '') ?? ''
 const addressOf = (of: { address: string | null; city: string | null } | null) =>
   [of?.address, of?.city].filter(Boolean).join(', ')
 

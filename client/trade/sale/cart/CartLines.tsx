@@ -11,7 +11,7 @@ import type { PickedItem } from './useCart.ts'
 
 interface Props {
   bill: Bill
-  under: BillFigures['under']
+  figures: BillFigures
   change: ChangeBill
   sellsPastZero: boolean
   onPickUnit: () => void
@@ -23,7 +23,7 @@ interface Props {
 /** The lines of the bill, and the ways to add one. */
 export function CartLines({
   bill,
-  under,
+  figures: { under, atLoss },
   change,
   sellsPastZero,
   onPickUnit,
@@ -56,6 +56,7 @@ export function CartLines({
           key={line.device.id}
           line={line}
           under={under[at]!}
+          isAtLoss={atLoss[at]!}
           lossOk={bill.lossOk}
           onLossOk={(lossOk) => change({ lossOk })}
           onChange={(changes) => changeUnits([line], changes)}

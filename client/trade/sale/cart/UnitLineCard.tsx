@@ -18,7 +18,7 @@ import { AccessoriesWithDevice } from '../../../stock/units/AccessoriesWithDevic
 import { FaultChip } from '../../../stock/units/Faults.tsx'
 import { deviceTitle } from '../../../stock/units/labels.ts'
 import { PriceHintCard } from '../../../stock/units/PriceHintCard.tsx'
-import { amountText, type CartLine, isBelowCost, newAskingOf } from '../bill.ts'
+import { amountText, type CartLine, newAskingOf } from '../bill.ts'
 import { LineCard } from './LineCard.tsx'
 
 interface LineProps {
@@ -39,10 +39,11 @@ const warrantyChoices = warrantyDays.map((days) => ({ value: String(days), text:
 export function UnitLineCard({
   line,
   under,
+  isAtLoss,
   onChange,
   onRemove,
   ...loss
-}: LineProps & LossProps & { onRemove: () => void }) {
+}: LineProps & LossProps & { isAtLoss: boolean; onRemove: () => void }) {
   const { device } = line
   return (
     <LineCard
@@ -76,7 +77,7 @@ export function UnitLineCard({
         excludeDeviceId={device.id}
         onUse={(price) => onChange({ price: String(price) })}
       />
-      {isBelowCost(line) && <BelowCost cost={device.cost_price!} {...loss} />}
+      {isAtLoss && <BelowCost cost={device.cost_price!} {...loss} />}
       <ChoiceChips
         label="accx.warranty"
         help="warranty"

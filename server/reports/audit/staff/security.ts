@@ -7,7 +7,7 @@ import {
 import { joinSql, sql, type Transaction } from '../../../core/database/database.ts'
 import { owner, subject } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
-import { type Period, readAuditPeriod } from '../../figures/periods.ts'
+import { type Period, readAuditPeriod, readByYears } from '../../figures/periods.ts'
 import { securitySources } from './security-sources.ts'
 
 /** Every record that bent a price or a rule, and who has more of them than he should. */
@@ -58,14 +58,17 @@ export async function countSecurity(
     pin_wrong: 3,
     price_refused: 5,
   }
-  const sources = securitySources(shop, period)
-  const perUser = kinds.map(
-    (kind) =>
-      sql`select ${kind}::text as kind, user_id, count(*) from (${sources[kind]}) source group by user_id`,
-  )
-  const found = await tx.list<{ kind: SecurityKind; user_id: string; user_name: string; count: number }>(sql`
-    select kind, user_id, name as user_name, count
-    from (${joinSql(perUser, ' union all ')}) counted join app_user on app_user.id = user_id order by name, user_id`)
+  const years = await readByYears(period, (year) => {
+    const sources = securitySources(shop, year)
+    const perUser = kinds.map(
+      (kind) =>
+        sql`select ${kind}::text as kind, user_id, count(*) from (${sources[kind]}) source group by user_id`,
+    )
+    return tx.list<{ kind: SecurityKind; user_id: string; user_name: string; count: number }>(sql`
+      select kind, user_id, name as user_name, count
+      from (${joinSql(perUser, ' union all ')}) counted join app_user on app_user.id = user_id`)
+  })
+  const found = years.flat().sort((a, b) => a.user_name.localeCompare(b.user_name))
 
   const total = (rows: typeof found) => sumOf(rows, (row) => row.count)
   const byKind = (rows: typeof found): AuditSecurity['counts'] =>

@@ -19,8 +19,10 @@ import {
   changePct,
   listBuckets,
   type Period,
+  readByYears,
   within,
 } from '../../figures/periods.ts'
+import { inRupees } from '../../figures/rupees.ts'
 
 /* The period's sale or purchase bills, summed every way that the audit shows them. In rupees. */
 
@@ -29,18 +31,19 @@ type Bill = 'sale' | 'purchase'
 const nothing = {
   bills: 0,
   credit_bills: 0,
-  amount: 0,
-  on_credit: 0,
-  exchanged: 0,
-  due: 0,
-  discount: 0,
+  amount_paisa: 0,
+  on_credit_paisa: 0,
+  exchanged_paisa: 0,
+  due_paisa: 0,
+  discount_paisa: 0,
   phones: 0,
   /** Phones among them. */
   pieces: 0,
-  tax: 0,
-  profit: 0,
+  tax_paisa: 0,
+  profit_paisa: 0,
 }
-export type BillGroup = typeof nothing & { key: string | null; name: string | null }
+const sums = Object.keys(nothing) as (keyof typeof nothing)[]
+type BillGroup = typeof nothing & { part: string; key: string | null; name: string | null }
 
 /** What the two kinds of bills count differently. */
 const own = {
@@ -66,7 +69,7 @@ export async function sumTrade(
   const groups = await listGroups(tx, kind, shop, period, filters)
   const by = (part: string) => groups.filter((group) => group.part === part)
   const sumsOf = (part: string, key: string | null) =>
-    groups.find((one) => one.part === part && one.key === key) ?? nothing
+    groups.find((one) => one.part === part && one.key === key) ?? inRupees(nothing)
   const all = sumsOf('all', null)
   const before = await tx.one<{ amount: number }>(sql`
     select rupees(coalesce(sum(total_paisa), 0)) as amount
@@ -93,12 +96,29 @@ export async function sumTrade(
 }
 
 /** Biggest first within each `part`. */
-function listGroups(
+async function listGroups(tx: Transaction, kind: Bill, shop: string, period: Period, filters: TradeFilters) {
+  const groups = new Map<string, BillGroup>()
+  const bucket = bucketOf(period, `${kind}.day`)
+  const years = await readByYears(period, (year) => listYear(tx, kind, shop, year, filters, bucket))
+  for (const row of years.flat()) {
+    const name = `${row.part} ${row.key}`
+    const group = groups.get(name)
+    if (group) for (const sum of sums) group[sum] += row[sum]
+    else groups.set(name, row)
+  }
+  const inOrder = (a: string | null, b: string | null) => (a ?? '\uffff').localeCompare(b ?? '\uffff')
+  return [...groups.values()]
+    .sort((a, b) => b.amount_paisa - a.amount_paisa || inOrder(a.name, b.name) || inOrder(a.key, b.key))
+    .map(inRupees)
+}
+
+function listYear(
   tx: Transaction,
   kind: Bill,
   shop: string,
-  period: Period,
+  year: Period,
   { status, user_id, q }: TradeFilters,
+  bucket: Sql,
 ) {
   const bill = rawSql(kind)
   const billId = rawSql(`${kind}_id`)
@@ -107,10 +127,8 @@ function listGroups(
   const both = sql`${hasStatus} and ${isOfUser}`
   const sum = (part: string, key: Sql, name: Sql, from: Sql) => sql`
     select ${part}::text as part, ${key}::text as key, ${name}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
-      rupees(sum(amount)) as amount, rupees(sum(on_credit)) as on_credit,
-      rupees(sum(exchanged)) as exchanged, rupees(sum(due)) as due, rupees(sum(discount)) as discount,
-      sum(phones) as phones, sum(pieces) as pieces,
-      rupees(sum(tax)) as tax, rupees(sum(profit)) as profit
+      sum(amount) as amount_paisa, sum(on_credit) as on_credit_paisa, sum(exchanged) as exchanged_paisa, sum(due) as due_paisa,
+      sum(discount) as discount_paisa, sum(phones) as phones, sum(pieces) as pieces, sum(tax) as tax_paisa, sum(profit) as profit_paisa
     from ${from}`
   const parts = [
     sum('all', sql`null`, sql`null`, sql`bill where ${both} having count(*) > 0`),
@@ -129,22 +147,22 @@ function listGroups(
       sql`bill where ${both} group by party_id`,
     ),
   ]
-  return listLong<BillGroup & { part: string }>(
+  return listLong<BillGroup>(
     tx,
     sql`
     with goods as (
       select ${billId} as id, count(device_id) as phones, ${own[kind].lines}
-      from ${bill}_line line where line.shop_id = ${shop} and ${within(period, 'line.day')} group by 1
+      from ${bill}_line line where line.shop_id = ${shop} and ${within(year, 'line.day')} group by 1
     ),
     bill as materialized (
-      select ${bucketOf(period, `${kind}.day`)} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatus(kind)} as status,
+      select ${bucket} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatus(kind)} as status,
         1 as bills, (${onCreditPaisa[kind]} > 0)::int as credit_bills, total_paisa as amount, ${onCreditPaisa[kind]} as on_credit,
         set_off_paisa as exchanged, ${duePaisa} as due, discount_paisa as discount, ${own[kind].tax} as tax,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit
       from ${bill} join goods on goods.id = ${bill}.id ${withDebt(kind)}
-      where ${chosenBills(kind, shop, period, { q })}
+      where ${chosenBills(kind, shop, year, { q })}
     )
-    ${joinSql(parts, ' union all ')} order by amount desc, name, key`,
+    ${joinSql(parts, ' union all ')}`,
   )
 }
 
