@@ -136,13 +136,21 @@ export function* writeTable(
     const name = label && span > 0 && html`<td class="long" colspan="${span}">${paper.say(label)}</td>`
     return html`<tr${look && html` class="${look}"`}>${name}${cells.slice(span)}</tr>\n`
   }
-  const rows = ['']
+  const rows: string[] = []
+  let piece: string[] = []
+  let length = 0
   for (const [row, line] of lines.entries()) {
-    if (rows.at(-1)!.length > longPiece) rows.push('')
-    rows[rows.length - 1] += writeLine(line, row).pieces.join('')
-    // Else a list of years would be in memory twice.
+    const text = writeLine(line, row).pieces.join('')
+    piece.push(text)
+    length += text.length
+    // A list of years would be in memory twice.
     texts[row] = []
     yield
+    if (length < longPiece && row < lines.length - 1) continue
+    // Added up with `+=`, its thousand small texts would stay in memory until it leaves.
+    rows.push(piece.join(''))
+    piece = []
+    length = 0
   }
   return html`<table${lines.length <= shortTable && html` class="short"`} style="font-size:${Math.min(letters, width / least).toFixed(2)}px">
 <thead><tr>${head}</tr></thead>
