@@ -1,7 +1,7 @@
 import type { Day } from '../../../../contract/days.ts'
 import { type Paisa, sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditProducts, ProductClass, ProductGroup } from '../../../../contract/reports/audit-goods.ts'
-import { listLong, noSql, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
+import { listLong, type Sql, sql, type Transaction } from '../../../core/database/database.ts'
 import { shopStaff, subject } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
 import { onShelf } from '../../../stock/unit-sql.ts'
@@ -89,20 +89,12 @@ const soldLines = (shop: string, period: Period) => sql`(
 )`
 
 /** The most pieces first. What came back whole keeps its row, with none sold. */
-function listSold(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
+async function listSold(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
   const { by, label } = groups[group]
   const sums = sql`sum(qty)::bigint as units, sum(revenue_paisa)::bigint as revenue_paisa, sum(profit_paisa)::bigint as profit_paisa,
     sum(returned)::bigint as returns, round(avg(days_in_stock)) as avg_holding_days`
   const figures = sql`units, revenue_paisa, profit_paisa, returns, avg_holding_days`
-  const otherGoods = sql`
-    union all
-    select 'item:' || label, label, 'item', ${figures},
-      (select coalesce(sum(qty), 0) from item where shop_id = ${shop} and id = any(items))
-    from (
-      select label, array_agg(distinct item_id) as items, ${sums} from ${soldLines(shop, period)} line
-      where device_id is null group by label
-    ) sold`
-  return listLong<Sold>(
+  const devices = await listLong<Sold>(
     tx,
     sql`
     select ${by}::text as key, ${label} as label, 'device' as kind, ${figures}, coalesce(in_stock, 0) as in_stock
@@ -111,9 +103,18 @@ function listSold(tx: Transaction, shop: string, period: Period, group: ProductG
       where device_id is not null group by ${by}
     ) sold left join (
       select ${by}, count(*) as in_stock from device where shop_id = ${shop} and ${onShelf} group by ${by}
-    ) here using (${by})
-    ${group === 'model' ? otherGoods : noSql}
-    order by units desc, revenue_paisa desc, label`,
+    ) here using (${by})`,
+  )
+  const otherGoods = sql`
+    select 'item:' || label as key, label, 'item' as kind, ${figures},
+      (select coalesce(sum(qty), 0) from item where shop_id = ${shop} and id = any(items)) as in_stock
+    from (
+      select label, array_agg(distinct item_id) as items, ${sums} from ${soldLines(shop, period)} line
+      where device_id is null group by label
+    ) sold`
+  const sold = group === 'model' ? [...devices, ...(await listLong<Sold>(tx, otherGoods))] : devices
+  return sold.sort(
+    (a, b) => b.units - a.units || b.revenue_paisa - a.revenue_paisa || a.label.localeCompare(b.label),
   )
 }
 
