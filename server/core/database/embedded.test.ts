@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openPool, sql, type Transaction } from './database.ts'
 import { openEmbedded } from './embedded.ts'
+import { copyRows } from './move.ts'
 import { tidy } from './upkeep.ts'
 
 let folder: string
@@ -91,4 +92,21 @@ test('a long read lets the tills in between its statements, and still sees one m
   expect(after).toBe(before + 1)
   await Promise.all(sales)
   await close()
+})
+
+test('upkeep that falls due while the shops move to another database waits until they are there', async () => {
+  const [shops, server] = [
+    await openEmbedded(join(folder, 'shops')),
+    await openEmbedded(join(folder, 'server')),
+  ]
+  const [from, to] = [openPool(shops.pool, console.error), openPool(server.pool, console.error)]
+  for (const { pool } of [shops, server]) await pool.query('create table sale (no int)')
+  await shops.pool.query('insert into sale select generate_series(1, 30000)')
+  await tidy(shops.pool)
+  const moved = copyRows(from, to)
+  const tidied = tidy(shops.pool)
+  expect(await moved).toBe(30_000)
+  await tidied
+  await shops.close()
+  await server.close()
 })

@@ -5,7 +5,8 @@ import { type Database, joinSql, rawSql, sql, type Transaction } from './databas
  * one is as it was. Rows travel as JSON, which holds every type that our tables have.
  */
 export async function copyRows(from: Database, to: Database): Promise<number> {
-  return from.snapshot((source) =>
+  // No snapshot: that may let others in between two statements, and the cursor below would be gone.
+  return from.transaction((source) =>
     to.transaction(async (target) => {
       const giveKeysBack = await takeKeys(target)
       const tables = await listTables(source)
