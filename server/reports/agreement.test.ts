@@ -414,6 +414,8 @@ async function proveReasons({ read, same }: Desk) {
   ]
   same('udhaar received, by reason', day.udhaar_received, day.came_in.udhaar_back, movement.received)
   same('udhaar given, by movement', day.udhaar_given, movement.udhaar_given)
+  const { totals } = await read('/shop-audit/sales')
+  same('paid at the counter', totals.at_counter, plus(day.came_in.sales, totals.exchanged))
   same(
     'expenses paid',
     plus(day.expenses, -day.expenses_in_goods),
