@@ -73,8 +73,10 @@ class HasMoved extends Error {}
 
 /** In milliseconds: how long a read keeps the embedded database to itself while somebody waits. */
 const longestTurn = 50
-/** So often it begins anew in order to see one moment. In a rush it then goes on over several. */
+/** So often it begins anew in order to see one moment. */
 const mostMoves = 2
+/** Its last try begins with a turn in which most reports end, so that their cash and khatas agree. A longer one goes on over several moments. */
+const lastTryTurn = 200
 
 // A restart takes a few seconds. Who has waited for ten is better told.
 const longestAbsence = 10_000
@@ -114,6 +116,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
   ): Promise<Result> {
     let client = await connect()
     let since = performance.now()
+    let turn = mayMove ? lastTryTurn : longestTurn
 
     /**
      * Nobody else's sale can be saved within a transaction of the only connection. So a long read ends it between two
@@ -135,10 +138,11 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
         if ((await readMoment(client)) !== moment && !mayMove) throw new HasMoved()
       }
       since = performance.now()
+      turn = longestTurn
     }
 
     const ask = async (query: Sql) => {
-      if (letsOthersIn && performance.now() - since > longestTurn) await letOthersIn()
+      if (letsOthersIn && performance.now() - since > turn) await letOthersIn()
       const text = query.text
       return client.query({ name: nameStatement(text), text, values: query.values })
     }

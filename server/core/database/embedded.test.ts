@@ -80,16 +80,16 @@ test('a long read lets the tills in between its statements, and still sees one m
       whenHalfDone(++times)
       const after = await count(tx)
       log.push('read')
-      return { before, after, times }
+      return { before, after, atLast: await count(tx), times }
     })
   }
   const sales: Promise<unknown>[] = []
   const sellOnce = (times: number) => times === 1 && sales.push(sell().then(() => log.push('sold')))
-  expect(await read(sellOnce)).toEqual({ before: 2, after: 2, times: 2 })
+  expect(await read(sellOnce)).toEqual({ before: 2, after: 2, atLast: 2, times: 2 })
   expect(log).toEqual(['sold', 'read'])
-  // While the tills sell without a pause it ends all the same.
-  const { before, after } = await read(() => sales.push(sell()))
-  expect(after).toBe(before + 1)
+  // While the tills sell without a pause it ends all the same, and a report of ordinary length still sees one moment.
+  const { before, after, atLast } = await read(() => sales.push(sell()))
+  expect([after, atLast]).toEqual([before, before + 1])
   await Promise.all(sales)
   await close()
 })
