@@ -1,7 +1,6 @@
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { handsOf } from './counter.ts'
-import { asOwner, newFolder, openPage, signUp, startServer } from './product.ts'
+import { asOwner, openPage, signUp, startServer } from './product.ts'
 
 const imei = '356938035643809'
 
@@ -11,7 +10,7 @@ test.each([
 ] as const)(
   'in a new shop each empty list leads on, to the first phone and the first charger sold ($language, $width px)',
   async (look) => {
-    const server = await startServer({ DATA_DIR: join(await newFolder(), 'data') })
+    const server = await startServer()
     const visit = await openPage(server, look)
     const { page, say } = visit
     const { tap, write, chooseSeller, addPhone, putInStock } = handsOf(visit)

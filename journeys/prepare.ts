@@ -16,10 +16,9 @@ declare module 'vitest' {
 
 /** Once for all journeys: the screens are built, and a first start has made the data that each server begins with. */
 export default async function prepare(project: TestProject) {
-  await buildClient()
   const folder = await mkdtemp(join(tmpdir(), 'veltora-empty-'))
   const settings = readEnvironment({ DATA_DIR: folder })
-  const database = await openDatabase(settings)
+  const [database] = await Promise.all([openDatabase(settings), buildClient()])
   await (await buildApp(database, settings)).close()
   await database.close()
   project.provide('emptyData', folder)

@@ -1,5 +1,6 @@
-import { execFileSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
@@ -20,7 +21,12 @@ export async function buildClient() {
     const order = ['build', '--outDir', draft, '--logLevel', 'error', '--bypass-lock']
     // Tests build the same screens: their own setting would bring the slow React for developers into the shops.
     const env = { ...process.env, NODE_ENV: 'production' }
-    execFileSync(process.execPath, ['node_modules/vite/bin/vite.js', ...order], { stdio: 'inherit', env })
+    const build = spawn(process.execPath, ['node_modules/vite/bin/vite.js', ...order], {
+      stdio: 'inherit',
+      env,
+    })
+    const [code] = await once(build, 'exit')
+    if (code !== 0) throw new Error('The screens could not be built')
     await Promise.all(listFiles(draft).map(compress))
     await writeFile(join(draft, '.built-from'), now)
     await rm('dist', { recursive: true, force: true })
