@@ -1,9 +1,13 @@
 /** What the English texts count. The other two languages say one and many alike. */
 const counted =
-  'people|entries|phones|laptops|days|bills|items|pieces|units|returns|sales|purchases|payments|lines|months|rows|brands|models|plans|messages'
+  'people|entries|phones|tablets|smartwatches|laptops|days|bills|items|pieces|units|returns|sales|purchases|payments|lines|months|rows|brands|models|plans|messages'
 
 const one = (noun: string) =>
-  noun === 'people' ? 'person' : noun.endsWith('ies') ? `${noun.slice(0, -3)}y` : noun.slice(0, -1)
+  noun === 'people'
+    ? 'person'
+    : noun.endsWith('ies')
+      ? `${noun.slice(0, -3)}y`
+      : noun.replace(/(?<=ch)es$|s$/, '')
 
 const first = new RegExp(`\\b(?:${counted})\\b`)
 const afterHole = new RegExp(`\\{\\{(\\w+)\\}\\} (${counted})\\b`, 'g')

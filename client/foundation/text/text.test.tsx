@@ -50,5 +50,6 @@ test('one of what is counted is told in the singular', () => {
   ])
   expect(counted('ur', 1)).toBe(counted('ur', 2))
   expect(fill('{{n}} days ago, {{m}} entries', { n: 1, m: 11 })).toBe('1 day ago, 11 entries')
+  expect(fill('{{n}} smartwatches', { n: 1 })).toBe('1 smartwatch')
   act(() => switchLanguage('en'))
 })

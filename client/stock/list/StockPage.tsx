@@ -199,6 +199,7 @@ function ModelChip({ name, onClear }: { name: string; onClear: () => void }) {
 
 function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; canCost: boolean }) {
   const { pick, cls } = useUiLanguage()
+  const counted = kind || (rows.length === 1 ? rows[0]!.category : 'all')
   const total = (label: string, amount: number) => (
     <span>
       {label} <b className="number text-ink">{formatMoney(amount)}</b>
@@ -209,9 +210,7 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
       data-testid="stock-summary"
       className={`sideways flex flex-1 items-center gap-x-3 text-muted wide:flex-wrap wide:justify-end ${cls('sm')}`}
     >
-      <b className="text-ink">
-        {fill(pick(`stock.countBy.${kind || 'all'}`), { n: formatWhole(rows.length) })}
-      </b>
+      <b className="text-ink">{fill(pick(`stock.countBy.${counted}`), { n: formatWhole(rows.length) })}</b>
       {total(pick('sfx.askingTotal'), totalOf(rows, 'asking_price'))}
       {canCost && total(pick('sfx.costTotal'), totalOf(rows, 'cost_price'))}
       <HelpButton term="stock.card" size="sm" />
