@@ -30,7 +30,7 @@ export const auditSections: { path: string; text: TextKey; ownerOnly?: boolean; 
 export function AuditLayout({ children, right }: { children: ReactNode; right?: ReactNode }) {
   return (
     // The figure comes first: on a phone its frame is lower than the heads of other pages.
-    <div className="space-y-2 max-wide:[&_.choice]:min-h-9 wide:space-y-4">
+    <div className="space-y-1.5 max-wide:[&_.choice]:min-h-9 wide:space-y-4">
       <div className="space-y-1.5 wide:space-y-2">
         <PageHeader title="audit.title" help="audit" right={right} />
         <SectionTabs />
@@ -84,7 +84,7 @@ function PeriodCard() {
     if (period.asOf) set({ asOf: null })
   }
   const line = (
-    <span data-testid="audit-period-line" className={`me-auto text-muted ${cls('sm')}`}>
+    <span data-testid="audit-period-line" className={`me-auto text-muted max-wide:leading-[1.3] ${cls('sm')}`}>
       {days && (
         <>
           <span className="number text-[0.6875rem] wide:text-[1em]">
