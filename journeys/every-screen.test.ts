@@ -151,22 +151,25 @@ test.each([
 /** The owner reads the sum first: all of them, but for those that list documents or build a report. */
 const audits = routes.filter((route) => /^\/audit(\/|$)/.test(route) && !/security|reports/.test(route))
 
-test('the main figure of each audit page stands on the first screen of a small phone', async () => {
-  const { page } = narrow[0]!
-  const below: [string, number][] = []
-  for (const path of audits) {
-    await open(narrow[0]!, path)
-    await page.locator('main :is(.card, .rounded-card) .number').first().waitFor()
-    const place = await page.locator('main').evaluate((main) => {
-      const isLarge = (number: Element) => Number.parseFloat(getComputedStyle(number).fontSize) >= 20
-      const figure = [...main.querySelectorAll(':is(.card, .rounded-card) .number')].find(isLarge)
-      const bar = document.querySelector('header')!
-      return figure!.closest('.card, .rounded-card')!.getBoundingClientRect().top - bar.offsetHeight
-    })
-    // On the overview the printed report stands first.
-    if (place > (path === '/audit' ? 400 : 300)) below.push([path, place])
+test('the main figure of each audit page stands on the first screen of a small phone, also in Urdu', async () => {
+  const findLow = async (visit: Visit) => {
+    const { page } = visit
+    const below: [string, number][] = []
+    for (const path of audits) {
+      await open(visit, path)
+      await page.locator('main :is(.card, .rounded-card) .number').first().waitFor()
+      const place = await page.locator('main').evaluate((main) => {
+        const isLarge = (number: Element) => Number.parseFloat(getComputedStyle(number).fontSize) >= 20
+        const figure = [...main.querySelectorAll(':is(.card, .rounded-card) .number')].find(isLarge)
+        const bar = document.querySelector('header')!
+        return figure!.closest('.card, .rounded-card')!.getBoundingClientRect().top - bar.offsetHeight
+      })
+      // On the overview the printed report stands first.
+      if (place > (path === '/audit' ? 400 : 300)) below.push([path, place])
+    }
+    return below
   }
-  expect(below).toEqual([])
+  expect((await Promise.all([narrow[0]!, signedIn[0]!].map(findLow))).flat()).toEqual([])
 })
 
 test('text and borders stand out in every colour set with every main colour', async () => {
