@@ -84,7 +84,10 @@ function PeriodCard() {
     if (period.asOf) set({ asOf: null })
   }
   const line = (
-    <span data-testid="audit-period-line" className={`me-auto text-muted max-wide:leading-[1.3] ${cls('sm')}`}>
+    <span
+      data-testid="audit-period-line"
+      className={`me-auto text-muted max-wide:leading-[1.3] ${cls('sm')}`}
+    >
       {days && (
         <>
           <span className="number text-[0.6875rem] wide:text-[1em]">
