@@ -90,6 +90,18 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
   // The embedded database. A server has a connection for each.
   const isShared = pool.options.max === 1
 
+  /** Of the long reads one goes on at a time: else a till would wait for a turn of each. */
+  let lastLongRead: Promise<void> = Promise.resolve()
+  async function waitForPlace(): Promise<() => void> {
+    const before = lastLongRead
+    let leave = ignore
+    lastLongRead = new Promise((resolve) => {
+      leave = resolve
+    })
+    await before
+    return leave
+  }
+
   async function connect() {
     const client = await pool.connect().catch((cause) => {
       throw new WentAway('', { cause })
@@ -111,8 +123,8 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
   async function attempt<Result>(
     begin: string,
     work: (tx: Transaction) => Promise<Result>,
-    letsOthersIn: boolean,
     mayMove: boolean,
+    takePlace?: () => Promise<void>,
   ): Promise<Result> {
     let client = await connect()
     let since = performance.now()
@@ -133,6 +145,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
         const until = performance.now() + longestTurn
         do await wait(2)
         while (!pool.idleCount && performance.now() < until)
+        await takePlace?.()
         client = await connect()
         await client.query(begin)
         if ((await readMoment(client)) !== moment && !mayMove) throw new HasMoved()
@@ -142,7 +155,7 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
     }
 
     const ask = async (query: Sql) => {
-      if (letsOthersIn && performance.now() - since > turn) await letOthersIn()
+      if (takePlace && performance.now() - since > turn) await letOthersIn()
       const text = query.text
       return client.query({ name: nameStatement(text), text, values: query.values })
     }
@@ -182,16 +195,25 @@ export function openPool(pool: pg.Pool, report: (error: unknown) => void): Datab
   ): Promise<Result> {
     const start = Date.now()
     let moves = 0
-    for (let tries = 1; ; tries++) {
-      try {
-        return await attempt(begin, work, letsOthersIn, moves >= mostMoves)
-      } catch (error) {
-        if (error instanceof HasMoved) moves++
-        else if (error instanceof WentAway) {
-          if (Date.now() - start > longestAbsence) throw error.cause
-          await wait(250)
-        } else if (tries >= 3 || !worthRepeating.has((error as { code?: string }).code ?? '')) throw error
+    // It keeps its place when it begins anew.
+    let leave: (() => void) | undefined
+    const takePlace = async () => {
+      leave ??= await waitForPlace()
+    }
+    try {
+      for (let tries = 1; ; tries++) {
+        try {
+          return await attempt(begin, work, moves >= mostMoves, letsOthersIn ? takePlace : undefined)
+        } catch (error) {
+          if (error instanceof HasMoved) moves++
+          else if (error instanceof WentAway) {
+            if (Date.now() - start > longestAbsence) throw error.cause
+            await wait(250)
+          } else if (tries >= 3 || !worthRepeating.has((error as { code?: string }).code ?? '')) throw error
+        }
       }
+    } finally {
+      leave?.()
     }
   }
 

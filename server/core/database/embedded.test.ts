@@ -91,6 +91,22 @@ test('a long read lets the tills in between its statements, and still sees one m
   const { before, after, atLast } = await read(() => sales.push(sell()))
   expect([after, atLast]).toEqual([before, before + 1])
   await Promise.all(sales)
+
+  // Beside many of them a till waits for one statement, not for one of each.
+  let statements = 0
+  const reports = Array.from({ length: 6 }, () =>
+    database.snapshot(async (tx) => {
+      for (let statement = 0; statement < 3; statement++) {
+        await count(tx)
+        statements++
+      }
+    }),
+  )
+  await vi.waitUntil(() => statements > 6, 10_000)
+  const known = statements
+  await sell()
+  expect(statements - known).toBeLessThan(3)
+  await Promise.all(reports)
   await close()
 })
 
