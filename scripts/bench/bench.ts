@@ -324,7 +324,9 @@ async function timeWaits() {
       if (till.countShelf() < 400) till = await standAtCounter(large)
       if (till.countShelf() < 400) till = await restock(large, luck)
       const waits = []
-      for (let times = 0; times < 3; times++) waits.push(...(await sellBeside(till, large.ask(path), 50)))
+      // A report is over after a few sales.
+      for (let times = kind === 'reports' ? 3 : 1; times > 0; times--)
+        waits.push(...(await sellBeside(till, large.ask(path), 50)))
       const wait = Math.max(...waits)
       longest.push({ name, wait })
       console.log(`    ${wait.toFixed(0)}  ${name}`)

@@ -3,7 +3,7 @@ import { sumOf, toRupees } from '../../../contract/money.ts'
 import { BooksCheck, type BooksChecks } from '../../../contract/reports/checks.ts'
 import { type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { onShelf } from '../../stock/unit-sql.ts'
-import { type Period, readByYears, within } from './periods.ts'
+import { daysOf, type Period, readByYears, within } from './periods.ts'
 import { shelfMove } from './stock.ts'
 
 /**
@@ -14,8 +14,13 @@ import { shelfMove } from './stock.ts'
 export async function checkTheBooks(tx: Transaction, shop: string, period: Period): Promise<BooksChecks> {
   const checks: BooksCheck[] = []
   for (const key of BooksCheck.shape.key.options) {
-    const compare = (days: Period) => comparePairs(tx, comparisons(shop, days)[key])
-    const parts = addsUp.includes(key) ? await readByYears(period, compare) : [await compare(period)]
+    const compare = (days: Period, units?: Sql) => comparePairs(tx, comparisons(shop, days, units)[key])
+    const parts = addsUp.includes(key) ? await readByYears(period, (year) => compare(year)) : []
+    // A unit is looked at from its first day on, so many years are cut by units.
+    if (key === 'stock_units' && daysOf(period) > 366)
+      for (const part of [0, 1, 2, 3])
+        parts.push(await compare(period, sql`get_byte(uuid_send(id), 0) % 4 = ${part}::int`))
+    if (!parts.length) parts.push(await compare(period))
     const [left, right, diff] = (['left', 'right', 'diff'] as const).map((sum) =>
       sumOf(parts, (part) => part[sum]),
     )
@@ -44,7 +49,7 @@ const comparePairs = (tx: Transaction, pairs: Sql) =>
     from (${pairs} offset 0) pair (name, kept, counted, is_summed)`)
 
 /** Rows of a name, two figures that must be the same, and whether they go into the sums that the report prints. */
-const comparisons = (shop: string, period: Period): Record<BooksCheck['key'], Sql> => ({
+const comparisons = (shop: string, period: Period, units = sql`true`): Record<BooksCheck['key'], Sql> => ({
   // The period's own lines, between the daily sums before and after it, must lead to what the account holds.
   cash: sql`
     select name, balance_paisa, coalesce(paisa, 0) + (
@@ -85,9 +90,11 @@ const comparisons = (shop: string, period: Period): Record<BooksCheck['key'], Sq
     select imei1, (${onShelf})::int,
       (select coalesce(sum(${shelfMove}), 0) from device_event where shop_id = device.shop_id and device_id = device.id), true
     from device where shop_id = ${shop} and id = any(array(
-      select id from device where shop_id = ${shop} and ${onShelf}
-      union
-      select device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
+      select id from (
+        select id from device where shop_id = ${shop} and ${onShelf}
+        union
+        select device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
+      ) seen where ${units}
     ))`,
 
   // No payment pays more than it brought, a deleted one nothing; no bill counts as paid what no payment or credit gave it.
