@@ -23,24 +23,31 @@ export type EntryType = (typeof entryTypes)[number]
 /** The kind of paper behind an entry. */
 export type DocumentType = Exclude<EntryType, `${string}_void`>
 
-/** Why money entered or left a money account. A reversing line carries `reversal_of_` and the reason that it undoes. */
-export type MoneyReason =
-  | 'sales_now'
-  | 'udhaar_received'
-  | 'repairs'
-  | 'borrowed'
-  | 'transfer_in'
-  | 'refund_from_supplier'
-  | 'opening'
-  | 'other_in'
-  | 'stock_now'
-  | 'refunds'
-  | 'expenses'
-  | 'paid_to_people'
-  | 'lent'
-  | 'transfer_out'
-  | 'repair_parts'
-  | 'other_out'
+/**
+ * Why money entered or left a money account. A reversing line carries `reversal_of_` and the reason that it undoes. A line on the
+ * other side than its reason is a correction: it takes back part of what moved.
+ */
+export const reasonsIn = [
+  'sales_now',
+  'udhaar_received',
+  'repairs',
+  'borrowed',
+  'transfer_in',
+  'refund_from_supplier',
+  'opening',
+  'other_in',
+] as const
+export const reasonsOut = [
+  'stock_now',
+  'refunds',
+  'expenses',
+  'paid_to_people',
+  'lent',
+  'transfer_out',
+  'repair_parts',
+  'other_out',
+] as const
+export type MoneyReason = (typeof reasonsIn | typeof reasonsOut)[number]
 
 /** What moved a person's khata. */
 export type KhataMovement =

@@ -14,9 +14,16 @@ export const wentBackOfBilled = {
   ur: '{{billed}} کے بل، اس میں سے {{n}} کا مال واپس گیا',
 }
 
-/** From what was settled at the counter to the money in it. */
+/** From what was settled with the bills to the money in it. */
 export const exchangedOfIt = {
   en: '{{n}} of it paid with exchanged goods',
   roman: 'is mein {{n}} ka maal exchange mein aaya',
   ur: 'اس میں {{n}} کا مال بدلے میں آیا',
+}
+
+/** From what was paid with purchases to the money paid for stock: the rest stands among refunds to customers. */
+export const toExchangersOfIt = {
+  en: '{{n}} of it paid to customers in exchanges',
+  roman: 'is mein {{n}} exchange par gahakon ko diye',
+  ur: 'اس میں {{n}} ایکسچینج پر گاہکوں کو دیے',
 }

@@ -79,6 +79,8 @@ export type AuditSales = z.output<typeof AuditSales>
 export const AuditPurchases = record({
   totals: record({
     ...paid,
+    /** Of `at_counter`, to customers whose phone was worth more than the one they took: a refund in the books of money. */
+    to_exchangers: money,
     total: money,
     phones: count,
     items: count,

@@ -1,5 +1,6 @@
 import { givenNames } from '../../contract/account-names.ts'
 import type { AccountTransfer, CashAccount, CashAccountKind } from '../../contract/accounts.ts'
+import { reasonsIn, reasonsOut } from '../../contract/books.ts'
 import type { Day } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { PaymentDetails } from '../../contract/payments.ts'
@@ -105,24 +106,22 @@ interface DayOfMoney {
 }
 
 /**
- * What moved each money account on some days, by reason. What an edit takes back is no movement of its own: it lowers what
- * it corrects. Only what is left of it, when more was taken back than the days had, came in or went out. `more`: further rows
+ * What moved each money account on some days, by reason. What a correction takes back is no movement of its own: it lowers what it
+ * corrects. Only what is left of it, when more was taken back than the days had, came in or went out. `more`: further rows
  * like those of `ledger_day`.
  */
 export const moneyMoves = (shop: string, days: Sql, more: Sql = noSql) => sql`(
   with moved as (
-    select cash_account_id, replace(why, 'correction_of_', '') as why, sum(live_paisa) as live_paisa,
-      sum(case when why like 'correction%' then -credit_paisa else debit_paisa end) as came,
-      sum(case when why like 'correction%' then -debit_paisa else credit_paisa end) as went
+    select cash_account_id, replace(why, 'correction_of_', '') as why, sum(debit_paisa - credit_paisa) as paisa, sum(live_paisa) as live_paisa
     from (
       select cash_account_id, why, debit_paisa, credit_paisa, live_paisa from ledger_day
       where shop_id = ${shop} and ${days} and account = 'cash'
       ${more === noSql ? noSql : sql`union all ${more}`}
     ) line group by 1, 2
   )
-  select cash_account_id, why, greatest(came, 0) as in_paisa, greatest(went, 0) as out_paisa, live_paisa from moved
-  union all
-  select cash_account_id, 'reversal_of_' || why, greatest(-went, 0), greatest(-came, 0), 0 from moved where least(came, went) < 0
+  select cash_account_id, greatest(paisa, 0) as in_paisa, greatest(-paisa, 0) as out_paisa, live_paisa,
+    case when why = any(${reasonsIn}) and paisa < 0 or why = any(${reasonsOut}) and paisa > 0 then 'reversal_of_' else '' end || why as why
+  from moved
 )`
 
 /** What the shop's money is now and what moved it on a day: drawers and other accounts apart. */

@@ -416,6 +416,13 @@ async function proveReasons({ read, same }: Desk) {
   same('udhaar given, by movement', day.udhaar_given, movement.udhaar_given)
   const { totals } = await read('/shop-audit/sales')
   same('paid at the counter', totals.at_counter, plus(day.came_in.sales, totals.exchanged))
+  const bought = (await read('/shop-audit/purchases')).totals
+  same(
+    'paid at purchase',
+    bought.at_counter,
+    plus(day.went_out.stock, bought.exchanged, bought.to_exchangers),
+    plus(cash.out.stock_now, bought.exchanged, bought.to_exchangers),
+  )
   same(
     'expenses paid',
     plus(day.expenses, -day.expenses_in_goods),

@@ -26,6 +26,13 @@ const afterExpenses = {
 const stillToCome = { en: 'still to come', roman: 'abhi aane hain', ur: 'ابھی آنے ہیں' }
 const stillToGo = { en: 'still to pay', roman: 'abhi dene hain', ur: 'ابھی دینے ہیں' }
 
+/** The audit's "paid at the counter" and "paid at purchase" are without what was paid later. */
+const atOnceOrLater = {
+  en: 'with the bill or later',
+  roman: 'bill ke sath ya baad mein',
+  ur: 'بل کے ساتھ یا بعد میں',
+}
+
 /** The home screen's "money out" has expenses, refunds and what the owner took as well. */
 const forGoodsAndKhatas = {
   en: 'for goods, labs and on khatas',
@@ -63,7 +70,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       label="ov.paidNow"
       value={wholeMoney(bills.paid)}
       tone="ok"
-      note={bills.exchanged ? fill(pick(inGoods), { n: whole(bills.exchanged) }) : undefined}
+      note={`${pick(atOnceOrLater)} ${bills.exchanged ? fill(pick(inGoods), { n: whole(bills.exchanged) }) : ''}`}
     />
   )
   const returned = ({

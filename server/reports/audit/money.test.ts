@@ -158,6 +158,46 @@ test('the bills add up whichever way they are listed, and a filter leaves its ow
   expect(await read(owner, 'sales')).toMatchObject({ totals: { billed: 85_190, units: 5, discount: 0 } })
 })
 
+test('what was paid at purchase is the money that went out for stock, whatever was corrected since', async () => {
+  await goTo(first)
+  const { owner } = await startShop()
+  const bill = await buy(owner, { devices: [await phoneLine(50_000)], paid: 50_000 })
+  const reason = 'a slip of the hand'
+  const tell = async (query: string) => {
+    const { totals } = await read<AuditPurchases>(owner, 'purchases', query)
+    const { in: came, out } = await read<AuditCash>(owner, 'cash', query)
+    return { paid: totals.at_counter, on_credit: totals.on_credit, came, out }
+  }
+
+  // The seller now owes 5,000, and still had the 50,000.
+  await saved(
+    owner.post('/purchases/cost', {
+      device_id: bill.lines[0]!.device_id,
+      cost: 45_000,
+      mode: 'khata',
+      reason,
+    }),
+  )
+  expect(await tell(on(first))).toEqual({ paid: 50_000, on_credit: 0, came: {}, out: { stock_now: 50_000 } })
+  await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 40_000, reason }))
+  expect(await tell(on(first))).toEqual({
+    paid: 40_000,
+    on_credit: 5_000,
+    came: {},
+    out: { stock_now: 40_000 },
+  })
+
+  await saved(owner.post('/expenses/day-close', { counted: 0 }))
+  await goTo(second)
+  await saved(owner.post(`/purchases/${bill.id}/paid`, { paid_now: 30_000, reason }))
+  expect(await tell(on(second))).toMatchObject({ paid: 0, came: { reversal_of_stock_now: 10_000 }, out: {} })
+  expect(await tell(on(first, second))).toMatchObject({
+    paid: 30_000,
+    came: {},
+    out: { stock_now: 30_000 },
+  })
+})
+
 test('a purchase is found by the reference that was written on it', async () => {
   await goTo(first)
   const { owner } = await startShop()

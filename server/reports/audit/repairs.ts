@@ -123,7 +123,11 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
     figures(
       [
         rupeeFigure('Parts cost', 'پرزوں کی لاگت', money.parts),
-        rupeeFigure('Lab charges', 'لیب کے پیسے', money.lab_customer),
+        rupeeFigure(
+          'Lab charges on phones given back',
+          'واپس دیے گئے موبائلوں پر لیب کے پیسے',
+          money.lab_customer,
+        ),
         rupeeFigure('Repair profit', 'مرمت کا منافع', money.profit, { strong: true }),
         rupeeFigure('Lab charges on own phones', 'اپنے موبائلوں پر لیب کے پیسے', money.lab_stock),
         rupeeFigure(
@@ -146,7 +150,12 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
           column('percent', 'Fix rate', 'کامیابی', (row) => row.fix_rate),
           rupeeColumn('Charges', 'خرچہ', (row) => row.cost, { ...summed, secret: true }),
         ],
-        { title: { en: 'Repair labs', ur: 'ریپئر لیبز' } },
+        {
+          title: {
+            en: 'Repair labs, by phones sent in these days',
+            ur: 'ریپئر لیبز، ان دنوں بھیجے گئے موبائلوں کے حساب سے',
+          },
+        },
       ),
     late_at_lab.length > 0 &&
       table(

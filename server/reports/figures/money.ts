@@ -111,7 +111,7 @@ function flowsOf(moves: Move[]): Flows {
     out_paisa: total('out'),
     inflows_paisa: total('in', isOutside),
     outflows_paisa: total('out', isOutside),
-    live: (reason) => Math.abs(total('live', (why) => why === reason)),
+    live: (reason) => Math.abs(total('live', (why) => why.replace('reversal_of_', '') === reason)),
   }
 }
 

@@ -43,7 +43,11 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
           sales.profit_on_sales,
           secret,
         ),
-        amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', sales.paid),
+        amount(
+          'Paid (cash / bank), with the bill or later',
+          'ادا شدہ (نقد / بینک)، بل کے ساتھ یا بعد میں',
+          sales.paid,
+        ),
         sales.exchanged > 0 && amount('Exchanged goods', 'ایکسچینج میں مال', sales.exchanged),
         amount('On udhaar, still to come', 'ادھار پر، ابھی آنے ہیں', sales.credit),
         count('Bills', 'بل', sales.count),
@@ -55,7 +59,12 @@ function tradeSection({ sales, purchases, returns, month, top_sold }: BusinessOv
       [
         amount('Total', 'کل', purchases.total, secret),
         purchases.billed !== purchases.total && amount('Billed', 'بل کی رقم', purchases.billed, secret),
-        amount('Paid (cash / bank)', 'ادا شدہ (نقد / بینک)', purchases.paid, secret),
+        amount(
+          'Paid (cash / bank), with the bill or later',
+          'ادا شدہ (نقد / بینک)، بل کے ساتھ یا بعد میں',
+          purchases.paid,
+          secret,
+        ),
         !!purchases.exchanged && amount('Exchanged goods', 'ایکسچینج میں مال', purchases.exchanged, secret),
         amount('On udhaar, still to pay', 'ادھار پر، ابھی دینے ہیں', purchases.credit, secret),
         count('Bills', 'بل', purchases.count),

@@ -141,23 +141,17 @@ export async function readByHand(shop: string) {
     }
   }
 
-  /** What an edit takes back lowers what it corrects, and only what is left of it moved the other way. */
+  /** What a correction takes back lowers what it corrects, and only what is left of it moved the other way. */
   function movesOf(cash: Row[], drawings: Set<string>) {
-    const sums: Record<string, { came: number; went: number }> = {}
-    for (const line of cash) {
-      const { cash_account_id, money_reason, cause, debit_paisa, credit_paisa } = line
-      const isEdit = cause === 'correction'
-      const reason = isEdit ? money_reason.replace('reversal_of_', '') : money_reason
-      const key = `${cash_account_id} ${reason} ${drawings.has(line.entry_id)}`
-      sums[key] ??= { came: 0, went: 0 }
-      const sum = sums[key]
-      sum.came += isEdit ? -credit_paisa : debit_paisa
-      sum.went += isEdit ? -debit_paisa : credit_paisa
+    const sums: Record<string, number> = {}
+    for (const { entry_id, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } of cash) {
+      const reason = cause === 'correction' ? money_reason.replace('reversal_of_', '') : money_reason
+      const key = `${cash_account_id} ${reason} ${drawings.has(entry_id)}`
+      sums[key] = (sums[key] ?? 0) + debit_paisa - credit_paisa
     }
-    const above = (paisa: number) => Math.max(paisa, 0)
     return {
-      money_in: sumOf(Object.values(sums), ({ came, went }) => above(came) + above(-went)),
-      money_out: sumOf(Object.values(sums), ({ came, went }) => above(went) + above(-came)),
+      money_in: sumOf(Object.values(sums), (paisa) => Math.max(paisa, 0)),
+      money_out: sumOf(Object.values(sums), (paisa) => Math.max(-paisa, 0)),
     }
   }
 

@@ -15,6 +15,7 @@ import {
   ListRow,
   LoadState,
   Section,
+  Text,
   tints,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -75,42 +76,58 @@ const moneyTiles = [
   ['avg_bill', 'avgBill'],
 ] as const
 
-const Sums = ({ counts, money }: AuditRepairs) => (
-  <>
-    <AuditHero
-      tone="repair"
-      label="audit.repairs.income"
-      help="audit.repairs.income"
-      value={wholeMoney(money.income)}
-    >
-      <Counted v={counts.given} k="audit.repairs.given" />
-    </AuditHero>
-    <Figures>
-      {countTiles.map(([field, name]) => (
-        <Figure
-          key={field}
-          label={`audit.repairs.${name}`}
-          help={`audit.repairs.${name}`}
-          value={String(counts[field])}
-          {...(field.startsWith('late') && counts[field] > 0 && { tone: 'payable' })}
-        />
-      ))}
-    </Figures>
-    {money.profit !== null && (
-      <Figures columns={3}>
-        {moneyTiles.map(([field, name]) => (
+// The labs' charges stand on this page twice, and not for the same phones.
+const onPhonesGivenBack = {
+  en: 'on phones given back',
+  roman: 'wapas diye phones par',
+  ur: 'واپس دیے موبائلوں پر',
+}
+const onPhonesSent = {
+  en: 'Phones sent in these days, and the charges on them',
+  roman: 'In dinon mein bheje gaye phone, aur un par lab ke paise',
+  ur: 'ان دنوں بھیجے گئے موبائل، اور ان پر لیب کے پیسے',
+}
+
+function Sums({ counts, money }: AuditRepairs) {
+  const { pick } = useUiLanguage()
+  return (
+    <>
+      <AuditHero
+        tone="repair"
+        label="audit.repairs.income"
+        help="audit.repairs.income"
+        value={wholeMoney(money.income)}
+      >
+        <Counted v={counts.given} k="audit.repairs.given" />
+      </AuditHero>
+      <Figures>
+        {countTiles.map(([field, name]) => (
           <Figure
             key={field}
             label={`audit.repairs.${name}`}
             help={`audit.repairs.${name}`}
-            value={field === 'profit' ? whole(money.profit) : formatWhole(money[field])}
-            {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
+            value={String(counts[field])}
+            {...(field.startsWith('late') && counts[field] > 0 && { tone: 'payable' })}
           />
         ))}
       </Figures>
-    )}
-  </>
-)
+      {money.profit !== null && (
+        <Figures columns={3}>
+          {moneyTiles.map(([field, name]) => (
+            <Figure
+              key={field}
+              label={`audit.repairs.${name}`}
+              help={`audit.repairs.${name}`}
+              value={field === 'profit' ? whole(money.profit) : formatWhole(money[field])}
+              note={field === 'lab_customer' && pick(onPhonesGivenBack)}
+              {...(field === 'profit' && { tone: (money.profit ?? 0) < 0 ? 'payable' : 'repair' })}
+            />
+          ))}
+        </Figures>
+      )}
+    </>
+  )
+}
 
 function Details(repairs: AuditRepairs) {
   const { pick } = useUiLanguage()
@@ -132,6 +149,7 @@ function Details(repairs: AuditRepairs) {
           </AuditPanel>
         </Section>
         <Section title="rlab.labs" help="audit.repairs.labs">
+          {labs.some(({ cost }) => cost !== null) && <Text text={onPhonesSent} size="sm" tone="muted" />}
           {labs.length ? <Labs labs={labs} /> : <EmptyNote text="audit.noData" />}
         </Section>
       </Column>

@@ -6,7 +6,7 @@ import { formatDate } from '../../../foundation/format/index.ts'
 import { Facts, Figures, ListRow } from '../../../foundation/kit/index.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { exchangedOfIt } from '../../leadingWords.ts'
+import { exchangedOfIt, toExchangersOfIt } from '../../leadingWords.ts'
 import { AuditFigureTile, Counted, Num, whole, wholeMoney } from '../frame/index.ts'
 import { StatusLabel } from './filters.tsx'
 
@@ -15,7 +15,9 @@ import { StatusLabel } from './filters.tsx'
 type Look = Omit<ComponentProps<typeof AuditFigureTile>, 'value' | 'children'>
 
 interface PaidProps {
-  totals: Record<'at_counter' | 'exchanged' | 'cash_bills' | 'on_credit' | 'credit_bills', number>
+  totals: Record<'at_counter' | 'exchanged' | 'cash_bills' | 'on_credit' | 'credit_bills', number> & {
+    to_exchangers?: number
+  }
   paid: Look
   credit: Omit<Look, 'label'>
   /** What is still open of the credit. */
@@ -32,6 +34,7 @@ export function PaidAndCredit({ totals, paid, credit, open }: PaidProps) {
           <Facts>
             <Counted v={totals.cash_bills} k="audit.bills" />
             {totals.exchanged !== 0 && fill(pick(exchangedOfIt), { n: whole(totals.exchanged) })}
+            {!!totals.to_exchangers && fill(pick(toExchangersOfIt), { n: whole(totals.to_exchangers) })}
           </Facts>
         </AuditFigureTile>
         <AuditFigureTile {...credit} label="audit.trade.onCredit" value={wholeMoney(totals.on_credit)}>

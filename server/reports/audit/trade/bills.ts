@@ -1,5 +1,4 @@
 import type { Day } from '../../../../contract/days.ts'
-import { toPaisa, toRupees } from '../../../../contract/money.ts'
 import { AuditPayStatus, type TradeFilters } from '../../../../contract/reports/audit-trade.ts'
 import {
   joinSql,
@@ -32,8 +31,10 @@ const nothing = {
   bills: 0,
   credit_bills: 0,
   amount_paisa: 0,
+  at_counter_paisa: 0,
   on_credit_paisa: 0,
   exchanged_paisa: 0,
+  to_exchangers_paisa: 0,
   due_paisa: 0,
   discount_paisa: 0,
   phones: 0,
@@ -79,7 +80,7 @@ export async function sumTrade(
     paid: {
       change_pct: changePct(all.amount, before.amount),
       bills: all.bills,
-      at_counter: toRupees(toPaisa(all.amount) - toPaisa(all.on_credit)),
+      at_counter: all.at_counter,
       exchanged: all.exchanged,
       cash_bills: all.bills - all.credit_bills,
       on_credit: all.on_credit,
@@ -127,7 +128,8 @@ function listYear(
   const both = sql`${hasStatus} and ${isOfUser}`
   const sum = (part: string, key: Sql, name: Sql, from: Sql) => sql`
     select ${part}::text as part, ${key}::text as key, ${name}::text as name, sum(bills) as bills, sum(credit_bills) as credit_bills,
-      sum(amount) as amount_paisa, sum(on_credit) as on_credit_paisa, sum(exchanged) as exchanged_paisa, sum(due) as due_paisa,
+      sum(amount) as amount_paisa, sum(paid + exchanged) as at_counter_paisa, sum(on_credit) as on_credit_paisa,
+      sum(exchanged) as exchanged_paisa, coalesce(sum(paid) filter (where is_exchange), 0) as to_exchangers_paisa, sum(due) as due_paisa,
       sum(discount) as discount_paisa, sum(phones) as phones, sum(pieces) as pieces, sum(tax) as tax_paisa, sum(profit) as profit_paisa
     from ${from}`
   const parts = [
@@ -157,7 +159,7 @@ function listYear(
     bill as materialized (
       select ${bucket} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatus(kind)} as status,
         1 as bills, (${onCreditPaisa[kind]} > 0)::int as credit_bills, total_paisa as amount, ${onCreditPaisa[kind]} as on_credit,
-        set_off_paisa as exchanged, ${duePaisa} as due, discount_paisa as discount, ${own[kind].tax} as tax,
+        paid_paisa as paid, set_off_paisa as exchanged, exchange_id is not null as is_exchange, ${duePaisa} as due, discount_paisa as discount, ${own[kind].tax} as tax,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit
       from ${bill} join goods on goods.id = ${bill}.id ${withDebt(kind)}
       where ${chosenBills(kind, shop, year, { q })}

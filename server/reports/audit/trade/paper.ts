@@ -86,6 +86,12 @@ export const purchasesSection: AuditSection = async (tx, asker, period, { most }
       figure('count', 'Other items', 'دیگر چیزیں', totals.items),
       rupeeFigure('Paid at purchase', 'خرید پر ادا', totals.at_counter),
       inExchange(totals),
+      totals.to_exchangers !== 0 &&
+        rupeeFigure(
+          'Of it to customers in exchanges',
+          'اس میں ایکسچینج پر گاہکوں کو ادا',
+          totals.to_exchangers,
+        ),
       rupeeFigure('On credit', 'ادھار پر', totals.on_credit),
       rupeeFigure('Still owed', 'ابھی دینے ہیں', totals.owed),
       rupeeFigure('Returned to suppliers', 'سپلائر کو واپسی', totals.returns_amount),

@@ -86,6 +86,7 @@ export async function readAuditPurchases(
   return {
     totals: {
       ...paid,
+      to_exchangers: all.to_exchangers,
       total: all.amount,
       phones: all.phones,
       items: all.pieces - all.phones,
