@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type pg from 'pg'
 import { nightEnds, shopClock } from '../../../contract/days.ts'
 import { inParts } from '../long-lists.ts'
@@ -43,12 +44,17 @@ export async function tidy(pool: pg.Pool) {
     where greatest(n_mod_since_analyze, n_ins_since_vacuum, case when not waits then n_dead_tup end) > 500 + greatest(reltuples, 0) / 10`,
     [isNight],
   )
-  // All of a large table at once would hold up the tills for a second. Requests come in between its parts.
+  // All of a large table at once would hold up the tills for a second. Requests come in between its parts, but the database
+  // works in this same thread: without a pause, a sale that has arrived is not even read before the last one is done.
+  const inTurn = async (statement: string) => {
+    await pause(5)
+    await pool.query(statement)
+  }
   for (const { id, name, columns, waits } of changed) {
-    await pool.query(`vacuum ${waits ? '(index_cleanup off) ' : ''}${name}`)
+    await inTurn(`vacuum ${waits ? '(index_cleanup off) ' : ''}${name}`)
     // By itself the database sets its count of changes back only after a look at all columns at once.
     await pool.query('select pg_stat_reset_single_table_counters($1)', [id])
     // Nobody searches in JSON, which takes longest.
-    for (const part of inParts(columns, 3)) await pool.query(`analyze ${name} (${part})`)
+    for (const part of inParts(columns, 3)) await inTurn(`analyze ${name} (${part})`)
   }
 }
