@@ -1,4 +1,4 @@
-import { type Paisa, toRupees } from '../../../contract/money.ts'
+import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { takePaper } from '../../core/documents/paper.ts'
@@ -11,11 +11,11 @@ import { allowedPeriod } from '../day/day.ts'
 import { keptPaisa, lineProfitPaisa, liveBills, sumBills, sumReturns } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { readFlows } from '../figures/money.ts'
-import { monthUpTo, type Period, within } from '../figures/periods.ts'
+import { monthUpTo, type Period, readByYears, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 import { listLatestActivity } from '../staff-activity.ts'
 import { isOlderThan60 } from '../tabs/stock.ts'
-import { listTopSellers, modelName, modelOrLabel } from '../tabs/top-sellers.ts'
+import { listTopGoods } from '../tabs/top-sellers.ts'
 import { overviewSections } from './export.ts'
 import { countPeople, readDues, readPayments } from './people.ts'
 
@@ -45,6 +45,8 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
   const profit = await readProfit(tx, shop, period, asker)
   const sentBack = await sumReturns(tx, 'purchase', shop, period)
   const paidOut = await readPayments(tx, shop, 'out', period)
+  const listTop = async (bill: 'sale' | 'purchase') =>
+    (await listTopGoods(tx, bill, shop, period, { most: mostGoods, modelsFirst: true })).map(inRupees)
   return {
     show_cost,
     sales: {
@@ -63,7 +65,9 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
       count: purchases.bills,
       phones: purchases.phones,
       ...(await sumPaidAndDue(tx, 'purchase', shop, period)),
-      top: show_cost ? await listTopBought(tx, shop, period) : [],
+      top: show_cost
+        ? (await listTop('purchase')).map(({ name, qty, amount }) => ({ name, qty, amount }))
+        : [],
     },
     payments: {
       in: await readPayments(tx, shop, 'in', period),
@@ -81,7 +85,7 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
     people: await countPeople(tx, shop, period),
     dues: await readDues(tx, asker),
     alerts: await countAlerts(tx, asker),
-    top_sold: (await listTopSellers(tx, shop, period, { most: mostGoods, modelsFirst: true })).map(inRupees),
+    top_sold: await listTop('sale'),
     recent: show_cost ? await listLatestActivity(tx, shop, 10) : [],
     counts: await countDocuments(tx, shop),
   }
@@ -98,23 +102,20 @@ async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
  * How the total was settled: by money, by the other phone of an exchange, or not yet. Together they are the total, so what was
  * paid for goods that came back is in none of them.
  */
-const sumPaidAndDue = (tx: Transaction, bill: 'sale' | 'purchase', shop: string, period: Period) =>
-  tx.one<{ paid: number; exchanged: number; credit: number }>(sql`
-    select rupees(coalesce(sum(settled - by_phone), 0)::bigint) as paid, rupees(coalesce(sum(by_phone), 0)::bigint) as exchanged,
-      rupees(coalesce(sum(kept - settled), 0)::bigint) as credit
-    from ${rawSql(bill)} ${withDebt(bill)}
-    cross join lateral (select ${keptPaisa[bill]} as kept) total
-    cross join lateral (select greatest(kept - ${duePaisa}, 0) as settled) paid
-    cross join lateral (select least(settled, set_off_paisa) as by_phone) exchange
-    where ${liveBills(bill, shop, period)}`)
-
-/** Models before other goods: one carton of cables would push every phone off the list. */
-const listTopBought = (tx: Transaction, shop: string, period: Period) =>
-  tx.list<BusinessOverview['purchases']['top'][number]>(sql`
-    select coalesce(label, ${modelName}) as name, qty, amount from (
-      select ${modelOrLabel}, sum(pieces) as qty, rupees(sum(landed_cost_paisa)) as amount
-      from purchase_line line where shop_id = ${shop} and ${within(period)} and ${isKept} group by 1, 2
-    ) bought order by model_id is null, qty desc, amount desc, name limit ${mostGoods}`)
+async function sumPaidAndDue(tx: Transaction, bill: 'sale' | 'purchase', shop: string, period: Period) {
+  const years = await readByYears(period, (year) =>
+    tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
+      select coalesce(sum(settled - by_phone), 0)::bigint as paid, coalesce(sum(by_phone), 0)::bigint as exchanged,
+        coalesce(sum(kept - settled), 0)::bigint as credit
+      from ${rawSql(bill)} ${withDebt(bill)}
+      cross join lateral (select ${keptPaisa[bill]} as kept) total
+      cross join lateral (select greatest(kept - ${duePaisa}, 0) as settled) paid
+      cross join lateral (select least(settled, set_off_paisa) as by_phone) exchange
+      where ${liveBills(bill, shop, year)}`),
+  )
+  const total = (part: 'paid' | 'exchanged' | 'credit') => toRupees(sumOf(years, (year) => year[part]))
+  return { paid: total('paid'), exchanged: total('exchanged'), credit: total('credit') }
+}
 
 async function readMonth(tx: Transaction, asker: Asker, month: Period) {
   const { shop } = asker

@@ -1,11 +1,11 @@
-import { sumOf, toRupees } from '../../../contract/money.ts'
+import { type Paisa, sumOf, toRupees } from '../../../contract/money.ts'
 import type { BusinessOverview, OverviewPerson } from '../../../contract/reports/overview.ts'
-import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import type { Asker } from '../../core/http/requests.ts'
 import { liveBills } from '../figures/by-bill.ts'
 import { sumKhatasOn } from '../figures/khatas.ts'
 import { countPartiesByKinds } from '../figures/people.ts'
-import { type Period, within } from '../figures/periods.ts'
+import { type Period, readByYears, within } from '../figures/periods.ts'
 
 /** A card lists the first few; the screen behind it has them all. */
 const listedAtMost = 5
@@ -13,7 +13,7 @@ const listedAtMost = 5
 /** Money with bills and repairs, and payments by themselves. Not: own transfers, opening money, expenses, refunds. */
 export async function readPayments(tx: Transaction, shop: string, direction: 'in' | 'out', period: Period) {
   // From the books, where a correction of what was paid has a day of its own.
-  const booked = (type: 'purchase' | 'repair', reason: string) => {
+  const booked = (year: Period, type: 'purchase' | 'repair', reason: string) => {
     // A corrected purchase knows its right seller.
     const seller = sql`(select party_id from purchase where shop_id = ${shop} and id = document_id)`
     const party = type === 'purchase' ? sql`coalesce(${seller}, entry.party_id)` : sql`entry.party_id`
@@ -22,32 +22,64 @@ export async function readPayments(tx: Transaction, shop: string, direction: 'in
     return sql`
     select ${party}, ${paisa}::bigint from journal_entry entry
     join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and money_reason = ${reason}
-    where entry.shop_id = ${shop} and type = ${type} and ${within(period, 'entry.day')} and not reversed and entry.party_id is not null
+    where entry.shop_id = ${shop} and type = ${type} and ${within(year, 'entry.day')} and not reversed and entry.party_id is not null
     group by entry.id, entry.party_id, document_id having ${paisa} <> 0`
   }
-  const withBills =
+  const withBills = (year: Period) =>
     direction === 'in'
-      ? sql`select party_id, paid_paisa from sale where ${liveBills('sale', shop, period)} and paid_paisa > 0
-          union all ${booked('repair', 'repairs')}`
-      : sql`${booked('purchase', 'stock_now')} union all ${booked('repair', 'repair_parts')}`
-  const rows = await tx.list<OverviewPerson & { total: number; people_count: number }>(sql`
-    with moved as (
-      select party_id, amount_paisa as paisa from payment
-      where shop_id = ${shop} and ${within(period)} and direction = ${direction} and voided_at is null
-      union all ${withBills}
+      ? sql`select party_id, paid_paisa from sale where ${liveBills('sale', shop, year)} and paid_paisa > 0
+          union all ${booked(year, 'repair', 'repairs')}`
+      : sql`${booked(year, 'purchase', 'stock_now')} union all ${booked(year, 'repair', 'repair_parts')}`
+  const years = await readByYears(period, (year) =>
+    listLong<Moved>(
+      tx,
+      sql`
+      select party_id, count(*) filter (where paisa > 0) as count, sum(paisa) as paisa from (
+        select party_id, amount_paisa as paisa from payment
+        where shop_id = ${shop} and ${within(year)} and direction = ${direction} and voided_at is null
+        union all ${withBills(year)}
+      ) moved group by party_id`,
     ),
-    biggest as (
-      select party_id, count(*) filter (where paisa > 0) as count, rupees(sum(paisa)) as amount,
-        rupees(sum(sum(paisa)) over ()) as total, count(*) over () as people_count
-      from moved group by party_id having sum(paisa) <> 0 order by amount desc, party_id limit ${listedAtMost}
-    )
-    select biggest.*, name, phone from biggest left join party on party.shop_id = ${shop} and party.id = party_id
-    order by amount desc, party_id`)
-  return {
-    total: rows[0]?.total ?? 0,
-    people_count: rows[0]?.people_count ?? 0,
-    people: rows.map(({ total, people_count, ...person }) => person),
+  )
+  const moved = new Map<string | null, Moved>()
+  for (const { party_id, count, paisa } of years.flat()) {
+    const before = moved.get(party_id)
+    moved.set(party_id, {
+      party_id,
+      count: count + (before?.count ?? 0),
+      paisa: paisa + (before?.paisa ?? 0),
+    })
   }
+  const people = [...moved.values()].filter(({ paisa }) => paisa !== 0)
+  return {
+    total: toRupees(sumOf(people, ({ paisa }) => paisa)),
+    people_count: people.length,
+    people: await nameLargest(tx, shop, people),
+  }
+}
+
+interface Moved {
+  /** None of who paid at the counter without a name. */
+  party_id: string | null
+  count: number
+  paisa: Paisa
+}
+
+async function nameLargest(tx: Transaction, shop: string, people: Moved[]): Promise<OverviewPerson[]> {
+  const largest = people
+    .sort((a, b) => b.paisa - a.paisa || (String(a.party_id) < String(b.party_id) ? -1 : 1))
+    .slice(0, listedAtMost)
+  const parties = await tx.list<Pick<OverviewPerson, 'party_id' | 'name' | 'phone'>>(sql`
+    select id as party_id, name, phone from party
+    where shop_id = ${shop} and id = any(${largest.map(({ party_id }) => party_id)}::uuid[])`)
+  return largest.map(({ party_id, count, paisa }) => ({
+    party_id,
+    name: null,
+    phone: null,
+    ...parties.find((party) => party.party_id === party_id),
+    count,
+    amount: toRupees(paisa),
+  }))
 }
 
 /** Other shops are dealers too. */

@@ -1,6 +1,6 @@
 import type { Paisa } from '../../../contract/money.ts'
 import type { TopSeller } from '../../../contract/reports/tabs.ts'
-import { sql, type Transaction } from '../../core/database/database.ts'
+import { listLong, rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Block, column, table } from '../../core/documents/content.ts'
 import { takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
@@ -8,12 +8,12 @@ import { ownerOrManager, shopStaff, subject } from '../../core/http/requests.ts'
 import { isKept } from '../../trade/bill-sql.ts'
 import { allowedPeriod } from '../day/day.ts'
 import { lineProfitPaisa } from '../figures/by-bill.ts'
-import { type Period, readPeriod, within } from '../figures/periods.ts'
+import { type Period, readByYears, readPeriod, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 
 export const topSellers = subject((on) => {
   on.get('/reports/top-sellers', { who: shopStaff }, async (tx, asker, query) =>
-    (await listTopSellers(tx, asker.shop, allowedPeriod(asker, query))).map(inRupees),
+    (await listTopGoods(tx, 'sale', asker.shop, allowedPeriod(asker, query))).map(inRupees),
   )
   on.get('/exports/top-sellers', { who: ownerOrManager }, async (tx, asker, query) => {
     const period = readPeriod(asker, query)
@@ -26,7 +26,10 @@ export const topSellers = subject((on) => {
   })
 })
 
-type Seller = Pick<TopSeller, 'kind' | 'name' | 'qty'> & { amount_paisa: Paisa; profit_paisa: Paisa }
+interface Goods extends Pick<TopSeller, 'kind' | 'name' | 'qty'> {
+  amount_paisa: Paisa
+  profit_paisa: Paisa
+}
 
 /** "Samsung Galaxy A15", of a row that has a `model_id`. */
 export const modelName = sql`(
@@ -38,26 +41,56 @@ export const modelOrLabel = sql`
   case when line.device_id is not null then (select model_id from device where shop_id = line.shop_id and id = line.device_id) end as model_id,
   case when line.device_id is null then line.label end as label`
 
-/** The most pieces first. `modelsFirst`: where few are shown, covers and cables would leave no phone among them. */
-export const listTopSellers = (
+const sums = {
+  sale: sql`sum(qty) as qty, sum(net_total_paisa) as amount_paisa, sum(${lineProfitPaisa}) as profit_paisa`,
+  purchase: sql`sum(pieces) as qty, sum(landed_cost_paisa) as amount_paisa, 0 as profit_paisa`,
+}
+
+/** What was sold or bought most, by pieces. `modelsFirst`: where few are shown, covers and cables would leave no phone among them. */
+export async function listTopGoods(
   tx: Transaction,
+  bill: 'sale' | 'purchase',
   shop: string,
   period: Period,
   { most = 50, modelsFirst = false } = {},
-) =>
-  tx.list<Seller>(sql`
-    select case when model_id is null then 'item' else 'device' end as kind, coalesce(label, ${modelName}) as name,
-      qty, amount_paisa, profit_paisa
-    from (
-      select ${modelOrLabel}, sum(qty) as qty, sum(net_total_paisa)::bigint as amount_paisa, sum(${lineProfitPaisa})::bigint as profit_paisa
-      from sale_line line where shop_id = ${shop} and ${within(period)} and ${isKept} group by 1, 2
-    ) sold
-    order by ${modelsFirst}::boolean and model_id is null, qty desc, amount_paisa desc, name limit ${most}`)
+): Promise<Goods[]> {
+  const years = await readByYears(period, (year) =>
+    listLong<Goods & { key: string }>(
+      tx,
+      sql`
+      select coalesce(model_id::text, label) as key, case when model_id is null then 'item' else 'device' end as kind,
+        coalesce(label, ${modelName}) as name, qty, amount_paisa, profit_paisa
+      from (
+        select ${modelOrLabel}, ${sums[bill]}
+        from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${within(year)} and ${isKept} group by 1, 2
+      ) moved`,
+    ),
+  )
+  const goods = new Map<string, Goods>()
+  for (const { key, ...part } of years.flat()) {
+    const sum = goods.get(key)
+    if (!sum) goods.set(key, part)
+    else for (const figure of ['qty', 'amount_paisa', 'profit_paisa'] as const) sum[figure] += part[figure]
+  }
+  const isLater = ({ kind }: Goods) => Number(modelsFirst && kind === 'item')
+  return [...goods.values()]
+    .sort(
+      (a, b) =>
+        isLater(a) - isLater(b) ||
+        b.qty - a.qty ||
+        b.amount_paisa - a.amount_paisa ||
+        a.name.localeCompare(b.name),
+    )
+    .slice(0, most)
+}
 
 const kinds = { device: { en: 'Device', ur: 'ڈیوائس' }, item: { en: 'Other goods', ur: 'دیگر سامان' } }
 
 export async function topSellerBlocks(tx: Transaction, shop: string, period: Period): Promise<Block[]> {
-  const sellers = (await listTopSellers(tx, shop, period)).map((row, index) => ({ ...row, place: index + 1 }))
+  const sellers = (await listTopGoods(tx, 'sale', shop, period)).map((row, index) => ({
+    ...row,
+    place: index + 1,
+  }))
   return [
     table(
       sellers,
