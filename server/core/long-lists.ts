@@ -55,3 +55,15 @@ export async function listInParts<Row>(
   }
   return rows
 }
+
+/** The same within a transaction, for a list that others seldom wait for: between its parts they have their turn by themselves. */
+export async function readInParts<Row>(
+  tx: Transaction,
+  which: Sql,
+  read: (ids: string[]) => Promise<Row[]>,
+): Promise<Row[]> {
+  const rows: Row[] = []
+  for (const part of inParts(await listLong<{ id: string }>(tx, which), 1000))
+    rows.push(...(await read(part.map(({ id }) => id))))
+  return rows
+}

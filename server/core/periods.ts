@@ -24,15 +24,15 @@ export const stretchesOf = (period: Period, days: number): Period[] =>
   })
 
 /**
- * What adds up over the days, read year by year. The embedded database lets the tills in between two statements, never within
+ * What adds up over the days, read half a year at a time. The embedded database lets the tills in between two statements, never within
  * one, and so no statement goes through all the years.
  */
-export async function readByYears<Part>(
+export async function readByHalfYears<Part>(
   period: Period,
-  read: (year: Period) => Promise<Part>,
+  read: (half: Period) => Promise<Part>,
 ): Promise<Part[]> {
   const parts: Part[] = []
-  for (const year of stretchesOf(period, 366)) parts.push(await read(year))
+  for (const half of stretchesOf(period, 183)) parts.push(await read(half))
   return parts
 }
 

@@ -6,6 +6,7 @@ import { column, figure, figures, table } from '../core/documents/content.ts'
 import { type Paper, type Text, takePaper, type Words } from '../core/documents/paper.ts'
 import { exportReport } from '../core/documents/reports.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../core/http/requests.ts'
+import { readInParts } from '../core/long-lists.ts'
 import { jobsWithKhata, labCharges, ofJob, paidInAll, statusOn, tripsWithLab } from './job-sql.ts'
 import { ownDevice, repairStatusWords } from './words.ts'
 
@@ -55,9 +56,13 @@ const labColumn = amount('Lab', 'لیب', (job) => job.lab)
 async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GET /repairs/report'>) {
   const paper = await takePaper(tx, asker, query)
   const within = sql`between ${query.date_from ?? '-infinity'}::date and ${query.date_to ?? 'infinity'}::date`
-  const jobs = await listLong<Row>(
-    tx,
-    sql`
+  const which = sql`
+    select id from repair_job
+    where shop_id = ${asker.shop} and (day ${within} or closed_on ${within}) order by day, no`
+  const jobs = await readInParts(tx, which, (ids) =>
+    listLong<Row>(
+      tx,
+      sql`
     select repair_job.no, repair_job.day, closed_on, ${statusOn(asker.day)} as status, repair_job.party_id,
       party.name as customer, party.phone, device_desc, coalesce((
         select lab.name from ${tripsWithLab} where ${ofJob('trip')} and trip.status <> 'cancelled'
@@ -70,8 +75,9 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
       case when status = 'delivered' then total_paisa else 0 end as bill, ${paidInAll} as paid,
       coalesce(due_paisa, 0) as due, parts_cost_paisa as parts, ${labCharges} + outside_cost_paisa as lab
     from ${jobsWithKhata}
-    where repair_job.shop_id = ${asker.shop} and (repair_job.day ${within} or closed_on ${within})
+    where repair_job.shop_id = ${asker.shop} and repair_job.id = any(${ids}::uuid[])
     order by repair_job.day, repair_job.no`,
+    ),
   )
   const parts = await tx.list<{ description: string; qty: number; billed: Paisa; cost: Paisa }>(sql`
     select description, sum(qty) as qty, coalesce(sum(cost_paisa), 0)::bigint as cost,

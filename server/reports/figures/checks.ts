@@ -3,7 +3,7 @@ import { sumOf, toRupees } from '../../../contract/money.ts'
 import { BooksCheck, type BooksChecks } from '../../../contract/reports/checks.ts'
 import { type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { onShelf } from '../../stock/unit-sql.ts'
-import { daysOf, type Period, readByYears, within } from './periods.ts'
+import { daysOf, type Period, readByHalfYears, within } from './periods.ts'
 import { shelfMove } from './stock.ts'
 
 /**
@@ -15,7 +15,7 @@ export async function checkTheBooks(tx: Transaction, shop: string, period: Perio
   const checks: BooksCheck[] = []
   for (const key of BooksCheck.shape.key.options) {
     const compare = (days: Period, units?: Sql) => comparePairs(tx, comparisons(shop, days, units)[key])
-    const parts = addsUp.includes(key) ? await readByYears(period, (year) => compare(year)) : []
+    const parts = addsUp.includes(key) ? await readByHalfYears(period, (half) => compare(half)) : []
     // A unit is looked at from its first day on, so many years are cut by units.
     if (key === 'stock_units' && daysOf(period) > 366)
       for (const part of [0, 1, 2, 3])

@@ -11,7 +11,7 @@ import { allowedPeriod } from '../day/day.ts'
 import { keptPaisa, lineProfitPaisa, liveBills, sumBills, sumReturns } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { readFlows } from '../figures/money.ts'
-import { monthUpTo, type Period, readByYears, within } from '../figures/periods.ts'
+import { monthUpTo, type Period, readByHalfYears, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 import { listLatestActivity } from '../staff-activity.ts'
 import { isOlderThan60 } from '../tabs/stock.ts'
@@ -103,7 +103,7 @@ async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
  * paid for goods that came back is in none of them.
  */
 async function sumPaidAndDue(tx: Transaction, bill: 'sale' | 'purchase', shop: string, period: Period) {
-  const years = await readByYears(period, (year) =>
+  const halves = await readByHalfYears(period, (half) =>
     tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
       select coalesce(sum(settled - by_phone), 0)::bigint as paid, coalesce(sum(by_phone), 0)::bigint as exchanged,
         coalesce(sum(kept - settled), 0)::bigint as credit
@@ -111,9 +111,9 @@ async function sumPaidAndDue(tx: Transaction, bill: 'sale' | 'purchase', shop: s
       cross join lateral (select ${keptPaisa[bill]} as kept) total
       cross join lateral (select greatest(kept - ${duePaisa}, 0) as settled) paid
       cross join lateral (select least(settled, set_off_paisa) as by_phone) exchange
-      where ${liveBills(bill, shop, year)}`),
+      where ${liveBills(bill, shop, half)}`),
   )
-  const total = (part: 'paid' | 'exchanged' | 'credit') => toRupees(sumOf(years, (year) => year[part]))
+  const total = (part: 'paid' | 'exchanged' | 'credit') => toRupees(sumOf(halves, (half) => half[part]))
   return { paid: total('paid'), exchanged: total('exchanged'), credit: total('credit') }
 }
 

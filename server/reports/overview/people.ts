@@ -5,7 +5,7 @@ import type { Asker } from '../../core/http/requests.ts'
 import { liveBills } from '../figures/by-bill.ts'
 import { sumKhatasOn } from '../figures/khatas.ts'
 import { countPartiesByKinds } from '../figures/people.ts'
-import { type Period, readByYears, within } from '../figures/periods.ts'
+import { type Period, readByHalfYears, within } from '../figures/periods.ts'
 
 /** A card lists the first few; the screen behind it has them all. */
 const listedAtMost = 5
@@ -13,7 +13,7 @@ const listedAtMost = 5
 /** Money with bills and repairs, and payments by themselves. Not: own transfers, opening money, expenses, refunds. */
 export async function readPayments(tx: Transaction, shop: string, direction: 'in' | 'out', period: Period) {
   // From the books, where a correction of what was paid has a day of its own.
-  const booked = (year: Period, type: 'purchase' | 'repair', reason: string) => {
+  const booked = (half: Period, type: 'purchase' | 'repair', reason: string) => {
     // A corrected purchase knows its right seller.
     const seller = sql`(select party_id from purchase where shop_id = ${shop} and id = document_id)`
     const party = type === 'purchase' ? sql`coalesce(${seller}, entry.party_id)` : sql`entry.party_id`
@@ -22,27 +22,27 @@ export async function readPayments(tx: Transaction, shop: string, direction: 'in
     return sql`
     select ${party}, ${paisa}::bigint from journal_entry entry
     join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and money_reason = ${reason}
-    where entry.shop_id = ${shop} and type = ${type} and ${within(year, 'entry.day')} and not reversed and entry.party_id is not null
+    where entry.shop_id = ${shop} and type = ${type} and ${within(half, 'entry.day')} and not reversed and entry.party_id is not null
     group by entry.id, entry.party_id, document_id having ${paisa} <> 0`
   }
-  const withBills = (year: Period) =>
+  const withBills = (half: Period) =>
     direction === 'in'
-      ? sql`select party_id, paid_paisa from sale where ${liveBills('sale', shop, year)} and paid_paisa > 0
-          union all ${booked(year, 'repair', 'repairs')}`
-      : sql`${booked(year, 'purchase', 'stock_now')} union all ${booked(year, 'repair', 'repair_parts')}`
-  const years = await readByYears(period, (year) =>
+      ? sql`select party_id, paid_paisa from sale where ${liveBills('sale', shop, half)} and paid_paisa > 0
+          union all ${booked(half, 'repair', 'repairs')}`
+      : sql`${booked(half, 'purchase', 'stock_now')} union all ${booked(half, 'repair', 'repair_parts')}`
+  const halves = await readByHalfYears(period, (half) =>
     listLong<Moved>(
       tx,
       sql`
       select party_id, count(*) filter (where paisa > 0) as count, sum(paisa) as paisa from (
         select party_id, amount_paisa as paisa from payment
-        where shop_id = ${shop} and ${within(year)} and direction = ${direction} and voided_at is null
-        union all ${withBills(year)}
+        where shop_id = ${shop} and ${within(half)} and direction = ${direction} and voided_at is null
+        union all ${withBills(half)}
       ) moved group by party_id`,
     ),
   )
   const moved = new Map<string | null, Moved>()
-  for (const { party_id, count, paisa } of years.flat()) {
+  for (const { party_id, count, paisa } of halves.flat()) {
     const before = moved.get(party_id)
     moved.set(party_id, {
       party_id,

@@ -5,6 +5,7 @@ import { takesImei } from '../../../contract/stock/values.ts'
 import { listLong, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Column, column } from '../../core/documents/content.ts'
 import type { Paper } from '../../core/documents/paper.ts'
+import { readInParts } from '../../core/long-lists.ts'
 import { selectDevices } from '../devices.ts'
 import {
   checkWords,
@@ -20,7 +21,12 @@ import {
 
 /** They come with their cost: paper decides who sees it. */
 export const listForPaper = (tx: Transaction, which: Sql) =>
-  listLong<Device>(tx, selectDevices(sql`select * from device where ${which}`))
+  readInParts(tx, sql`select id from device where ${which}`, (ids) =>
+    listLong<Device>(
+      tx,
+      selectDevices(sql`select * from device where ${which} and id = any(${ids}::uuid[])`),
+    ),
+  )
 
 export const costOf = ({ cost_price }: Device) => toPaisa(cost_price ?? 0)
 export const askingOf = ({ asking_price }: Device) => (asking_price === null ? null : toPaisa(asking_price))

@@ -18,7 +18,7 @@ import {
   changePct,
   listBuckets,
   type Period,
-  readByYears,
+  readByHalfYears,
   within,
 } from '../../figures/periods.ts'
 import { inRupees } from '../../figures/rupees.ts'
@@ -100,8 +100,8 @@ export async function sumTrade(
 async function listGroups(tx: Transaction, kind: Bill, shop: string, period: Period, filters: TradeFilters) {
   const groups = new Map<string, BillGroup>()
   const bucket = bucketOf(period, `${kind}.day`)
-  const years = await readByYears(period, (year) => listYear(tx, kind, shop, year, filters, bucket))
-  for (const row of years.flat()) {
+  const halves = await readByHalfYears(period, (half) => listHalf(tx, kind, shop, half, filters, bucket))
+  for (const row of halves.flat()) {
     const name = `${row.part} ${row.key}`
     const group = groups.get(name)
     if (group) for (const sum of sums) group[sum] += row[sum]
@@ -113,11 +113,11 @@ async function listGroups(tx: Transaction, kind: Bill, shop: string, period: Per
     .map(inRupees)
 }
 
-function listYear(
+function listHalf(
   tx: Transaction,
   kind: Bill,
   shop: string,
-  year: Period,
+  half: Period,
   { status, user_id, q }: TradeFilters,
   bucket: Sql,
 ) {
@@ -154,7 +154,7 @@ function listYear(
     sql`
     with goods as (
       select ${billId} as id, count(device_id) as phones, ${own[kind].lines}
-      from ${bill}_line line where line.shop_id = ${shop} and ${within(year, 'line.day')} group by 1
+      from ${bill}_line line where line.shop_id = ${shop} and ${within(half, 'line.day')} group by 1
     ),
     bill as materialized (
       select ${bucket} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatus(kind)} as status,
@@ -162,7 +162,7 @@ function listYear(
         paid_paisa as paid, set_off_paisa as exchanged, exchange_id is not null as is_exchange, ${duePaisa} as due, discount_paisa as discount, ${own[kind].tax} as tax,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit
       from ${bill} join goods on goods.id = ${bill}.id ${withDebt(kind)}
-      where ${chosenBills(kind, shop, year, { q })}
+      where ${chosenBills(kind, shop, half, { q })}
     )
     ${joinSql(parts, ' union all ')}`,
   )
