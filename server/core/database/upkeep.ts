@@ -13,7 +13,7 @@ const everyFewMinutes = 5 * 60_000
 export function startUpkeep(pool: pg.Pool): () => Promise<void> {
   let underWay = Promise.resolve()
   const timer = setInterval(() => {
-    underWay = tidy(pool).catch(console.error)
+    underWay = underWay.then(() => tidy(pool)).catch(console.error)
   }, everyFewMinutes)
   timer.unref()
   return () => {
@@ -44,10 +44,11 @@ export async function tidy(pool: pg.Pool) {
     where greatest(n_mod_since_analyze, n_ins_since_vacuum, case when not waits then n_dead_tup end) > 500 + greatest(reltuples, 0) / 10`,
     [isNight],
   )
-  // All of a large table at once would hold up the tills for a second. Requests come in between its parts, but the database
-  // works in this same thread: without a pause, a sale that has arrived is not even read before the last one is done.
+  // All of a large table at once would hold up the tills for a second. They come in between its parts, each of which looks at
+  // few enough rows to be done in 150 ms.
+  await pool.query('set default_statistics_target = 50')
   const inTurn = async (statement: string) => {
-    await pause(5)
+    await waitForQuiet(pool)
     await pool.query(statement)
   }
   for (const { id, name, columns, waits } of changed) {
@@ -56,5 +57,14 @@ export async function tidy(pool: pg.Pool) {
     await pool.query('select pg_stat_reset_single_table_counters($1)', [id])
     // Nobody searches in JSON, which takes longest.
     for (const part of inParts(columns, 3)) await inTurn(`analyze ${name} (${part})`)
+  }
+}
+
+/** A sale takes several transactions: in between two of them the next part would hold it up once more. A rush is not waited out. */
+async function waitForQuiet(pool: pg.Pool) {
+  const end = Date.now() + 2000
+  for (let quiet = 0; quiet < 10 && Date.now() < end; quiet++) {
+    await pause(5)
+    if (pool.waitingCount || !pool.idleCount) quiet = 0
   }
 }
