@@ -14,6 +14,7 @@ import {
   granularityOf,
   type Period,
   readAuditPeriod,
+  readByHalfYears,
   within,
 } from '../../figures/periods.ts'
 import { inRupees } from '../../figures/rupees.ts'
@@ -88,34 +89,64 @@ const soldLines = (shop: string, period: Period) => sql`(
   select day, device_id, item_id, label, -qty, qty, -revenue_paisa, -profit_paisa, null from ${returnedLines(shop, period)} line
 )`
 
+/** What half a year adds to a row. `days` in stock were counted for `held` of its devices. */
+interface Part extends Omit<Sold, 'in_stock' | 'avg_holding_days'> {
+  days: number | null
+  held: number
+  items?: string[]
+}
+
 /** The most pieces first. What came back whole keeps its row, with none sold. */
-async function listSold(tx: Transaction, shop: string, period: Period, group: ProductGroup) {
+async function listSold(tx: Transaction, shop: string, period: Period, group: ProductGroup): Promise<Sold[]> {
   const { by, label } = groups[group]
   const sums = sql`sum(qty)::bigint as units, sum(revenue_paisa)::bigint as revenue_paisa, sum(profit_paisa)::bigint as profit_paisa,
-    sum(returned)::bigint as returns, round(avg(days_in_stock)) as avg_holding_days`
-  const figures = sql`units, revenue_paisa, profit_paisa, returns, avg_holding_days`
-  const devices = await listLong<Sold>(
+    sum(returned)::bigint as returns, sum(days_in_stock) as days, count(days_in_stock) as held`
+  const devices = (half: Period) => sql`
+    select ${by}::text as key, ${label} as label, 'device' as kind, units, revenue_paisa, profit_paisa, returns, days, held from (
+      select ${by}, ${sums} from ${soldLines(shop, half)} line join device on device.shop_id = ${shop} and device.id = line.device_id
+      where device_id is not null group by ${by}
+    ) sold`
+  const otherGoods = (half: Period) => sql`
+    select 'item:' || label as key, label, 'item' as kind, coalesce(array_agg(distinct item_id) filter (where item_id is not null), '{}') as items, ${sums}
+    from ${soldLines(shop, half)} line where device_id is null group by label`
+  const parts = await readByHalfYears(period, async (half) => [
+    ...(await listLong<Part>(tx, devices(half))),
+    ...(group === 'model' ? await listLong<Part>(tx, otherGoods(half)) : []),
+  ])
+
+  const sold = new Map<string, Part>()
+  for (const part of parts.flat()) {
+    const sum = sold.get(part.key)
+    if (!sum) sold.set(part.key, part)
+    else {
+      for (const figure of ['units', 'revenue_paisa', 'profit_paisa', 'returns', 'held'] as const)
+        sum[figure] += part[figure]
+      sum.days = (sum.days ?? 0) + (part.days ?? 0)
+      sum.items?.push(...(part.items ?? []))
+    }
+  }
+  const rows = [...sold.values()]
+  const inStock = await countInStock(tx, shop, by, rows)
+  return rows
+    .map(({ days, held, items, ...row }) => ({
+      ...row,
+      avg_holding_days: held ? Math.round((days ?? 0) / held) : null,
+      in_stock: sumOf(items ? [...new Set(items)] : [row.key], (key) => inStock.get(key) ?? 0),
+    }))
+    .sort((a, b) => b.units - a.units || b.revenue_paisa - a.revenue_paisa || a.label.localeCompare(b.label))
+}
+
+/** Devices by what makes them one row, items by their id. */
+async function countInStock(tx: Transaction, shop: string, by: Sql, rows: Part[]) {
+  const items = rows.flatMap((row) => row.items ?? [])
+  const found = await listLong<{ key: string; qty: number }>(
     tx,
     sql`
-    select ${by}::text as key, ${label} as label, 'device' as kind, ${figures}, coalesce(in_stock, 0) as in_stock
-    from (
-      select ${by}, ${sums} from ${soldLines(shop, period)} line join device on device.shop_id = ${shop} and device.id = line.device_id
-      where device_id is not null group by ${by}
-    ) sold left join (
-      select ${by}, count(*) as in_stock from device where shop_id = ${shop} and ${onShelf} group by ${by}
-    ) here using (${by})`,
+    select ${by}::text as key, count(*) as qty from device where shop_id = ${shop} and ${onShelf} group by ${by}
+    union all
+    select id::text, qty from item where shop_id = ${shop} and id = any(${items}::uuid[])`,
   )
-  const otherGoods = sql`
-    select 'item:' || label as key, label, 'item' as kind, ${figures},
-      (select coalesce(sum(qty), 0) from item where shop_id = ${shop} and id = any(items)) as in_stock
-    from (
-      select label, array_agg(distinct item_id) as items, ${sums} from ${soldLines(shop, period)} line
-      where device_id is null group by label
-    ) sold`
-  const sold = group === 'model' ? [...devices, ...(await listLong<Sold>(tx, otherGoods))] : devices
-  return sold.sort(
-    (a, b) => b.units - a.units || b.revenue_paisa - a.revenue_paisa || a.label.localeCompare(b.label),
-  )
+  return new Map(found.map(({ key, qty }) => [key, qty]))
 }
 
 /** Of the same goods as the rows. */
