@@ -29,7 +29,7 @@ function inLatin(text: string, { latin: [one, many] }: Noun): string {
   const renamed = text
     // Laptops and the like are told by the same noun.
     .replace(
-      /\b(phone|mobile)(s?)(?:, tablets?, (?:smart )?watch(?:es)?)?(?:,| and| aur) laptops?\b/gi,
+      /\b(phone|mobile)(s?)(?:, tablets?, (?:(?:smart )?watch(?:es)?|ghari(?:yan)?))?(?:,| and| aur) laptops?\b/gi,
       '$1$2',
     )
     // After a name, before "number" and in two more places a phone is what one calls. In braces stands a value.
@@ -53,7 +53,7 @@ function inLatin(text: string, { latin: [one, many] }: Noun): string {
 
 const inUrdu = (text: string, { urdu: [one, many] }: Noun): string =>
   text
-    .replace(/(?:موبائل|فون)(?:، ٹیبلٹ، (?:اسمارٹ )?واچ)?(?:،| اور) لیپ ٹاپ/g, 'موبائل')
+    .replace(/(?:موبائل|فون)(?:، ٹیبلٹ، (?:(?:اسمارٹ )?واچ|گھڑی(?:اں)?))?(?:،| اور) لیپ ٹاپ/g, 'موبائل')
     .replace(
       /(^|\P{L})(موبائل|فون)(وں|ز)?(?!\p{L}| نمبر)/gu,
       (_, before, _word, plural) => before + (plural ? many : one),

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { nameGoods } from '../../../contract/goods-words.ts'
 import { signIn } from '../../testing/server.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useSession } from '../connection/session.ts'
@@ -48,4 +49,13 @@ test('in all three languages, and of a single item in a shop of phones', () => {
     roman: 'Item mein kharabi',
     ur: 'آئٹم میں خرابی',
   })
+})
+
+test('a list of devices is one noun in every language, whatever it calls a watch', () => {
+  const list = {
+    en: 'phones, tablets, watches and laptops',
+    roman: 'mobile, tablet, ghariyan aur laptop',
+    ur: 'موبائل، ٹیبلٹ، گھڑیاں اور لیپ ٹاپ',
+  }
+  expect(nameGoods(list, 'laptops')).toEqual({ en: 'laptops', roman: 'laptop', ur: 'لیپ ٹاپ' })
 })
