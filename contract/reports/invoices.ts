@@ -29,7 +29,7 @@ export const invoicesApi = {
         q: optionalText(200),
         date_from: day.optional(),
         date_to: day.optional(),
-        kind: z.enum(['sale', 'purchase', 'repair']).optional(),
+        kind: z.enum(['sale', 'purchase', 'return', 'repair']).optional(),
         state: state.optional(),
         limit: z.coerce.number().int().min(1).max(500).default(200),
       })

@@ -54,6 +54,15 @@ const chips = (prefix: string, values: string[]) => [
   ...values.map((value) => ({ value, text: keyOf(prefix, value) })),
 ]
 
+/** The newest that fit: a busy shop has more in a month. */
+const mostShown = 200
+
+const staffHint = {
+  en: 'Every sale, return and repair of the shop. Tap one to see it or print it.',
+  roman: 'Dukaan ki har sale, wapsi aur repair. Dekhne ya print karne ke liye dabayein.',
+  ur: 'دکان کی ہر سیل، واپسی اور مرمت۔ دیکھنے یا پرنٹ کرنے کے لیے دبائیں۔',
+}
+
 /** Every bill of the shop: of some days, or by a search through all of them. */
 export function InvoicesPage() {
   const { pick, cls } = useUiLanguage()
@@ -67,18 +76,18 @@ export function InvoicesPage() {
 
   const query = queryString({
     ...(q ? { q } : { date_from: period.from, date_to: period.to }),
-    kind: kind === 'return' ? '' : kind,
+    kind,
     state,
-    limit: 200,
+    limit: mostShown,
   })
   const { data, error, refetch } = useShopQuery(['invoices', query], `/api/v1/invoices${query}`, {
     search: q !== '',
   })
-  const rows = kind === 'return' ? data?.rows.filter((row) => row.kind.endsWith('_return')) : data?.rows
+  const rows = data?.rows
   return (
     <div className="mx-auto max-w-6xl space-y-2 wide:space-y-3">
       <PageHeader title="inv.title" help="invoices.page" />
-      <Text text="inv.hint" size="sm" tone="muted" />
+      <Text text={seesPurchases ? 'inv.hint' : staffHint} size="sm" tone="muted" />
       <SearchBox value={search} onChange={setSearch} placeholder="inv.search" scan help="invoices.search" />
       <Columns split="narrow-wide">
         <Column stays>
@@ -126,7 +135,8 @@ export function InvoicesPage() {
         <Column>
           {rows && (
             <p className={`font-semibold text-muted ${cls('sm')}`}>
-              <span className="number">{rows.length}</span> {pick('inv.count', rows.length)}
+              <span className="number">{rows.length === mostShown ? `${mostShown}+` : rows.length}</span>{' '}
+              {pick('inv.count', rows.length)}
             </p>
           )}
           <VirtualRows rows={rows} error={error} retry={refetch} empty="inv.none" keyOf={({ id }) => id}>

@@ -101,11 +101,8 @@ test('a bill that FBR turned down tells why, and its number once it is sent agai
   expect(screen.getByTestId('fbr-strip').textContent).toContain('70DI1')
 })
 
-test('all bills opened for returns show only those, and a return opens its bill', async () => {
-  const rows = [
-    aRecord(InvoiceRow, { id: '1', kind: 'sale', party_name: 'Ali' }),
-    aRecord(InvoiceRow, { id: '2', kind: 'sale_return', ref_id: '1' }),
-  ]
+test('all bills opened for returns ask for those, and a return opens its bill', async () => {
+  const rows = [aRecord(InvoiceRow, { id: '2', kind: 'sale_return', ref_id: '1' })]
   const requests = serve({ 'GET /invoices': { rows, to_get: 0, to_give: 0 } })
   await openScreen(
     <>
@@ -115,8 +112,10 @@ test('all bills opened for returns show only those, and a return opens its bill'
     'salesman',
     '/invoices?kind=return&from=2025-01-01&to=2025-01-31',
   )
-  expect(requests.at(-1)!.path).toBe('/api/v1/invoices?date_from=2025-01-01&date_to=2025-01-31&limit=200')
-  expect([screen.queryByText('Ali'), screen.queryByText('Purchases')]).toEqual([null, null])
+  expect(requests.at(-1)!.path).toBe(
+    '/api/v1/invoices?date_from=2025-01-01&date_to=2025-01-31&kind=return&limit=200',
+  )
+  expect(screen.queryByText('Purchases')).toBeNull()
   await tap(screen.getByText('Walk-in customer'))
   expect(screen.getByRole('status').textContent).toBe('/sales/1')
 })

@@ -186,6 +186,7 @@ test('all bills: kinds, states and searches, sums beyond the limit, and no purch
     ['', ['purchase', 'repair', 'sale', 'sale', 'sale_return']],
     ['', ['repair', 'sale', 'sale', 'sale_return'], salesman],
     ['kind=purchase', [], salesman],
+    ['kind=return', ['sale_return']],
     ['state=due', ['purchase', 'sale']],
     ['state=open', ['repair']],
     ['date_to=2020-01-01', []],
