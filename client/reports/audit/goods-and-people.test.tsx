@@ -166,6 +166,14 @@ test.each([
   expect(shown().endsWith(list)).toBe(true)
 })
 
+test('the bars of sold and bought goods have the colours that their title names', async () => {
+  const series = [{ bucket: '2025-03-03', units: 1, bought_units: 2, revenue: 900 }]
+  serve({ 'GET /shop-audit/products': { ...aRecord(AuditProducts, {}), series } })
+  await open(<AuditProductsPage />)
+  const colours = [...document.querySelectorAll('rect[fill]')].map((bar) => bar.getAttribute('fill'))
+  expect(colours).toEqual(['var(--sell)', 'var(--gold)'])
+})
+
 test("the bills check opens lists on the period's days, and a return's bill", async () => {
   serve({
     'GET /shop-audit/period': {

@@ -134,6 +134,12 @@ test('filters of the bills travel together, and a salesman never asks for purcha
   expect(asked).not.toContain('audit/purchases')
 })
 
+test('the chart of repairs says what its bars are', async () => {
+  serve({ 'GET /shop-audit/repairs': { ...aRecord(AuditRepairs, {}), granularity: 'month' } })
+  await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
+  expect(shown()).toContain('Taken in by month')
+})
+
 test.each([
   [-4_000, true],
   [null, false],

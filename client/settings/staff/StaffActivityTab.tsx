@@ -8,7 +8,7 @@ import { formatDateTime, formatWhole } from '../../foundation/format/index.ts'
 import { BottomSheet, CardList, EmptyNote, ListRow, LoadState, MoreRows } from '../../foundation/kit/index.ts'
 import { PeriodPicker, rangeOfPreset, rangeQuery } from '../../foundation/periods.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
-import { activityLabel } from './activityLabel.ts'
+import { activityLabel, entityLabel } from './activityLabel.ts'
 import { AttendanceBadge, PersonCard, PersonCards } from './PersonCard.tsx'
 
 /** What each user did in a period, and one user's log. */
@@ -81,7 +81,7 @@ function Log({ user: { user_id }, period }: { user: StaffActivityRow; period: st
           whole
           title={
             <>
-              {pick(activityLabel('a', action))} · {pick(activityLabel('e', entity))}
+              {pick(activityLabel('a', action))} · {pick(entityLabel({ action, entity, ref }))}
               {ref && (
                 <span className="font-normal text-muted">
                   {' · '}

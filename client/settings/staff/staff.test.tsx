@@ -6,10 +6,11 @@ import { AttendanceDay, AttendanceSummaryRow } from '../../../contract/users/att
 import { StaffUser } from '../../../contract/users/staff.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { localDate } from '../../foundation/format/index.ts'
-import { translator } from '../../foundation/text/translator.ts'
+import { resolveText, translator } from '../../foundation/text/translator.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, refusal, serve } from '../../testing/server.ts'
+import { entityLabel } from './activityLabel.ts'
 import { StaffPage } from './StaffPage.tsx'
 
 const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
@@ -24,6 +25,16 @@ test('every word of the activity log has a text', () => {
     ...activityEntities.map((name) => `audit.e.${name}`),
   ]
   expect(keys.filter((key) => !translator.has(key))).toEqual([])
+})
+
+test.each([
+  ['create', 'ledger_group', 'Cash (galla) → Bank', 'raqam transfer'],
+  ['reverse', 'ledger_group', 'TRF-000001', 'raqam transfer'],
+  ['reverse', 'ledger_group', 'Kashif', 'khata'],
+  ['delete', 'shop', 'Township', 'dukaan'],
+  ['update', 'shop', null, 'dukaan ki settings'],
+])('the log calls %s %s of %s "%s"', (action, entity, ref, name) => {
+  expect(resolveText(entityLabel({ action, entity, ref })).roman).toBe(name)
 })
 
 test('a new user needs a password of six; a refusal keeps what was typed', async () => {

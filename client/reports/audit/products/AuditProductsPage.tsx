@@ -123,6 +123,8 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
     <Card title="audit.prod.soldVsBought" help="audit.products.soldVsBought">
       <BarChart
         height={110}
+        // The title calls them green, whichever main colour is chosen.
+        tone="var(--sell)"
         empty="audit.noData"
         data={bars.map((bar) => ({
           ...bar,

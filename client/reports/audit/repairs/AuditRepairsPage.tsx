@@ -129,13 +129,19 @@ function Sums({ counts, money }: AuditRepairs) {
   )
 }
 
+const seriesTitles = {
+  day: 'audit.repairs.series',
+  week: { en: 'Taken in by week', roman: 'Kis hafte kitne aaye', ur: 'کس ہفتے کتنے آئے' },
+  month: { en: 'Taken in by month', roman: 'Kis mahine kitne aaye', ur: 'کس مہینے کتنے آئے' },
+} as const
+
 function Details(repairs: AuditRepairs) {
   const { pick } = useUiLanguage()
   const { series, granularity, labs, late_at_lab, late_jobs, faults } = repairs
   return (
     <Columns>
       <Column>
-        <Section title="audit.repairs.series" help="audit.repairs.series">
+        <Section title={seriesTitles[granularity]} help="audit.repairs.series">
           <AuditPanel>
             <BarChart
               empty="audit.noData"

@@ -16,7 +16,7 @@ import {
   VirtualRows,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
-import { activityLabel } from '../../../settings/staff/activityLabel.ts'
+import { activityLabel, entityLabel } from '../../../settings/staff/activityLabel.ts'
 import {
   AuditLayout,
   AuditLine,
@@ -148,7 +148,7 @@ function EventRow({ row }: { row: SecurityEvent }) {
           <Badge text={securityKindLabel(kind)} tone={securityKinds[kind]?.tone ?? 'muted'} />
           <FactLines>
             {kind === 'security' && logged && pick(activityLabel('a', logged.action))}
-            {kind !== 'pin_wrong' && logged && pick(activityLabel('e', logged.entity))}
+            {kind !== 'pin_wrong' && logged && pick(entityLabel(logged))}
             {pick(concernedName(row))}
             {ref && ref !== label && <Num className="text-xs font-normal text-muted">{ref}</Num>}
           </FactLines>
