@@ -116,6 +116,21 @@ const openItem = (role: 'owner' | 'salesman', address = '/i1') =>
     address,
   )
 
+test("an item's history calls a movement by its paper where the reason would name another", async () => {
+  serve({
+    'GET /accessories/:id': anItem(),
+    'GET /accessories/:id/timeline': [
+      move({ reason: 'void', document_type: 'purchase_void' }),
+      move({ reason: 'void', document_type: 'invoice_void' }),
+      move({ reason: 'adjust', document_type: 'branch_transfer' }),
+      move({ reason: 'purchase', document_type: 'opening_stock' }),
+    ],
+  })
+  await openItem('salesman')
+  for (const title of ['Purchase deleted', 'Sale cancelled', 'Moved to / from branches', 'Old stock'])
+    screen.getByText(title)
+})
+
 test('only an adjustment that still stands can be undone, and by no salesman', async () => {
   serve({
     'GET /accessories/:id': anItem(),

@@ -87,7 +87,7 @@ export function PartiesPage() {
             rows={parties.data}
             error={parties.error}
             retry={parties.refetch}
-            empty={search ? 'common.nothingFound' : 'party.noParties'}
+            empty={search || filter !== 'all' ? 'common.nothingFound' : 'party.noParties'}
             keyOf={({ id }) => id}
           >
             {(party) => <PartyRow party={party} onDelete={mayDelete ? remove : undefined} />}

@@ -240,3 +240,11 @@ test('a deleted person’s page gives way to the list; a refusal stays in the sh
   await press('Delete')
   expect(screen.getByRole('status').textContent).toBe('/parties')
 })
+
+test('only a shop without any people is told to add its first', async () => {
+  people = []
+  await show(null, '/parties')
+  screen.getByText(/^No parties yet/)
+  await tap(screen.getByRole('button', { name: 'Other shop' }))
+  expect(screen.queryByText(/^No parties yet/)).toBeNull()
+})

@@ -21,7 +21,12 @@ import type { TextKey } from '../../texts/index.ts'
 import { FigureOverMoney } from '../ItemLines.tsx'
 import { unitLabel } from '../record.ts'
 
-const sourceLabels: Record<string, TextKey> = { opening: 'acc.openingQty', purchase: 'acc.cost' }
+const sourceLabels: Record<string, TextKey> = {
+  opening: 'acc.openingQty',
+  purchase: 'acc.cost',
+  transfer: 'unit.fromBranch',
+  return: 'acc.move.return',
+}
 
 export function ItemBatches({ itemId }: { itemId: string }) {
   const { data, error, refetch } = useShopQuery(
@@ -142,6 +147,15 @@ function PriceRow({ change }: { change: Entry<'price'> }) {
   )
 }
 
+/** Where the reason alone would call an undone purchase a sale, opening stock bought, or goods for a branch adjusted. */
+const moveLabels: Record<string, TextKey> = {
+  opening_stock: 'gl.type.opening_stock',
+  branch_transfer: 'books.line.branch_transfer',
+  purchase_void: 'gl.type.purchase_void',
+  sale_return_void: 'gl.type.sale_return_void',
+  purchase_return_void: 'gl.type.purchase_return_void',
+}
+
 const billPages: Record<string, string> = { purchase: '/purchases', invoice: '/sales' }
 
 function MoveRow({
@@ -165,7 +179,7 @@ function MoveRow({
       iconTone={isIn ? tints.ok : tints.payable}
       title={
         <Facts>
-          {pick(`acc.move.${reason}`)}
+          {pick(moveLabels[move.document_type ?? ''] ?? `acc.move.${reason}`)}
           {move.party_name}
           {doc_no && doc_no !== 'Opening stock' && <span className="number whitespace-nowrap">{doc_no}</span>}
         </Facts>

@@ -79,7 +79,7 @@ export function BalancesPage() {
             rows={data?.groups}
             error={error}
             retry={refetch}
-            empty="bal.none"
+            empty={q || direction ? 'common.nothingFound' : 'bal.none'}
             keyOf={({ key }) => key}
           >
             {(group) => (

@@ -48,6 +48,14 @@ test.each<[string, Partial<BalanceItem>, object]>([
   expect(body).toEqual({ party_id: ali.id, direction: 'in', amount: 12_000, ...sent })
 })
 
+test('a list that a filter has emptied does not say that nothing is owed', async () => {
+  serve({ 'GET /balances': { totals: { get: 0, give: 0 }, groups: [] } })
+  await openScreen(<BalancesPage />)
+  screen.getByText('Nothing is owed either way')
+  await press(/^To give/)
+  screen.getByText('Nothing found')
+})
+
 test('a party who cannot be read leaves the group open, and says so', async () => {
   await openItem({}, () => refusal(404))
   expect(screen.getByRole('alert').textContent).toBe('Something went wrong')

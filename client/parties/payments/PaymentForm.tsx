@@ -17,7 +17,7 @@ import {
   Form,
   HelpButton,
   ListRow,
-  MoneyAmount,
+  PartyBalance,
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
@@ -188,7 +188,7 @@ const PartyCard = ({ party }: { party: Party }) => (
       sub={party.phone && <span className="number">{party.phone}</span>}
       right={
         <span className="flex items-center gap-1">
-          <MoneyAmount value={party.balance} />
+          <PartyBalance value={party.balance} />
           <HelpButton term="payment.balance" size="sm" />
         </span>
       }

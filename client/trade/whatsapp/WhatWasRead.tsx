@@ -1,4 +1,5 @@
 import type { Device } from '../../../contract/stock/devices.ts'
+import { holdsItsNumber } from '../../../contract/stock/values.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
@@ -74,6 +75,6 @@ function toSell(unit: Device | null) {
 }
 
 function toBuy(unit: Device | null) {
-  if (unit && unit.status !== 'sold') return { text: 'wa.alreadyIn', tone: 'bad' } as const
+  if (unit && holdsItsNumber(unit.status)) return { text: 'wa.alreadyIn', tone: 'bad' } as const
   return { text: 'wa.newPhone', tone: 'ok' } as const
 }

@@ -77,3 +77,15 @@ test('a message is marked as entered however its payment is closed, and brings i
   await tap(screen.getByRole('button', { name: 'Close' }))
   screen.getByText('Saved. Paste the next message.')
 })
+
+test.each([
+  ['sold', 'New phone'],
+  ['returned_to_supplier', 'New phone'],
+  ['in_repair', 'Already in the shop'],
+] as const)('of a purchase, a phone that is %s here reads "%s"', async (status, text) => {
+  const imei1 = '356789104512346'
+  serve({ 'GET /devices': [unit('a', { imei1, status })] })
+  await openScreen(<WhatsAppPage />)
+  type(screen.getAllByRole('textbox')[0]!, `*PURCHASE*\nIMEI: ${imei1}`)
+  await screen.findByText(text)
+})
