@@ -133,7 +133,7 @@ export const goodsRefusals = {
   change_too_small: {
     status: 422,
     en: 'No more can be kept against old udhaar than the change, and only for a named customer.',
-    ur: 'پرانے ادھار میں بقایا سے زیادہ رقم نہیں رکھی جا سکتی، اور اس کے لیے گاہک چننا ضروری ہے۔',
+    ur: 'جتنے پیسے گاہک کو واپس دینے ہیں اس سے زیادہ پرانے ادھار میں نہیں رکھے جا سکتے، اور گاہک چننا ضروری ہے۔',
   },
   bad_plan: {
     status: 422,

@@ -88,8 +88,8 @@ export const stock: Sheet = {
       'text',
       words('Supplier name', 'سپلائر کا نام'),
       words(
-        "Empty: your own old stock, and no money moves. Otherwise each supplier's rows become one unpaid purchase bill on his khata.",
-        'خالی ہو تو آپ کا اپنا پرانا اسٹاک، اور رقم پر اثر نہیں پڑتا۔ ورنہ ہر سپلائر کی قطاروں کا ایک ادھار بل اس کے کھاتے میں بنتا ہے۔',
+        "Empty: your own old stock, and no money moves. Otherwise each supplier's rows become an unpaid purchase bill on his khata, of at most 100 phones.",
+        'خالی ہو تو آپ کا اپنا پرانا اسٹاک، اور رقم پر اثر نہیں پڑتا۔ ورنہ ہر سپلائر کی قطاروں کا ادھار بل اس کے کھاتے میں بنتا ہے، ایک بل میں زیادہ سے زیادہ 100 موبائل۔',
       ),
     ),
     optional(
