@@ -201,3 +201,18 @@ test("the bills check opens lists on the period's days, and a return's bill", as
   await press(/RET-1/)
   expect(shown().endsWith('/sales/s1')).toBe(true)
 })
+
+test.each([
+  ['owner', true],
+  ['manager', false],
+] as const)('the %s is led to the limits only if he may change them', async (role, isLed) => {
+  serve({
+    'GET /shop-audit/products': aRecord(AuditProducts),
+    'GET /shop-audit/inventory/ageing': aRecord(AuditAgeing),
+  })
+  const products = await open(<AuditProductsPage />, '', role)
+  expect(shown().includes('Change thresholds')).toBe(isLed)
+  products.unmount()
+  await open(<AuditInventoryPage />, '?tab=ageing', role)
+  expect(shown().includes('Change thresholds')).toBe(isLed)
+})

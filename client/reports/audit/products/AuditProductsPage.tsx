@@ -2,6 +2,7 @@ import { Link, useNavigate } from 'react-router'
 import type { AuditProducts, ProductGroup } from '../../../../contract/reports/audit-goods.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useSession } from '../../../foundation/connection/session.ts'
 import {
   Badge,
   Card,
@@ -144,6 +145,7 @@ function SoldAndBought({ series, granularity }: AuditProducts) {
 
 function Products({ rows, thresholds, group }: AuditProducts & { group: ProductGroup }) {
   const { pick, cls } = useUiLanguage()
+  const isOwner = useSession((session) => session.me?.user.role === 'owner')
   const [shown, show] = useAuditChoice('class', ['all', ...classes])
   return (
     <>
@@ -164,10 +166,15 @@ function Products({ rows, thresholds, group }: AuditProducts & { group: ProductG
         ))}
         <span className={`flex items-center gap-1 text-muted ${cls('sm')}`}>
           <span>
-            {fill(pick('audit.prod.thresholds'), { top: thresholds.top_share, low: thresholds.low_units })} ·{' '}
-            <Link to="/more/settings" state={{ card: 'audit-thresholds' }} className="underline">
-              {pick('audit.inv.thresholds')}
-            </Link>
+            {fill(pick('audit.prod.thresholds'), { top: thresholds.top_share, low: thresholds.low_units })}
+            {isOwner && (
+              <>
+                {' · '}
+                <Link to="/more/settings" state={{ card: 'audit-thresholds' }} className="underline">
+                  {pick('audit.inv.thresholds')}
+                </Link>
+              </>
+            )}
           </span>
           <HelpButton term="audit.products.thresholds" size="sm" />
           <HelpButton term="audit.products.rowFigures" size="sm" />

@@ -4,6 +4,7 @@ import { bandRange } from '../../../../contract/reports/age-bands.ts'
 import type { AuditAgeing, AuditAlertKind, StockAgeBand } from '../../../../contract/reports/audit-goods.ts'
 import { BarChart } from '../../../foundation/charts/index.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useSession } from '../../../foundation/connection/session.ts'
 import { formatDate } from '../../../foundation/format/index.ts'
 import {
   Badge,
@@ -58,6 +59,7 @@ export function AgeingTab({ band, onBand }: Props) {
 
 function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props) {
   const { pick, cls } = useUiLanguage()
+  const isOwner = useSession((session) => session.me?.user.role === 'owner')
   const bars = bands.map(({ band, count, cost, asking }, index) => {
     const [name, range] = [pick(`audit.band.${band}`), bandRange(band_edges, index)]
     return {
@@ -83,16 +85,18 @@ function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props)
             {name} <Num>{range}</Num> · <Num>{value}</Num>
           </HelpedChip>
         ))}
-        <span className="flex items-center">
-          <Link
-            to="/more/settings"
-            state={{ card: 'audit-thresholds' }}
-            className={`inline-flex min-h-11 items-center px-1 font-semibold underline ${cls('sm')}`}
-          >
-            {pick('audit.inv.thresholds')}
-          </Link>
-          <HelpButton term="audit.stock.thresholds" size="sm" />
-        </span>
+        {isOwner && (
+          <span className="flex items-center">
+            <Link
+              to="/more/settings"
+              state={{ card: 'audit-thresholds' }}
+              className={`inline-flex min-h-11 items-center px-1 font-semibold underline ${cls('sm')}`}
+            >
+              {pick('audit.inv.thresholds')}
+            </Link>
+            <HelpButton term="audit.stock.thresholds" size="sm" />
+          </span>
+        )}
       </div>
     </Card>
   )
