@@ -5,7 +5,7 @@ import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import texts from '../../../client/texts/ai.json' with { type: 'json' }
 import { buildApp } from '../../app.ts'
 import { readEnvironment } from '../../core/environment.ts'
-import { addParty, enterPhone, sell, unitAt } from '../../testing/goods.ts'
+import { addParty, enterItem, enterPhone, findModel, sell, unitAt } from '../../testing/goods.ts'
 import { formWith, startShop, type TestUser, testApp } from '../../testing/shop.ts'
 import { understand } from './question.ts'
 
@@ -49,6 +49,30 @@ test.each([
     ['galle mein kitne paise hain', 'How are we doing?'],
     ['today_overview', today, today, ''],
   ],
+  [
+    ['how many laptops in stock?', 'stock mein kitne laptop hain', 'کتنے لیپ ٹاپ پڑے ہیں؟'],
+    ['stock', today, today, expect.stringMatching(/^laptops?$/)],
+  ],
+  [
+    ['Do we have an iPhone 13?', 'iPhone 13 hai?', 'کیا آئی فون 13 ہے؟'],
+    ['stock', today, today, 'iphone 13'],
+  ],
+  [
+    ['how many iPhones did we sell yesterday', 'کل کتنے آئی فون بکے؟'],
+    ['best_sellers', '2026-03-09', '2026-03-09', expect.stringMatching(/^iphones?$/)],
+  ],
+  [
+    ['profit of November', 'نومبر کا منافع'],
+    ['hisaab', '2025-11-01', '2025-11-30', ''],
+  ],
+  [
+    ['sales on 15th February', 'February 15 ki sale'],
+    ['hisaab', '2026-02-15', '2026-02-15', ''],
+  ],
+  [
+    ['aaj kitne ka maal bika', 'How is today going?', 'aaj kitne phone khareede'],
+    ['hisaab', today, today, ''],
+  ],
   [['Will it rain?', 'delete everything', '؟'], undefined],
 ])('%j is understood', (questions, meant) => {
   expect(questions.map(asked)).toEqual(questions.map(() => meant))
@@ -65,6 +89,37 @@ test.each([
   const found = understand(next, today, understand(first, today))
   const { date_from, date_to } = found?.about.period ?? {}
   expect(found && [found.name, date_from, date_to, found.about.text]).toEqual(meant)
+})
+
+test('goods are found by their kind, in the plural and by the Urdu name of their brand, and counted together', async () => {
+  const { owner } = await startShop()
+  for (const model of ['Latitude 7450', 'ThinkPad T490', 'ThinkPad T490'])
+    await enterPhone(owner, { ...(await findModel(model)), category: 'laptop', imei1: null })
+  await enterPhone(owner)
+  await enterPhone(owner, await findModel('Galaxy A06'))
+  for (const name of ['Samsung 20W charger', 'Samsung 25W charger']) await enterItem(owner, { name })
+  const ask = async (question: string) =>
+    (await owner.post('/ai/chat', { question })).body.answer.replace(/ in stock,.*/g, '').split('\n')
+  expect(await ask('How many laptops in stock?')).toEqual([
+    'In stock: 3',
+    expect.stringMatching(/T490.*: 2$/),
+    expect.stringMatching(/7450.*: 1$/),
+  ])
+  expect(await ask('سام سنگ کے کتنے موبائل ہیں؟')).toHaveLength(3)
+  expect(await ask('How many chargers are left?')).toEqual([
+    'In stock: 20',
+    'Samsung 20W charger: 10',
+    'Samsung 25W charger: 10',
+  ])
+  const sold = await enterPhone(owner)
+  await sell(owner, { devices: [unitAt(sold, 48_000)], paid: 48_000 })
+  expect(await ask('How many Samsung phones did we sell today?')).toEqual([
+    expect.stringMatching(/^Sold: 1,/),
+    expect.stringMatching(/A15.*: 1 sold/),
+  ])
+  expect(await ask('How many laptops did we sell today?')).toEqual([
+    expect.stringMatching(/^I found no "laptops"/),
+  ])
 })
 
 /** Two phones that cost 41,237 each; Ali bought one for 48,000 and paid 30,000. */

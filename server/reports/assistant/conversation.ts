@@ -93,8 +93,11 @@ const offers: Record<LookUpName, [description: string, properties: object]> = {
     'Where one phone is, since when, and its price',
     text('An IMEI, its last digits, or a serial number'),
   ],
-  stock: ['What is in stock', text('A brand, model or accessory; leave out for all')],
-  best_sellers: ['The devices and accessories that sold most in some days', period],
+  stock: ['What is in stock', text('A brand, model, accessory or kind, such as laptop; leave out for all')],
+  best_sellers: [
+    'The devices and accessories that sold most in some days, and how many in all',
+    { ...period, ...text('As for the stock: only what it fits; leave out for all') },
+  ],
   today_overview: ["Today's trade, the shop's money, khatas and installments", {}],
   rate: [
     'What the shop asks for a model or accessory, and what it last sold for',

@@ -1,11 +1,11 @@
 import type { Day } from '../../../contract/days.ts'
-import { type Rupees, toRupees } from '../../../contract/money.ts'
+import { type Rupees, sumOf, toRupees } from '../../../contract/money.ts'
 import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { type DeviceStatus, serialKey } from '../../../contract/stock/values.ts'
 import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { sumMoney } from '../../books/cash-accounts.ts'
 import { sumKhatas } from '../../books/khata.ts'
-import { joinSql, noSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
+import { joinSql, noSql, rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, mayManage } from '../../core/http/requests.ts'
 import { countStock } from '../../stock/devices.ts'
 import { cameInOn, isKnown, onShelf, partyName, unitLabel } from '../../stock/unit-sql.ts'
@@ -20,6 +20,8 @@ export interface About {
   period: Period
   /** A person's name, a model, an item or an IMEI. */
   text: string
+  /** It speaks of phones, laptops and the like: where some fit, no charger of the same brand is meant. */
+  ofUnits?: boolean
 }
 
 export type Facts<Name extends LookUpName> = Awaited<ReturnType<(typeof lookUps)[Name]>>
@@ -80,7 +82,7 @@ const holdsEveryWord = (haystack: Sql, text: string) =>
     ' and ',
   )
 
-/** A number is a whole one: "13" is neither an iPhone 11 whose IMEI holds it, nor 130 W. */
+/** A number is a whole one: "13" is neither an iPhone 11 whose IMEI holds it, nor 130 W. "Chargers" are each a charger. */
 const isCalled = (label: Sql, text: string) =>
   joinSql(
     text
@@ -90,10 +92,13 @@ const isCalled = (label: Sql, text: string) =>
       .map((word) =>
         /^\d+$/.test(word)
           ? sql`lower(${label}) ~ ${`(^|\\D)${word}(\\D|$)`}`
-          : sql`strpos(lower(${label}), ${word}) > 0`,
+          : sql`strpos(lower(${label}), ${word.replace(/^([a-z]{3,})s$/, '$1')}) > 0`,
       ),
     ' and ',
   )
+
+/** Of `device`: its kind and its brand in Urdu fit too, so that "laptops" and "سام سنگ" find theirs. */
+const unitNames = sql`concat_ws(' ', ${unitLabel}, (select name_ur from brand where brand.id = device.brand_id), category)`
 
 /** Above 0 a person owes the shop. */
 async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
@@ -148,22 +153,30 @@ interface OnShelf {
   count: number
   lowest_price: Rupees | null
   highest_price: Rupees | null
+  in_all: number
 }
+
+/** How many there are of all that is listed, which may be more than the rows say. */
+const inAll = (...lists: { in_all: number }[][]) => sumOf(lists, ([first]) => first?.in_all ?? 0)
 
 /** Units by model and items that fit the words; without words, the models of which there are most. */
-async function listOnShelf(tx: Transaction, asker: Asker, text: string): Promise<OnShelf[]> {
+async function listOnShelf(tx: Transaction, asker: Asker, { text, ofUnits }: About) {
   const units = await tx.list<OnShelf>(sql`
-    select ${unitLabel} as label, count(*) as count, rupees(min(asking_paisa)) as lowest_price, rupees(max(asking_paisa)) as highest_price
-    from device where shop_id = ${asker.shop} and ${onShelf} ${text ? sql`and ${isCalled(unitLabel, text)}` : noSql}
+    select ${unitLabel} as label, count(*) as count, sum(count(*)) over () as in_all,
+      rupees(min(asking_paisa)) as lowest_price, rupees(max(asking_paisa)) as highest_price
+    from device where shop_id = ${asker.shop} and ${onShelf} ${text ? sql`and ${isCalled(unitNames, text)}` : noSql}
     group by brand_id, model_id, storage_id order by count desc, label limit ${text ? 20 : 5}`)
-  if (!text) return units
-  const items = await tx.list<OnShelf>(sql`
-    select ${itemLabel} as label, qty as count, rupees(price_paisa) as lowest_price, rupees(price_paisa) as highest_price
+  const items =
+    !text || (ofUnits && units.length)
+      ? []
+      : await tx.list<OnShelf>(sql`
+    select ${itemLabel} as label, qty as count, sum(greatest(qty, 0)) over () as in_all,
+      rupees(price_paisa) as lowest_price, rupees(price_paisa) as highest_price
     from item where shop_id = ${asker.shop} and ${isListed} and ${isCalled(sql`concat_ws(' ', brand, name, name_ur, variant, compatible)`, text)} order by qty desc, name limit 5`)
-  return [...units, ...items]
+  return { in_all: inAll(units, items), on_shelf: [...units, ...items].map(({ in_all, ...row }) => row) }
 }
 
-async function stock(tx: Transaction, asker: Asker, { text }: About) {
+async function stock(tx: Transaction, asker: Asker, about: About) {
   const { units, items, value_cost } = await countStock(tx, asker)
   // "In stock" as the home screen and the reports count it: without what is in repair or out on amanat.
   const [shelf] = await tx.list<{ devices: number; phones: number }>(sql`
@@ -175,27 +188,39 @@ async function stock(tx: Transaction, asker: Asker, { text }: About) {
     ready_to_sell: units.available,
     item_pieces: items.on_hand,
     items_running_low: items.low,
-    on_shelf: await listOnShelf(tx, asker, text),
+    ...(await listOnShelf(tx, asker, about)),
     ...forManagers({ stock_value: value_cost ?? 0 }),
   }
 }
 
-async function rate(tx: Transaction, asker: Asker, { text }: About) {
+async function rate(tx: Transaction, asker: Asker, about: About) {
+  const { text } = about
   const last_sold = await tx.list<{ label: string; day: Day; price: Rupees }>(sql`
     select label, day, rupees(unit_price_paisa) as price from sale_line
     where shop_id = ${asker.shop} and day > ${asker.day}::date - 183 and not is_void and return_id is null and device_id is not null
       ${text ? sql`and ${isCalled(sql`label`, text)}` : noSql}
     order by day desc, id limit 1`)
-  return { on_shelf: await listOnShelf(tx, asker, text), last_sold }
+  const { on_shelf } = await listOnShelf(tx, asker, about)
+  return { on_shelf, last_sold }
 }
 
-async function bestSellers(tx: Transaction, { shop }: Asker, { period }: About) {
-  const best = (kind: Sql) =>
-    tx.list<{ label: string; sold: number; amount: Rupees }>(sql`
-      select label, sum(qty) as sold, rupees(sum(net_total_paisa)) as amount from sale_line
-      where shop_id = ${shop} and ${within(period)} and not is_void and return_id is null and ${kind} is not null
-      group by label order by sold desc, amount desc, label limit 5`)
-  return { ...period, devices: await best(sql`device_id`), items: await best(sql`item_id`) }
+/** With words, what fits them of all that was sold. */
+async function bestSellers(tx: Transaction, { shop }: Asker, { period, text, ofUnits }: About) {
+  const best = (goods: 'device' | 'item', names: Sql) => {
+    const its = (column: string) => rawSql(`${goods}${column}`)
+    const fits = sql`exists (
+      select from ${its('')} where ${its('.shop_id')} = line.shop_id and ${its('.id')} = line.${its('_id')}
+        and ${isCalled(sql`concat_ws(' ', label, ${names})`, text)})`
+    return tx.list<{ label: string; sold: number; in_all: number; amount: Rupees }>(sql`
+      select label, sum(qty) as sold, sum(sum(qty)) over () as in_all, rupees(sum(net_total_paisa)) as amount from sale_line line
+      where shop_id = ${shop} and ${within(period)} and not is_void and return_id is null and ${its('_id')} is not null
+        ${text ? sql`and ${fits}` : noSql}
+      group by label order by sold desc, amount desc, label limit ${text ? 20 : 5}`)
+  }
+  const devices = await best('device', unitNames)
+  const items = text && ofUnits && devices.length ? [] : await best('item', sql`item.brand, item.name_ur`)
+  const rows = (best: typeof devices) => best.map(({ in_all, ...row }) => row)
+  return { ...period, in_all: inAll(devices, items), devices: rows(devices), items: rows(items) }
 }
 
 async function todayOverview(tx: Transaction, asker: Asker, about: About) {

@@ -119,7 +119,14 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
 
   stock(facts, voice, { text }) {
     const { say, money, goods } = voice
-    if (text) return facts.on_shelf.length ? tellShelf(facts.on_shelf, voice) : [say('notInStock', { text })]
+    if (text)
+      return facts.on_shelf.length
+        ? [
+            // "How many laptops?" wants one number, whatever models they are.
+            facts.on_shelf.length > 1 && say('inAll', { count: facts.in_all }),
+            ...tellShelf(facts.on_shelf, voice),
+          ]
+        : [say('notInStock', { text })]
     return [
       // Of a shop that trades no phones nobody asks how many there are.
       (facts.devices > 0 || goods !== 'items') &&
@@ -144,10 +151,15 @@ const tellers: { [Name in LookUpName]: Teller<Name> } = {
         ]
       : [voice.say(voice.goods ? 'whichRateOfGoods' : 'whichRate')],
 
-  best_sellers({ devices, items, ...period }, { say, money }) {
+  best_sellers({ in_all, devices, items, ...period }, { say, money }, { text }) {
     const best = [...devices, ...items]
+    const none = text ? 'noneSold' : 'nothingSold'
     return [
-      say(best.length ? 'bestOf' : 'nothingSold', { days: days(period) }),
+      say(best.length ? (text ? 'soldOfThese' : 'bestOf') : none, {
+        days: days(period),
+        text,
+        count: in_all,
+      }),
       ...best.map(({ label, sold, amount }) => say('best', { label, count: sold, amount: money(amount) })),
     ]
   },

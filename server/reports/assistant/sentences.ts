@@ -113,6 +113,7 @@ export const sentences = {
     'ایکسیسریز: {pieces} عدد۔ کم ہوتے آئٹم: {low}',
   ],
   stockValue: ['Worth at cost: {amount}', 'Laagat par maal: {amount}', 'لاگت پر مال: {amount}'],
+  inAll: ['In stock: {count}', 'Stock mein: {count}', 'اسٹاک میں: {count}'],
   onShelf: [
     '{label}: {count} in stock, {price}',
     '{label}: stock mein {count}, {price}',
@@ -145,6 +146,12 @@ export const sentences = {
   ],
 
   bestOf: ['Sold best, {days}', 'Sab se zyada bika, {days}', 'سب سے زیادہ بکا، {days}'],
+  soldOfThese: ['Sold: {count}, {days}', '{count} bike, {days}', '{count} بکے، {days}'],
+  noneSold: [
+    'I found no "{text}" among what was sold, {days}',
+    'Bike hue maal mein "{text}" nahi mila, {days}',
+    'بکے ہوئے مال میں "{text}" نہیں ملا، {days}',
+  ],
   nothingSold: ['Nothing was sold, {days}', 'Kuch nahi bika, {days}', 'کچھ نہیں بکا، {days}'],
   best: [
     '{label}: {count} sold, {amount}',
