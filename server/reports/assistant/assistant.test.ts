@@ -142,6 +142,14 @@ test('a number in a question is that of a model, not of an IMEI', async () => {
   expect(await ask('And yesterday?', [{ role: 'user', content: 'sales today' }])).toMatch(/^Hisaab of/)
 })
 
+test('a name is a whole one, or else a part of one', async () => {
+  const { owner } = await startShop()
+  for (const name of ['Khalid Malik', 'Ali Raza']) await addParty(owner, name)
+  const ask = async (question: string) => (await owner.post('/ai/chat', { question })).body.answer
+  expect(await ask('How much does Ali owe?')).toBe('The khata of Ali Raza is clear')
+  expect(await ask('How much does Khal owe?')).toBe('The khata of Khalid Malik is clear')
+})
+
 test("by itself it answers from the shop's records, and tells a salesman no cost, profit or other day", async () => {
   const { shop, sold, salesman } = await tradedShop()
   const questions = {

@@ -72,13 +72,13 @@ async function hisaab(tx: Transaction, { shop }: Asker, { period }: About) {
   }
 }
 
-const holdsEveryWord = (haystack: Sql, text: string) =>
+const holdsEveryWord = (haystack: Sql, text: string, around: string) =>
   joinSql(
     text
       .toLowerCase()
       .split(/\s+/)
       .slice(0, 8)
-      .map((word) => sql`strpos(${haystack}, ${word}) > 0`),
+      .map((word) => sql`strpos(${haystack}, ${around + word + around}) > 0`),
     ' and ',
   )
 
@@ -106,16 +106,18 @@ async function khata(tx: Transaction, { shop }: Asker, { text }: About) {
     tx.list<{ name: string; balance: Rupees }>(sql`
       select name, rupees(balance_paisa) as balance from party
       where shop_id = ${shop} and (hidden_at is null or balance_paisa <> 0) and ${which} order by ${order}, name limit 5`)
+  const listCalled = (around: string) =>
+    people(
+      holdsEveryWord(sql`concat_ws(' ', '', lower(name), name_ur, digits, '')`, text, around),
+      sql`abs(balance_paisa) desc`,
+    )
+  // Who asks for Ali means neither Khalid nor Malik, unless there is no Ali.
+  const wholly = text ? await listCalled(' ') : []
   const sums = await sumKhatas(tx, shop)
   return {
     to_get: toRupees(sums.receivable_paisa),
     to_give: toRupees(sums.payable_paisa),
-    named: text
-      ? await people(
-          holdsEveryWord(sql`concat_ws(' ', lower(name), name_ur, digits)`, text),
-          sql`abs(balance_paisa) desc`,
-        )
-      : [],
+    named: text && !wholly.length ? await listCalled('') : wholly,
     owe_most: await people(sql`balance_paisa > 0`, sql`balance_paisa desc`),
     are_owed_most: await people(sql`balance_paisa < 0`, sql`balance_paisa`),
   }
