@@ -318,7 +318,11 @@ test('the paper holds the figures of the screens; a salesman gets no cost or pro
   }
   await compareToday(first, ['48500'], ['Hamza', '120000'])
   await secondDay()
-  await compareToday(second, ['144100', '144190', '143590', '36500'], ['13650', '13,650', '120450', '23650'])
+  await compareToday(
+    second,
+    ['144100', '144190', '143590', '36500'],
+    ['13650', '13,650', '120450', '23650', 'Lost stock'],
+  )
 
   const hidden = { cogs: null, gross_profit: null, net_profit: null, owner_drawing: null }
   expect(await read(salesman, 'pnl', on(second))).toMatchObject({

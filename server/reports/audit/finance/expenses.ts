@@ -3,21 +3,27 @@ import type { AuditExpenses } from '../../../../contract/reports/audit-finance.t
 import { sql, type Transaction } from '../../../core/database/database.ts'
 import { column, figure, figures, notes, section, table } from '../../../core/documents/content.ts'
 import { bothNames } from '../../../core/documents/paper.ts'
-import type { Asker } from '../../../core/http/requests.ts'
+import { type Asker, mayManage } from '../../../core/http/requests.ts'
 import { deletedExpense } from '../../books/accounts.ts'
 import { listProfits, type Profit, readProfit } from '../../figures/by-book.ts'
 import { type AuditPeriod, granularityOf, within } from '../../figures/periods.ts'
 import { type AuditSection, inEnglish, rupeeColumn, rupeeFigure, summed } from '../section.ts'
 
-const howToRead = [
+/** Staff get the expenses without lost stock. */
+const howToRead = (asker: Asker) => [
   {
     en: 'What the owner took out is listed, but is no expense and no part of the total.',
     ur: 'مالک کی نکالی ہوئی رقم فہرست میں ہے، مگر خرچہ نہیں اور کل میں شامل نہیں۔',
   },
-  {
-    en: 'Lost stock and typed lines of purchase bills count as expenses, without an entry of their own.',
-    ur: 'گم یا خراب مال اور خرید کے بلوں کی ہاتھ سے لکھی چیزیں خرچوں میں شامل ہیں، مگر ان کا الگ اندراج نہیں۔',
-  },
+  mayManage(asker)
+    ? {
+        en: 'Lost stock and typed lines of purchase bills count as expenses, without an entry of their own.',
+        ur: 'گم یا خراب مال اور خرید کے بلوں کی ہاتھ سے لکھی چیزیں خرچوں میں شامل ہیں، مگر ان کا الگ اندراج نہیں۔',
+      }
+    : {
+        en: 'Typed lines of purchase bills count as expenses, without an entry of their own.',
+        ur: 'خرید کے بلوں کی ہاتھ سے لکھی چیزیں خرچوں میں شامل ہیں، مگر ان کا الگ اندراج نہیں۔',
+      },
 ]
 
 /** The amounts are those of profit and loss; who spent them, and from where, only the entries know. */
@@ -67,7 +73,7 @@ export async function readAuditExpenses(
       select name, kind, rupees(paisa) as amount
       from (select cash_account_id, sum(amount_paisa) as paisa from expense where ${entries} group by 1) spent
       join cash_account on shop_id = ${shop} and id = cash_account_id order by paisa desc, name`),
-    notes: inEnglish(howToRead),
+    notes: inEnglish(howToRead(asker)),
   }
 }
 
@@ -132,6 +138,6 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
             : { en: 'By employee', ur: 'ملازم کے حساب سے' },
         },
       ),
-    notes(howToRead),
+    notes(howToRead(asker)),
   ])
 }
