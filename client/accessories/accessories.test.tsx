@@ -127,7 +127,7 @@ test("an item's history calls a movement by its paper where the reason would nam
     ],
   })
   await openItem('salesman')
-  for (const title of ['Purchase deleted', 'Sale cancelled', 'Moved to / from branches', 'Old stock'])
+  for (const title of ['Purchase deleted', 'Sale cancelled', 'Branch transfer', 'Old stock'])
     screen.getByText(title)
 })
 

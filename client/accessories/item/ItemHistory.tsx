@@ -150,7 +150,7 @@ function PriceRow({ change }: { change: Entry<'price'> }) {
 /** Where the reason alone would call an undone purchase a sale, opening stock bought, or goods for a branch adjusted. */
 const moveLabels: Record<string, TextKey> = {
   opening_stock: 'gl.type.opening_stock',
-  branch_transfer: 'books.line.branch_transfer',
+  branch_transfer: 'gl.type.branch_transfer',
   purchase_void: 'gl.type.purchase_void',
   sale_return_void: 'gl.type.sale_return_void',
   purchase_return_void: 'gl.type.purchase_return_void',
