@@ -32,7 +32,6 @@ export function PublicLink<Answer extends { shop: PublicShop }>({ read, gone, ch
   // biome-ignore lint/correctness/useExhaustiveDependencies: every further try reads again
   useEffect(() => {
     let isShown = true
-    setAnswer(undefined)
     setError(undefined)
     read(encodeURIComponent(token)).then(
       (found) => {
@@ -46,6 +45,12 @@ export function PublicLink<Answer extends { shop: PublicShop }>({ read, gone, ch
       isShown = false
     }
   }, [read, token, tries])
+  // Whoever comes back to the page, perhaps days later, finds how things stand now. Until then the last answer stays.
+  useEffect(() => {
+    const readAgain = () => document.visibilityState === 'visible' && setTries((count) => count + 1)
+    document.addEventListener('visibilitychange', readAgain)
+    return () => document.removeEventListener('visibilitychange', readAgain)
+  }, [])
   const isGone = error instanceof ApiError && [400, 404, 410, 422].includes(error.status)
   return (
     <main className="mx-auto max-w-md space-y-4 p-4">
@@ -56,7 +61,7 @@ export function PublicLink<Answer extends { shop: PublicShop }>({ read, gone, ch
       />
       {isGone && <Alert text={gone} />}
       {!answer && !isGone && <LoadState error={error} retry={() => setTries(tries + 1)} />}
-      {answer && (
+      {answer && !isGone && (
         <>
           <header>
             <h1>

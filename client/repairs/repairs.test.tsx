@@ -1,4 +1,4 @@
-import { screen, within } from '@testing-library/react'
+import { fireEvent, screen, within } from '@testing-library/react'
 import { Route, Routes } from 'react-router'
 import { expect, test, vi } from 'vitest'
 import { PublicRepairStatus, RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
@@ -173,4 +173,10 @@ test.each([
   serve({ 'GET /public/repair/:token': aRecord(PublicRepairStatus, { device: 'Oppo A57' }) })
   await tap(within(screen.getByTestId('load-error')).getByRole('button'))
   await screen.findByText(/Oppo A57/)
+  // He comes back to the page a day later.
+  serve({
+    'GET /public/repair/:token': aRecord(PublicRepairStatus, { device: 'Oppo A57', status: 'repaired' }),
+  })
+  fireEvent(document, new Event('visibilitychange'))
+  await screen.findByText('Ready')
 })

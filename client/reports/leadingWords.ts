@@ -18,7 +18,7 @@ export const wentBackOfBilled = {
 export const exchangedOfIt = {
   en: '{{n}} of it paid with exchanged goods',
   roman: 'is mein {{n}} ka maal exchange mein aaya',
-  ur: 'اس میں {{n}} کا مال بدلے میں آیا',
+  ur: 'اس میں {{n}} کا مال ایکسچینج میں آیا',
 }
 
 /** From what was paid with purchases to the money paid for stock: the rest stands among refunds to customers. */

@@ -63,7 +63,7 @@ async function exportLabs(tx: Transaction, asker: Asker, query: RequestTo<'GET /
         },
       ),
     ],
-    result: { en: `The shop owes ${owed} today.`, ur: `آج دکان کو ${owed} دینے ہیں۔` },
+    result: { en: `The shop owes ${owed} today.`, ur: `آج دکان نے ${owed} دینے ہیں۔` },
   })
 }
 

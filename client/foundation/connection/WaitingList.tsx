@@ -46,6 +46,12 @@ const ofUnknown: TextValue = {
   roman: 'Maloom nahi yeh kis ne banaya. Maalik ya manager isay apne naam se bhej sakta hai.',
   ur: 'معلوم نہیں یہ کس نے بنایا۔ مالک یا منیجر اسے اپنے نام سے بھیج سکتا ہے۔',
 }
+/** The server has judged it: "never sent" is said of the others. */
+const deleteRefused: TextValue = {
+  en: 'Delete this? The server refused it, so nothing of it is saved there.',
+  roman: 'Delete kar dein? Server ne yeh qabool nahi kiya, wahan is ka kuch save nahi hua.',
+  ur: 'ڈیلیٹ کر دیں؟ سرور نے یہ قبول نہیں کیا، وہاں اس کا کچھ محفوظ نہیں ہوا۔',
+}
 const sendNow: TextValue = { en: 'Send now', roman: 'Abhi bhejein', ur: 'ابھی بھیجیں' }
 
 function WaitingCard({ item }: { item: OutboxItem }) {
@@ -105,7 +111,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
         open={asking}
         onClose={() => setAsking(false)}
         name={item.label}
-        hint="offline.deleteAsk"
+        hint={isRefused ? deleteRefused : 'offline.deleteAsk'}
         onConfirm={async () => remove(item.id)}
       />
     </li>

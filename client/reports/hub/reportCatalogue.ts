@@ -50,7 +50,7 @@ import type { TradeLines } from '../../foundation/connection/session.ts'
 import type { DocumentRequest } from '../../foundation/documents/files.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
 import { type DateRange, rangeQuery } from '../../foundation/periods.tsx'
-import type { TextKey } from '../../texts/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
 
 export const reportGroups = ['daily', 'sales', 'stock', 'people', 'money', 'staff'] as const
 export type ReportGroup = (typeof reportGroups)[number]
@@ -65,7 +65,7 @@ export interface ReportEntry {
   /** Its title is the text `hub.r.<id>.t`, its description `hub.r.<id>.d`. */
   id: string
   /** In place of that description. */
-  hint?: TextKey
+  hint?: TextValue
   group: ReportGroup
   icon: LucideIcon
   to: (range: DateRange) => string
@@ -179,6 +179,18 @@ export const reportCatalogue: ReportEntry[] = reportGroups.flatMap((group) =>
   })),
 )
 
+/** Payments are not among them, and staff see no purchases there. */
+const allBills = {
+  en: 'Sales, purchases, returns and repairs in one list.',
+  roman: 'Sale, khareedari, wapsi aur repair ek hi list mein.',
+  ur: 'فروخت، خریداری، واپسی اور مرمت ایک ہی لسٹ میں۔',
+}
+const billsForStaff = {
+  en: 'Sales, returns and repairs in one list.',
+  roman: 'Sale, wapsi aur repair ek hi list mein.',
+  ur: 'فروخت، واپسی اور مرمت ایک ہی لسٹ میں۔',
+}
+
 export const visibleReports = (
   role: Role | undefined,
   shops: number,
@@ -194,9 +206,10 @@ export const visibleReports = (
         (!report.units || lines.devices) &&
         (!report.accessoryLine || lines.accessories),
     )
-    .map(
-      (report): ReportEntry =>
-        // Its own description promises the cost, which staff don't get.
-        report.id === 'itemSheet' && !mayManage ? { ...report, hint: 'ledgerRep.staffHint' } : report,
-    )
+    .map((report): ReportEntry => {
+      if (report.id === 'invoices') return { ...report, hint: mayManage ? allBills : billsForStaff }
+      // Its own description promises the cost, which staff don't get.
+      if (report.id === 'itemSheet' && !mayManage) return { ...report, hint: 'ledgerRep.staffHint' }
+      return report
+    })
 }

@@ -50,7 +50,7 @@ const inTheAudit = {
 const inGoods = {
   en: 'and {{n}} in exchanged goods',
   roman: 'aur {{n}} ka maal exchange mein',
-  ur: 'اور {{n}} کا مال بدلے میں',
+  ur: 'اور {{n}} کا مال ایکسچینج میں',
 }
 
 /** What was traded in the period, and in its month. */

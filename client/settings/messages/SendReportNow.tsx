@@ -86,7 +86,7 @@ const words = {
   },
   waits: {
     en: 'Not sent yet. It waits under Messages.',
-    roman: 'Abhi nahi gaya. Paighamat mein intezar kar raha hai.',
+    roman: 'Abhi nahi gaya. "Paighaam" mein ruka hua hai.',
     ur: 'ابھی نہیں گیا۔ پیغامات میں انتظار کر رہا ہے۔',
   },
 }
