@@ -1,6 +1,6 @@
 /** What the English texts count. The other two languages say one and many alike. */
 const counted =
-  'people|entries|phones|tablets|smartwatches|laptops|days|bills|items|pieces|units|returns|sales|purchases|payments|lines|months|rows|brands|models|plans|messages'
+  'people|entries|phones|tablets|smartwatches|laptops|days|bills|items|pieces|units|returns|sales|purchases|payments|lines|months|rows|brands|models|plans|messages|reminders|logins|features|cycles'
 
 const one = (noun: string) =>
   noun === 'people'

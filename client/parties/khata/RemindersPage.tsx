@@ -87,7 +87,7 @@ export function RemindersPage() {
           rows={owing.data}
           error={owing.error}
           retry={owing.refetch}
-          empty="remind.none"
+          empty={minDays ? 'common.nothingFound' : 'remind.none'}
           keyOf={(row) => row.party_id}
         >
           {(row) => (

@@ -117,6 +117,14 @@ test('a server that sends by itself is told whom the filter means', async () => 
   await press('Older than 15 days')
   await press('Send to all (2)')
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ party_ids: null, min_days: 15 })
-  expect(within(screen.getByRole('alert')).getByText('1 reminders sent.')).toBeTruthy()
+  expect(within(screen.getByRole('alert')).getByText('1 reminder sent.')).toBeTruthy()
   expect(screen.queryByRole('link')).toBeNull()
+})
+
+test('that nobody owes is said only of everyone', async () => {
+  serve({ 'GET /notifications/reminders': [] })
+  await openScreen(<RemindersPage />)
+  screen.getByText('Nobody owes you right now')
+  await press('Older than 15 days')
+  screen.getByText('Nothing found')
 })
