@@ -131,7 +131,7 @@ function ItemList({ params, category, onEveryKind }: ListProps) {
                 value={search}
                 onChange={setSearch}
                 placeholder="items.search"
-                scan
+                scan="items"
                 help="common.search"
               />
               <ItemFilters

@@ -108,6 +108,8 @@ export const Purchase = openTo(
     supplier_invoice_no: word,
     due_date: date.nullable(),
     void_reason: word,
+    /** The bill that took its place when it was edited. */
+    replaced_by: word,
   }),
   (purchase, user) => purchase.created_by === user,
 )

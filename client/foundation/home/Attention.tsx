@@ -20,6 +20,8 @@ import { useUiLanguage } from '../text/uiLanguage.ts'
 import { HomeSectionHeading } from './HomeSectionHeading.tsx'
 import { covering, TapCard } from './TapCard.tsx'
 
+const uncheckedUnits = '/stock?verification=pending&verification=flagged'
+
 /** What waits for somebody. A quiet shop has no such list. */
 export function Attention({ figures }: { figures: DashboardFigures }) {
   const mayManage = useIsOwnerOrManager()
@@ -27,7 +29,7 @@ export function Attention({ figures }: { figures: DashboardFigures }) {
   const lending = (side: string) => (mayManage ? '/audit/lending' : `/khata?f=${side}`)
   const rows = (
     [
-      ['pendingCheck', figures.pending_verification, '/stock', IdCard],
+      ['pendingCheck', figures.pending_verification, uncheckedUnits, IdCard],
       ['openRepairs', figures.repairs_open, '/repairs', Wrench],
       ['instOverdue', figures.installments_overdue, '/installments?view=overdue', CalendarX],
       ['instToday', figures.installments_due_today, '/installments?view=today', CalendarClock],

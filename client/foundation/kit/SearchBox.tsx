@@ -11,8 +11,8 @@ interface Props {
   value: string
   onChange: (text: string) => void
   placeholder: TextValue
-  /** Offers the camera beside the field. */
-  scan?: boolean
+  /** Offers the camera beside the field: for an IMEI, or for the codes of counted items. */
+  scan?: boolean | 'items'
   /** A help term. */
   help?: HelpTerm
   /** Enter takes what was found. */
@@ -58,7 +58,7 @@ export function SearchBox({ value, onChange, placeholder, scan = false, help, on
           </button>
         )}
       </div>
-      {scan && <ScanButton size="sm" onImei={onChange} onCode={onChange} />}
+      {scan && <ScanButton size="sm" onImei={onChange} onCode={onChange} ofItems={scan === 'items'} />}
       {help && <HelpButton term={help} />}
     </div>
   )

@@ -2,6 +2,7 @@ import { Camera, ScanLine } from 'lucide-react'
 import { type ChangeEvent, useRef, useState } from 'react'
 import { readPhotoWithAi } from '../connection/files.ts'
 import { useAiStatusQuery } from '../connection/reads.ts'
+import { useTradeLines } from '../connection/session.ts'
 import { imeiLength } from '../format/identity.ts'
 import { BottomSheet } from '../kit/BottomSheet.tsx'
 import { Button, IconCaption } from '../kit/Button.tsx'
@@ -18,11 +19,18 @@ interface Props {
   size?: 'lg' | 'sm'
   /** An IMEI never to be given: the one that the form's other field holds. */
   exclude?: string | undefined
+  /** Counted items are sought, which have none. */
+  ofItems?: boolean
 }
 
-/** Reads an IMEI with the camera; where a page may not use it, and where it does not help, from a photo. */
-export function ScanButton({ onImei, onCode, size = 'lg', exclude }: Props) {
+/**
+ * Reads an IMEI with the camera; where a page may not use it, and where it does not help, from a photo. Other codes are read
+ * from photos alone: the box of a laptop has several, and the user says which.
+ */
+export function ScanButton({ onImei, onCode, size = 'lg', exclude, ofItems = false }: Props) {
   const { pick } = useUiLanguage()
+  const { mobiles } = useTradeLines()
+  const seeksImei = mobiles && !ofItems
   const canAskServer = useAiStatusQuery().data?.reads_photos ?? false
   const photo = useRef<HTMLInputElement>(null)
   const [filming, setFilming] = useState(false)
@@ -70,7 +78,7 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude }: Props) {
         aria-label={pick('scan.button')}
         aria-busy={reading || undefined}
         disabled={reading}
-        onClick={() => (cameraAvailable() ? setFilming(true) : takePhoto())}
+        onClick={() => (seeksImei && cameraAvailable() ? setFilming(true) : takePhoto())}
         className={`flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-control border border-line bg-surface px-1 text-emerald-deep transition active:scale-95 ${size === 'lg' ? 'min-h-14 min-w-14' : 'min-h-12 min-w-12'}`}
       >
         <ScanLine size={size === 'lg' ? 22 : 18} />
@@ -90,7 +98,11 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude }: Props) {
         <CameraScanView onImei={take} onPhoto={takePhoto} exclude={exclude} />
       </BottomSheet>
 
-      <BottomSheet open={offered.length > 0} onClose={() => setOffered([])} title="scan.pick">
+      <BottomSheet
+        open={offered.length > 0}
+        onClose={() => setOffered([])}
+        title={seeksImei ? 'scan.pick' : whichCode}
+      >
         <div className="flex flex-col gap-3">
           {offered.map((imei) => (
             <button
@@ -105,15 +117,31 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude }: Props) {
         </div>
       </BottomSheet>
 
-      <BottomSheet open={notFound} onClose={() => setNotFound(false)} title="scan.title">
+      <BottomSheet
+        open={notFound}
+        onClose={() => setNotFound(false)}
+        title={seeksImei ? 'scan.title' : 'scan.button'}
+      >
         <div className="flex flex-col gap-3">
-          <Text text="scan.notFound" bold />
-          <ScanHint />
+          <Text text={seeksImei ? 'scan.notFound' : noCode} bold />
+          {seeksImei ? <ScanHint /> : <Text text={holdSteady} tone="muted" />}
           <Button type="button" full text="scan.again" icon={<Camera size={20} />} onClick={takePhoto} />
         </div>
       </BottomSheet>
     </>
   )
+}
+
+const whichCode = { en: 'Which code?', roman: 'Kaun sa code?', ur: 'کون سا کوڈ؟' }
+const noCode = {
+  en: 'No barcode found in the photo',
+  roman: 'Tasveer mein barcode nahi mila',
+  ur: 'تصویر میں بارکوڈ نہیں ملا',
+}
+const holdSteady = {
+  en: 'Point at the barcode on the box or the sticker. Hold steady, in good light.',
+  roman: 'Camera dabbe ya sticker ke barcode par rakhein. Haath na hilayein, roshni achhi ho.',
+  ur: 'کیمرہ ڈبے یا اسٹیکر کے بارکوڈ پر رکھیں۔ ہاتھ نہ ہلائیں، روشنی اچھی ہو۔',
 }
 
 const isFifteenDigits = (code: string) => code.length === imeiLength && /^\d+$/.test(code)

@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { PhotoReadings } from '../../../contract/documents.ts'
 import { refusal, serve, signIn } from '../../testing/server.ts'
 import { queryCache } from '../connection/queryCache.ts'
+import { useSession } from '../connection/session.ts'
 import { ImeiField, SearchBox } from '../kit/index.ts'
 import { switchLanguage } from '../text/translator.ts'
 
@@ -105,6 +106,12 @@ test.each([
   fireEvent.click(again)
   expect(chooser).toHaveBeenCalled()
   expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('where no phones are traded, a photo of something else is not searched for an IMEI', async () => {
+  useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'laptops'] } } }))
+  await choosePhoto('list', photo())
+  expect((await screen.findByRole('dialog')).textContent).not.toMatch(/IMEI|#06#|serial/)
 })
 
 test('a search is cleared with one tap', async () => {

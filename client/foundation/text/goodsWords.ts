@@ -25,6 +25,7 @@ const withoutMobiles: Partial<Record<TextKey, TextKey>> = {
   'purchase.chooseTitle': 'goods.chooseTitle',
   'purchase.fromDealerHint': 'goods.fromDealerHint',
   'counter.phoneAndCost': 'goods.stepItems',
+  'counter.phoneName': 'goods.repairName',
 }
 const withoutDevices: Partial<Record<TextKey, TextKey>> = {
   'barcode.backfillResult': 'goods.gotBarcode',

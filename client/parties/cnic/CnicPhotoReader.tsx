@@ -4,6 +4,7 @@ import { type ChangeEvent, useRef, useState } from 'react'
 import { readPhotoWithAi } from '../../foundation/connection/files.ts'
 import { useAiStatusQuery } from '../../foundation/connection/reads.ts'
 import { Alert, Button, HelpButton, Text } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type CnicReading, isPast } from './parseCnicText.ts'
 
@@ -11,6 +12,8 @@ interface Props {
   onRead: (reading: CnicReading) => void
   /** At once: reading it takes a while, and may fail. */
   onPhoto?: (photo: File) => void
+  /** What it fills in, where that is not the name and the number. */
+  hint?: TextValue
 }
 
 const reading = { mutationKey: ['cnic-photo'] }
@@ -19,7 +22,7 @@ const reading = { mutationKey: ['cnic-photo'] }
 export const useIsReadingCnic = () => useIsMutating(reading) > 0
 
 /** Takes a photo of the front of an identity card and gives what stands on it. */
-export function CnicPhotoReader({ onRead, onPhoto }: Props) {
+export function CnicPhotoReader({ onRead, onPhoto, hint = 'cnicScan.hint' }: Props) {
   const { pick } = useUiLanguage()
   const canAskServer = useAiStatusQuery().data?.reads_photos ?? false
   const input = useRef<HTMLInputElement>(null)
@@ -76,7 +79,7 @@ export function CnicPhotoReader({ onRead, onPhoto }: Props) {
       {!note && (
         // Only unseen while a card is read: the fields below keep their place.
         <div className={`flex items-center gap-1.5 ${isReading ? 'invisible' : ''}`}>
-          <Text text="cnicScan.hint" size="sm" tone="muted" />
+          <Text text={hint} size="sm" tone="muted" />
           <HelpButton term="purchase.cnicScan" size="sm" />
         </div>
       )}

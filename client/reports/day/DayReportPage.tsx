@@ -157,6 +157,11 @@ const inGoods = {
 function Tiles({ day }: { day: DayReport }) {
   const { pick } = useUiLanguage()
   const { cash, bank, easypaisa, jazzcash } = day.received
+  const ways = [
+    bank > 0 && ('counter.bank' as const),
+    (easypaisa > 0 || bank + jazzcash === 0) && ('counter.easypaisa' as const),
+    jazzcash > 0 && ('counter.how.jazzcash' as const),
+  ].filter((way) => way !== false)
   return (
     <div className="grid grid-cols-3 gap-2">
       <DayTile
@@ -166,7 +171,7 @@ function Tiles({ day }: { day: DayReport }) {
         tone="text-emerald"
       />
       <DayTile
-        label={bank > 0 ? 'counter.bank' : 'counter.easypaisa'}
+        label={{ en: ways.map(pick).join(' + ') }}
         help="counter.day.digital"
         figure={formatWhole(easypaisa + jazzcash + bank)}
       />

@@ -48,12 +48,12 @@ test.each([
 test.each<[Partial<DayReport>, string[], string[]]>([
   [
     { received: { cash: 0, bank: 0, easypaisa: 500, jazzcash: 200 }, profit: null },
-    ['Easypaisa700'],
+    ['Easypaisa + JazzCash700'],
     ['Profit', 'returns'],
   ],
   [
-    { received: { cash: 0, bank: 100, easypaisa: 500, jazzcash: 200 }, profit: -300 },
-    ['Bank800', 'Profit− 300'],
+    { received: { cash: 0, bank: 100, easypaisa: 0, jazzcash: 200 }, profit: -300 },
+    ['Bank + JazzCash300', 'Profit− 300'],
     [],
   ],
   [

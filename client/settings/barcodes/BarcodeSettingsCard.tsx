@@ -2,6 +2,7 @@ import { Barcode } from 'lucide-react'
 import type { BarcodeSettings } from '../../../contract/settings/labels.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
+import { useTradeLines } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { usePrinting } from '../../foundation/documents/index.ts'
 import {
@@ -62,6 +63,8 @@ function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
     await patch.mutateAsync({ ...choices, start_number: Number(start) || 1 })
   })
   const { type, prefix, value_mode } = form.fields
+  const { mobiles } = useTradeLines()
+  const holdsImei = mobiles && value_mode === 'imei'
   return (
     <>
       <CardFields form={form} testid="save-barcodes">
@@ -92,14 +95,17 @@ function BarcodeForm({ saved }: { saved: BarcodeSettings }) {
           />
           <NumberField label="barcode.start" help="barcode.start" decimals={0} {...form.field('start')} />
         </SideBySide>
-        <SegmentedChoice
-          label="barcode.mode"
-          help="barcode.mode"
-          options={valueModes}
-          {...form.field('value_mode')}
-        />
-        {type === 'ean13' && (value_mode === 'imei' || /\D/.test(prefix)) && (
-          <Alert kind="info" text={value_mode === 'imei' ? 'barcode.eanImeiWarn' : 'barcode.eanPrefixWarn'} />
+        {/* What has no IMEI gets the shop's own code either way. */}
+        {mobiles && (
+          <SegmentedChoice
+            label="barcode.mode"
+            help="barcode.mode"
+            options={valueModes}
+            {...form.field('value_mode')}
+          />
+        )}
+        {type === 'ean13' && (holdsImei || /\D/.test(prefix)) && (
+          <Alert kind="info" text={holdsImei ? 'barcode.eanImeiWarn' : 'barcode.eanPrefixWarn'} />
         )}
         <WithHelp help="barcode.next">
           <p data-testid="next-barcode" className={`text-muted ${cls('md')}`}>

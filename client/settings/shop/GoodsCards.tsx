@@ -1,5 +1,6 @@
 import { Package } from 'lucide-react'
 import { defaultSettings } from '../../../contract/settings/settings.ts'
+import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
   ChoiceChips,
   DeviceIcon,
@@ -88,6 +89,7 @@ const cpidMarks = ['★', '◆', '●', '▲', '■', '✦', '♦', '✱', 'C', 
 const cpidChoices = [...cpidMarks, ''].map((value) => ({ value, text: { en: value || 'CP ID' } }))
 
 export function DevicePrefsCard({ shop }: ShopProps) {
+  const { mobiles } = useTradeLines()
   const form = useShopCard(
     shop,
     ({ device_prefs }) => ({ ...device_prefs, grades: device_prefs.grades.join(', ') }),
@@ -106,23 +108,27 @@ export function DevicePrefsCard({ shop }: ShopProps) {
       <CardFields form={form} testid="save-devices">
         <SettingsToggle
           text="devx.prefs.requireLock"
-          hint="devx.prefs.requireLockHint"
+          {...(mobiles && { hint: 'devx.prefs.requireLockHint' })}
           help="settings.lockCheck"
           {...form.field('require_lock_check')}
         />
         <TextField label="devx.prefs.grades" help="settings.grades" dir="ltr" {...form.field('grades')} />
-        <TextField
-          label="devx.prefs.cpid"
-          hint="devx.prefs.cpidHint"
-          help="settings.cpid"
-          data-testid="cpid-label"
-          placeholder="CP ID"
-          maxLength={20}
-          {...form.field('cpid_label')}
-        />
-        <div data-testid="cpid-marks">
-          <ChoiceChips options={cpidChoices} {...form.field('cpid_label')} />
-        </div>
+        {mobiles && (
+          <>
+            <TextField
+              label="devx.prefs.cpid"
+              hint="devx.prefs.cpidHint"
+              help="settings.cpid"
+              data-testid="cpid-label"
+              placeholder="CP ID"
+              maxLength={20}
+              {...form.field('cpid_label')}
+            />
+            <div data-testid="cpid-marks">
+              <ChoiceChips options={cpidChoices} {...form.field('cpid_label')} />
+            </div>
+          </>
+        )}
       </CardFields>
     </SettingsCard>
   )

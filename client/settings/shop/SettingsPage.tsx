@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useLocation } from 'react-router'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
-import { useSession } from '../../foundation/connection/session.ts'
+import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import {
   Alert,
   BottomBar,
@@ -39,6 +39,7 @@ export function SettingsPage() {
 
 function AllCards({ shop }: ShopProps) {
   const main = useMainSettings(shop)
+  const { devices } = useTradeLines()
   const { write, isChanged, isSaved, save: saveMainSettings } = main
   useWantedCard()
   return (
@@ -58,7 +59,7 @@ function AllCards({ shop }: ShopProps) {
           <PriceRulesCard shop={shop} />
           <AuditPrefsCard shop={shop} />
           <ItemPrefsCard shop={shop} />
-          <DevicePrefsCard shop={shop} />
+          {devices && <DevicePrefsCard shop={shop} />}
         </Column>
       </Columns>
       {(isChanged || write.isPending || write.isError) && (

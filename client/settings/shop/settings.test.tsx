@@ -1,11 +1,13 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest'
+import { BarcodeSettings } from '../../../contract/settings/labels.ts'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
 import { queryCache } from '../../foundation/connection/queryCache.ts'
 import { useSession } from '../../foundation/connection/session.ts'
 import { useShopsDocumentLanguage, withDocumentLanguage } from '../../foundation/documents/language.ts'
 import { setCurrencySettings } from '../../foundation/format/index.ts'
 import { fill } from '../../foundation/text/translator.ts'
+import { aRecord } from '../../testing/blank.ts'
 import { shopSettings } from '../../testing/records.ts'
 import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
@@ -75,6 +77,18 @@ test.each([
   await tap(button(`save-${card}`))
   expect(server.sent).toEqual([sent])
   await within(button(`save-${card}`)).findByText('Saved')
+})
+
+test.each([
+  { trades: 'laptops', cards: 1 },
+  { trades: 'accessories', cards: 0 },
+])('a shop of $trades is asked nothing about phones', async ({ trades, cards }) => {
+  await openSettings({}, { 'GET /barcodes/settings': aRecord(BarcodeSettings) })
+  screen.getByText('Prefix + number (VQ000123)')
+  act(() => useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', trades] } } })))
+  expect(screen.queryAllByTestId('save-devices')).toHaveLength(cards)
+  for (const text of [/CP ID/, /^Tablets and/, /^Prefix \+ number/])
+    expect(screen.queryByText(text)).toBeNull()
 })
 
 test('saving one card keeps what is typed in the others, and undoes nothing that another device has saved', async () => {

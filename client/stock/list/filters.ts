@@ -70,7 +70,7 @@ export function firstFilters(route: URLSearchParams): StockFilters {
   )
     return readKept()
   const named = <Value extends string>(name: string, known: readonly Value[]) =>
-    known.filter((value) => value === route.get(name))
+    known.filter((value) => route.getAll(name).includes(value))
   return {
     ...defaults,
     kind: named('category', deviceCategories)[0] ?? '',

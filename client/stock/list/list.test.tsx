@@ -38,6 +38,11 @@ test.each([
     'verification=flagged&category=watch&condition=odd',
     'status=all&cols=name&statuses=in_stock%2Cfaulty&category=watch&verification=flagged',
   ],
+  [
+    {},
+    'verification=flagged&verification=pending',
+    'status=all&cols=name&statuses=in_stock%2Cfaulty&verification=pending%2Cflagged',
+  ],
 ])('the export of %o, opened with "%s", asks for what is listed', (changes, route, query) => {
   expect(stockExportPath(question(changes, route), [], null)).toBe(`/api/v1/exports/stock?${query}`)
 })

@@ -13,6 +13,7 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
+import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 
 interface Props {
@@ -50,7 +51,7 @@ function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'op
   return (
     <BottomSheet open onClose={onClose} title="reserve.title">
       <Form onSubmit={() => save.mutate()}>
-        <Text text="reserve.hint" size="sm" tone="muted" />
+        <Text text={withQty ? neutralWords('reserve.hint') : 'reserve.hint'} size="sm" tone="muted" />
         <PartyPicker kind="customer" label="reserve.for" value={customer} onChange={setCustomer} />
         {withQty && (
           <NumberField

@@ -1,5 +1,5 @@
 import type { LabelPrefs } from '../../../contract/settings/settings.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { Checkbox, ChoiceChips, toggled } from '../../foundation/kit/index.ts'
 import { deviceOnlyStickerFields, isCoded, type StickerKind, stickerFields } from './labelPrefs.ts'
 
@@ -12,9 +12,12 @@ interface Props {
 /** What is not offered here stays chosen: the same choices serve units and items. */
 export function StickerFields({ kind, prefs, onChange }: Props) {
   const mayCode = useIsOwnerOrManager()
+  const { mobiles } = useTradeLines()
   const offered = stickerFields.filter(
     (field) =>
-      (mayCode || !isCoded(field)) && (kind === 'devices' || !deviceOnlyStickerFields.includes(field)),
+      (mayCode || !isCoded(field)) &&
+      (kind === 'devices' || !deviceOnlyStickerFields.includes(field)) &&
+      (mobiles || !ofMobiles.includes(field) || prefs.fields.includes(field)),
   )
   return (
     <>
@@ -22,18 +25,23 @@ export function StickerFields({ kind, prefs, onChange }: Props) {
         {offered.map((field) => (
           <Checkbox
             key={field}
-            text={`label.f.${field}`}
+            text={kind === 'items' && field === 'imei' ? barcodeNumber : `label.f.${field}`}
             value={prefs.fields.includes(field)}
             onChange={() => onChange({ ...prefs, fields: toggled(prefs.fields, field) })}
           />
         ))}
       </div>
-      {kind === 'devices' && prefs.fields.includes('barcode') && (
+      {kind === 'devices' && mobiles && prefs.fields.includes('barcode') && (
         <BarcodeSourcePicker value={prefs.bar} onChange={(bar) => onChange({ ...prefs, bar })} />
       )}
     </>
   )
 }
+
+/** A laptop has no PTA status, and its serial number stands where a mobile has its IMEI. */
+const ofMobiles: string[] = ['serial', 'pta']
+
+const barcodeNumber = { en: 'Barcode number', roman: 'Barcode ka number', ur: 'بارکوڈ کا نمبر' }
 
 type Source = LabelPrefs['bar']
 

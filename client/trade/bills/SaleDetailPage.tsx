@@ -20,17 +20,12 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { paymentSummary } from '../../parties/payments/paymentSummary.ts'
 import { FbrBillStrip } from './FbrBillStrip.tsx'
 import { PrintBill } from './PrintBill.tsx'
+import { replacedBy } from './replacedBy.ts'
 import { SaleLines, SaleSums } from './SaleLines.tsx'
 import { ChangeCustomerSheet, QuickReturnSheet } from './SaleSheets.tsx'
 import { SaleStatusBadge } from './SaleStatusBadge.tsx'
 
 type Sheet = 'customer' | 'return' | 'delete'
-
-const replacedBy = (no: string) => ({
-  en: `Edited, replaced by ${no}`,
-  roman: `Edit hua, is ki jagah ${no}`,
-  ur: `ترمیم ہوئی، اس کی جگہ ${no}`,
-})
 
 /** One sale bill, and all that can be done to it. */
 export function SaleDetailPage() {

@@ -88,7 +88,7 @@ export function SaleSums({ sale }: { sale: Sale }) {
       />
       {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" help="common.tax" v={amount(tax)} />}
       <KeyValueRow k="common.paid" help="sale.paidSoFar" v={amount(sale.paid)} />
-      {returned > 0 && <KeyValueRow k="sale.return" help="sale.returnedTotal" v={amount(-returned)} />}
+      {returned > 0 && <KeyValueRow k="counter.returned" help="sale.returnedTotal" v={amount(-returned)} />}
       <div className="mt-1 border-t border-line pt-1">
         <KeyValueRow
           k="common.due"

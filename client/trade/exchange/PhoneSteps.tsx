@@ -76,6 +76,12 @@ export const OldPhoneCard = ({ line }: { line: DeviceFormLine }) => (
 export const isUnchecked = ({ verification_status: check }: Device) =>
   check === 'pending' || check === 'flagged'
 
+const notInExchange = {
+  en: 'Suspected stolen. It can’t go out in an exchange.',
+  roman: 'Chori ka shak hai. Yeh exchange mein nahi diya ja sakta.',
+  ur: 'چوری کا شک ہے۔ یہ ایکسچینج میں نہیں دیا جا سکتا۔',
+}
+
 /** An exchange has no place to accept a loss. Those who don't know the cost are told by the price rules. */
 export const isUnderCost = ({ cost_price }: Device, price: string) =>
   cost_price != null && price !== '' && Number(price) < cost_price
@@ -107,9 +113,7 @@ export function NewPhoneStep({ phone, onPick, price, onPrice, onEnter: goOn }: N
               <Notice
                 tone={phone.verification_status === 'flagged' ? 'payable' : 'gold'}
                 icon={<ShieldAlert size={20} />}
-                title={
-                  phone.verification_status === 'flagged' ? 'counter.flaggedSale' : 'counter.pendingSale'
-                }
+                title={phone.verification_status === 'flagged' ? notInExchange : 'counter.pendingSale'}
               >
                 <ChipButton text="counter.checkNow" onClick={() => navigate(`/stock/${phone.id}/verify`)} />
               </Notice>

@@ -38,6 +38,12 @@ interface SellerProps extends Props {
   onSeller: (seller: Party | null) => void
 }
 
+const fillsNumber = {
+  en: 'Fills the CNIC number by itself. Check it before saving.',
+  roman: 'CNIC number khud bhar jata hai. Save karne se pehle dekh lein.',
+  ur: 'شناختی کارڈ نمبر خود بھر جاتا ہے۔ محفوظ کرنے سے پہلے دیکھ لیں۔',
+}
+
 export function SellerCard({ check, set, seller, onSeller }: SellerProps) {
   const front = usePhotoUpload('cnic', (cnic_front_path) => set({ cnic_front_path }))
   const photo = (field: `${'cnic_front' | 'cnic_back' | 'seller_photo' | 'thumb'}_path`) => ({
@@ -47,7 +53,11 @@ export function SellerCard({ check, set, seller, onSeller }: SellerProps) {
   return (
     <Card title="verify.seller" help="stock.verify.seller" icon={<IdCard size={22} />}>
       <PartyPicker kind="customer" label="verify.seller" value={seller} onChange={onSeller} />
-      <CnicPhotoReader onPhoto={front.mutate} onRead={({ cnic }) => cnic && set({ cnic_no: cnic })} />
+      <CnicPhotoReader
+        hint={fillsNumber}
+        onPhoto={front.mutate}
+        onRead={({ cnic }) => cnic && set({ cnic_no: cnic })}
+      />
       <ErrorNote error={front.error} />
       <CnicField
         label="verify.cnic"

@@ -15,6 +15,12 @@ const verdicts = {
   pending: { tone: 'khata', icon: Hourglass, text: 'verify.donePending' },
 } as const
 
+const letPass = {
+  en: 'Let pass without the full check. It can be sold.',
+  roman: 'Poore check ke baghair ijazat di gayi. Ab yeh bik sakta hai.',
+  ur: 'پورے چیک کے بغیر اجازت دی گئی۔ اب یہ بک سکتا ہے۔',
+}
+
 interface Props {
   unit: Device
   answer: VerificationResult
@@ -28,10 +34,11 @@ export function CheckOutcome({ unit, answer, onEdit }: Props) {
   const declaration = usePrintDeclaration(unit.id)
   const verdict = verdictOf(answer)
   const { tone, icon, text } = verdicts[verdict]
+  const isLetPass = verdict === 'clear' && answer.result === 'pending'
   const note = (
     <>
       <Text
-        text={{ en: fill(pick(text), { missing: missingText(answer) }) }}
+        text={{ en: fill(pick(isLetPass ? letPass : text), { missing: missingText(answer) }) }}
         align="center"
         className="mb-2"
         bold

@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { Camera, ClipboardPaste, X } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { luhnValid } from '../../../contract/stock/values.ts'
+import { useTradeLines } from '../../foundation/connection/session.ts'
 import { Alert, ChipButton, Column, Columns, Section, Text, TextArea } from '../../foundation/kit/index.ts'
 import { decodeImageFile } from '../../foundation/scan/decode.ts'
 import { currentTranslator } from '../../foundation/text/translator.ts'
@@ -16,6 +17,7 @@ import { ReadFields, ReadPhones } from './WhatWasRead.tsx'
 export function EntryReader() {
   const [text, setText] = useState('')
   const [photoImeis, setPhotoImeis] = useState<string[]>([])
+  const { mobiles } = useTradeLines()
   const [chosenKind, setChosenKind] = useState<EntryKind>()
   /** The message whose payment has been entered. */
   const [saved, setSaved] = useState<string>()
@@ -61,12 +63,14 @@ export function EntryReader() {
         />
         <div className="flex flex-wrap gap-2">
           <ChipButton icon={<ClipboardPaste size={18} />} text="wa.paste" onClick={paste} />
-          <ChipButton
-            icon={<Camera size={18} />}
-            text="wa.photoImei"
-            disabled={photo.isPending}
-            onClick={() => camera.current!.click()}
-          />
+          {mobiles && (
+            <ChipButton
+              icon={<Camera size={18} />}
+              text="wa.photoImei"
+              disabled={photo.isPending}
+              onClick={() => camera.current!.click()}
+            />
+          )}
           {(text || hasEntry) && <ChipButton icon={<X size={18} />} text="wa.clear" onClick={clear} />}
           <input
             ref={camera}

@@ -1,7 +1,7 @@
 import { Copy, MessageCircle } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { copyText } from '../../foundation/clipboard.ts'
-import { useSession } from '../../foundation/connection/session.ts'
+import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { whatsappLink } from '../../foundation/format/index.ts'
 import {
   AmountField,
@@ -84,6 +84,7 @@ const directions = [
 /** Writes an entry as the message that the reader understands, and hands out blank forms for the groups. */
 export function EntryWriter() {
   const by = useSession((session) => session.me?.user.name ?? '')
+  const { mobiles } = useTradeLines()
   const [kind, setKind] = useState<EntryKind>('sale')
   const [form, setForm] = useState(blankForm)
   const field = <Name extends keyof Form>(name: Name) => ({
@@ -111,7 +112,7 @@ export function EntryWriter() {
                   {...field('imei')}
                 />
               </div>
-              <ScanButton size="sm" onImei={addImei} />
+              {mobiles && <ScanButton size="sm" onImei={addImei} />}
             </div>
           </>
         )}

@@ -73,6 +73,10 @@ test('an edit keeps the units, their checks, the size of a box and the notes tha
     balance_due: 40_000,
     lines: [{ device_id: unit, verification_status: 'flagged' }, { pieces: 40 }],
   })
+  expect((await owner.get(`/purchases/${old.id}`)).body).toMatchObject({
+    status: 'voided',
+    replaced_by: edited.no,
+  })
   expect((await send(key)).body.id).toBe(edited.id)
   expect((await send(crypto.randomUUID())).code).toBe('already_replaced')
   expect((await owner.get('/devices')).body).toMatchObject([{ id: unit }])

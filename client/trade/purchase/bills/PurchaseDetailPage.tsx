@@ -15,10 +15,12 @@ import {
   ListRow,
   LoadState,
   MoneyAmount,
+  Notice,
   PageHeader,
   WithHelp,
 } from '../../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
+import { replacedBy } from '../../bills/replacedBy.ts'
 import { SellerReturnSheet } from '../../returns/SellerReturnSheet.tsx'
 import { ChangeSellerSheet } from './BillSheets.tsx'
 import { BoughtGoods } from './BoughtGoods.tsx'
@@ -39,6 +41,14 @@ export function PurchaseDetailPage() {
       ) : (
         <Columns split="wide-narrow">
           <Column>
+            {purchase.status === 'voided' && (
+              <Notice
+                tone="payable"
+                title={purchase.replaced_by ? replacedBy(purchase.replaced_by) : 'sale.status.void'}
+              >
+                <bdi>{purchase.void_reason}</bdi>
+              </Notice>
+            )}
             <Heading purchase={purchase} />
             <CardList>
               {purchase.lines.map((line) => (
@@ -127,7 +137,7 @@ function Sums({ purchase }: Props) {
       <KeyValueRow k="common.paid" help="more.purchasePaid" v={<MoneyAmount value={paid} tone="ink" />} />
       {returned_total > 0 && (
         <KeyValueRow
-          k="sale.return"
+          k="counter.returned"
           help="more.purchaseReturned"
           v={<MoneyAmount value={-returned_total} tone="ink" />}
         />
