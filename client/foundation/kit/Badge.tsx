@@ -13,9 +13,6 @@ const tones = {
 }
 export type BadgeTone = keyof typeof tones
 
-/** Nastaliq sets joined letters one above the other: all eight of this word would climb over the line above its badge. */
-const lower = (text: string) => text.replace('ایکسچینج', 'ایکس\u200cچینج')
-
 export function Badge({ text, tone = 'muted' }: { text: TextValue; tone?: BadgeTone }) {
   const { ur, pick, dir } = useUiLanguage()
   return (
@@ -23,7 +20,7 @@ export function Badge({ text, tone = 'muted' }: { text: TextValue; tone?: BadgeT
       dir={dir}
       className={`inline-block shrink-0 rounded-full border px-2.5 text-[11px] font-bold ${ur ? 'urdu leading-[2.4]' : 'py-0.5 leading-4'} ${tones[tone]}`}
     >
-      <GlossText text={lower(pick(text))} />
+      <GlossText text={pick(text)} />
     </span>
   )
 }

@@ -38,3 +38,8 @@ test("a shop's own word for CP ID stands in every language until it is taken bac
   applyCpidLabel('  ')
   expect(read()).toEqual(['CP ID', 'CP ID'])
 })
+
+test('the long Urdu word for exchange is parted, to stay in its line', () => {
+  const { container } = render(<GlossText text="نیا ایکسچینج" />)
+  expect(container.textContent).toBe('نیا ایکس\u200cچینج')
+})
