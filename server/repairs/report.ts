@@ -47,7 +47,7 @@ const whichJob = (paper: Paper) => [
   column('day', 'Date in', 'آمد', (job: Row) => job.day),
   column('text', 'Customer', 'گاہک', (job: Row) => job.customer ?? ownDevice(paper)),
   column('text', 'Phone', 'موبائل', (job: Row) => job.device_desc),
-  column('text', 'Repaired by', 'کاریگر', (job: Row) => job.repairer),
+  column('text', 'Repaired by', 'ٹیکنیشن', (job: Row) => job.repairer),
   column('text', 'Status', 'حالت', (job: Row) => repairStatusWords[job.status]),
 ]
 const partsColumn = amount('Parts', 'پرزے', (job) => job.parts)
@@ -148,7 +148,7 @@ async function exportRepairs(tx: Transaction, asker: Asker, query: RequestTo<'GE
       splitBy(jobs, { en: 'By status', ur: 'حالت کے حساب سے' }, (job) => repairStatusWords[job.status]),
       splitBy(
         jobs,
-        { en: 'By technician or lab', ur: 'کاریگر یا لیب کے حساب سے' },
+        { en: 'By technician or lab', ur: 'ٹیکنیشن یا لیب کے حساب سے' },
         (job) => job.repairer ?? inTheShop,
       ),
       owing.length > 0 &&

@@ -1,3 +1,4 @@
+import { partLongWord } from '../../../contract/urdu.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useUiLanguage } from './uiLanguage.ts'
 
@@ -36,12 +37,9 @@ export function splitGloss(text: string): { label: string; term?: string } {
   return label && term && glossTerms.has(term) ? { label, term } : { label: text }
 }
 
-/** Nastaliq sets joined letters one above the other: all eight of this word would climb out of their line. */
-const lower = (text: string) => text.replaceAll('ایکسچینج', 'ایکس\u200cچینج')
-
 /** A text as it is, its trade word smaller and lighter. */
 export function GlossText({ text }: { text: string }) {
-  const { label, term } = splitGloss(lower(text))
+  const { label, term } = splitGloss(partLongWord(text))
   if (!term) return label
   return (
     <>

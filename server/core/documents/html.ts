@@ -1,3 +1,5 @@
+import { partLongWord } from '../../../contract/urdu.ts'
+
 /** Markup that may stand in a page as it is. Only `html` makes it. */
 export class Html {
   /** More than one where a table is long: joined anew at every step, a thousand pages would keep the tills waiting. */
@@ -25,7 +27,7 @@ export function html(parts: TemplateStringsArray, ...values: Value[]): Html {
       pieces.push(text, ...others)
       text = ''
     } else if (value !== null && value !== undefined && value !== false)
-      text += String(value).replace(/[&<>"']/g, (sign) => signs[sign]!)
+      text += partLongWord(String(value)).replace(/[&<>"']/g, (sign) => signs[sign]!)
   }
   for (const [at, part] of parts.entries()) {
     text += part
