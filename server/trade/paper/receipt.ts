@@ -126,7 +126,7 @@ function writeMoney(paper: Paper, bill: IssuedBill) {
   const any = (en: string, ur: string, paisa: number) => paisa > 0 && figure('money', en, ur, paisa)
   const change = tendered ? tendered - paid - kept : 0
   return totals(paper, [
-    any('Old phone in exchange', 'پرانے موبائل کی قیمت', bill.set_off_paisa),
+    any('Old phone in exchange', 'ایکسچینج میں پرانا موبائل', bill.set_off_paisa),
     (change > 0 || kept > 0) && any('Cash given', 'دی گئی نقدی', tendered ?? 0),
     any('Paid', 'ادا شدہ', paid),
     any('Kept against old udhaar', 'پرانے ادھار میں جمع', kept),
