@@ -20,8 +20,8 @@ const nouns: Record<OtherGoods, Noun> = {
   items: { latin: ['item', 'items'], urdu: ['آئٹم', 'آئٹمز'] },
 }
 
-/** "Not as told (PTA / condition)": the PTA registers nothing but mobiles. */
-const ofPta = / \([^()]*\bPTA\b[^()]*\)/
+/** "Not as told (PTA / condition)", "colour, PTA, battery": the PTA registers nothing but mobiles. */
+const ofPta = / \([^()]*\bPTA\b[^()]*\)|[,،] PTA\b(?: status| اسٹیٹس)?/g
 
 const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 

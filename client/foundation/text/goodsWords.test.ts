@@ -22,6 +22,11 @@ test.each<[TextKey, laptops: string, accessories: string]>([
   ['party.phone', 'Mobile number', 'Mobile number'],
   ['ret.reason.not_as_told', 'Not as told', 'Not as told'],
   [
+    'plist.customerHint',
+    'Laptops for sale with what customers ask about — model, storage, RAM, colour, condition, battery — and the price. No serial number, no cost.',
+    'Items for sale with what customers ask about — model, storage, RAM, colour, condition, battery — and the price. No serial number, no cost.',
+  ],
+  [
     'delchk.c.not_in_shop',
     '{{phone}} is not in the shop any more.',
     '{{phone}} is not in the shop any more.',

@@ -22,7 +22,7 @@ export interface StockColumn {
   ltr?: true
   money?: true
   /** Stands in the table only while a listed unit has it. */
-  appleOnly?: true
+  whileAny?: true
 }
 
 const columns: Record<StockColumnKey, Omit<StockColumn, 'key'>> = {
@@ -35,6 +35,7 @@ const columns: Record<StockColumnKey, Omit<StockColumn, 'key'>> = {
   pta: {
     label: 'stock.ptaShort',
     value: (d, pick) => (takesImei(d) ? pick(`stock.pta.${d.pta_status}`) : null),
+    whileAny: true,
   },
   sim_time: { label: 'stock.col.simTime', value: (d) => d.sim_time_months, numeric: true },
   battery: {
@@ -42,12 +43,12 @@ const columns: Record<StockColumnKey, Omit<StockColumn, 'key'>> = {
     value: (d) => (d.battery_health ? `${d.battery_health}%` : null),
     ltr: true,
   },
-  cycles: { label: 'stock.col.cycles', value: (d) => d.battery_cycles, numeric: true, appleOnly: true },
-  region: { label: 'devx.region', value: (d) => d.region_code, ltr: true, appleOnly: true },
+  cycles: { label: 'stock.col.cycles', value: (d) => d.battery_cycles, numeric: true, whileAny: true },
+  region: { label: 'devx.region', value: (d) => d.region_code, ltr: true, whileAny: true },
   sim: {
     label: 'devx.simTypeLabel',
     value: (d) => d.sim_type && simTypeLabel(d.sim_type),
-    appleOnly: true,
+    whileAny: true,
   },
   simlock: { label: 'simlock.label', value: (d) => simLockLabel(d) || null },
   grade: { label: 'devx.grade', value: (d) => d.grade && gradeLabel(d.grade) },
@@ -88,9 +89,9 @@ export const columnValues = (
 
 export const visibleTableColumns = (fields: StockColumnKey[], rows: Device[]) =>
   stockColumns.filter(
-    ({ key, appleOnly, value }) =>
+    ({ key, whileAny, value }) =>
       fields.includes(key) &&
-      (!(appleOnly || key === 'cost') || rows.some((d) => !isEmptyValue(value(d, String)))),
+      (!(whileAny || key === 'cost') || rows.some((d) => !isEmptyValue(value(d, String)))),
   )
 
 export interface ColumnSort {

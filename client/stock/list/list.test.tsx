@@ -1,4 +1,4 @@
-import { cleanup, screen } from '@testing-library/react'
+import { act, cleanup, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { Party } from '../../../contract/parties.ts'
 import { Device } from '../../../contract/stock/devices.ts'
@@ -84,6 +84,20 @@ test('a card that is on outlasts the page, but does not go along to another shop
   expect(question({}).mode).toBe('faulty')
   useSession.setState({ activeShopId: 'another' })
   expect(question({}).mode).toBe('')
+})
+
+test('a laptop shop chooses among no columns of mobiles, and its table has none', async () => {
+  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(200)
+  const laptop = aRecord(Device, { category: 'laptop', brand_name: 'Dell', condition: 'used' })
+  serve({ 'GET /devices': [laptop] })
+  await openScreen(<StockPage />)
+  act(() =>
+    useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'laptops'] } } })),
+  )
+  await tap(screen.getByRole('button', { name: 'Table' }))
+  screen.getByRole('columnheader', { name: /Condition/ })
+  await tap(screen.getByText('Fields'))
+  expect(screen.queryByText('PTA')).toBeNull()
 })
 
 test('a full list says that it is cut', async () => {

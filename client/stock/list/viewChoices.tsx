@@ -2,6 +2,7 @@ import { Columns3 } from 'lucide-react'
 import { useState } from 'react'
 import { defaultStockFields, type StockColumnKey, stockColumnKeys } from '../../../contract/stock/lists.ts'
 import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
+import { useTradeLines } from '../../foundation/connection/session.ts'
 import {
   BottomBar,
   BottomSheet,
@@ -72,8 +73,13 @@ export function StockViewSwitch(choice: Choice<StockView>) {
   )
 }
 
+/** Known of mobiles alone. A laptop's serial number stands where a mobile has its IMEI. */
+const ofMobiles: StockColumnKey[] = ['pta', 'sim_time', 'region', 'sim', 'simlock', 'imei2', 'serial']
+
 export function StockFieldsPicker({ value, onChange }: Choice<StockColumnKey[]>) {
   const [isOpen, setOpen] = useState(false)
+  const { mobiles } = useTradeLines()
+  const offered = stockColumns.filter(({ key }) => mobiles || !ofMobiles.includes(key))
   const close = () => setOpen(false)
   const tick = (ticked: StockColumnKey, on: boolean) =>
     onChange(stockColumnKeys.filter((key) => (key === ticked ? on : value.includes(key))))
@@ -85,7 +91,7 @@ export function StockFieldsPicker({ value, onChange }: Choice<StockColumnKey[]>)
           <Text text="stock.fields.hint" size="sm" tone="muted" />
         </WithHelp>
         <div className="my-2 grid grid-cols-2 gap-x-3">
-          {stockColumns.map(({ key, label }) => (
+          {offered.map(({ key, label }) => (
             <Checkbox key={key} text={label} value={value.includes(key)} onChange={(on) => tick(key, on)} />
           ))}
         </div>

@@ -1,9 +1,11 @@
-import { screen } from '@testing-library/react'
+import { act, screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { CashAccount } from '../../../contract/accounts.ts'
+import { Device } from '../../../contract/stock/devices.ts'
 import { Purchase, PurchaseLine } from '../../../contract/trade/purchases.ts'
 import { ReturnRecord, ReturnsReport } from '../../../contract/trade/returns.ts'
 import { Sale, SaleLine } from '../../../contract/trade/sales.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
@@ -184,6 +186,22 @@ test('a manager corrects a saved return once he has said why', async () => {
   })
   expect(body.sale.item_condition).toBeUndefined()
 })
+
+test.each([
+  { sold: [], sought: false },
+  { sold: [aRecord(Device, { id: 'unit' })], sought: true },
+])(
+  'a shop of accessories finds the bill by a sold unit only where it had some: $sought',
+  async ({ sold, sought }) => {
+    serve({ 'GET /devices': sold, 'GET /sales': [] })
+    await openScreen(<ReturnWizard />)
+    act(() =>
+      useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'accessories'] } } })),
+    )
+    screen.getByText('Or pick from recent sales')
+    expect(screen.queryAllByPlaceholderText(/^Find the sold/)).toHaveLength(sought ? 1 : 0)
+  },
+)
 
 test('a return to the seller takes the given line, and cannot be confirmed while it is blocked', async () => {
   const lines = ['a', 'b'].map((id) => aRecord(PurchaseLine, { id, device_label: id, net_cost: 30_000 }))

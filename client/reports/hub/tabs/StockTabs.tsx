@@ -68,7 +68,9 @@ function TypeCard({ type }: { type: StockByType['types'][number] }) {
         )}
         <Figure label="devx.types.retail" help="report.typeRetail" value={formatWhole(type.retail)} />
         <Figure label="devx.types.used" help="report.typeUsed" value={formatWhole(type.used)} />
-        <Figure label="devx.types.nonPta" help="report.typeNonPta" value={formatWhole(type.non_pta)} />
+        {type.category !== 'laptop' && (
+          <Figure label="devx.types.nonPta" help="report.typeNonPta" value={formatWhole(type.non_pta)} />
+        )}
         <Figure
           label={{ en: `${pick('devx.types.lockUnchecked')} / ${pick('devx.types.lockFailed')}` }}
           help="report.typeLock"

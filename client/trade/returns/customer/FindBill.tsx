@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import { useDevicesQuery, useSalesQuery } from '../../../foundation/connection/reads.ts'
+import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { formatDate, formatWhole } from '../../../foundation/format/index.ts'
 import {
   CardList,
@@ -29,6 +30,9 @@ export function FindBill({ onUnit, onBill }: Props) {
   const [q, setQ] = useState('')
   const sold = useDevicesQuery({ status: 'sold', limit: 30, ...(q && { q }) })
   const sales = useSalesQuery()
+  const { devices } = useTradeLines()
+  // A shop of accessories alone has sold units only where it had phones.
+  const seeksUnits = devices || q || sold.error || sold.data?.length
   const recent = sales.rows?.filter(({ status }) => status !== 'void' && status !== 'returned').slice(0, 15)
 
   // A slow scan must not overtake what was scanned or tapped after it.
@@ -48,30 +52,32 @@ export function FindBill({ onUnit, onBill }: Props) {
   const only = q && sold.data?.length === 1 && !sold.isPlaceholderData ? sold.data[0] : undefined
   return (
     <Columns>
-      <Column>
-        <SearchBox
-          scan
-          placeholder="counter.searchSold"
-          help="sale.returnSearch"
-          value={q}
-          onChange={setQ}
-          onTake={() => only && choose(onUnit, only.id)}
-        />
-        {/* On a phone thirty units would push the sales out of reach. */}
-        <div className={q ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none'}>
-          {!sold.data ? (
-            <LoadState error={sold.error} retry={sold.refetch} />
-          ) : sold.data.length ? (
-            <CardList>
-              {sold.data.map((unit) => (
-                <DeviceRow key={unit.id} d={unit} onClick={() => choose(onUnit, unit.id)} />
-              ))}
-            </CardList>
-          ) : (
-            q && <EmptyNote text="common.nothingFound" />
-          )}
-        </div>
-      </Column>
+      {seeksUnits && (
+        <Column>
+          <SearchBox
+            scan
+            placeholder="counter.searchSold"
+            help="sale.returnSearch"
+            value={q}
+            onChange={setQ}
+            onTake={() => only && choose(onUnit, only.id)}
+          />
+          {/* On a phone thirty units would push the sales out of reach. */}
+          <div className={q ? '' : 'max-h-[45vh] overflow-y-auto rounded-card @3xl:max-h-none'}>
+            {!sold.data ? (
+              <LoadState error={sold.error} retry={sold.refetch} />
+            ) : sold.data.length ? (
+              <CardList>
+                {sold.data.map((unit) => (
+                  <DeviceRow key={unit.id} d={unit} onClick={() => choose(onUnit, unit.id)} />
+                ))}
+              </CardList>
+            ) : (
+              q && <EmptyNote text="common.nothingFound" />
+            )}
+          </div>
+        </Column>
+      )}
       <Column>
         <Section title="counter.orPickSale" help="sale.recentSales">
           <VirtualRows
