@@ -5,12 +5,15 @@ import pg from 'pg'
 export interface Spent {
   /** Milliseconds in which a statement was under way. */
   database: number
+  /** The milliseconds of each text. */
   statements: [text: string, milliseconds: number][]
   /** The most memory that the process has ever held. */
   megabytes: number
 }
 
-let spent = { database: 0, statements: [] as Spent['statements'] }
+let database = 0
+// By text: each of a long import's many statements would be kept, and counted as the server's own memory.
+const statements = new Map<string, number>()
 let underWay = 0
 let since = 0
 const query = pg.Client.prototype.query as (...statement: unknown[]) => Promise<unknown>
@@ -23,14 +26,17 @@ pg.Client.prototype.query = async function (this: pg.Client, ...statement: [stri
     const took = performance.now() - since
     since += took
     underWay--
-    spent.database += took
-    spent.statements.push([typeof asked === 'string' ? asked : asked.text, took])
+    database += took
+    const text = typeof asked === 'string' ? asked : asked.text
+    statements.set(text, (statements.get(text) ?? 0) + took)
   }
 } as typeof pg.Client.prototype.query
 
 process.on('disconnect', () => process.exit())
 process.on('message', () => {
-  process.send?.({ ...spent, megabytes: process.resourceUsage().maxRSS / 1024 } satisfies Spent)
-  spent = { database: 0, statements: [] }
+  const megabytes = process.resourceUsage().maxRSS / 1024
+  process.send?.({ database, statements: [...statements], megabytes } satisfies Spent)
+  database = 0
+  statements.clear()
 })
 await import('../../server/main.ts')

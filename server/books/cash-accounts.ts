@@ -114,8 +114,8 @@ export const moneyMoves = (shop: string, days: Sql, more: Sql = noSql) => sql`(
   with moved as (
     select cash_account_id, replace(why, 'correction_of_', '') as why, sum(debit_paisa - credit_paisa) as paisa, sum(live_paisa) as live_paisa
     from (
-      select cash_account_id, why, debit_paisa, credit_paisa, live_paisa from ledger_day
-      where shop_id = ${shop} and ${days} and account = 'cash'
+      select cash_account_id, why, sum(debit_paisa) as debit_paisa, sum(credit_paisa) as credit_paisa, sum(live_paisa) as live_paisa
+      from ledger_day where shop_id = ${shop} and ${days} and account = 'cash' group by 1, 2
       ${more === noSql ? noSql : sql`union all ${more}`}
     ) line group by 1, 2
   )

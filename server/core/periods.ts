@@ -24,17 +24,29 @@ export const stretchesOf = (period: Period, days: number): Period[] =>
   })
 
 /**
- * What adds up over the days, read half a year at a time. The embedded database lets the tills in between two statements, never within
- * one, and so no statement goes through all the years.
+ * What adds up over the days, read a stretch at a time, the latest first. The embedded database lets the tills in between two
+ * statements, never within one, and so no statement goes through all the years. But each costs something by itself: it begins
+ * with half a year, and while one is read at once, the next is twice as long.
  */
-export async function readByHalfYears<Part>(
+export async function readInStretches<Part>(
   period: Period,
-  read: (half: Period) => Promise<Part>,
+  read: (stretch: Period) => Promise<Part>,
 ): Promise<Part[]> {
   const parts: Part[] = []
-  for (const half of stretchesOf(period, 183)) parts.push(await read(half))
+  let days = halfYear
+  let { date_to } = period
+  while (date_to >= period.date_from) {
+    const date_from = addDays(date_to, 1 - Math.min(days, daysOf({ ...period, date_to })))
+    const start = performance.now()
+    parts.push(await read({ date_from, date_to }))
+    const took = performance.now() - start
+    if (took < 25) days *= 2
+    else if (took > 100) days = halfYear
+    date_to = addDays(date_from, -1)
+  }
   return parts
 }
+const halfYear = 183
 
 /** The shop's day of a moment in the database, as `shopDay` tells it of a `Date`. */
 export const dayOf = (moment: Sql) =>

@@ -1,4 +1,5 @@
-import { rawSql, sql } from '../core/database/database.ts'
+import { noSql, rawSql, sql } from '../core/database/database.ts'
+import { type Period, within } from '../core/periods.ts'
 
 /* What every list and report must say alike of a row of `sale` or `purchase`, joined to its debt by `withDebt`. */
 
@@ -6,9 +7,13 @@ type Bill = 'sale' | 'purchase'
 
 export const isLive = (bill: Bill) => rawSql(`${bill}.voided_at is null`)
 
-/** A walk-in's bill has no debt, nor has a deleted one. */
-export const withDebt = (bill: Bill) =>
-  rawSql(`left join debt on debt.shop_id = ${bill}.shop_id and debt.document_id = ${bill}.id`)
+/**
+ * A walk-in's bill has no debt, nor has a deleted one. A debt is of its bill's day: where all bills of a period are read, saying
+ * so lets the database read their debts in one go instead of each by itself.
+ */
+export const withDebt = (bill: Bill, period?: Period) =>
+  sql`left join debt on debt.shop_id = ${rawSql(bill)}.shop_id and debt.document_id = ${rawSql(bill)}.id
+    ${period ? sql`and ${within(period, 'debt.day')}` : noSql}`
 
 export const duePaisa = sql`coalesce(debt.due_paisa, 0)`
 

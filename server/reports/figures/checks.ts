@@ -3,7 +3,7 @@ import { sumOf, toRupees } from '../../../contract/money.ts'
 import { BooksCheck, type BooksChecks } from '../../../contract/reports/checks.ts'
 import { type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { onShelf } from '../../stock/unit-sql.ts'
-import { daysOf, type Period, readByHalfYears, within } from './periods.ts'
+import { daysOf, type Period, readInStretches, within } from './periods.ts'
 import { shelfMove } from './stock.ts'
 
 /**
@@ -15,11 +15,11 @@ export async function checkTheBooks(tx: Transaction, shop: string, period: Perio
   const checks: BooksCheck[] = []
   for (const key of BooksCheck.shape.key.options) {
     const compare = (days: Period, units?: Sql) => comparePairs(tx, comparisons(shop, days, units)[key])
-    const parts = addsUp.includes(key) ? await readByHalfYears(period, (half) => compare(half)) : []
+    const parts = addsUp.includes(key) ? await readInStretches(period, (stretch) => compare(stretch)) : []
     // A unit is looked at from its first day on, so many years are cut by units.
     if (key === 'stock_units' && daysOf(period) > 366)
-      for (const part of [0, 1, 2, 3])
-        parts.push(await compare(period, sql`get_byte(uuid_send(id), 0) % 4 = ${part}::int`))
+      for (const first of ['0', '4', '8', 'c'])
+        parts.push(await compare(period, sql`id between ${firstId(first)} and ${lastId(first)}`))
     if (!parts.length) parts.push(await compare(period))
     const [left, right, diff] = (['left', 'right', 'diff'] as const).map((sum) =>
       sumOf(parts, (part) => part[sum]),
@@ -36,6 +36,11 @@ export async function checkTheBooks(tx: Transaction, shop: string, period: Perio
   }
   return { ok: checks.every((check) => check.ok), checks }
 }
+
+const firstId = (digit: string) => `${digit}0000000-0000-0000-0000-000000000000`
+/** Of the quarter of all ids that begins with `firstId(digit)`. */
+const lastId = (digit: string) =>
+  `${(Number.parseInt(digit, 16) + 3).toString(16)}fffffff-ffff-ffff-ffff-ffffffffffff`
 
 /** Each of their days holds by itself. The others also hold the period to what was before it. */
 const addsUp: BooksCheck['key'][] = ['groups_balanced', 'allocations']
@@ -63,15 +68,18 @@ const comparisons = (shop: string, period: Period, units = sql`true`): Record<Bo
 
   // Each entry by itself, and the daily sums from which profit is read against those same lines.
   groups_balanced: sql`
-    select case when sum(debit_paisa) <> sum(credit_paisa)
-        then (select document_no from journal_entry where shop_id = ${shop} and id = entry_id) end,
-      sum(debit_paisa), sum(credit_paisa), true
-    from journal_line where shop_id = ${shop} and ${within(period)} group by entry_id
+    with line as materialized (
+      select entry_id, account, sum(debit_paisa)::bigint as debit, sum(credit_paisa)::bigint as credit
+      from journal_line where shop_id = ${shop} and ${within(period)} group by grouping sets ((entry_id), (account))
+    )
+    select case when debit <> credit then (select document_no from journal_entry where shop_id = ${shop} and id = entry_id) end,
+      debit, credit, true
+    from line where entry_id is not null
     union all
     select account, sum(kept), sum(counted), false from (
       select account, debit_paisa - credit_paisa as kept, 0 as counted from ledger_day where shop_id = ${shop} and ${within(period)}
       union all
-      select account, 0, sum(debit_paisa - credit_paisa)::bigint from journal_line where shop_id = ${shop} and ${within(period)} group by account
+      select account, 0, debit - credit from line where account is not null
     ) part group by account`,
 
   party_balances: sql`

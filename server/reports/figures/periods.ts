@@ -3,10 +3,10 @@ import { changePct } from '../../../contract/reports/change.ts'
 import type { AuditQuery, Granularity } from '../../../contract/reports/periods.ts'
 import { rawSql, type Sql, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, mayManage } from '../../core/http/requests.ts'
-import { daysOf, firstOfMonth, type Period, readByHalfYears, readPeriod, within } from '../../core/periods.ts'
+import { daysOf, firstOfMonth, type Period, readInStretches, readPeriod, within } from '../../core/periods.ts'
 
 // Subjects below the reports are asked for days too.
-export { changePct, daysOf, type Period, readByHalfYears, readPeriod, within }
+export { changePct, daysOf, type Period, readInStretches, readPeriod, within }
 
 export const oneDay = (day: Day): Period => ({ date_from: day, date_to: day })
 export const monthUpTo = (day: Day): Period => ({ date_from: firstOfMonth(day), date_to: day })

@@ -11,7 +11,7 @@ import { allowedPeriod } from '../day/day.ts'
 import { keptPaisa, lineProfitPaisa, liveBills, sumBills, sumReturns } from '../figures/by-bill.ts'
 import { readProfit } from '../figures/by-book.ts'
 import { readFlows } from '../figures/money.ts'
-import { monthUpTo, type Period, readByHalfYears, within } from '../figures/periods.ts'
+import { monthUpTo, type Period, readInStretches, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 import { listLatestActivity } from '../staff-activity.ts'
 import { isOlderThan60 } from '../tabs/stock.ts'
@@ -44,7 +44,7 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
   const purchases = await sumBills(tx, 'purchase', shop, period)
   const profit = await readProfit(tx, shop, period, asker)
   const sentBack = await sumReturns(tx, 'purchase', shop, period)
-  const paidOut = await readPayments(tx, shop, 'out', period)
+  const payments = await readPayments(tx, shop, period)
   const listTop = async (bill: 'sale' | 'purchase') =>
     (await listTopGoods(tx, bill, shop, period, { most: mostGoods, modelsFirst: true })).map(inRupees)
   return {
@@ -70,8 +70,8 @@ export async function readOverview(tx: Transaction, asker: Asker, period: Period
         : [],
     },
     payments: {
-      in: await readPayments(tx, shop, 'in', period),
-      out: show_cost ? paidOut : { ...paidOut, people: [] },
+      in: payments.in,
+      out: show_cost ? payments.out : { ...payments.out, people: [] },
     },
     udhaar_given: toRupees(sales.on_credit_paisa),
     udhaar_collected: toRupees((await readFlows(tx, shop, period)).live('udhaar_received')),
@@ -103,17 +103,18 @@ async function sumProfitOnBills(tx: Transaction, shop: string, period: Period) {
  * paid for goods that came back is in none of them.
  */
 async function sumPaidAndDue(tx: Transaction, bill: 'sale' | 'purchase', shop: string, period: Period) {
-  const halves = await readByHalfYears(period, (half) =>
+  const stretches = await readInStretches(period, (stretch) =>
     tx.one<{ paid: Paisa; exchanged: Paisa; credit: Paisa }>(sql`
       select coalesce(sum(settled - by_phone), 0)::bigint as paid, coalesce(sum(by_phone), 0)::bigint as exchanged,
         coalesce(sum(kept - settled), 0)::bigint as credit
-      from ${rawSql(bill)} ${withDebt(bill)}
+      from ${rawSql(bill)} ${withDebt(bill, stretch)}
       cross join lateral (select ${keptPaisa[bill]} as kept) total
       cross join lateral (select greatest(kept - ${duePaisa}, 0) as settled) paid
       cross join lateral (select least(settled, set_off_paisa) as by_phone) exchange
-      where ${liveBills(bill, shop, half)}`),
+      where ${liveBills(bill, shop, stretch)}`),
   )
-  const total = (part: 'paid' | 'exchanged' | 'credit') => toRupees(sumOf(halves, (half) => half[part]))
+  const total = (part: 'paid' | 'exchanged' | 'credit') =>
+    toRupees(sumOf(stretches, (stretch) => stretch[part]))
   return { paid: total('paid'), exchanged: total('exchanged'), credit: total('credit') }
 }
 

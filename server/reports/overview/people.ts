@@ -5,62 +5,63 @@ import type { Asker } from '../../core/http/requests.ts'
 import { liveBills } from '../figures/by-bill.ts'
 import { sumKhatasOn } from '../figures/khatas.ts'
 import { countPartiesByKinds } from '../figures/people.ts'
-import { type Period, readByHalfYears, within } from '../figures/periods.ts'
+import { type Period, readInStretches, within } from '../figures/periods.ts'
 
 /** A card lists the first few; the screen behind it has them all. */
 const listedAtMost = 5
 
 /** Money with bills and repairs, and payments by themselves. Not: own transfers, opening money, expenses, refunds. */
-export async function readPayments(tx: Transaction, shop: string, direction: 'in' | 'out', period: Period) {
-  // From the books, where a correction of what was paid has a day of its own.
-  const booked = (half: Period, type: 'purchase' | 'repair', reason: string) => {
-    // A corrected purchase knows its right seller.
-    const seller = sql`(select party_id from purchase where shop_id = ${shop} and id = document_id)`
-    const party = type === 'purchase' ? sql`coalesce(${seller}, entry.party_id)` : sql`entry.party_id`
-    const paisa =
-      direction === 'in' ? sql`sum(debit_paisa - credit_paisa)` : sql`sum(credit_paisa - debit_paisa)`
-    return sql`
-    select ${party}, ${paisa}::bigint from journal_entry entry
-    join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and money_reason = ${reason}
-    where entry.shop_id = ${shop} and type = ${type} and ${within(half, 'entry.day')} and not reversed and entry.party_id is not null
-    group by entry.id, entry.party_id, document_id having ${paisa} <> 0`
-  }
-  const withBills = (half: Period) =>
-    direction === 'in'
-      ? sql`select party_id, paid_paisa from sale where ${liveBills('sale', shop, half)} and paid_paisa > 0
-          union all ${booked(half, 'repair', 'repairs')}`
-      : sql`${booked(half, 'purchase', 'stock_now')} union all ${booked(half, 'repair', 'repair_parts')}`
-  const halves = await readByHalfYears(period, (half) =>
+export async function readPayments(tx: Transaction, shop: string, period: Period) {
+  // From the books, where a correction of what was paid has a day of its own, and a corrected purchase its right seller.
+  const booked = (stretch: Period) => sql`
+    select case type when 'purchase' then (select party_id from purchase where shop_id = ${shop} and id = document_id) else entry.party_id end,
+      case money_reason when 'repairs' then 'in' else 'out' end,
+      sum(case money_reason when 'repairs' then debit_paisa - credit_paisa else credit_paisa - debit_paisa end)::bigint as paisa
+    from journal_entry entry
+    join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id
+      and (type, money_reason) in (('purchase', 'stock_now'), ('repair', 'repairs'), ('repair', 'repair_parts'))
+    where entry.shop_id = ${shop} and type in ('purchase', 'repair') and ${within(stretch, 'entry.day')} and not reversed
+      and entry.party_id is not null
+    group by entry.id, type, document_id, entry.party_id, money_reason`
+  const stretches = await readInStretches(period, (stretch) =>
     listLong<Moved>(
       tx,
       sql`
-      select party_id, count(*) filter (where paisa > 0) as count, sum(paisa) as paisa from (
-        select party_id, amount_paisa as paisa from payment
-        where shop_id = ${shop} and ${within(half)} and direction = ${direction} and voided_at is null
-        union all ${withBills(half)}
-      ) moved group by party_id`,
+      select party_id, direction, count(*) filter (where paisa > 0) as count, sum(paisa) as paisa from (
+        select party_id, direction, amount_paisa as paisa from payment
+        where shop_id = ${shop} and ${within(stretch)} and voided_at is null
+        union all
+        select party_id, 'in', paid_paisa from sale where ${liveBills('sale', shop, stretch)} and paid_paisa > 0
+        union all
+        ${booked(stretch)}
+      ) moved group by party_id, direction`,
     ),
   )
-  const moved = new Map<string | null, Moved>()
-  for (const { party_id, count, paisa } of halves.flat()) {
-    const before = moved.get(party_id)
-    moved.set(party_id, {
-      party_id,
-      count: count + (before?.count ?? 0),
-      paisa: paisa + (before?.paisa ?? 0),
-    })
+  const moved = new Map<string, Moved>()
+  for (const part of stretches.flat()) {
+    const key = `${part.direction} ${part.party_id}`
+    const sum = moved.get(key)
+    if (!sum) moved.set(key, part)
+    else {
+      sum.count += part.count
+      sum.paisa += part.paisa
+    }
   }
-  const people = [...moved.values()].filter(({ paisa }) => paisa !== 0)
-  return {
-    total: toRupees(sumOf(people, ({ paisa }) => paisa)),
-    people_count: people.length,
-    people: await nameLargest(tx, shop, people),
+  const sumUp = async (direction: Moved['direction']) => {
+    const people = [...moved.values()].filter((one) => one.direction === direction && one.paisa !== 0)
+    return {
+      total: toRupees(sumOf(people, ({ paisa }) => paisa)),
+      people_count: people.length,
+      people: await nameLargest(tx, shop, people),
+    }
   }
+  return { in: await sumUp('in'), out: await sumUp('out') }
 }
 
 interface Moved {
   /** None of who paid at the counter without a name. */
   party_id: string | null
+  direction: 'in' | 'out'
   count: number
   paisa: Paisa
 }

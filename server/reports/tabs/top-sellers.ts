@@ -8,7 +8,7 @@ import { ownerOrManager, shopStaff, subject } from '../../core/http/requests.ts'
 import { isKept } from '../../trade/bill-sql.ts'
 import { allowedPeriod } from '../day/day.ts'
 import { lineProfitPaisa } from '../figures/by-bill.ts'
-import { type Period, readByHalfYears, readPeriod, within } from '../figures/periods.ts'
+import { type Period, readInStretches, readPeriod, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 
 export const topSellers = subject((on) => {
@@ -54,7 +54,7 @@ export async function listTopGoods(
   period: Period,
   { most = 50, modelsFirst = false } = {},
 ): Promise<Goods[]> {
-  const halves = await readByHalfYears(period, (half) =>
+  const stretches = await readInStretches(period, (stretch) =>
     listLong<Goods & { key: string }>(
       tx,
       sql`
@@ -62,12 +62,12 @@ export async function listTopGoods(
         coalesce(label, ${modelName}) as name, qty, amount_paisa, profit_paisa
       from (
         select ${modelOrLabel}, ${sums[bill]}
-        from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${within(half)} and ${isKept} group by 1, 2
+        from ${rawSql(`${bill}_line`)} line where shop_id = ${shop} and ${within(stretch)} and ${isKept} group by 1, 2
       ) moved`,
     ),
   )
   const goods = new Map<string, Goods>()
-  for (const { key, ...part } of halves.flat()) {
+  for (const { key, ...part } of stretches.flat()) {
     const sum = goods.get(key)
     if (!sum) goods.set(key, part)
     else for (const figure of ['qty', 'amount_paisa', 'profit_paisa'] as const) sum[figure] += part[figure]

@@ -14,7 +14,7 @@ import {
   granularityOf,
   type Period,
   readAuditPeriod,
-  readByHalfYears,
+  readInStretches,
   within,
 } from '../../figures/periods.ts'
 import { inRupees } from '../../figures/rupees.ts'
@@ -89,11 +89,12 @@ const soldLines = (shop: string, period: Period) => sql`(
   select day, device_id, item_id, label, -qty, qty, -revenue_paisa, -profit_paisa, null from ${returnedLines(shop, period)} line
 )`
 
-/** What half a year adds to a row. `days` in stock were counted for `held` of its devices. */
+/** What a stretch of days adds to a row. `days` in stock were counted for `held` of its devices. */
 interface Part extends Omit<Sold, 'in_stock' | 'avg_holding_days'> {
   days: number | null
   held: number
-  items?: string[]
+  /** Several items may have one name. None of what was only typed. */
+  item_id?: string | null
 }
 
 /** The most pieces first. What came back whole keeps its row, with none sold. */
@@ -101,50 +102,49 @@ async function listSold(tx: Transaction, shop: string, period: Period, group: Pr
   const { by, label } = groups[group]
   const sums = sql`sum(qty)::bigint as units, sum(revenue_paisa)::bigint as revenue_paisa, sum(profit_paisa)::bigint as profit_paisa,
     sum(returned)::bigint as returns, sum(days_in_stock) as days, count(days_in_stock) as held`
-  const devices = (half: Period) => sql`
+  const devices = (stretch: Period) => sql`
     select ${by}::text as key, ${label} as label, 'device' as kind, units, revenue_paisa, profit_paisa, returns, days, held from (
-      select ${by}, ${sums} from ${soldLines(shop, half)} line join device on device.shop_id = ${shop} and device.id = line.device_id
+      select ${by}, ${sums} from ${soldLines(shop, stretch)} line join device on device.shop_id = ${shop} and device.id = line.device_id
       where device_id is not null group by ${by}
     ) sold`
-  const otherGoods = (half: Period) => sql`
-    select 'item:' || label as key, label, 'item' as kind, coalesce(array_agg(distinct item_id) filter (where item_id is not null), '{}') as items, ${sums}
-    from ${soldLines(shop, half)} line where device_id is null group by label`
-  const parts = await readByHalfYears(period, async (half) => [
-    ...(await listLong<Part>(tx, devices(half))),
-    ...(group === 'model' ? await listLong<Part>(tx, otherGoods(half)) : []),
+  const otherGoods = (stretch: Period) => sql`
+    select 'item:' || label as key, label, 'item' as kind, item_id, ${sums}
+    from ${soldLines(shop, stretch)} line where device_id is null group by label, item_id`
+  const parts = await readInStretches(period, async (stretch) => [
+    ...(await listLong<Part>(tx, devices(stretch))),
+    ...(group === 'model' ? await listLong<Part>(tx, otherGoods(stretch)) : []),
   ])
 
-  const sold = new Map<string, Part>()
-  for (const part of parts.flat()) {
+  const sold = new Map<string, Omit<Part, 'item_id'> & { goods: Set<string> }>()
+  for (const { item_id, ...part } of parts.flat()) {
+    const goods = part.kind === 'device' ? part.key : item_id
     const sum = sold.get(part.key)
-    if (!sum) sold.set(part.key, part)
+    if (!sum) sold.set(part.key, { ...part, goods: new Set(goods ? [goods] : []) })
     else {
       for (const figure of ['units', 'revenue_paisa', 'profit_paisa', 'returns', 'held'] as const)
         sum[figure] += part[figure]
       sum.days = (sum.days ?? 0) + (part.days ?? 0)
-      sum.items?.push(...(part.items ?? []))
+      if (goods) sum.goods.add(goods)
     }
   }
-  const rows = [...sold.values()]
-  const inStock = await countInStock(tx, shop, by, rows)
-  return rows
-    .map(({ days, held, items, ...row }) => ({
+  const inStock = await countInStock(tx, shop, by)
+  return [...sold.values()]
+    .map(({ days, held, goods, ...row }) => ({
       ...row,
       avg_holding_days: held ? Math.round((days ?? 0) / held) : null,
-      in_stock: sumOf(items ? [...new Set(items)] : [row.key], (key) => inStock.get(key) ?? 0),
+      in_stock: sumOf([...goods], (key) => inStock.get(key) ?? 0),
     }))
     .sort((a, b) => b.units - a.units || b.revenue_paisa - a.revenue_paisa || a.label.localeCompare(b.label))
 }
 
 /** Devices by what makes them one row, items by their id. */
-async function countInStock(tx: Transaction, shop: string, by: Sql, rows: Part[]) {
-  const items = rows.flatMap((row) => row.items ?? [])
+async function countInStock(tx: Transaction, shop: string, by: Sql) {
   const found = await listLong<{ key: string; qty: number }>(
     tx,
     sql`
     select ${by}::text as key, count(*) as qty from device where shop_id = ${shop} and ${onShelf} group by ${by}
     union all
-    select id::text, qty from item where shop_id = ${shop} and id = any(${items}::uuid[])`,
+    select id::text, qty from item where shop_id = ${shop} and qty <> 0`,
   )
   return new Map(found.map(({ key, qty }) => [key, qty]))
 }

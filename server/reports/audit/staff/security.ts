@@ -7,7 +7,7 @@ import {
 import { joinSql, sql, type Transaction } from '../../../core/database/database.ts'
 import { owner, subject } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
-import { type Period, readAuditPeriod, readByHalfYears } from '../../figures/periods.ts'
+import { type Period, readAuditPeriod, readInStretches } from '../../figures/periods.ts'
 import { securitySources } from './security-sources.ts'
 
 /** Every record that bent a price or a rule, and who has more of them than he should. */
@@ -58,8 +58,8 @@ export async function countSecurity(
     pin_wrong: 3,
     price_refused: 5,
   }
-  const halves = await readByHalfYears(period, (half) => {
-    const sources = securitySources(shop, half)
+  const stretches = await readInStretches(period, (stretch) => {
+    const sources = securitySources(shop, stretch)
     const perUser = kinds.map(
       (kind) =>
         sql`select ${kind}::text as kind, user_id, count(*) from (${sources[kind]}) source group by user_id`,
@@ -68,7 +68,7 @@ export async function countSecurity(
       select kind, user_id, name as user_name, count
       from (${joinSql(perUser, ' union all ')}) counted join app_user on app_user.id = user_id`)
   })
-  const found = halves.flat().sort((a, b) => a.user_name.localeCompare(b.user_name))
+  const found = stretches.flat().sort((a, b) => a.user_name.localeCompare(b.user_name))
 
   const total = (rows: typeof found) => sumOf(rows, (row) => row.count)
   const byKind = (rows: typeof found): AuditSecurity['counts'] =>

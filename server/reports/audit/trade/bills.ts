@@ -18,7 +18,7 @@ import {
   changePct,
   listBuckets,
   type Period,
-  readByHalfYears,
+  readInStretches,
   within,
 } from '../../figures/periods.ts'
 import { inRupees } from '../../figures/rupees.ts'
@@ -74,7 +74,7 @@ export async function sumTrade(
   const all = sumsOf('all', null)
   const before = await tx.one<{ amount: number }>(sql`
     select rupees(coalesce(sum(total_paisa), 0)) as amount
-    from ${rawSql(kind)} ${withDebt(kind)} where ${chosenBills(kind, shop, period.previous, filters)}`)
+    from ${rawSql(kind)} ${withDebt(kind, period.previous)} where ${chosenBills(kind, shop, period.previous, filters)}`)
   return {
     all,
     paid: {
@@ -100,8 +100,10 @@ export async function sumTrade(
 async function listGroups(tx: Transaction, kind: Bill, shop: string, period: Period, filters: TradeFilters) {
   const groups = new Map<string, BillGroup>()
   const bucket = bucketOf(period, `${kind}.day`)
-  const halves = await readByHalfYears(period, (half) => listHalf(tx, kind, shop, half, filters, bucket))
-  for (const row of halves.flat()) {
+  const stretches = await readInStretches(period, (stretch) =>
+    listStretch(tx, kind, shop, stretch, filters, bucket),
+  )
+  for (const row of stretches.flat()) {
     const name = `${row.part} ${row.key}`
     const group = groups.get(name)
     if (group) for (const sum of sums) group[sum] += row[sum]
@@ -113,11 +115,11 @@ async function listGroups(tx: Transaction, kind: Bill, shop: string, period: Per
     .map(inRupees)
 }
 
-function listHalf(
+function listStretch(
   tx: Transaction,
   kind: Bill,
   shop: string,
-  half: Period,
+  stretch: Period,
   { status, user_id, q }: TradeFilters,
   bucket: Sql,
 ) {
@@ -154,15 +156,15 @@ function listHalf(
     sql`
     with goods as (
       select ${billId} as id, count(device_id) as phones, ${own[kind].lines}
-      from ${bill}_line line where line.shop_id = ${shop} and ${within(half, 'line.day')} group by 1
+      from ${bill}_line line where line.shop_id = ${shop} and ${within(stretch, 'line.day')} group by 1
     ),
     bill as materialized (
       select ${bucket} as bucket, ${bill}.party_id, ${bill}.user_id, ${payStatus(kind)} as status,
         1 as bills, (${onCreditPaisa[kind]} > 0)::int as credit_bills, total_paisa as amount, ${onCreditPaisa[kind]} as on_credit,
         paid_paisa as paid, set_off_paisa as exchanged, exchange_id is not null as is_exchange, ${duePaisa} as due, discount_paisa as discount, ${own[kind].tax} as tax,
         phones::int, pieces::int, coalesce(profit, 0)::bigint as profit
-      from ${bill} join goods on goods.id = ${bill}.id ${withDebt(kind)}
-      where ${chosenBills(kind, shop, half, { q })}
+      from ${bill} left join goods on goods.id = ${bill}.id ${withDebt(kind, stretch)}
+      where ${chosenBills(kind, shop, stretch, { q })}
     )
     ${joinSql(parts, ' union all ')}`,
   )
