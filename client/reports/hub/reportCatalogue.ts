@@ -190,6 +190,12 @@ const billsForStaff = {
   roman: 'Sale, wapsi aur repair ek hi list mein.',
   ur: 'فروخت، واپسی اور مرمت ایک ہی لسٹ میں۔',
 }
+/** Sums of sums, as in the profit and loss, open nothing. */
+const auditOfAll = {
+  en: 'The whole shop checked figure by figure; the main amounts open the list behind them.',
+  roman: 'Poori dukaan ka ek ek hindsa check; khaas raqmein dabane par un ki list khulti hai.',
+  ur: 'پوری دکان کا ایک ایک ہندسہ چیک؛ خاص رقمیں دبانے پر ان کی فہرست کھلتی ہے۔',
+}
 
 export const visibleReports = (
   role: Role | undefined,
@@ -208,6 +214,7 @@ export const visibleReports = (
     )
     .map((report): ReportEntry => {
       if (report.id === 'invoices') return { ...report, hint: mayManage ? allBills : billsForStaff }
+      if (report.id === 'audit') return { ...report, hint: auditOfAll }
       // Its own description promises the cost, which staff don't get.
       if (report.id === 'itemSheet' && !mayManage) return { ...report, hint: 'ledgerRep.staffHint' }
       return report

@@ -7,6 +7,7 @@ import { aRecord } from '../../testing/blank.ts'
 import { openScreen, tap } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
 import { readLabelPrefs } from '../stickers/labelPrefs.ts'
+import { StickerFields } from '../stickers/StickerFields.tsx'
 import { inColumnOrder } from './columns.ts'
 import { deviceListFilter, firstFilters, stockExportPath } from './filters.ts'
 import { StockPage } from './StockPage.tsx'
@@ -65,6 +66,13 @@ test('a laptop is told by its processor, memory and drives', () => {
   expect(laptopSpecLine({ specs, ram_gb: 8, storage_name: '256GB' })).toBe(
     'i5 8th · 8GB · 256GB SSD + 1TB · 14"',
   )
+})
+
+test('the sticker of a charger offers its name, not a model', async () => {
+  await openScreen(<StickerFields kind="items" prefs={readLabelPrefs()} onChange={() => {}} />)
+  const offered = screen.getAllByRole('checkbox').map((tick) => tick.closest('label')?.textContent)
+  expect(offered).toEqual(expect.arrayContaining(['Name', 'Barcode number']))
+  expect(offered).not.toContain('Model')
 })
 
 test("a device's sticker choices lie over the shop's, and old ones get the fields that were split off", () => {

@@ -1,6 +1,7 @@
 import type { LabelPrefs } from '../../../contract/settings/settings.ts'
 import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { Checkbox, ChoiceChips, toggled } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
 import { deviceOnlyStickerFields, isCoded, type StickerKind, stickerFields } from './labelPrefs.ts'
 
 interface Props {
@@ -25,7 +26,7 @@ export function StickerFields({ kind, prefs, onChange }: Props) {
         {offered.map((field) => (
           <Checkbox
             key={field}
-            text={kind === 'items' && field === 'imei' ? barcodeNumber : `label.f.${field}`}
+            text={(kind === 'items' && namesForItems[field]) || `label.f.${field}`}
             value={prefs.fields.includes(field)}
             onChange={() => onChange({ ...prefs, fields: toggled(prefs.fields, field) })}
           />
@@ -41,7 +42,11 @@ export function StickerFields({ kind, prefs, onChange }: Props) {
 /** A laptop has no PTA status, and its serial number stands where a mobile has its IMEI. */
 const ofMobiles: string[] = ['serial', 'pta']
 
-const barcodeNumber = { en: 'Barcode number', roman: 'Barcode ka number', ur: 'بارکوڈ کا نمبر' }
+/** An item has a name where a phone has its model, and its barcode's number where that has the IMEI. */
+const namesForItems: Partial<Record<(typeof stickerFields)[number], TextValue>> = {
+  name: 'acc.name',
+  imei: { en: 'Barcode number', roman: 'Barcode ka number', ur: 'بارکوڈ کا نمبر' },
+}
 
 type Source = LabelPrefs['bar']
 
