@@ -8,7 +8,6 @@ import {
   CardList,
   ChipButton,
   FieldLabel,
-  HelpButton,
   ListRow,
   LoadingRows,
   LoadState,
@@ -30,8 +29,8 @@ interface Props {
   label: TextValue
   /** A help term, where the screen has more to say than how to search. */
   help?: HelpTerm
-  /** Offers a customer without a khata. */
-  allowNone?: boolean
+  /** Offers to choose nobody, in these words. */
+  none?: TextValue
 }
 
 /** Chooses the person that a sale, a payment or a loan is with, or writes a new one down on the spot. */
@@ -64,7 +63,7 @@ interface SearchProps extends Omit<Props, 'value'> {
   onSearch: (text: string) => void
 }
 
-function PartySearch({ search, onSearch, onChange, kind, label, help, allowNone = false }: SearchProps) {
+function PartySearch({ search, onSearch, onChange, kind, label, help, none }: SearchProps) {
   const [adding, setAdding] = useState(false)
   const q = useSettledText(search)
   const { data: parties, error, refetch } = usePartiesQuery({ q, ...(kind && { kind }) })
@@ -79,18 +78,8 @@ function PartySearch({ search, onSearch, onChange, kind, label, help, allowNone 
           <SquareButton icon={<UserPlus size={20} />} text="party.new" onClick={() => setAdding(true)} />
         </div>
       </div>
-      {allowNone && (
-        <div className="flex items-center gap-1.5">
-          <Button
-            type="button"
-            variant="secondary"
-            size="md"
-            full
-            text="sale.cashCustomer"
-            onClick={() => onChange(null)}
-          />
-          <HelpButton term="picker.walkIn" />
-        </div>
+      {none && (
+        <Button type="button" variant="secondary" size="md" full text={none} onClick={() => onChange(null)} />
       )}
       {/* As tall as the people who are coming: the sheet must not grow under the thumb. */}
       {!parties && (error ? <LoadState error={error} retry={refetch} /> : <LoadingRows rows={8} />)}

@@ -223,6 +223,8 @@ function SupplierCodes({ value, onChange }: { value: Code[]; onChange: (codes: C
   )
 }
 
+const noSupplier = { en: 'No supplier', roman: 'Koi supplier nahi', ur: 'کوئی سپلائر نہیں' }
+
 function CodeCard({
   code,
   onChange,
@@ -243,7 +245,7 @@ function CodeCard({
         <PartyPicker
           kind="supplier"
           label="acc.supplierName"
-          allowNone
+          none={noSupplier}
           value={supplier}
           onChange={(party) => {
             setHasNone(!party && !code.party_id)

@@ -35,6 +35,9 @@ test('every report has its texts, and staff are offered no file that would be re
   const ofSalesman = visibleReports('salesman', 1, { devices: true, accessories: true })
   // The sheet's own description speaks of the cost.
   expect(ofSalesman.find(({ id }) => id === 'itemSheet')?.hint).toBe('ledgerRep.staffHint')
+  expect(ofSalesman.find(({ id }) => id === 'day')?.hint).toMatchObject({
+    en: expect.stringMatching(/^Today/),
+  })
   const files = ofSalesman.flatMap(({ download }) => download?.name ?? [])
   expect(files).toEqual([
     'hisaab',

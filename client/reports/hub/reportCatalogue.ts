@@ -197,6 +197,13 @@ const auditOfAll = {
   ur: 'پوری دکان کا ایک ایک ہندسہ چیک؛ خاص رقمیں دبانے پر ان کی فہرست کھلتی ہے۔',
 }
 
+/** Staff get no other day. */
+const dayForStaff = {
+  en: "Today's sales, money in and out and cash in hand.",
+  roman: 'Aaj ki sale, aayi gayi raqam aur haath mein naqad.',
+  ur: 'آج کی فروخت، آئی گئی رقم اور ہاتھ میں نقد۔',
+}
+
 export const visibleReports = (
   role: Role | undefined,
   shops: number,
@@ -215,6 +222,7 @@ export const visibleReports = (
     .map((report): ReportEntry => {
       if (report.id === 'invoices') return { ...report, hint: mayManage ? allBills : billsForStaff }
       if (report.id === 'audit') return { ...report, hint: auditOfAll }
+      if (report.id === 'day' && !mayManage) return { ...report, hint: dayForStaff }
       // Its own description promises the cost, which staff don't get.
       if (report.id === 'itemSheet' && !mayManage) return { ...report, hint: 'ledgerRep.staffHint' }
       return report

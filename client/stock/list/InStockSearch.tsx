@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { useDevicesQuery } from '../../foundation/connection/reads.ts'
 import { CardList, EmptyNote, LoadState, SearchBox } from '../../foundation/kit/index.ts'
+import { useBarcodeScan } from '../../foundation/scan/index.ts'
 import { jobTo } from '../../foundation/shell/jobs.ts'
 import { DeviceRow } from './DeviceRow.tsx'
 
@@ -16,6 +17,8 @@ interface Props {
 /** Finds a unit in stock by typing or scanning. */
 export function InStockSearch({ most, without = [], onPick }: Props) {
   const [q, setQ] = useState('')
+  // Or the app would open the phone's page, and what is being written here would be gone.
+  useBarcodeScan(setQ)
   const { data, error, refetch } = useDevicesQuery({ status: 'in_stock', limit: 50, ...(q && { q }) })
   const offered = data?.filter(({ id }) => !without.includes(id)).slice(0, most)
   return (

@@ -1,7 +1,8 @@
-import { screen } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { fireEvent, screen } from '@testing-library/react'
+import { expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { Device } from '../../../contract/stock/devices.ts'
+import { installScanListener, subscribeScans } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { noAnswer, serve } from '../../testing/server.ts'
@@ -49,4 +50,21 @@ test('a transfer takes no more than there is, and goes once although its answer 
   })
   expect(second?.headers['Idempotency-Key']).toBe(first?.headers['Idempotency-Key'])
   screen.getByText('/transfers/made')
+})
+
+test('a phone scanned into the search is looked for there, and the app does not leave the transfer for it', async () => {
+  onTestFinished(installScanListener())
+  const taken: string[] = []
+  onTestFinished(subscribeScans((code) => taken.push(code)))
+  serve({
+    'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }],
+    'GET /devices': ({ query }) =>
+      query.q === 'VQ000123' ? [aRecord(Device, { model_name: 'Galaxy A15' })] : [],
+  })
+  await openScreen(<TransferNewPage />, 'owner')
+  await tap(screen.getByRole('button', { name: 'Add a phone' }))
+  for (const key of [...'VQ000123', 'Enter']) fireEvent.keyDown(document.body, { key })
+  await tap(await screen.findByText(/Galaxy A15/))
+  screen.getByRole('button', { name: 'Remove' })
+  expect(taken).toEqual([])
 })
