@@ -57,7 +57,7 @@ test('ten phones of one model are entered with scanner and keyboard alone', asyn
   await page.getByText(say('stock.addedOk')).waitFor()
   const sent = page.waitForRequest('**/devices/opening-stock')
   await press(button(say('common.save')))
-  await page.getByText(say('purchase.created')).waitFor()
+  await page.getByText('Old stock saved').waitFor()
 
   const answer = await page.request.get(`${server.address}/api/v1/devices`, {
     headers: (await sent).headers(),

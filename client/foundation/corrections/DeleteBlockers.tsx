@@ -45,7 +45,9 @@ export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) 
             data-testid={`blocker-${blocker.code}`}
             className={`flex items-center gap-3 py-2 ${cls('md')}`}
           >
-            <span className="min-w-0 flex-1">{blockerText(blocker, toEdit)}</span>
+            <span className="min-w-0 flex-1">
+              {blockerText(blocker, toEdit ? ['edit', 'undo'] : ['undo'])}
+            </span>
             {blocker.to && (
               <button
                 type="button"
@@ -67,9 +69,13 @@ export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) 
   )
 }
 
-export function blockerText({ code, phone, who, ref, amount }: DeleteBlocker, toEdit = false): string {
+/** Without words of its own it is the answer to a return, for which a unit must only be here again. */
+export function blockerText(
+  { code, phone, who, ref, amount }: DeleteBlocker,
+  ownWords: ('edit' | 'undo')[] = [],
+): string {
   // A newer server may know obstacles that this release has no words for.
-  const keys = [...(toEdit ? [keyOf('delchk.edit.', code)] : []), keyOf('delchk.c.', code)]
+  const keys = [...ownWords, 'c'].map((words) => keyOf(`delchk.${words}.`, code))
   const text = currentTranslator()(keys.find((key) => translator.has(key)) ?? 'delchk.c.not_in_shop')
   return fill(text, {
     phone: phone || '—',

@@ -60,6 +60,12 @@ test.each<[string, DeleteBlocker]>([
   ['Galaxy A54 is not in the shop any more.', { code: 'eaten_by_goat' as 'sold', phone: 'Galaxy A54' }],
 ])('an obstacle reads: %s', (text, blocker) => expect(blockerText(blocker)).toBe(text))
 
+test('a lent phone may go back to its seller once it is here, but its purchase is deleted only without the loan', () => {
+  const lent: DeleteBlocker = { code: 'on_loan', phone: 'Galaxy A54', who: 'Ali' }
+  expect(blockerText(lent)).toContain('Take it back first.')
+  expect(blockerText(lent, ['undo'])).toContain('Cancel that loan first')
+})
+
 test('what stands in the way of a delete leads to the screen where it can be undone', async () => {
   const blockers: DeleteBlocker[] = [{ code: 'later_payment', to: '/payments' }, { code: 'moved_after_sale' }]
   serve({ 'GET /delete-check/saleReturn/:id': { ok: false, blockers } })

@@ -93,6 +93,63 @@ test.each([
   expect(lines).toMatchObject([{ verification_status: check }])
 })
 
+interface Away {
+  id: string
+  lines?: { id: string }[]
+}
+interface WayOut {
+  code: string
+  leave: [path: string, request: (who: { phone: string; ali: string }) => object]
+  back: (away: Away & { phone: string }) => [path: string, request: object]
+  undo: (away: Away) => string
+  to: (away: Away) => string
+}
+
+test.each<WayOut>([
+  {
+    code: 'on_loan',
+    leave: ['/loans', ({ phone, ali }) => ({ device_id: phone, party_id: ali })],
+    back: ({ id }) => [`/loans/${id}/return`, {}],
+    undo: ({ id }) => `/loans/${id}/cancel`,
+    to: () => '/loans',
+  },
+  {
+    code: 'in_repair',
+    leave: ['/repairs', ({ phone }) => ({ device_id: phone, fault_text: 'Speaker' })],
+    back: ({ phone }) => [`/devices/${phone}/events`, { type: 'repair_returned' }],
+    undo: ({ id }) => `/repairs/${id}/cancel`,
+    to: ({ id }) => `/repairs/${id}`,
+  },
+  {
+    code: 'sold',
+    leave: ['/sales', ({ phone }) => aSale({ devices: [unitAt({ id: phone }, 45_000)] })],
+    back: ({ id, lines }) => [
+      '/returns/sale',
+      { invoice_id: id, line_ids: [lines![0]!.id], settlement: 'refund' },
+    ],
+    undo: ({ id }) => `/sales/${id}/void`,
+    to: ({ id }) => `/sales/${id}`,
+  },
+])(
+  'a phone that is $code frees its purchase when that is undone, not when it is only back',
+  async ({ code, leave: [path, request], back, undo, to }) => {
+    const { owner } = await startShop()
+    const ali = (await addParty(owner)).id
+    const purchase = await buy(owner, { devices: [await phoneLine(40_000)] })
+    const phone = purchase.lines[0]!.device_id!
+    const obstacles = async () => (await owner.get(`/delete-check/purchase/${purchase.id}`)).body.blockers
+    const leave = async () => ({ phone, ...(await saved<Away>(owner.post(path, request({ phone, ali })))) })
+
+    const mistake = await leave()
+    expect(await obstacles()).toMatchObject([{ code, to: to(mistake) }])
+    await saved(owner.post(undo(mistake), reason))
+    expect(await obstacles()).toEqual([])
+
+    await saved(owner.post(...back(await leave())))
+    expect(await obstacles()).toContainEqual(expect.objectContaining({ code: 'went_out_and_back' }))
+  },
+)
+
 test('a phone bought again is the same record, the old profit stays, and deleting that purchase brings the old round back', async () => {
   const { id, owner } = await startShop()
   const line = await phoneLine(40_000)

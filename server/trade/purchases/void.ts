@@ -54,7 +54,11 @@ const codes: Partial<Record<Unit['status'], DeleteBlocker['code']>> = {
   returned_to_supplier: 'returned_to_supplier',
 }
 
-const pages: Record<string, string> = { invoice: '/sales', repair: '/repairs' }
+const pages: Record<string, (id: string | null) => string> = {
+  invoice: (id) => `/sales/${id}`,
+  repair: (id) => `/repairs/${id}`,
+  loan: () => '/loans',
+}
 
 /** Why a unit is not free to leave with the document that brought it. */
 export function whatHolds({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
@@ -62,15 +66,13 @@ export function whatHolds({ unit, moved_on }: MovedUnit): DeleteBlocker[] {
   if (!moved_on)
     return unit.reserved_party_id ? [{ ...about, code: 'reserved', who: unit.reserved_party_name }] : []
   if (isOnShelf(unit.status)) return [{ ...about, code: 'went_out_and_back' }]
-  const page = pages[moved_on.type ?? '']
-  const to = page ? `${page}/${moved_on.id}` : about.to
   return [
     {
       ...about,
       code: codes[unit.status] ?? 'not_in_shop',
       who: unit.current_party_name,
       ref: moved_on.no,
-      to,
+      to: pages[moved_on.type ?? '']?.(moved_on.id) ?? about.to,
     },
   ]
 }
