@@ -253,7 +253,7 @@ async function timeImport() {
 
   const sales = await sheetOfSales(imeis)
   for (const step of ['preview', 'import']) {
-    const till = await restock(large, luck)
+    const till = await openTill(large, luck)
     let all = 0
     const waits = await sellBeside(
       till,
@@ -273,8 +273,10 @@ async function takeIn(shop: Shop, path: string, sheet: FormData) {
   if (counts.ok + counts.warn !== 2_000) throw new Error(`Not all rows were taken: ${JSON.stringify(counts)}`)
 }
 
-/** Phones for a till that sells for a while. */
-async function restock(shop: Shop, luck: Luck) {
+/** A till that can sell for a while. A shelf of thousands would be no shop's: phones come only when few are left. */
+async function openTill(shop: Shop, luck: Luck) {
+  const till = await standAtCounter(shop)
+  if (till.countShelf() >= 600) return till
   await takeIn(shop, '/bulk/import/stock', await sheetOfPhones(luck, newImeis(luck)))
   return standAtCounter(shop)
 }
@@ -292,7 +294,7 @@ async function timeExports() {
     "the backup of the shop's five years": '/plan/backup',
   }
   for (const [name, path] of Object.entries(files)) {
-    const till = await restock(large, luck)
+    const till = await openTill(large, luck)
     let all = 0
     const waits = await sellBeside(
       till,
@@ -319,10 +321,9 @@ async function timeWaits() {
   for (const [kind, all] of Object.entries(groups)) {
     const wanted = all.filter(isWanted)
     const longest: { name: string; wait: number }[] = []
-    let till = await restock(large, luck)
+    let till = await openTill(large, luck)
     for (const { name, path } of wanted) {
-      if (till.countShelf() < 400) till = await standAtCounter(large)
-      if (till.countShelf() < 400) till = await restock(large, luck)
+      if (till.countShelf() < 400) till = await openTill(large, luck)
       const waits = []
       // A report is over after a few sales.
       for (let times = kind === 'reports' ? 3 : 1; times > 0; times--)

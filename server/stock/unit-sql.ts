@@ -36,6 +36,11 @@ export const unitLabel = sql`concat_ws(' ',
   (select name from storage where storage.id = device.storage_id)
 )`
 
+/** `joinedLabel` is the same for a `device` that is joined to its names. Where many are listed, that takes far less time. */
+export const withNames = sql`
+  join brand on brand.id = device.brand_id join model on model.id = device.model_id left join storage on storage.id = device.storage_id`
+export const joinedLabel = sql`concat_ws(' ', brand.name, model.name, storage.name)`
+
 /** The shop's day on which it last came in. Its age is today less this. */
 export const cameInOn = dayOf(sql`device.came_in_at`)
 

@@ -76,7 +76,7 @@ const longestTurn = 50
 /** So often it begins anew in order to see one moment. */
 const mostMoves = 2
 /** Its last try begins with a turn in which most reports end, so that their cash and khatas agree. A longer one goes on over several moments. */
-const lastTryTurn = 200
+const lastTryTurn = 120
 
 // A restart takes a few seconds. Who has waited for ten is better told.
 const longestAbsence = 10_000

@@ -3,6 +3,7 @@ import type { PartyUnitRow, PartyUnits } from '../../../contract/reports/parties
 import { readKhata } from '../../books/khata.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { withNames } from '../../stock/unit-sql.ts'
 import { listUnitDeals, type UnitDeal } from '../../trade/unit-deals.ts'
 
 /** Every phone that was bought from a party or sold to him, with what is still owed on it. */
@@ -52,10 +53,7 @@ async function describeUnits(tx: Transaction, shop: string, deals: UnitDeal[]) {
     sql`
     select device.id as device_id, concat_ws(' ', brand.name, model.name) as label, storage.name as storage_name, device.imei1,
       device.brand_id, brand.name as brand_name, device.model_id, model.name as model_name
-    from device
-    join brand on brand.id = device.brand_id
-    join model on model.id = device.model_id
-    left join storage on storage.id = device.storage_id
+    from device ${withNames}
     where device.shop_id = ${shop} and device.id = any(${deals.map((deal) => deal.device_id)}::uuid[])`,
   )
   return new Map(units.map((unit) => [unit.device_id, unit]))

@@ -3,7 +3,7 @@ import { type DeviceStatus, isOnShelf, serialKey } from '../../../contract/stock
 import { isListed, itemLabel } from '../../accessories/item-sql.ts'
 import { listLong, sql, type Transaction } from '../../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { holdsNumber, isKnown, onShelf, unitLabel } from '../../stock/unit-sql.ts'
+import { holdsNumber, isKnown, joinedLabel, onShelf, withNames } from '../../stock/unit-sql.ts'
 import { goesBy } from '../../stock/units.ts'
 
 export const stockCount = subject((on) => {
@@ -75,13 +75,14 @@ const listCandidates = (tx: Transaction, shop: string, codes: string[]) =>
   listLong<Unit>(
     tx,
     sql`
-    select id, ${unitLabel} as label, status, imei1, imei2, serial_key, barcode, manufacturer_code from device
-    where shop_id = ${shop} and ${isKnown} and id in (
+    select device.id, ${joinedLabel} as label, status, imei1, imei2, serial_key, barcode, manufacturer_code
+    from device ${withNames}
+    where device.shop_id = ${shop} and ${isKnown} and device.id in (
       select id from device where shop_id = ${shop} and ${onShelf}
       union select id from device where shop_id = ${shop} and barcode = any(${codes}::text[])
       union select id from device where shop_id = ${shop} and ${goesBy(shop, codes.map(serialKey))}
     )
-    order by ${holdsNumber} desc, case when ${holdsNumber} then ${unitLabel} end, came_in_at desc`,
+    order by ${holdsNumber} desc, case when ${holdsNumber} then ${joinedLabel} end, came_in_at desc`,
   )
 
 const listItems = (tx: Transaction, shop: string, codes: string[]) =>

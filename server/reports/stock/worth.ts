@@ -5,7 +5,7 @@ import { column, figure, figures, table } from '../../core/documents/content.ts'
 import { takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { onShelf } from '../../stock/unit-sql.ts'
+import { onShelf, withNames } from '../../stock/unit-sql.ts'
 
 export const stockWorth = subject((on) => {
   on.get('/reports/stock-summary', { who: shopStaff }, readWorth)
@@ -100,10 +100,7 @@ async function exportItemWise(tx: Transaction, asker: Asker, query: RequestTo<'G
   const variants = await tx.list<Variant>(sql`
     select brand.name as brand, concat_ws(' ', model.name, storage.name) as name, count(*) as count,
       sum(cost_paisa) as cost_paisa, sum(asking_paisa) as asking_paisa, round(avg(asking_paisa), -2) as asking_each_paisa
-    from device
-    join brand on brand.id = device.brand_id
-    join model on model.id = device.model_id
-    left join storage on storage.id = device.storage_id
+    from device ${withNames}
     where device.shop_id = ${asker.shop} and ${onShelf}
     group by brand.name, model.name, storage.name, storage.gigabytes
     order by lower(brand.name), lower(model.name), storage.gigabytes`)

@@ -7,7 +7,7 @@ import { type Block, column, table } from '../../core/documents/content.ts'
 import { takePaper } from '../../core/documents/paper.ts'
 import { exportReport } from '../../core/documents/reports.ts'
 import { type Asker, ownerOrManager, shopStaff, subject } from '../../core/http/requests.ts'
-import { cameInOn, lockOn, lockUnchecked, onShelf, unitLabel } from '../../stock/unit-sql.ts'
+import { cameInOn, joinedLabel, lockOn, lockUnchecked, onShelf, withNames } from '../../stock/unit-sql.ts'
 import { inRupees } from '../figures/rupees.ts'
 
 /** What lies on the shelf now, by its age and by its type. */
@@ -53,8 +53,8 @@ export async function oldStockBlocks(tx: Transaction, asker: Asker): Promise<Blo
   const units = await listLong<OldUnit>(
     tx,
     sql`
-    select ${unitLabel} as label, imei1, ${ageOn(asker.day)} as days, cost_paisa, asking_paisa
-    from device where shop_id = ${asker.shop} and ${onShelf} order by days desc, label, imei1`,
+    select ${joinedLabel} as label, imei1, ${ageOn(asker.day)} as days, cost_paisa, asking_paisa
+    from device ${withNames} where device.shop_id = ${asker.shop} and ${onShelf} order by days desc, label, imei1`,
   )
   return [
     table(

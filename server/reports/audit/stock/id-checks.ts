@@ -3,7 +3,7 @@ import type { VerificationStatus } from '../../../../contract/stock/values.ts'
 import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
 import { shopStaff, subject } from '../../../core/http/requests.ts'
 import { readShopSettings } from '../../../core/shop-settings.ts'
-import { isKnown, onShelf, unitLabel } from '../../../stock/unit-sql.ts'
+import { isKnown, joinedLabel, onShelf, withNames } from '../../../stock/unit-sql.ts'
 import { liveBills } from '../../figures/by-bill.ts'
 import { type Period, readAuditPeriod, within } from '../../figures/periods.ts'
 import { sharePct } from '../../figures/shares.ts'
@@ -34,10 +34,10 @@ export async function readIdChecks(
   const rows = await listLong<AuditVerification['rows'][number]>(
     tx,
     sql`
-    select device_id, ${unitLabel} as label, imei1, moment(at) as at, reason, previous,
+    select device_id, ${joinedLabel} as label, imei1, moment(at) as at, reason, previous,
       (select name from app_user where id = user_id) as user_name,
       (select name from party where shop_id = ${shop} and id = party_id) as party_name
-    from id_check_skip skip join device on device.shop_id = skip.shop_id and device.id = device_id
+    from id_check_skip skip join device on device.shop_id = skip.shop_id and device.id = device_id ${withNames}
     where skip.shop_id = ${shop} and ${within(period)} order by skip.at desc, imei1`,
   )
   const byStatus = <Row extends { status: string }>(found: Row[], name: keyof Row) =>

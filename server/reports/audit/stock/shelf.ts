@@ -8,6 +8,7 @@ import type {
 } from '../../../../contract/stock/values.ts'
 import { listLong, sql, type Transaction } from '../../../core/database/database.ts'
 import type { Asker } from '../../../core/http/requests.ts'
+import { joinedLabel, withNames } from '../../../stock/unit-sql.ts'
 import { marginPct } from '../../figures/shares.ts'
 import { shelfOn } from '../../figures/stock.ts'
 
@@ -44,13 +45,13 @@ export function listShelf(tx: Transaction, asker: Asker, day: Day) {
   return listLong<ShelfUnit>(
     tx,
     sql`
-    select device.id as device_id, concat_ws(' ', brand.name, model.name, storage.name) as label, imei1, brand.name as brand,
+    select device.id as device_id, ${joinedLabel} as label, imei1, brand.name as brand,
       device.category, condition, pta_status, verification_status, came_in_on as intake_date,
       greatest(${day}::date - came_in_on, 0) as days, stood.cost_paisa, stood.asking_paisa,
       party.id as supplier_id, party.name as supplier
     from ${shelfOn(asker, day)} stood
     join device on device.shop_id = ${shop} and device.id = stood.id
-    join brand on brand.id = device.brand_id join model on model.id = device.model_id left join storage on storage.id = device.storage_id
+    ${withNames}
     left join purchase on purchase.shop_id = ${shop} and purchase.id = ${purchase} and purchase.kind <> 'trade_in'
     left join party on party.shop_id = ${shop} and party.id = purchase.party_id
     order by came_in_on, imei1`,
