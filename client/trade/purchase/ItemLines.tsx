@@ -92,7 +92,7 @@ function Line({ line, change, onRemove }: LineProps & { onRemove: () => void }) 
   // Every line has fields of the same names.
   const id = useId()
   return (
-    <div data-testid="misc-line" className="card space-y-3 p-4">
+    <div data-testid="misc-line" data-part={line.key} className="card space-y-3 p-4">
       <div className={`flex gap-2 ${line.accessory_id ? 'items-center' : 'items-end'}`}>
         <div className="min-w-0 flex-1">
           {line.accessory_id ? (

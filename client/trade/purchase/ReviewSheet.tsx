@@ -1,5 +1,6 @@
 import { Pencil } from 'lucide-react'
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import { toRupees } from '../../../contract/money.ts'
 import { takesImei } from '../../../contract/stock/values.ts'
 import { useColoursQuery, useStoragesQuery } from '../../foundation/connection/reads.ts'
@@ -13,6 +14,7 @@ import {
   Facts,
   KeyValueRow,
   ListRow,
+  leadTo,
   MoneyAmount,
   SaveButton,
   Text,
@@ -38,6 +40,11 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
   const { pick, cls } = useUiLanguage()
   const [isChecked, setChecked] = useState(false)
   const others = billedLines(draft)
+  // A counted line has its fields on the page, which can be reached once the sheet is gone.
+  const editCounted = (key: string) => {
+    flushSync(onClose)
+    leadTo(key)
+  }
   return (
     <BottomSheet open onClose={onClose} title="purchase.review.title">
       <div className="space-y-3">
@@ -79,6 +86,14 @@ export function ReviewSheet({ draft, set, write, onSave, onClose }: Props) {
                 title={line.description}
                 sub={`× ${qtyOf(line)} ${packSize(line) > 1 ? pick(`acc.units.${line.unit!}`) : ''}`}
                 right={<MoneyAmount value={toRupees(linePaisa(line))} tone="ink" />}
+                actions={
+                  <ChipButton
+                    icon={<Pencil size={16} />}
+                    text="common.edit"
+                    disabled={write.isPending}
+                    onClick={() => editCounted(line.key)}
+                  />
+                }
               />
             ))}
           </CardList>

@@ -154,6 +154,19 @@ describe('the wizard', () => {
     expect(useOutbox.getState().queue).toHaveLength(1)
   })
 
+  test('the review leads back to each line that it shows', async () => {
+    signIn()
+    presetDrafts(
+      'purchase.',
+      aDraft({ step: 1, devices: [], misc: [typed('Bag', '2'), typed('Cable', '3')] }),
+    )
+    await open('/purchase/new?step=2')
+    await tap(button('Put in stock'))
+    await tap(within(screen.getByRole('dialog')).getAllByRole('button', { name: 'Edit' })[1]!)
+    expect(screen.queryByRole('dialog')).toBeNull()
+    expect(screen.getAllByTestId('misc-line')[1]!.contains(document.activeElement)).toBe(true)
+  })
+
   test('a refusal leaves the review open', async () => {
     serve({ 'POST /purchases': refusal(409, 'duplicate_imei') })
     await save({})
