@@ -245,7 +245,11 @@ function Checks({ ok, checks }: AuditReconcile) {
               key={key}
               className={`flex items-center gap-2 ${ok ? 'text-muted' : 'font-semibold text-payable'}`}
             >
-              {ok ? <Check size={16} className="shrink-0" /> : <X size={16} className="shrink-0" />}
+              {ok ? (
+                <Check size={16} className="shrink-0 text-emerald-deep" />
+              ) : (
+                <X size={16} className="shrink-0" />
+              )}
               <span>
                 <Facts>
                   {pick(`audit.check.${key}`)}

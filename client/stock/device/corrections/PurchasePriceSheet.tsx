@@ -79,14 +79,30 @@ export function PurchasePriceSheet({ d, now: current, onClose }: SheetProps & { 
   )
 }
 
+/** The money goes back where it came from, which may be a bank. */
+const cashMoves = {
+  more: {
+    en: "Rs. {{n}} more goes out of the galla or the bank that paid for it; {{who}}'s khata stays as it is.",
+    roman:
+      '{{n}} rupay mazeed galle ya us bank se niklenge jis se paise diye thay; {{who}} ka khata waisa hi rahega.',
+    ur: '{{n}} روپے مزید گلے یا اس بینک سے نکلیں گے جس سے پیسے دیے تھے؛ {{who}} کا کھاتہ ویسا ہی رہے گا۔',
+  },
+  less: {
+    en: "Rs. {{n}} comes back into the galla or the bank that paid for it; {{who}}'s khata stays as it is.",
+    roman:
+      '{{n}} rupay galle ya us bank mein wapas aayenge jis se paise diye thay; {{who}} ka khata waisa hi rahega.',
+    ur: '{{n}} روپے گلے یا اس بینک میں واپس آئیں گے جس سے پیسے دیے تھے؛ {{who}} کا کھاتہ ویسا ہی رہے گا۔',
+  },
+}
+
 function Effect({ mode, difference, who }: { mode: Mode; difference: number; who: string }) {
   const { pick } = useUiLanguage()
-  const [ifMore, ifLess] = mode === 'khata' ? (['more', 'less'] as const) : (['cashOut', 'cashBack'] as const)
+  const way = difference > 0 ? 'more' : 'less'
   // The sentences about cash name the rupees themselves.
   const n = (mode === 'khata' ? formatMoney : formatNumber)(Math.abs(difference))
   return (
     <Notice tone={difference > 0 ? 'payable' : 'ok'}>
-      {fill(pick(`purchase.costFix.${difference > 0 ? ifMore : ifLess}`), { n, who })}
+      {fill(pick(mode === 'khata' ? `purchase.costFix.${way}` : cashMoves[way]), { n, who })}
     </Notice>
   )
 }
