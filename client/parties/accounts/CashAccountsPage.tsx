@@ -6,6 +6,7 @@ import { useIsOwnerOrManager, useSession } from '../../foundation/connection/ses
 import {
   Button,
   CardList,
+  Facts,
   ListRow,
   LoadState,
   MoneyAmount,
@@ -57,7 +58,12 @@ export function CashAccountsPage() {
                 key={account.id}
                 whole
                 title={pick(nameOf(account))}
-                sub={pick(`pay.${account.kind}`)}
+                sub={
+                  <Facts>
+                    {pick(`pay.${account.kind}`)}
+                    {account.account_no && <span className="number">{account.account_no}</span>}
+                  </Facts>
+                }
                 right={<MoneyAmount value={account.balance} tone="ink" />}
                 // The others have no book to open.
                 onClick={mayMove ? () => setSheet({ name: 'book', account }) : undefined}

@@ -36,7 +36,7 @@ let requests: Asked[]
 beforeEach(() => {
   accounts = [
     galla,
-    account('HBL', { balance: -3000 }),
+    account('HBL', { balance: -3000, account_no: '0112-0104567890' }),
     account('Cheques', { kind: 'cheque', balance: -3000 }),
   ]
   requests = serve({
@@ -63,6 +63,7 @@ test.each([
   }).toEqual(may)
   // The bank; a cheque that was paid out and not yet cashed is as it should be.
   expect(screen.getAllByText(/shows less than zero/)).toHaveLength(1)
+  expect(screen.getByText('0112-0104567890'), 'to read out to whoever pays into it').toBeTruthy()
 })
 
 test('money moves between two different accounts', async () => {

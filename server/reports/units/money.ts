@@ -148,7 +148,8 @@ function tell(device_id: string, event: DeviceHistoryEntry, deals: UnitDeal[]): 
     [kind.left]: toRupees(left),
   }
   return [
-    { ...ofBill, ...figures, kind: kind.bill, date: bill.day, user_name },
+    // Of a sale the data say why it went out before its ID check.
+    { ...ofBill, ...figures, kind: kind.bill, date: bill.day, data: event.data, user_name },
     ...deal.payments.map(({ payment_id, no, day, at, method, amount_paisa }) => {
       left -= amount_paisa
       const figures = { amount: toRupees(amount_paisa), [kind.left]: toRupees(left) }

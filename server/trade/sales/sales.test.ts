@@ -257,6 +257,11 @@ test('a flagged phone leaves only with the owner and a reason, and what is reser
   const asOwner = await manager.post('/sales', sale, { 'x-made-by': owner.id })
   expect(asOwner.code, 'in the owner’s name').toBe('device_flagged')
   await saved(owner.post('/sales', sale))
+  const { timeline } = (await owner.get(`/devices/${phone.id}/money`)).body
+  expect(timeline.at(-1), 'the phone’s history').toMatchObject({
+    kind: 'sale',
+    data: { reason: sale.override_reason },
+  })
   expect((await owner.get('/devices/stock-status')).body.items).toMatchObject({ on_hand: 5, reserved: 3 })
   expect(
     await database.snapshot((tx) => tx.list(sql`select previous from id_check_skip where shop_id = ${id}`)),
