@@ -38,6 +38,11 @@ test('every report has its texts, and staff are offered no file that would be re
   expect(ofSalesman.find(({ id }) => id === 'day')?.hint).toMatchObject({
     en: expect.stringMatching(/^Today/),
   })
+  // Who deleted what is the owner's to know.
+  const staffHint = (role: 'owner' | 'manager') =>
+    visibleReports(role, 1, { devices: true, accessories: true }).find(({ id }) => id === 'staff')?.hint
+  expect(staffHint('owner')).toBeUndefined()
+  expect(staffHint('manager')).toMatchObject({ en: expect.not.stringContaining('delet') })
   const files = ofSalesman.flatMap(({ download }) => download?.name ?? [])
   expect(files).toEqual([
     'hisaab',
@@ -65,6 +70,10 @@ test('the search wants every word, and a report opens on the days of the hub', a
   expect(screen.getByRole('status').textContent).toBe(
     `/audit/udhaar?preset=custom&from=${localDate(-1)}&to=${localDate(-1)}`,
   )
+  const range = { from: '2026-11-03', to: '2026-11-09' }
+  const opened = reportCatalogue.map((report) => report.to(range))
+  for (const page of ['/hisaab', '/expenses', '/reports/ledger'])
+    expect(opened).toContain(`${page}?from=2026-11-03&to=2026-11-09`)
 })
 
 test('on a day of returns and a loss on repairs, each line has the sign of what it does to the profit', async () => {

@@ -46,6 +46,7 @@ import {
   Wrench,
 } from 'lucide-react'
 import type { Role } from '../../../contract/users/users.ts'
+import { onDays } from '../../foundation/askedPeriod.ts'
 import type { TradeLines } from '../../foundation/connection/session.ts'
 import type { DocumentRequest } from '../../foundation/documents/files.ts'
 import { DeviceIcon } from '../../foundation/kit/DeviceIcon.tsx'
@@ -100,7 +101,8 @@ export const downloads = {
 type Flag = 'managers' | 'ownerOnly' | 'branches' | 'units' | 'accessoryLine'
 type Row = [id: string, icon: LucideIcon, to: string | ReportEntry['to'], ...flags: Flag[]]
 
-const hisaab = ({ from, to }: DateRange) => `/hisaab?from=${from}&to=${to}`
+/** A page that opens on the hub's days. */
+const dated = (path: string) => (range: DateRange) => onDays(path, range)
 // Always `custom`, so that the audit opens on exactly these days.
 const audit =
   (section: string) =>
@@ -109,14 +111,14 @@ const audit =
 
 const rows: Record<ReportGroup, Row[]> = {
   daily: [
-    ['day', CalendarCheck, hisaab],
+    ['day', CalendarCheck, dated('/hisaab')],
     ['tally', ClipboardList, '/stock/summary', 'units'],
     ['khata', BookOpen, '/khata'],
     ['sales', Receipt, '/sales'],
     ['purchases', ShoppingBag, '/purchases'],
     ['lending', HandCoins, audit('/lending'), 'managers'],
     ['cash', Wallet, '/more/cash', 'managers'],
-    ['expenses', Coins, '/expenses', 'managers'],
+    ['expenses', Coins, dated('/expenses'), 'managers'],
     ['returns', Undo2, '/returns'],
   ],
   sales: [
@@ -154,7 +156,7 @@ const rows: Record<ReportGroup, Row[]> = {
     ['accounts', Landmark, '/accounts', 'managers'],
     ['finance', ChartPie, audit('/finance'), 'managers'],
     ['books', Scale, '/reports?tab=books', 'managers'],
-    ['ledger', BookText, '/reports/ledger', 'managers'],
+    ['ledger', BookText, dated('/reports/ledger'), 'managers'],
     ['overview', LayoutDashboard, '/overview', 'managers'],
     ['audit', ClipboardCheck, audit(''), 'managers'],
     ['full', FileDown, audit('/reports'), 'managers'],
@@ -204,6 +206,13 @@ const dayForStaff = {
   ur: 'آج کی فروخت، آئی گئی رقم اور ہاتھ میں نقد۔',
 }
 
+/** What somebody deleted is told to the owner alone. */
+const staffForManagers = {
+  en: 'Sales, discounts, purchases and expenses by staff member.',
+  roman: 'Staff mein kis ne kitna becha, kitni riayat di, kya khareeda aur kitna kharch kiya.',
+  ur: 'عملے میں کس نے کتنا بیچا، کتنی رعایت دی، کیا خریدا اور کتنا خرچ کیا۔',
+}
+
 export const visibleReports = (
   role: Role | undefined,
   shops: number,
@@ -223,6 +232,7 @@ export const visibleReports = (
       if (report.id === 'invoices') return { ...report, hint: mayManage ? allBills : billsForStaff }
       if (report.id === 'audit') return { ...report, hint: auditOfAll }
       if (report.id === 'day' && !mayManage) return { ...report, hint: dayForStaff }
+      if (report.id === 'staff' && role !== 'owner') return { ...report, hint: staffForManagers }
       // Its own description promises the cost, which staff don't get.
       if (report.id === 'itemSheet' && !mayManage) return { ...report, hint: 'ledgerRep.staffHint' }
       return report
