@@ -9,9 +9,10 @@ import {
 } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useSession } from '../../foundation/connection/session.ts'
 import { Alert, ErrorNote, LoadState, PageHeader } from '../../foundation/kit/index.ts'
+import type { TextValue } from '../../foundation/text/translator.ts'
 import { DeviceReservationPanel } from '../reservations/ReservationPanels.tsx'
 import { StickerPreview } from '../stickers/StickerPreview.tsx'
-import { purchasePrice } from '../units/history.ts'
+import { openingStockEntry, purchaseEntry, purchasePrice } from '../units/history.ts'
 import { deviceTitle } from '../units/labels.ts'
 import { ActionGrid } from './ActionButtons.tsx'
 import { type DeviceAction, type DeviceSheetName, isDeleting, listDeviceActions } from './actions.ts'
@@ -32,6 +33,13 @@ export function DeviceDetailPage() {
   if (!d) return <LoadState error={error} retry={refetch} />
   // A scanned sticker leads from one unit straight to the next: nothing of the last one stays open.
   return <DevicePage key={d.id} d={d} />
+}
+
+const changedOldStock: TextValue = {
+  en: 'Old stock can be deleted only while nothing was done with it. Its history shows what has happened since.',
+  roman:
+    'Purana stock sirf tab delete hota hai jab us par koi kaam na hua ho. Baad mein kya hua, yeh history mein likha hai.',
+  ur: 'پرانا اسٹاک صرف تب ڈیلیٹ ہوتا ہے جب اس پر کوئی کام نہ ہوا ہو۔ بعد میں کیا ہوا، یہ ہسٹری میں لکھا ہے۔',
 }
 
 const besideTheSheet: DeviceAction['key'][] = ['sell', 'return', 'edit', 'price', 'sticker', 'loan', 'repair']
@@ -60,6 +68,8 @@ function DevicePage({ d }: { d: Device }) {
   // The stock list's "delete" leads here, and on to whatever deletes this unit. "Back" must not lead through it again.
   const wantsDelete = useRef(query.get('delete') === '1')
   const [cannotDelete, setCannotDelete] = useState(false)
+  const past = history.data ?? []
+  const isOldStock = d.status === 'in_stock' && !purchaseEntry(past) && openingStockEntry(past)
   useEffect(() => {
     if (!wantsDelete.current || !history.data || history.isFetching) return
     wantsDelete.current = false
@@ -79,7 +89,7 @@ function DevicePage({ d }: { d: Device }) {
   return (
     <div className="space-y-4">
       <PageHeader title={{ en: deviceTitle(d) }} help="stock.detail" />
-      {cannotDelete && <Alert text="del.phoneNoDelete" />}
+      {cannotDelete && <Alert text={isOldStock ? changedOldStock : 'del.phoneNoDelete'} />}
       <DeviceStyleSwitch value={style} onChange={setStyle} />
       {style === 'classic' ? (
         <>

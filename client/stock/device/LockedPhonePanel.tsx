@@ -46,7 +46,10 @@ export function LockedPhonePanel({ d, canManage }: { d: Device; canManage: boole
           help="locked.lock"
           icon={isApart ? <Wrench size={20} /> : <Lock size={20} />}
         >
-          <Text text={isApart ? 'locked.usedHint' : 'locked.pageHint'} size="sm" />
+          {/* Sold or lent, it is no longer kept apart, nor to be sold. */}
+          {(isApart || isOnShelf(d.status)) && (
+            <Text text={isApart ? 'locked.usedHint' : 'locked.pageHint'} size="sm" />
+          )}
           {canManage && isOnShelf(d.status) && (
             <div className="flex flex-wrap gap-2">
               <ChipButton text="locked.parts" onClick={() => setSheet('parts')} />

@@ -140,6 +140,7 @@ test.each<[Page, string]>([
   [{}, '/purchases/p?delete=1'],
   [{ unit: { status: 'sold' }, past: ['bought', 'sold'] }, '/sales/s?delete=1'],
   [{ unit: { status: 'on_loan' } }, 'cannot be deleted from here'],
+  [{ past: ['old', 'removed'] }, 'only while nothing was done with it'],
   [{ role: 'salesman' }, 'cannot be deleted from here'],
 ])('a link that deletes leads on: %j', async (page, shown) => {
   await openPage({ ...page, query: '?delete=1' })
@@ -258,6 +259,14 @@ test('a type is changed only after a check without problems', async () => {
   await tap(button(/watch/i))
   await check()
   expect(button('Apply').disabled).toBe(false)
+})
+
+test.each<[Partial<Device>, boolean]>([
+  [{ status: 'faulty' }, true],
+  [{ status: 'sold' }, false],
+])('a locked phone is said to be kept in stock while it is: %j', async (unit, isSaid) => {
+  await openPage({ unit: { ...unit, lock_type: 'icloud' } })
+  expect(document.body.textContent!.includes('Kept apart in stock')).toBe(isSaid)
 })
 
 test('parts are sent by name, in the order in which they were ticked', async () => {
