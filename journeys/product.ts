@@ -8,6 +8,7 @@ import { type Browser, chromium, type Page, type Request } from 'playwright-core
 import { afterAll, afterEach, expect, inject } from 'vitest'
 import type { Language } from '../client/foundation/text/dictionary.ts'
 import type { TextKey } from '../client/texts/index.ts'
+import { partLongWord } from '../contract/urdu.ts'
 import { findBarriers, watchForBarriers } from './barriers.ts'
 
 /*
@@ -157,7 +158,7 @@ export async function openPage(
   page.on('requestfailed', (request) => open.delete(request))
   await watchForBarriers(page, (found) => faults.push(...found))
   await page.goto(server.address + path)
-  return { page, server, say: (key) => readText(key, language) }
+  return { page, server, say: (key) => partLongWord(readText(key, language)) }
 }
 
 /** Until the page stands as it will stay: nothing is on its way to it, nothing left to draw, no placeholder in it. */
