@@ -95,7 +95,7 @@ function About({ record }: Pick<Props, 'record'>) {
           }
         />
       )}
-      <KeyValueRow k="ret.d.by" v={record.by} />
+      <KeyValueRow k={wordsOf[kind].by} v={record.by} />
       <KeyValueRow k="ret.d.reason" v={pick(reasonText(record.reason_code, hasUnits(record)))} />
       {record.reason && <KeyValueRow k="ret.d.note" v={record.reason} />}
       {kind === 'sale' && (
@@ -158,7 +158,7 @@ function Money({ record, showsCost }: Omit<Props, 'onSaved'>) {
   const { kind, refund, refund_account: account } = record
   return (
     <div className="card px-4 py-2">
-      <KeyValueRow k="ret.t.amount" v={wholeMoney(record.amount)} />
+      <KeyValueRow k={wordsOf[kind].amount} v={wholeMoney(record.amount)} />
       <KeyValueRow
         k={wordsOf[kind].refund}
         v={refund && account ? `${wholeMoney(refund)} · ${pick(accountName(account))}` : wholeMoney(refund)}

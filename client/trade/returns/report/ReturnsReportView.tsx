@@ -60,14 +60,14 @@ export function ReturnsReportView({ path, queryKey }: Props) {
       {rows.length > 0 && (
         <Columns>
           <Groups
-            title="ret.why"
+            title={wordsOf[kind].why}
             groups={by_reason.map((group) => {
               const ofUnits = rows.every((row) => row.reason_code !== group.key || hasUnits(row))
               return { ...group, text: reasonText(group.key, ofUnits) }
             })}
           />
           <Groups
-            title="ret.who"
+            title={wordsOf[kind].who}
             groups={by_user.map((group) => ({ ...group, text: { en: group.name || '—' } }))}
           />
         </Columns>
@@ -111,7 +111,7 @@ function Tiles({ kind, totals, showsCost }: TilesProps) {
           value={String(totals.count)}
           note={showsPhones(totals.phones) && `${totals.phones} ${pick('ret.t.phones', totals.phones)}`}
         />
-        <Figure label="ret.t.amount" value={wholeMoney(totals.amount)} />
+        <Figure label={wordsOf[kind].amount} value={wholeMoney(totals.amount)} />
         <Figure label={wordsOf[kind].refund} value={wholeMoney(totals.refund)} />
         <Figure
           label={wordsOf[kind].kept}
@@ -138,7 +138,7 @@ function Tiles({ kind, totals, showsCost }: TilesProps) {
         {totals.voided > 0 && <Figure label="ret.t.voided" value={String(totals.voided)} />}
       </Figures>
       {isSale && totals.phones_sold > 0 && (
-        <Text text={{ en: fill(pick('ret.t.rate'), rate) }} tone="muted" />
+        <Text text={{ en: fill(pick('ret.t.soldAndReturned'), rate) }} tone="muted" />
       )}
     </>
   )
