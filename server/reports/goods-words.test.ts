@@ -55,10 +55,12 @@ test.each([
     owner.post('/ai/chat', { question: 'sales today', history: [], lang: 'en' }),
   )
   const refused = await owner.post('/repairs', { device_desc: 'Phone Bazaar', fault_text: 'dead' })
+  const { fields } = await saved<{ fields: string[] }>(owner.get('/devices/sheet-options'))
 
   expect(day).toContain('Phone cable,Mobile Zone')
   expect(night).toContain('Phone Bazaar')
   expect(answer).toContain(expected.answer)
+  expect(fields.includes('imei')).toBe(expected.goods === 'phones')
   expect(refused.body.error).toMatchObject({
     message_en: expected.refusal[0],
     message_ur: expected.refusal[1],

@@ -9,6 +9,7 @@ import { printPage } from '../../core/documents/page.ts'
 import { type Paper, takePaper } from '../../core/documents/paper.ts'
 import { facts, largeAmount, person, stamp } from '../../core/documents/pieces.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
+import { readGoods } from '../../core/shop-settings.ts'
 import { isImei } from '../../stock/details.ts'
 import { readDevice } from '../../stock/devices.ts'
 import {
@@ -25,10 +26,13 @@ import {
 
 /** One unit's details on paper, to hand to a customer or to keep with the phone. */
 export const unitSheet = subject((on) => {
-  on.get('/devices/sheet-options', { who: shopStaff }, async (_tx, asker) => ({
-    fields: offeredTo(asker),
-    default_fields: defaultFields,
-  }))
+  on.get('/devices/sheet-options', { who: shopStaff }, async (tx, asker) => {
+    const hasMobiles = !(await readGoods(tx, asker.shop))
+    return {
+      fields: offeredTo(asker).filter((field) => hasMobiles || !ofMobiles.includes(field)),
+      default_fields: defaultFields,
+    }
+  })
   on.get('/devices/:id/sheet', { who: shopStaff }, printSheet)
 })
 
@@ -53,6 +57,9 @@ const allFields = [
   'date',
 ] as const
 type Field = (typeof allFields)[number]
+
+/** Laptops have none of these: their "IMEI" would stand beside the serial number under the same name. */
+const ofMobiles: Field[] = ['imei', 'imei2', 'pta']
 
 /** What a customer may read. */
 const defaultFields = allFields.filter((field) => !['status', 'seller', 'cost', 'notes'].includes(field))
