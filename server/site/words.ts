@@ -74,7 +74,7 @@ export const questions = ({ app }: Site) =>
     ],
     verify: [
       'How is a used phone verified?',
-      "The shop records the seller's CNIC, the IMEI, the PTA status and a declaration signed on the screen. Until then the phone cannot be sold.",
+      "The shop records the seller's CNIC, the IMEI, the PTA status and a declaration signed on the screen. Until then the phone can be sold only with a written reason.",
     ],
     accessoriesOnly: [
       'Is it for a shop that sells only accessories?',
@@ -98,7 +98,7 @@ export const questions = ({ app }: Site) =>
     ],
     foreign: [
       "Can I save customers' numbers from other countries?",
-      'Yes. Every mobile field has a country code, and WhatsApp opens the right number.',
+      'Yes. Numbers are written with their country code, and WhatsApp opens the right number.',
     ],
     builtIn: [
       'Are accessories built in?',
@@ -139,7 +139,7 @@ export const differences = ({ app }: Site) => ({
   consent:
     'The seller of a used phone signs his declaration on the screen; it is kept with the phone, his CNIC and the date.',
   verify: "A used phone is verified before it is sold: the seller's CNIC, the IMEI and the PTA status.",
-  languages: 'Urdu, Roman Urdu and English, with a "?" and an example on every field.',
+  languages: 'Urdu, Roman Urdu and English, with a "?" and an example on almost every field.',
 })
 
 export const modules = [

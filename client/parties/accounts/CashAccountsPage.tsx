@@ -113,12 +113,21 @@ export function CashAccountsPage() {
 const isBelowZero = ({ balance, kind }: CashAccount) =>
   balance < 0 && kind !== 'cheque' && kind !== 'remittance'
 
+const ownerSets = {
+  en: 'Only the owner can set it.',
+  roman: 'Yeh sirf maalik likh sakta hai.',
+  ur: 'یہ صرف مالک لکھ سکتا ہے۔',
+}
+
 function BelowZero({ text, onSet }: { text: string; onSet: (() => void) | undefined }) {
+  const { pick } = useUiLanguage()
   return (
     <Notice tone="payable" help="accounts.opening">
       <p>{text}</p>
-      {onSet && (
+      {onSet ? (
         <Button type="button" variant="secondary" size="md" full text="cash.setOpening" onClick={onSet} />
+      ) : (
+        <p>{pick(ownerSets)}</p>
       )}
     </Notice>
   )

@@ -64,6 +64,7 @@ test.each([
   // The bank; a cheque that was paid out and not yet cashed is as it should be.
   expect(screen.getAllByText(/shows less than zero/)).toHaveLength(1)
   expect(screen.getByText('0112-0104567890'), 'to read out to whoever pays into it').toBeTruthy()
+  expect(screen.queryAllByText('Only the owner can set it.')).toHaveLength(role === 'owner' ? 0 : 1)
 })
 
 test('money moves between two different accounts', async () => {

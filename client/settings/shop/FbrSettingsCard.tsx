@@ -70,6 +70,13 @@ const environments = [
   { value: 'production', text: 'fbr.production' },
 ] as const
 
+/** Laptops are filed with them too. */
+const otherDevices = {
+  en: 'Tablets / watches / laptops — sale type',
+  roman: 'Tablet / watch / laptop — sale type',
+  ur: 'ٹیبلٹ / گھڑی / لیپ ٹاپ — سیل ٹائپ',
+}
+
 function FbrForm({ saved }: { saved: FbrSettings }) {
   const { pick } = useUiLanguage()
   const put = useShopMutation('PUT', () => '/api/v1/fbr/settings')
@@ -98,7 +105,7 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
         <div key={kind} className="space-y-3 rounded-control border border-line p-3">
           <TextField
             dir="ltr"
-            label={keyOf('fbr.kind.', kind)}
+            label={kind === 'device' ? otherDevices : keyOf('fbr.kind.', kind)}
             help="fbr.saleType"
             maxLength={200}
             {...field(`${kind}_type`)}
