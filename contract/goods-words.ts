@@ -32,16 +32,19 @@ function inLatin(text: string, { latin: [one, many] }: Noun): string {
       /\b(phone|mobile)(s?)(?:, tablets?, (?:(?:smart )?watch(?:es)?|ghari(?:yan)?))?(?:,| and| aur) laptops?\b/gi,
       '$1$2',
     )
-    // After a name, before "number" and in two more places a phone is what one calls. In braces stands a value.
+    // After a name, before "number" or "kar" and in two more places a phone is what one calls. In braces stands a value.
     .replace(
-      /(\{|\bname,? (?:or )?|\bsupplier |\bgive the customer's )?\b(phone|mobile)(s?)\b(?! (?:number|no\b))/gi,
+      /(\{|\bname,? (?:or )?|\bsupplier |\bgive the customer's )?\b(phone|mobile)(s?)\b(?! (?:number|no\b|kar(?:e|ein|na)?\b))/gi,
       (whole, called, word: string, plural) => {
         if (called) return whole
         const noun = plural ? many : one
         return word[0] === word[0]!.toLowerCase() ? noun : capital(noun)
       },
     )
-    .replace(/(?:15-digit |15 hindson ka )?\bIMEI(s?)\b(?: \/ serial\b)?(?: number)?/g, 'serial number$1')
+    .replace(
+      /(?:15-digit |15 hindson ka )?\bIMEI(s?)\b(?: (?:\/|or|ya) serial\b)?(?: number)?/g,
+      'serial number$1',
+    )
     .replace(ofPta, '')
     .replace(/\b(a)n? (?=laptop|serial)/gi, '$1 ')
     .replace(/\b(a)n? (?=item)/gi, '$1n ')
@@ -55,11 +58,11 @@ const inUrdu = (text: string, { urdu: [one, many] }: Noun): string =>
   text
     .replace(/(?:موبائل|فون)(?:، ٹیبلٹ، (?:(?:اسمارٹ )?واچ|گھڑی(?:اں)?))?(?:،| اور) لیپ ٹاپ/g, 'موبائل')
     .replace(
-      /(^|\P{L})(موبائل|فون)(وں|ز)?(?!\p{L}| نمبر)/gu,
+      /(^|\P{L})(موبائل|فون)(وں|ز)?(?!\p{L}| نمبر| کر(?:ے|یں|نا)?(?!\p{L}))/gu,
       (_, before, _word, plural) => before + (plural ? many : one),
     )
     .replace(ofPta, '')
-    .replace(/(?:15 ہندسوں کا )?IMEI(?: \/ سیریل)?(?: نمبر)?/g, 'سیریل نمبر')
+    .replace(/(?:15 ہندسوں کا )?IMEI(?: (?:\/|یا) سیریل)?(?: نمبر)?/g, 'سیریل نمبر')
     .replace(RegExp(`${one}(?: اور| یا| /) (?=${one})`, 'g'), '')
 
 interface Texts {

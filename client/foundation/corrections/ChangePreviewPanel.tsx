@@ -80,7 +80,7 @@ function Blocked({ pv }: { pv: ChangePreview }) {
       </div>
       {pv.blockers?.map((blocker, i) => (
         <p key={i} data-testid={`pv-blocker-${blocker.code}`}>
-          {blockerText(blocker, pv.undo ? ['undo'] : [])}
+          {blockerText(blocker, pv.undo ? ['undo'] : ['back'])}
         </p>
       ))}
     </div>

@@ -69,10 +69,10 @@ export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) 
   )
 }
 
-/** Without words of its own it is the answer to a return, for which a unit must only be here again. */
+/** `back`: the answer to a return, for which a unit must only be here again, on the same purchase. */
 export function blockerText(
   { code, phone, who, ref, amount }: DeleteBlocker,
-  ownWords: ('edit' | 'undo')[] = [],
+  ownWords: ('edit' | 'undo' | 'back')[] = [],
 ): string {
   // A newer server may know obstacles that this release has no words for.
   const keys = [...ownWords, 'c'].map((words) => keyOf(`delchk.${words}.`, code))

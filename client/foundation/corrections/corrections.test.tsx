@@ -66,6 +66,12 @@ test('a lent phone may go back to its seller once it is here, but its purchase i
   expect(blockerText(lent, ['undo'])).toContain('Cancel that loan first')
 })
 
+test('a phone bought again cannot go back on its old purchase, and nobody is told to send it back instead', async () => {
+  const blockers: DeleteBlocker[] = [{ code: 'went_out_and_back', phone: 'Galaxy A54' }]
+  await show(<ChangePreviewPanel pv={{ ok: false, kind: 'purchase', blockers }} />)
+  expect(screen.getByTestId('pv-blocker-went_out_and_back').textContent).toContain('from its latest purchase')
+})
+
 test('what stands in the way of a delete leads to the screen where it can be undone', async () => {
   const blockers: DeleteBlocker[] = [{ code: 'later_payment', to: '/payments' }, { code: 'moved_after_sale' }]
   serve({ 'GET /delete-check/saleReturn/:id': { ok: false, blockers } })

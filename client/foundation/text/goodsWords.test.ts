@@ -64,3 +64,22 @@ test('a list of devices is one noun in every language, whatever it calls a watch
   }
   expect(nameGoods(list, 'laptops')).toEqual({ en: 'laptops', roman: 'laptop', ur: 'لیپ ٹاپ' })
 })
+
+test('who is to be rung is rung, and a serial number is named once', () => {
+  const late = {
+    en: 'The phone is late, ring him',
+    roman: 'Phone late hai, usay phone kar lein',
+    ur: 'فون لیٹ ہے، اسے فون کریں',
+  }
+  expect(nameGoods(late, 'laptops')).toEqual({
+    en: 'The laptop is late, ring him',
+    roman: 'Laptop late hai, usay phone kar lein',
+    ur: 'لیپ ٹاپ لیٹ ہے، اسے فون کریں',
+  })
+  const number = { en: 'its IMEI or serial', roman: 'IMEI ya serial ke sath', ur: 'IMEI یا سیریل کے ساتھ' }
+  expect(nameGoods(number, 'laptops')).toEqual({
+    en: 'its serial number',
+    roman: 'Serial number ke sath',
+    ur: 'سیریل نمبر کے ساتھ',
+  })
+})

@@ -23,6 +23,12 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { DraftProps, MiscLine } from './draft.ts'
 import { packSize, qtyOf } from './request.ts'
 
+const onlyOnTheBill = {
+  en: 'A typed line is only written on the bill. It does not go into stock.',
+  roman: 'Haath se likhi line sirf bill par aati hai. Stock mein nahi jati.',
+  ur: 'ہاتھ سے لکھی لائن صرف بل پر آتی ہے۔ اسٹاک میں نہیں جاتی۔',
+}
+
 /** What a purchase counts instead of naming one by one: the shop's items, and a dealer's lines that are only typed. */
 export function ItemLines({ draft, set }: DraftProps) {
   const trades = useTradeLines()
@@ -68,11 +74,12 @@ export function ItemLines({ draft, set }: DraftProps) {
       ))}
       {draft.kind === 'supplier' && (
         <div className="space-y-1.5">
+          {/* "The button above" is the one for items, so the one for typed lines stands below. */}
+          <Text text={trades.accessories ? 'buy.typedHint' : onlyOnTheBill} size="sm" tone="muted" />
           <ChipButton
             text="counter.otherItem"
             onClick={() => add({ description: '', qty: '1', unit_cost: '' })}
           />
-          <Text text="buy.typedHint" size="sm" tone="muted" />
         </div>
       )}
       <BottomSheet open={isPicking} onClose={() => setPicking(false)} title="items.buyTitle">

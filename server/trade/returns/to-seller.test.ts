@@ -117,6 +117,16 @@ test('sold goods cannot go back until the customer has brought them, nor is the 
   await checkBooks(shop.id)
 })
 
+test('a phone that was sold and bought again goes back on its later purchase alone', async () => {
+  const { owner, phone, bill, back } = await startWithPurchase()
+  await sell(owner, { devices: [unitAt(phone, 45_000)] })
+  await buy(owner, { devices: [await phoneLine(35_000, { imei1: bill.lines[0]!.imei1 })] })
+  expect((await owner.post('/returns/purchase/preview', back())).body).toMatchObject({
+    ok: false,
+    blockers: [{ code: 'went_out_and_back' }],
+  })
+})
+
 test('a salesman sends back what another bought without learning its price, and settles only his own purchases', async () => {
   const { shop, back } = await startWithPurchase()
   const salesman = await shop.hire('salesman')

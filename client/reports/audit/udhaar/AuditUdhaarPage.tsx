@@ -103,7 +103,6 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
       </Columns>
       <UnpaidPhones phones={udhaar.phones} />
       {installments.open > 0 && <Installments {...installments} />}
-      <AuditLine>{pick('audit.udhaar.notes')}</AuditLine>
     </>
   )
 }

@@ -65,6 +65,7 @@ export function Debtors({ side, rows }: { side: keyof typeof tones; rows: AuditU
 }
 
 export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
+  const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const showsPhones = useShowsPhones()
   if (!showsPhones(phones.length)) return null
@@ -103,6 +104,7 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
           />
         )}
       </ShortList>
+      {phones.length > 0 && <AuditLine>{pick('audit.udhaar.notes')}</AuditLine>}
     </Section>
   )
 }
