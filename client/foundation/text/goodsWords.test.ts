@@ -3,6 +3,7 @@ import { nameGoods } from '../../../contract/goods-words.ts'
 import { signIn } from '../../testing/server.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { useSession } from '../connection/session.ts'
+import { loadHelpTexts } from '../kit/helpNotes.ts'
 import { neutralWords, textOfShop } from './goodsWords.ts'
 
 beforeEach(() => signIn())
@@ -54,6 +55,15 @@ test('in all three languages, and of a single item in a shop of phones', () => {
     roman: 'Item mein kharabi',
     ur: 'آئٹم میں خرابی',
   })
+})
+
+test("notes on the age of stock speak of laptops, and a salesman's own phone stays one", async () => {
+  await loadHelpTexts('en')
+  trade('laptops')
+  expect(textOfShop('help.settings.ageFresh.body')?.en).toMatch(/^The audit calls a laptop fresh/)
+  expect(textOfShop('help.settings.fingerprint.body')?.en).toContain('on his own phone')
+  trade('accessories')
+  expect(textOfShop('help.settings.ageFresh.body')?.en).toMatch(/^The audit calls a phone fresh/)
 })
 
 test('a list of devices is one noun in every language, whatever it calls a watch', () => {

@@ -11,7 +11,7 @@ const ofNoGoods =
 
 /** So are these notes, and examples that name a phone. */
 const notesOfPhones =
-  /^help\.((admin|biz|cred|fbr|imei|locked|logins|look|provider|pta|ptachk|sec|settings|tid)\.|barcode\.type|device\.lockItem|more\.(app|fingerprint|tile\.(pin|security))|staff\.pin|stock\.verify\.egadget)/
+  /^help\.((admin|biz|cred|fbr|imei|locked|logins|look|provider|pta|ptachk|sec|tid)\.|settings\.(?!age|highValue|lowMargin|bypass)|barcode\.type|device\.lockItem|more\.(app|fingerprint|tile\.(pin|security))|staff\.pin|stock\.verify\.egadget)/
 const phoneModel =
   /iPhone|Redmi|Galaxy|Samsung|Tecno|Infinix|Oppo|Vivo|Spark|\bA\d\d\b|آئی ?فون|ریڈ ?می|سام ?سنگ|گلیکسی|انفنکس|ٹیکنو|اوپو|ویوو/i
 
@@ -47,6 +47,8 @@ function named(key: string, goods: OtherGoods): Texts | undefined {
     (notesOfPhones.test(key) || phoneModel.test(`${texts.en} ${texts.roman} ${texts.ur}`))
   )
     return texts
+  // The audit's limits judge laptops like phones, but no accessories.
+  if (goods === 'items' && key.startsWith('help.settings.')) return texts
   const known = renamed[goods]
   if (!known.has(texts)) known.set(texts, nameGoods(texts, goods))
   return known.get(texts)
