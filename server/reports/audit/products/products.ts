@@ -93,8 +93,8 @@ const soldLines = (shop: string, period: Period) => sql`(
 interface Part extends Omit<Sold, 'in_stock' | 'avg_holding_days'> {
   days: number | null
   held: number
-  /** Several items may have one name. None of what was only typed. */
-  item_id?: string | null
+  /** Several items may have one name. None of devices, nor of what was only typed. */
+  item_id: string | null
 }
 
 /** The most pieces first. What came back whole keeps its row, with none sold. */
@@ -103,17 +103,20 @@ async function listSold(tx: Transaction, shop: string, period: Period, group: Pr
   const sums = sql`sum(qty)::bigint as units, sum(revenue_paisa)::bigint as revenue_paisa, sum(profit_paisa)::bigint as profit_paisa,
     sum(returned)::bigint as returns, sum(days_in_stock) as days, count(days_in_stock) as held`
   const devices = (stretch: Period) => sql`
-    select ${by}::text as key, ${label} as label, 'device' as kind, units, revenue_paisa, profit_paisa, returns, days, held from (
+    select ${by}::text as key, ${label} as label, 'device' as kind, null::uuid as item_id, units, revenue_paisa, profit_paisa, returns, days, held
+    from (
       select ${by}, ${sums} from ${soldLines(shop, stretch)} line join device on device.shop_id = ${shop} and device.id = line.device_id
       where device_id is not null group by ${by}
     ) sold`
   const otherGoods = (stretch: Period) => sql`
     select 'item:' || label as key, label, 'item' as kind, item_id, ${sums}
     from ${soldLines(shop, stretch)} line where device_id is null group by label, item_id`
-  const parts = await readInStretches(period, async (stretch) => [
-    ...(await listLong<Part>(tx, devices(stretch))),
-    ...(group === 'model' ? await listLong<Part>(tx, otherGoods(stretch)) : []),
-  ])
+  const parts = await readInStretches(period, (stretch) =>
+    listLong<Part>(
+      tx,
+      group === 'model' ? sql`${devices(stretch)} union all ${otherGoods(stretch)}` : devices(stretch),
+    ),
+  )
 
   const sold = new Map<string, Omit<Part, 'item_id'> & { goods: Set<string> }>()
   for (const { item_id, ...part } of parts.flat()) {
