@@ -35,6 +35,11 @@ test.each<[TextKey, laptops: string, accessories: string]>([
   ['barcode.backfillResult', '{{d}} laptops and {{i}} items got a barcode.', '{{i}} items got a barcode.'],
   ['devx.problem.phone_needs_imei', 'a mobile needs an IMEI', 'a mobile needs an IMEI'],
   ['counter.tapPhone', 'Tap the laptop you are selling', 'Add the items you are selling'],
+  [
+    'count.hint',
+    'Scan every laptop and item on the shelf (or type the code). Then press Check: what is missing and what should not be there.',
+    'Scan every item on the shelf (or type the code). Then press Check: how many of each you scanned, beside what the records have.',
+  ],
   ['purchase.chooseTitle', 'Where is the stock coming from?', 'Where is the stock coming from?'],
 ])('%s speaks of what the shop trades', (key, laptops, accessories) => {
   trade('laptops')

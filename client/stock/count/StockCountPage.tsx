@@ -123,7 +123,9 @@ function StockCount({ place }: { place: string }) {
 function CountResult({ result }: { result: StockCountResult }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
-  const { found_devices: found, missing, unexpected, found_items: items } = result
+  const { found_devices: found, missing, unexpected, found_items: items, in_stock } = result
+  // Of items nothing is known to be missing: a shop of them alone would read "0 found" above all that it has scanned.
+  const hasUnits = in_stock > 0
   const unitRow =
     (right?: ReactNode) =>
     ({ id, imei1, barcode, label }: StockCountResult['missing'][number]) => (
@@ -131,9 +133,13 @@ function CountResult({ result }: { result: StockCountResult }) {
     )
   return (
     <>
-      <div className="grid grid-cols-3 gap-2">
-        <CountFigure n={found.length} label="count.found" tone="ok" help="stock.countFound" />
-        <CountFigure n={missing.length} label="count.missing" tone="payable" help="stock.countMissing" />
+      <div className={`grid gap-2 ${hasUnits ? 'grid-cols-3' : ''}`}>
+        {hasUnits && (
+          <>
+            <CountFigure n={found.length} label="count.found" tone="ok" help="stock.countFound" />
+            <CountFigure n={missing.length} label="count.missing" tone="payable" help="stock.countMissing" />
+          </>
+        )}
         <CountFigure
           n={unexpected.length}
           label="count.unexpected"
@@ -141,9 +147,11 @@ function CountResult({ result }: { result: StockCountResult }) {
           help="stock.countUnexpected"
         />
       </div>
-      <WithHelp help="stock.countInStock">
-        <Text text={{ en: fill(pick('count.inStock'), { n: formatWhole(result.in_stock) }) }} />
-      </WithHelp>
+      {hasUnits && (
+        <WithHelp help="stock.countInStock">
+          <Text text={{ en: fill(pick('count.inStock'), { n: formatWhole(in_stock) }) }} />
+        </WithHelp>
+      )}
       <CountList title="count.missing" rows={missing} row={unitRow()} />
       <CountList
         title="count.unexpected"

@@ -1,7 +1,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { useSession } from '../../foundation/connection/session.ts'
-import { openScreen, type } from '../../testing/screen.tsx'
+import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { serve } from '../../testing/server.ts'
 import { StockCountPage } from './StockCountPage.tsx'
 
@@ -18,4 +18,22 @@ test('a count under way waits in its shop while another one is worked in', async
     return screen.getByTestId('count-scanned').textContent
   }
   expect([await scannedIn('another'), await scannedIn(own)]).toEqual(['0', '2'])
+})
+
+test('where no device is in stock, a count tells of the items alone', async () => {
+  const cable = { id: 'c', name: 'Cable', sku: 'CB-1', scanned: 18, qty: 20 }
+  serve({
+    'POST /barcodes/count': {
+      found_devices: [],
+      missing: [],
+      unexpected: [],
+      found_items: [cable],
+      in_stock: 0,
+    },
+  })
+  await openScreen(<StockCountPage />)
+  await tap(screen.getByRole('button', { name: 'Check against stock' }))
+  expect(screen.getByText(/scanned 18 of 20/)).toBeTruthy()
+  expect(screen.getByTestId('count.unexpected')).toBeTruthy()
+  expect(screen.queryByText(/should be in stock|^Found|^Missing/)).toBeNull()
 })

@@ -83,7 +83,7 @@ function StickerForm({ kind, ids }: Pick<Props, 'kind' | 'ids'>) {
         <HelpButton term="label.sheet" size="sm" />
       </div>
       {isTooMany && <Notice title={tooMany} />}
-      <SizeChoice prefs={prefs} onChange={change} />
+      <SizeChoice kind={kind} prefs={prefs} onChange={change} />
       <div className="space-y-2">
         <FieldLabel label="label.fields" help="label.fields" />
         <StickerFields kind={kind} prefs={prefs} onChange={change} />
@@ -137,10 +137,19 @@ const between = (least: number) => ({
   ur: `${least} سے 110 تک`,
 })
 
+const shortItemNote: TextValue = {
+  en: 'A short sticker (under 22 mm high) prints the name, price, a large barcode and its number only, so they fit.',
+  roman:
+    'Chhote sticker (oonchai 22 mm se kam) par sirf naam, qeemat, bara barcode aur us ka number chhapta hai, taake sab poora aaye.',
+  ur: 'چھوٹے اسٹیکر (اونچائی 22 mm سے کم) پر صرف نام، قیمت، بڑا بارکوڈ اور اس کا نمبر چھپتا ہے، تاکہ سب پورا آئے۔',
+}
+
 function SizeChoice({
+  kind,
   prefs,
   onChange,
 }: {
+  kind: StickerKind
   prefs: LabelPrefs
   onChange: (changes: Partial<LabelPrefs>) => void
 }) {
@@ -177,7 +186,7 @@ function SizeChoice({
         </div>
       )}
       {size === 'custom' && Number(h) > 0 && Number(h) < 22 && (
-        <Text text="label.shortNote" size="sm" tone="gold" />
+        <Text text={kind === 'items' ? shortItemNote : 'label.shortNote'} size="sm" tone="gold" />
       )}
     </>
   )
