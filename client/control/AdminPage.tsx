@@ -117,7 +117,13 @@ function ShopList({ onOpen }: { onOpen: (shop: CustomerShop) => void }) {
         onChange={setInBin}
       />
       <Section title="admin.shops" help="admin.shops">
-        <VirtualRows rows={data} error={error} retry={refetch} empty="admin.none" keyOf={({ id }) => id}>
+        <VirtualRows
+          rows={data}
+          error={error}
+          retry={refetch}
+          empty={q || inBin ? 'common.nothingFound' : 'admin.none'}
+          keyOf={({ id }) => id}
+        >
           {(shop) => (
             <ListRow
               icon={<Store />}

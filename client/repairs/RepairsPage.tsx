@@ -97,7 +97,7 @@ export function RepairsPage() {
           <VirtualRows
             {...list}
             rows={rows && [...ready, ...rows.filter((job) => !isReady(job))]}
-            empty="repair.none"
+            empty={search ? 'common.nothingFound' : 'repair.none'}
             keyOf={({ id }) => id}
           >
             {(job) => <JobRow job={job} mayDelete={mayManage} />}

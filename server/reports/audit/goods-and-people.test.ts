@@ -212,6 +212,29 @@ describe('the worked example', () => {
   })
 })
 
+test('who paid a part at the counter has paid, whichever side he stands on', async () => {
+  await goTo(days[0])
+  const { owner } = await startShop()
+  const [ali, hamza, zain] = [
+    await addParty(owner),
+    await addParty(owner, 'Hamza'),
+    await addParty(owner, 'Zain'),
+  ]
+  await buy(owner, { party_id: hamza.id, devices: [await phoneLine(40_000)], paid: 10_000 })
+  for (const [party, paid] of [
+    [ali, 30_000],
+    [zain, 0],
+  ] as const)
+    await sell(owner, { party_id: party.id, devices: [unitAt(await enterPhone(owner), 45_000)], paid })
+  expect(await read(owner, `udhaar?${always}`)).toMatchObject({
+    receivable_rows: [
+      { name: 'Zain', last_payment: null },
+      { name: 'Ali', last_payment: days[0] },
+    ],
+    payable_rows: [{ name: 'Hamza', last_payment: days[0] }],
+  })
+})
+
 test('a salesman learns no cost or profit: not from a figure, an order, an alert or the paper', async () => {
   await goTo(days[0])
   const shop = await startShop()

@@ -49,7 +49,7 @@ export function AgeingTab({ band, onBand }: Props) {
       <VirtualRows
         rows={band ? data.rows.filter((unit) => unit.band === band) : data.rows}
         keyOf={(unit) => unit.device_id}
-        empty="audit.noData"
+        empty="common.nothingFound"
       >
         {(unit) => <AgedUnit unit={unit} />}
       </VirtualRows>
@@ -73,7 +73,7 @@ function Bands({ bands, band_edges, band: chosen, onBand }: AuditAgeing & Props)
   })
   return (
     <Card title="audit.inv.ageing" help="audit.stock.bands">
-      <BarChart data={bars} empty="audit.noData" onTap={({ key }) => onBand(key)} />
+      <BarChart data={bars} empty="common.nothingFound" onTap={({ key }) => onBand(key)} />
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1.5">
         {bars.map(({ key, name, range, value }) => (
           <HelpedChip

@@ -170,7 +170,7 @@ function Ring({
             color: dimension === 'verification' ? checkColours[key] : undefined,
           }))}
           unit={pick('audit.phones', stock.count)}
-          empty="audit.noData"
+          empty="common.nothingFound"
           onTap={({ key }) => navigate(listOf(dimension, key))}
         />
       </AuditPanel>

@@ -183,7 +183,7 @@ function BandCharts({ get, give, getTone }: { get: Bands; give: Bands | undefine
       <Text text={title} size="sm" bold />
       <BarChart
         tone={tone}
-        empty="audit.noData"
+        empty="common.nothingFound"
         data={bands.map(({ band, amount, parties }) => ({
           key: band,
           label: labelOf(band),

@@ -74,7 +74,7 @@ export function UnpaidPhones({ phones }: Pick<AuditUdhaar, 'phones'>) {
       <ShortList
         rows={phones}
         keyOf={(row) => `${row.no} ${row.device_id}`}
-        empty={<EmptyNote text="audit.noData" />}
+        empty={<EmptyNote text="common.nothingFound" />}
       >
         {(row) => (
           <ListRow

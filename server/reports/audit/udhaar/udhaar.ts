@@ -37,15 +37,18 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
   } satisfies AuditUdhaar
 }
 
-/** Those who owe the shop (`in`), or whom it owes: the biggest first. */
+/** Those who owe the shop (`in`), or whom it owes: the biggest first. Who paid a part with his bill has paid, too. */
 const listOpenKhatas = (tx: Transaction, shop: string, direction: 'in' | 'out') =>
   listLong<OpenKhata>(
     tx,
     sql`
-    select id as party_id, name, name_ur, abs(balance_paisa) as paisa, coalesce(bills, '[]') as bills, (
+    select id as party_id, name, name_ur, abs(balance_paisa) as paisa, coalesce(bills, '[]') as bills, greatest((
         select day from payment
         where shop_id = ${shop} and party_id = party.id and direction = ${direction} and voided_at is null order by day desc limit 1
-      ) as last_payment
+      ), (
+        select day from ${rawSql(direction === 'in' ? 'sale' : 'purchase')}
+        where shop_id = ${shop} and party_id = party.id and paid_paisa > 0 and voided_at is null order by day desc limit 1
+      )) as last_payment
     from party left join (
       select party_id as id, json_agg(json_build_array(day, due_date, due_paisa, document_id) order by day desc, created_at desc) as bills
       from debt where shop_id = ${shop} and direction = ${direction} and ${isUnpaidBill} group by party_id
