@@ -23,6 +23,9 @@ const nouns: Record<OtherGoods, Noun> = {
 /** "Not as told (PTA / condition)", "colour, PTA, battery": the PTA registers nothing but mobiles. */
 const ofPta = / \([^()]*\bPTA\b[^()]*\)|[,،] PTA\b(?: status| اسٹیٹس)?/g
 
+/** "Karachi Mobiles" is a shop in an example, whatever it sells. Urdu writes only such names in the English plural. */
+const isShop = (word: string, before: string) => word === 'Mobiles' && /\p{Lu}\p{L}* $/u.test(before)
+
 const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
 function inLatin(text: string, { latin: [one, many] }: Noun): string {
@@ -35,8 +38,8 @@ function inLatin(text: string, { latin: [one, many] }: Noun): string {
     // After a name, before "number" or "kar" and in two more places a phone is what one calls. In braces stands a value.
     .replace(
       /(\{|\bname,? (?:or )?|\bsupplier |\bgive the customer's )?\b(phone|mobile)(s?)\b(?! (?:number|no\b|kar(?:e|ein|na)?\b))/gi,
-      (whole, called, word: string, plural) => {
-        if (called) return whole
+      (whole, called, word: string, plural, at: number, all: string) => {
+        if (called || isShop(whole, all.slice(0, at))) return whole
         const noun = plural ? many : one
         return word[0] === word[0]!.toLowerCase() ? noun : capital(noun)
       },
@@ -58,7 +61,7 @@ const inUrdu = (text: string, { urdu: [one, many] }: Noun): string =>
   text
     .replace(/(?:موبائل|فون)(?:، ٹیبلٹ، (?:(?:اسمارٹ )?واچ|گھڑی(?:اں)?))?(?:،| اور) لیپ ٹاپ/g, 'موبائل')
     .replace(
-      /(^|\P{L})(موبائل|فون)(وں|ز)?(?!\p{L}| نمبر| کر(?:ے|یں|نا)?(?!\p{L}))/gu,
+      /(^|\P{L})(موبائل(?!ز)|فون)(وں|ز)?(?!\p{L}| نمبر| کر(?:ے|یں|نا)?(?!\p{L}))/gu,
       (_, before, _word, plural) => before + (plural ? many : one),
     )
     .replace(ofPta, '')

@@ -98,3 +98,11 @@ test('who is to be rung is rung, and a serial number is named once', () => {
     ur: 'سیریل نمبر کے ساتھ',
   })
 })
+
+test('the shop of an example keeps its name', () => {
+  const example = { en: 'Karachi Mobiles sent 4 mobiles', ur: 'کراچی موبائلز سے 4 موبائل' }
+  expect(nameGoods(example, 'items')).toEqual({
+    en: 'Karachi Mobiles sent 4 items',
+    ur: 'کراچی موبائلز سے 4 آئٹم',
+  })
+})
