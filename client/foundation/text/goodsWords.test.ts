@@ -69,6 +69,8 @@ test("notes on the age of stock speak of laptops, and a salesman's own phone sta
   expect(textOfShop('help.settings.fingerprint.body')?.en).toContain('on his own phone')
   trade('accessories')
   expect(textOfShop('help.settings.ageFresh.body')?.en).toMatch(/^The audit calls a phone fresh/)
+  // As the field's own label says: a cover fits a phone, whatever the shop sells.
+  expect(textOfShop('help.items.compatible.title')?.en).toBe('Fits (phone / model)')
 })
 
 test('a list of devices is one noun in every language, whatever it calls a watch', () => {
