@@ -6,7 +6,7 @@ import { keepRecord, readRecord } from '../../foundation/connection/device.ts'
 import { shopKey } from '../../foundation/connection/queries.ts'
 import { useStockStatusQuery } from '../../foundation/connection/reads.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
-import { useSession } from '../../foundation/connection/session.ts'
+import { useSession, useShowsPhones } from '../../foundation/connection/session.ts'
 import { foldDigits, formatNumber, formatWhole } from '../../foundation/format/index.ts'
 import {
   Badge,
@@ -124,8 +124,8 @@ function CountResult({ result }: { result: StockCountResult }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const { found_devices: found, missing, unexpected, found_items: items, in_stock } = result
-  // Of items nothing is known to be missing: a shop of them alone would read "0 found" above all that it has scanned.
-  const hasUnits = in_stock > 0
+  // A shop of accessories alone would read "0 found" above all that it has scanned.
+  const hasUnits = useShowsPhones()(in_stock)
   const unitRow =
     (right?: ReactNode) =>
     ({ id, imei1, barcode, label }: StockCountResult['missing'][number]) => (

@@ -20,7 +20,7 @@ test('a count under way waits in its shop while another one is worked in', async
   expect([await scannedIn('another'), await scannedIn(own)]).toEqual(['0', '2'])
 })
 
-test('where no device is in stock, a count tells of the items alone', async () => {
+test('a shop of accessories alone is told of its items, and of no phones found or missing', async () => {
   const cable = { id: 'c', name: 'Cable', sku: 'CB-1', scanned: 18, qty: 20 }
   serve({
     'POST /barcodes/count': {
@@ -32,6 +32,8 @@ test('where no device is in stock, a count tells of the items alone', async () =
     },
   })
   await openScreen(<StockCountPage />)
+  const plan = { modules: ['no_mobiles', 'accessories'] }
+  await act(async () => useSession.setState(({ me }) => ({ me: { ...me!, plan } })))
   await tap(screen.getByRole('button', { name: 'Check against stock' }))
   expect(screen.getByText(/scanned 18 of 20/)).toBeTruthy()
   expect(screen.getByTestId('count.unexpected')).toBeTruthy()

@@ -69,7 +69,7 @@ function DevicePage({ d }: { d: Device }) {
   const wantsDelete = useRef(query.get('delete') === '1')
   const [cannotDelete, setCannotDelete] = useState(false)
   const past = history.data ?? []
-  const isOldStock = d.status === 'in_stock' && !purchaseEntry(past) && openingStockEntry(past)
+  const isOldStock = mayManage && d.status === 'in_stock' && !purchaseEntry(past) && openingStockEntry(past)
   useEffect(() => {
     if (!wantsDelete.current || !history.data || history.isFetching) return
     wantsDelete.current = false
