@@ -78,7 +78,7 @@ export const questions = ({ app }: Site) =>
     ],
     accessoriesOnly: [
       'Is it for a shop that sells only accessories?',
-      'Yes. Such a shop gets no phone screens: only items, sales, purchases, khata and reports.',
+      'Yes. Such a shop gets no phone screens; it has items, sales, purchases, khata, repairs and reports.',
     ],
     laptops: [
       'Is it for laptop shops?',
