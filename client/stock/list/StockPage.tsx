@@ -208,12 +208,14 @@ function Summary({ rows, kind, canCost }: { rows: Device[]; kind: DeviceKind; ca
   return (
     <div
       data-testid="stock-summary"
-      className={`sideways flex flex-1 items-center gap-x-3 text-muted wide:flex-wrap wide:justify-end ${cls('sm')}`}
+      className={`flex flex-1 flex-wrap items-center gap-x-3 text-muted wide:justify-end ${cls('sm')}`}
     >
       <b className="text-ink">{fill(pick(`stock.countBy.${counted}`), { n: formatWhole(rows.length) })}</b>
+      <span className="wide:order-last">
+        <HelpButton term="stock.card" size="sm" />
+      </span>
       {total(pick('sfx.askingTotal'), totalOf(rows, 'asking_price'))}
       {canCost && total(pick('sfx.costTotal'), totalOf(rows, 'cost_price'))}
-      <HelpButton term="stock.card" size="sm" />
     </div>
   )
 }
