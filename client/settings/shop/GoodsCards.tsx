@@ -85,6 +85,13 @@ export function ItemPrefsCard({ shop }: ShopProps) {
   )
 }
 
+/** A customer's receipt names no PTA status. */
+const cpidHint = {
+  en: 'Write your own word or tap a mark; it shows instead of "CP ID" in reports, stickers and screens. Empty = CP ID.',
+  roman:
+    'Apna lafz likhein ya koi nishan dabayein; reports, stickers aur screen par "CP ID" ki jagah yehi aayega. Khali = CP ID.',
+  ur: 'اپنا لفظ لکھیں یا کوئی نشان دبائیں؛ رپورٹس، اسٹیکرز اور اسکرین پر "CP ID" کی جگہ یہی آئے گا۔ خالی = CP ID۔',
+}
 const cpidMarks = ['★', '◆', '●', '▲', '■', '✦', '♦', '✱', 'C', 'S']
 const cpidChoices = [...cpidMarks, ''].map((value) => ({ value, text: { en: value || 'CP ID' } }))
 
@@ -117,7 +124,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
           <>
             <TextField
               label="devx.prefs.cpid"
-              hint="devx.prefs.cpidHint"
+              hint={cpidHint}
               help="settings.cpid"
               data-testid="cpid-label"
               placeholder="CP ID"

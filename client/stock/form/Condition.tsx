@@ -11,7 +11,7 @@ import {
   TextField,
 } from '../../foundation/kit/index.ts'
 import { FormBlock } from '../units/FormBlock.tsx'
-import { LockCheckFields } from '../units/LockCheckFields.tsx'
+import { LockCheckFields, lockCheckHint } from '../units/LockCheckFields.tsx'
 import { PtaCheckButton, PtaCheckSheet } from '../units/PtaCheck.tsx'
 import { isImei, type LineProps } from './line.ts'
 import { areCyclesBad, asksCycles, isBatteryBad, lockCheckObstacle } from './rules.ts'
@@ -156,7 +156,7 @@ export function LockCheckBlock({ line, change }: LineProps) {
     <FormBlock
       title="devx.lock.title"
       help="device.lock"
-      hint="devx.lock.hint"
+      hint={lockCheckHint(line.category)}
       frame={obstacle ? 'border-payable' : 'border-emerald-deep'}
     >
       <LockCheckFields

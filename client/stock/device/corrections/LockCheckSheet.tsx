@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useShopMutation } from '../../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../../foundation/kit/index.ts'
 import { deviceLineOf, lockChecksOf } from '../../form/line.ts'
-import { LockCheckFields } from '../../units/LockCheckFields.tsx'
+import { LockCheckFields, lockCheckHint } from '../../units/LockCheckFields.tsx'
 import type { SheetProps } from '../actions.ts'
 
 export function LockCheckSheet({ d, onClose }: SheetProps) {
@@ -15,7 +15,7 @@ export function LockCheckSheet({ d, onClose }: SheetProps) {
         focus={false}
         onSubmit={() => check.mutate({ checks, note: note.trim() || null }, { onSuccess: onClose })}
       >
-        <Text text="devx.lock.hint" tone="muted" />
+        <Text text={lockCheckHint(d.category)} tone="muted" />
         <LockCheckFields category={d.category} value={checks} onChange={setChecks} />
         <TextField label="devx.lock.note" maxLength={200} value={note} onChange={setNote} />
         <SaveButton write={check} disabled={!Object.keys(checks).length} />
