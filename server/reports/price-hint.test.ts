@@ -49,12 +49,19 @@ test('the hint comes from the sales most like the phone, and tells a salesman no
     high: 45_250,
     suggested: 44_600,
     cost_median: 31_337,
+    // The two that came back.
+    in_stock_same: 2,
   })
   expect(await hint(`&storage_id=${large}&condition=used`)).toMatchObject({
     basis: 'condition',
     suggested: 35_000,
   })
-  expect(await hint('&condition=patched')).toMatchObject({ basis: 'model', samples: 4, high: 60_000 })
+  expect(await hint('&condition=patched')).toMatchObject({
+    basis: 'model',
+    samples: 4,
+    high: 60_000,
+    in_stock_same: 4,
+  })
 
   const told = await hint(alike, await shop.hire('salesman'))
   expect(told.suggested).toBe(44_600)

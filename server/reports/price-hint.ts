@@ -1,7 +1,7 @@
 import { addDays, type Day } from '../../contract/days.ts'
 import { type Paisa, toRupees } from '../../contract/money.ts'
 import type { PriceHint } from '../../contract/stock/checks.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { joinSql, sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { onShelf } from '../stock/unit-sql.ts'
 
@@ -34,10 +34,18 @@ async function readPriceHint(tx: Transaction, asker: Asker, question: Question):
     join sale on sale.shop_id = line.shop_id and sale.id = line.sale_id
     where ${ofModel} and line.day >= ${addDays(asker.day, -sixMonths)} and not line.is_void and line.return_id is null
     order by line.day desc, sale.created_at desc, line.position desc`)
-  const shelf = await tx.one<{ count: number; low: Paisa | null; high: Paisa | null }>(sql`
-    select count(*) as count, min(asking_paisa) as low, max(asking_paisa) as high from device where ${ofModel} and ${onShelf}`)
-
   const { basis, sales } = mostAlike(sold, question)
+  // They stand under one heading with the sales.
+  const { condition = null, storage_id = null } = question
+  const asAlike = [
+    ofModel,
+    onShelf,
+    ...(basis === 'exact' || basis === 'condition' ? [sql`condition = ${condition}`] : []),
+    ...(basis === 'exact' ? [sql`storage_id is not distinct from ${storage_id}::uuid`] : []),
+  ]
+  const shelf = await tx.one<{ count: number; low: Paisa | null; high: Paisa | null }>(sql`
+    select count(*) as count, min(asking_paisa) as low, max(asking_paisa) as high from device where ${joinSql(asAlike, ' and ')}`)
+
   const [last] = sales
   const prices = ascending(sales.map((sale) => sale.price_paisa))
   return {

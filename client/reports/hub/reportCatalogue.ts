@@ -199,6 +199,13 @@ const auditOfAll = {
   ur: 'پوری دکان کا ایک ایک ہندسہ چیک؛ خاص رقمیں دبانے پر ان کی فہرست کھلتی ہے۔',
 }
 
+/** Their sums by kind stand in the audit. */
+const eachExpense = {
+  en: 'Every shop expense of the dates picked, with its kind.',
+  roman: 'Chuni hui tareekhon mein dukaan ka har kharcha, apni qisam ke sath.',
+  ur: 'چنی ہوئی تاریخوں میں دکان کا ہر خرچہ، اپنی قسم کے ساتھ۔',
+}
+
 /** Staff get no other day. */
 const dayForStaff = {
   en: "Today's sales, money in and out and cash in hand.",
@@ -231,6 +238,7 @@ export const visibleReports = (
     .map((report): ReportEntry => {
       if (report.id === 'invoices') return { ...report, hint: mayManage ? allBills : billsForStaff }
       if (report.id === 'audit') return { ...report, hint: auditOfAll }
+      if (report.id === 'expenses') return { ...report, hint: eachExpense }
       if (report.id === 'day' && !mayManage) return { ...report, hint: dayForStaff }
       if (report.id === 'staff' && role !== 'owner') return { ...report, hint: staffForManagers }
       // Its own description promises the cost, which staff don't get.

@@ -23,9 +23,10 @@ export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
   const query = queryString({ q, limit: mostShown })
   const search = { search: true }
   const { data: people = [] } = usePartiesQuery({ q })
+  // Also in place of an empty list of stock: a phone that was sold comes back, and is known by the end of its IMEI.
   const { data: units = [] } = useShopQuery(
     ['devices', 'elsewhere', q],
-    not === 'items' ? `/api/v1/devices${query}` : null,
+    not === 'items' || !isAfterList ? `/api/v1/devices${query}` : null,
     search,
   )
   const { data: items = [] } = useShopQuery(
@@ -36,8 +37,18 @@ export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
   if (!people.length && !units.length && !items.length) {
     return isAfterList ? null : <EmptyNote text="common.nothingFound" />
   }
+  const foundUnits = units.length > 0 && (
+    <Section title="stock.title">
+      <CardList>
+        {units.map((unit) => (
+          <DeviceRow key={unit.id} d={unit} onClick={() => navigate(`/stock/${unit.id}`)} />
+        ))}
+      </CardList>
+    </Section>
+  )
   return (
     <div data-testid="found-elsewhere" className="space-y-4">
+      {not === 'units' && foundUnits}
       {people.length > 0 && (
         <Section title="party.title">
           <CardList>
@@ -54,15 +65,7 @@ export function FoundElsewhere({ q, not, isAfterList = false }: Props) {
           </CardList>
         </Section>
       )}
-      {units.length > 0 && (
-        <Section title="stock.title">
-          <CardList>
-            {units.map((unit) => (
-              <DeviceRow key={unit.id} d={unit} onClick={() => navigate(`/stock/${unit.id}`)} />
-            ))}
-          </CardList>
-        </Section>
-      )}
+      {not === 'items' && foundUnits}
       {items.length > 0 && (
         <Section title="acc.title">
           <CardList>

@@ -125,6 +125,13 @@ test('a name that only has a khata is found from the search for stock', async ()
   expect(screen.queryByText('Nothing found')).toBeNull()
 })
 
+test('a sold phone is found by the last digits of its IMEI', async () => {
+  const sold = aRecord(Device, { imei1: '356938035644512', status: 'sold' })
+  serve({ 'GET /devices': ({ query }) => (query.statuses ? [] : [sold]) })
+  await openScreen(<StockPage />, 'owner', '/?q=4512')
+  await screen.findByText(sold.imei1)
+})
+
 test('a list that failed is no empty shop', async () => {
   serve({ 'GET /devices': refusal(403, 'forbidden') })
   await openScreen(<StockPage />)
