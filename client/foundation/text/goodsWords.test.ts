@@ -69,6 +69,7 @@ test("notes on the age of stock speak of laptops, and a salesman's own phone sta
   expect(textOfShop('help.settings.fingerprint.body')?.en).toContain('on his own phone')
   // Messages are searched for IMEIs alone.
   expect(textOfShop('help.wa.enter.body')?.en).toContain('phone is matched by IMEI')
+  expect(textOfShop('help.wa.page.example')?.en).toContain('opens with phone')
   trade('accessories')
   expect(textOfShop('help.settings.ageFresh.body')?.en).toMatch(/^The audit calls a phone fresh/)
   // As the field's own label says: a cover fits a phone, whatever the shop sells.

@@ -11,7 +11,7 @@ const ofNoGoods =
 
 /** So are these notes, and examples that name a phone. */
 const notesOfPhones =
-  /^help\.((admin|biz|cred|fbr|imei|locked|logins|look|provider|pta|ptachk|sec|tid)\.|settings\.(?!age|highValue|lowMargin|bypass)|barcode\.type|device\.lockItem|items\.(compatible|library|taxRate\.body)|more\.(app|fingerprint|tile\.(pin|security))|staff\.pin|stock\.verify\.egadget|wa\.enter)/
+  /^help\.((admin|biz|cred|fbr|imei|locked|logins|look|provider|pta|ptachk|sec|tid)\.|settings\.(?!age|highValue|lowMargin|bypass)|barcode\.type|device\.lockItem|items\.(compatible|library|taxRate\.body)|more\.(app|fingerprint|tile\.(pin|security))|staff\.pin|stock\.verify\.egadget|wa\.(enter|page))/
 const phoneModel =
   /iPhone|Redmi|Galaxy|Samsung|Tecno|Infinix|Oppo|Vivo|Spark|\bA\d\d\b|آئی ?فون|ریڈ ?می|سام ?سنگ|گلیکسی|انفنکس|ٹیکنو|اوپو|ویوو/i
 

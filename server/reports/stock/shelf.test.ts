@@ -70,10 +70,11 @@ test('the list for customers has only what they can buy, and no IMEI', async () 
   expect(list.match(/\d{5,}/g)).toEqual(['51000'])
 })
 
-test('a sticker says that a phone is locked, and none is printed for the unit of another shop', async () => {
+test('a sticker and the staff’s price list say that a phone is locked, and no sticker is printed for the unit of another shop', async () => {
   const [{ owner }, other] = await Promise.all([startShop(), startShop()])
   const { id } = await enterPhone(owner, { condition: 'used', lock_type: 'icloud' })
   expect(await read(owner, `/labels/devices?ids=${id}&fields=price&w=40&h=20`)).toContain('iCloud locked')
+  expect(await read(owner, '/exports/stock?copy=staff&format=csv')).toContain('Used · iCloud locked')
   expect((await other.owner.get(`/labels/devices?ids=${id}`)).status).toBe(404)
 })
 

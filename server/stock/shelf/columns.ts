@@ -11,6 +11,7 @@ import {
   checkWords,
   conditionWords,
   gradeText,
+  lockWords,
   memoryText,
   modelText,
   ptaText,
@@ -38,7 +39,12 @@ export const unitColumnsOn = (paper: Paper): Record<ColumnKey, Column<Device>> =
   name: column('text', 'Device', 'ڈیوائس', modelText),
   storage: column('text', 'Memory', 'میموری', memoryText),
   colour: column('text', 'Colour', 'رنگ', (unit) => unit.colour_name),
-  condition: column('text', 'Condition', 'حالت', (unit) => conditionWords[unit.condition]),
+  // Else a locked phone would be sold from a price list as a sound one.
+  condition: column('text', 'Condition', 'حالت', ({ condition, lock_type }) =>
+    lock_type
+      ? [conditionWords[condition], lockWords[lock_type]].map(paper.say).join(' · ')
+      : conditionWords[condition],
+  ),
   pta: column('text', 'PTA', 'پی ٹی اے', (unit) =>
     takesImei(unit) ? ptaText(paper, unit.pta_status) : null,
   ),
