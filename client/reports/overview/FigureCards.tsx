@@ -2,7 +2,7 @@ import { Link } from 'react-router'
 import type { BusinessOverview } from '../../../contract/reports/overview.ts'
 import { onDays } from '../../foundation/askedPeriod.ts'
 import { useShowsPhones } from '../../foundation/connection/session.ts'
-import { whole, wholeMoney } from '../../foundation/format/index.ts'
+import { formatDate, localDate, whole, wholeMoney } from '../../foundation/format/index.ts'
 import type { DateRange } from '../../foundation/periods.tsx'
 import { fill, type InlineText } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
@@ -53,11 +53,19 @@ const inGoods = {
   ur: 'اور {{n}} کا مال ایکسچینج میں',
 }
 
+/** Of a period that ended in an earlier month. */
+const monthUpTo = {
+  en: 'The month up to {{date}}',
+  roman: '{{date}} tak ka mahina',
+  ur: '{{date}} تک کا مہینہ',
+}
+
 /** What was traded in the period, and in its month. */
 export function TradeCards({ overview, range }: { overview: BusinessOverview; range: DateRange }) {
   const { pick } = useUiLanguage()
   const showsPhones = useShowsPhones()
   const { show_cost, sales, purchases, payments, returns, month } = overview
+  const isThisMonth = month.from.slice(0, 7) === localDate().slice(0, 7)
   const total = (bills: typeof sales | typeof purchases) => (
     <OverviewTile
       label="ov.total"
@@ -171,7 +179,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
       </OverviewCard>
       <OverviewCard
         id="month"
-        title="ov.month"
+        title={isThisMonth ? 'ov.month' : { en: fill(pick(monthUpTo), { date: formatDate(range.to) }) }}
         help="ov.month"
         to={onDays('/hisaab', { from: month.from, to: range.to })}
       >
@@ -286,7 +294,8 @@ export function ShopCards({
               <OverviewTile label="ov.available" value={alerts.available} />
               <OverviewTile label="ov.faulty" value={alerts.faulty} tone={alerts.faulty > 0 && 'payable'} />
               <OverviewTile
-                label="ov.idPending"
+                // A lock that is on counts here too, as on the stock page.
+                label="stock.card.inspection"
                 value={alerts.inspection}
                 tone={alerts.inspection > 0 && 'gold'}
               />

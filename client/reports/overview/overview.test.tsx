@@ -32,6 +32,19 @@ test('a card of the period opens its list on the same days', async () => {
   }
 })
 
+test.each([
+  [localDate(), true],
+  ['2025-03-01', false],
+])('the month from %s is called this month: %s', async (from, isThis) => {
+  serve({
+    'GET /reports/overview': aRecord(BusinessOverview, {
+      month: { from, sales: 0, expenses: 0, profit: null },
+    }),
+  })
+  await openScreen(<OverviewPage />)
+  expect(within(screen.getByTestId('ov-month')).queryByText('This month') !== null).toBe(isThis)
+})
+
 test('an overview that fails says so instead of loading for ever', async () => {
   serve({ 'GET /reports/overview': refusal(422, 'invalid_period') })
   await openScreen(<OverviewPage />)

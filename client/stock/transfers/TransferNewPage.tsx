@@ -10,7 +10,7 @@ import { useItemQuery } from '../../accessories/record.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useDeviceQuery } from '../../foundation/connection/reads.ts'
-import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useIsOwnerOrManager, useTradeLines } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatWhole, withCurrency } from '../../foundation/format/index.ts'
 import {
@@ -75,6 +75,9 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
   const [key] = useState(newUuid)
   const sending = useShopMutation('POST', () => '/api/v1/transfers', { key: () => key })
   const maySeeCost = useIsOwnerOrManager()
+  // A shop of accessories alone would be asked for its items twice.
+  const showsUnits = useTradeLines().devices || firstUnit !== undefined
+  const firstList = showsUnits ? 'transfer.phones' : 'transfer.items'
 
   const cost =
     sumOf(units, (unit) => unit.cost_price ?? 0) + sumOf(items, ({ item, qty }) => (item.avg_cost ?? 0) * qty)
@@ -102,33 +105,35 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
           value={branch}
           onChange={setBranch}
         />
-        <Section
-          title="transfer.phones"
-          help="transfer.phones"
-          right={
-            <ChipButton
-              icon={<Plus size={18} />}
-              text="transfer.addPhone"
-              onClick={() => setPicker('units')}
-            />
-          }
-        >
-          {!units.length && <Text text="transfer.noPhones" tone="muted" />}
-          {units.length > 0 && (
-            <CardList>
-              {units.map((unit) => (
-                <div key={unit.id} className="grid grid-cols-[minmax(0,1fr)_auto] items-center pe-1">
-                  <DeviceRow d={unit} />
-                  <IconButton
-                    icon={<X size={18} />}
-                    label="transfer.remove"
-                    onClick={() => setUnits(units.filter((other) => other !== unit))}
-                  />
-                </div>
-              ))}
-            </CardList>
-          )}
-        </Section>
+        {showsUnits && (
+          <Section
+            title="transfer.phones"
+            help="transfer.phones"
+            right={
+              <ChipButton
+                icon={<Plus size={18} />}
+                text="transfer.addPhone"
+                onClick={() => setPicker('units')}
+              />
+            }
+          >
+            {!units.length && <Text text="transfer.noPhones" tone="muted" />}
+            {units.length > 0 && (
+              <CardList>
+                {units.map((unit) => (
+                  <div key={unit.id} className="grid grid-cols-[minmax(0,1fr)_auto] items-center pe-1">
+                    <DeviceRow d={unit} />
+                    <IconButton
+                      icon={<X size={18} />}
+                      label="transfer.remove"
+                      onClick={() => setUnits(units.filter((other) => other !== unit))}
+                    />
+                  </div>
+                ))}
+              </CardList>
+            )}
+          </Section>
+        )}
         <Section
           title="transfer.items"
           help="transfer.items"
@@ -172,7 +177,7 @@ function TransferForm({ branches, firstUnit, firstItem }: Props) {
           write={sending}
           icon={<Send size={20} />}
           text="transfer.send"
-          missing={!branch ? 'transfer.to' : units.length + items.length ? undefined : 'transfer.phones'}
+          missing={!branch ? 'transfer.to' : units.length + items.length ? undefined : firstList}
           onClick={send}
         />
         <BottomSheet open={picker === 'units'} onClose={() => setPicker(null)} title="transfer.addPhone">

@@ -1,7 +1,8 @@
-import { fireEvent, screen } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, onTestFinished, test } from 'vitest'
 import { AccessoryItem } from '../../../contract/accessories/items.ts'
 import { Device } from '../../../contract/stock/devices.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { installScanListener, subscribeScans } from '../../foundation/scan/scanner.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
@@ -67,4 +68,14 @@ test('a phone scanned into the search is looked for there, and the app does not 
   await tap(await screen.findByText(/Galaxy A15/))
   screen.getByRole('button', { name: 'Remove' })
   expect(taken).toEqual([])
+})
+
+test('a shop of accessories alone is asked for its items once', async () => {
+  serve({ 'GET /transfers/branches': [{ id: 'township', name: 'Township', city: null }] })
+  await openScreen(<TransferNewPage />)
+  expect(screen.getByRole('button', { name: 'Add a phone' })).toBeTruthy()
+  act(() =>
+    useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['no_mobiles', 'accessories'] } } })),
+  )
+  expect(screen.getAllByRole('button', { name: 'Add an item' })).toHaveLength(1)
 })

@@ -169,7 +169,7 @@ const shopSection = ({ repairs, alerts, counts }: BusinessOverview, withDevices:
           ? [
               count('For sale', 'فروخت کے لیے', alerts.available),
               count('Faulty', 'خراب', alerts.faulty),
-              count('ID check pending', 'شناخت باقی', alerts.inspection),
+              count('Inspection', 'چیک باقی', alerts.inspection),
               count('In repair', 'مرمت میں', alerts.in_repair),
               count('Older than 60 days', '60 دن سے پرانے', alerts.old_60d),
               count('Reserved', 'ریزرو', alerts.reserved),
