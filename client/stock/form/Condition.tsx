@@ -42,7 +42,7 @@ export function ConditionFields({ line, change }: LineProps) {
         <NumberField
           label="devx.battery"
           help="device.battery"
-          hint="devx.batteryHint"
+          hint={line.category === 'laptop' ? 'stock.simTimeOptional' : 'devx.batteryHint'}
           decimals={0}
           error={isBatteryBad(line) ? 'devx.batteryBad' : undefined}
           value={line.battery_health}
@@ -53,7 +53,7 @@ export function ConditionFields({ line, change }: LineProps) {
         <NumberField
           label="devx.cycles"
           help="device.cycles"
-          hint="devx.cyclesHint"
+          hint={line.category === 'phone' ? 'devx.cyclesHint' : 'stock.simTimeOptional'}
           decimals={0}
           error={areCyclesBad(line) ? 'devx.cyclesBad' : undefined}
           value={line.battery_cycles}

@@ -15,6 +15,7 @@ import {
   TextField,
   type Write,
 } from '../../foundation/kit/index.ts'
+import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { AccessoriesWithDevice, type AccessoryChoices } from '../units/AccessoriesWithDevice.tsx'
@@ -41,7 +42,7 @@ export const PriceFields = ({ line, change }: LineProps) => (
       data-part="stock.asking"
       label="devx.askingOpt"
       help="asking"
-      hint="devx.askingOptHint"
+      hint={line.category === 'phone' ? 'devx.askingOptHint' : neutralWords('devx.askingOptHint')}
       error={isAskingBelowCost(line) ? 'field.askingBelowCost' : undefined}
       value={line.asking_price}
       onChange={(asking_price) => change({ asking_price })}
