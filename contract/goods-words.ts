@@ -52,8 +52,9 @@ function inLatin(text: string, { latin: [one, many] }: Noun): string {
     .replace(/\b(a)n? (?=laptop|serial)/gi, '$1 ')
     .replace(/\b(a)n? (?=item)/gi, '$1n ')
     .replace(/([.?!] )(serial)/g, (_, end, word) => end + capital(word))
-    // "Phones and items" are all items.
+    // "Phones and items" are all items, and so are accessories.
     .replace(RegExp(`\\b(${one})s?(?: and| aur| or| ya| /) ${one}(s?)\\b`, 'gi'), '$1$2')
+    .replace(/\bitems?, (?=accessories\b)/gi, '')
   return text[0] === text[0]?.toUpperCase() ? capital(renamed) : renamed
 }
 
@@ -67,6 +68,7 @@ const inUrdu = (text: string, { urdu: [one, many] }: Noun): string =>
     .replace(ofPta, '')
     .replace(/(?:15 ہندسوں کا )?IMEI(?: (?:\/|یا) سیریل)?(?: نمبر)?/g, 'سیریل نمبر')
     .replace(RegExp(`${one}(?: اور| یا| /) (?=${one})`, 'g'), '')
+    .replace(/آئٹمز?، (?=ایکسیسریز)/g, '')
 
 interface Texts {
   en: string

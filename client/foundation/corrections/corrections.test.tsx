@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { ChangePreview, DeleteBlocker } from '../../../contract/corrections.ts'
 import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Asked, refusal, serve } from '../../testing/server.ts'
+import { currentTranslator } from '../text/translator.ts'
 import {
   BillActions,
   blockerText,
@@ -64,6 +65,11 @@ test('a lent phone may go back to its seller once it is here, but its purchase i
   const lent: DeleteBlocker = { code: 'on_loan', phone: 'Galaxy A54', who: 'Ali' }
   expect(blockerText(lent)).toContain('Take it back first.')
   expect(blockerText(lent, ['undo'])).toContain('Cancel that loan first')
+})
+
+test('of an exchange, neither bill is deleted alone: its reader is led to the button that deletes both', () => {
+  const blocker: DeleteBlocker = { code: 'in_exchange', ref: 'EX-1' }
+  expect(blockerText(blocker, ['undo'])).toContain(currentTranslator()('del.deleteExchange'))
 })
 
 test('a phone bought again cannot go back on its old purchase, and nobody is told to send it back instead', async () => {

@@ -41,6 +41,12 @@ test.each<[TextKey, laptops: string, accessories: string]>([
     'Scan every item on the shelf (or type the code). Then press Check: how many of each you scanned, beside what the records have.',
   ],
   ['purchase.chooseTitle', 'Where is the stock coming from?', 'Where is the stock coming from?'],
+  [
+    'old.withGoodsD',
+    'Laptops, accessories: choose what, how many and the rate. The total is worked out for you.',
+    'Accessories: choose what, how many and the rate. The total is worked out for you.',
+  ],
+  ['printers.kindHint.receipt', "Small bills and a laptop's slip", "Small bills and an item's slip"],
 ])('%s speaks of what the shop trades', (key, laptops, accessories) => {
   trade('laptops')
   expect(textOfShop(key)?.en).toBe(laptops)

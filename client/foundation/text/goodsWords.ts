@@ -7,7 +7,7 @@ import { dictionary, type Texts } from './dictionary.ts'
 
 /** In these a phone is somebody's number, the user's own device, what a cover fits, or a mobile beside other kinds. */
 const ofNoGoods =
-  /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|devx\.problem|docShare|fbr|fguide|field|fp|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
+  /^(acc|admin|app|appLink|auth|biz|control|cred|devcat|devx\.problem|docShare|fbr|fguide|field|fp|inst|landing|lib|locked|logins|look|more|notif|offline|otp|party|pguide|pin|pkg|printers(?!\.kindHint)|prov|ptachk|sec|settings|site|staff)\.|^(barcode\.typeNote|stock\.(kind|countBy)\.phone|wa\.pastePh)$/
 
 /** So are these notes, and examples that name a phone. */
 const notesOfPhones =

@@ -29,12 +29,12 @@ import {
   worthOf,
 } from './oldGoods.ts'
 
-const kinds: Record<GoodsKind, { text: TextKey; icon: LucideIcon }> = {
-  phone: { text: 'devcat.phone', icon: Smartphone },
+const kinds: Record<GoodsKind, { text: TextKey; icon: LucideIcon; example?: TextKey }> = {
+  phone: { text: 'devcat.phone', icon: Smartphone, example: 'old.itemPh' },
   tablet: { text: 'devcat.tablet', icon: Tablet },
   watch: { text: 'devcat.watch', icon: Watch },
   laptop: { text: 'devcat.laptop', icon: Laptop },
-  accessory: { text: 'old.type.accessory', icon: Headphones },
+  accessory: { text: 'old.type.accessory', icon: Headphones, example: 'old.accPh' },
   other: { text: 'old.type.other', icon: Package },
 }
 
@@ -162,7 +162,7 @@ interface LineFormProps {
 
 function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
   const { pick, cls } = useUiLanguage()
-  const { text, icon: Icon } = kinds[kind]
+  const { text, icon: Icon, example } = kinds[kind]
   const set = (changes: Partial<GoodsDraft>) => onChange({ ...draft, ...changes })
   const name = goodsName(draft)
   const line = finishedLine(draft)
@@ -182,7 +182,7 @@ function LineForm({ kind, draft, onChange, onAdd }: LineFormProps) {
             autoFocus
             autoComplete="off"
             maxLength={120}
-            placeholder={pick(kind === 'accessory' ? 'old.accPh' : 'old.itemPh')}
+            placeholder={example && pick(example)}
             value={draft.typed ?? ''}
             onChange={(typed) => set({ typed })}
           />

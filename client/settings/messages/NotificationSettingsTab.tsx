@@ -89,11 +89,7 @@ function Settings({ saved }: { saved: NotificationSettings }) {
                 />
               </WithHelp>
               <WithHelp help="notif.emailSending">
-                <Text
-                  text={provider.data.email ? 'notif.emailOn' : 'notif.emailOff'}
-                  size="sm"
-                  tone="muted"
-                />
+                <Text text={provider.data.email ? 'notif.emailOn' : noServerEmail} size="sm" tone="muted" />
               </WithHelp>
             </div>
           ) : (
@@ -167,6 +163,13 @@ const languages = [
   { value: 'ur', text: { en: 'Urdu', ur: 'اردو' } },
   { value: 'en', text: { en: 'English', ur: 'انگریزی' } },
 ] as const
+
+const noServerEmail = {
+  en: 'Email needs an SMTP account on the server (e.g. a Gmail app password); ask the software provider. Until then emails wait under "Messages".',
+  roman:
+    'Email ke liye server par SMTP account chahiye (maslan Gmail ka app password), software wale se kahein. Tab tak email "Paighaam" mein ruki rahegi.',
+  ur: 'ای میل کے لیے سرور پر SMTP اکاؤنٹ چاہیے (مثلاً Gmail کا ایپ پاس ورڈ)، سافٹ ویئر والے سے کہیں۔ تب تک ای میل "پیغامات" میں رکی رہے گی۔',
+}
 
 const noCustomerEmail = {
   en: 'A khata holds no email address, so customers get their bill by WhatsApp only.',

@@ -22,6 +22,7 @@ import {
   TextField,
   toggled,
 } from '../../foundation/kit/index.ts'
+import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import { currentTranslator, fill, nameOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { type SellerReturnMoney, sellerReturnMoney } from './money.ts'
@@ -92,6 +93,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
     received,
   })
   const account = tapped ?? mainAccount(accounts.data)?.id
+  const ofUnits = openLines.some((line) => line.device_id)
   function check() {
     write.reset()
     setChecking({
@@ -104,7 +106,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
   }
   return (
     <Form onSubmit={check} focus={false}>
-      <Text text="pret.hint" size="sm" tone="muted" />
+      <Text text={ofUnits ? 'pret.hint' : neutralWords('pret.hint')} size="sm" tone="muted" />
       <div data-part="lines">
         <CardList>
           {openLines.map((line) => (
