@@ -80,6 +80,9 @@ test("notes on the age of stock speak of laptops, and a salesman's own phone sta
   expect(textOfShop('help.settings.ageFresh.body')?.en).toMatch(/^The audit calls a phone fresh/)
   // As the field's own label says: a cover fits a phone, whatever the shop sells.
   expect(textOfShop('help.items.compatible.title')?.en).toBe('Fits (phone / model)')
+  // The night report counts no covers, and no model of them runs out.
+  expect(textOfShop('help.notif.dailyReport.body')?.en).not.toContain('sold')
+  expect(textOfShop('help.report.tab.estimate.example')?.en).toContain('Sunday')
 })
 
 test('a list of devices is one noun in every language, whatever it calls a watch', () => {

@@ -27,7 +27,7 @@ const withoutMobiles: Partial<Record<TextKey, TextKey>> = {
   'counter.phoneAndCost': 'goods.stepItems',
   'counter.phoneName': 'goods.repairName',
 }
-const withoutDevices: Partial<Record<TextKey, TextKey>> = {
+const withoutDevices: Partial<Record<TextKey | `help.${string}`, TextKey | `help.${string}`>> = {
   'barcode.backfillResult': 'goods.gotBarcode',
   'count.hint': 'goods.countHint',
   'counter.addStockHint': 'goods.addStockHint',
@@ -35,6 +35,10 @@ const withoutDevices: Partial<Record<TextKey, TextKey>> = {
   'home.inStock': 'goods.inStock',
   'purchase.noDevices': 'goods.none',
   'ret.homeLabel': 'goods.returned',
+  'help.notif.dailyReport.body': 'goods.nightReport',
+  'help.ret.home.body': 'goods.returnedNote',
+  'help.report.tab.estimate.body': 'counter.estimateNote',
+  'help.report.tab.estimate.example': 'help.report.next7.example',
 }
 
 // Every screen reads its texts again each time it is drawn.

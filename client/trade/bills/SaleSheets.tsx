@@ -27,17 +27,29 @@ interface Props {
   onClose: () => void
 }
 
+/** A phone's history keeps both names, an item's does not. */
+const ofItemsAlone = {
+  en: "The bill was put on the wrong person. It moves to the right customer's khata with what is left on it; cash does not move.",
+  roman:
+    'Bill ghalat shakhs ke naam ban gaya tha. Ab bill aur us ka baqi sahi gahak ke khate mein jayega; naqad waisa hi rahega.',
+  ur: 'بل غلط شخص کے نام بن گیا تھا۔ اب بل اور اس کا باقی صحیح گاہک کے کھاتے میں جائے گا؛ نقد ویسا ہی رہے گا۔',
+}
+
 export function ChangeCustomerSheet({ sale, onClose }: Props) {
   const [party, setParty] = useState<Party | null>(null)
   const [typed, setTyped] = useState('')
   const change = useShopMutation('POST', () => `/api/v1/sales/${sale.id}/customer`)
   const reason = typed.trim()
+  const hasUnits = sale.lines.some((line) => line.device_id)
   const details =
     change.error instanceof ApiError ? (change.error.details as { blockers?: DeleteBlocker[] }) : null
   return (
     <BottomSheet open onClose={onClose} title="sale.fix.title">
       <div className="space-y-4">
-        <Text text={sale.party_id ? 'sale.fix.hint' : 'sale.fix.hintWalkIn'} tone="muted" />
+        <Text
+          text={!sale.party_id ? 'sale.fix.hintWalkIn' : hasUnits ? 'sale.fix.hint' : ofItemsAlone}
+          tone="muted"
+        />
         <PartyPicker label="sale.fix.new" kind="customer" value={party} onChange={setParty} />
         <Form
           focus={false}

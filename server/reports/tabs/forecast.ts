@@ -97,16 +97,23 @@ export async function forecastBlocks(tx: Transaction, asker: Asker): Promise<Blo
         ur: 'پچھلے 4 ہفتوں کی فروخت سے نکالا گیا۔ یہ اندازہ ہے، وعدہ نہیں۔',
       },
     ]),
-    table(
-      guess.models,
-      [
-        column('text', 'Model', 'ماڈل', (model) => model.name),
-        column('count', 'Sold in 30 days', '30 دن میں بکے', (model) => model.sold_30_days, { total: 'sum' }),
-        column('count', 'In stock', 'اسٹاک میں', (model) => model.in_stock, { total: 'sum' }),
-        column('count', 'Days left', 'دن باقی', (model) => model.days_left),
-        column('text', 'Advice', 'مشورہ', (model) => adviceWords[model.advice]),
-      ],
-      { title: { en: 'Which phone will run out', ur: 'کون سا فون ختم ہونے والا ہے' } },
-    ),
+    // A shop of accessories has no models.
+    ...(guess.models.length
+      ? [
+          table(
+            guess.models,
+            [
+              column('text', 'Model', 'ماڈل', (model) => model.name),
+              column('count', 'Sold in 30 days', '30 دن میں بکے', (model) => model.sold_30_days, {
+                total: 'sum',
+              }),
+              column('count', 'In stock', 'اسٹاک میں', (model) => model.in_stock, { total: 'sum' }),
+              column('count', 'Days left', 'دن باقی', (model) => model.days_left),
+              column('text', 'Advice', 'مشورہ', (model) => adviceWords[model.advice]),
+            ],
+            { title: { en: 'Which phone will run out', ur: 'کون سا فون ختم ہونے والا ہے' } },
+          ),
+        ]
+      : []),
   ]
 }

@@ -1,5 +1,6 @@
 import type { Forecast } from '../../../../contract/reports/tabs.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useTradeLines } from '../../../foundation/connection/session.ts'
 import { formatWhole, weekdayName, whole, withCurrency } from '../../../foundation/format/index.ts'
 import {
   CardList,
@@ -57,6 +58,7 @@ export function TopTab({ range }: { range: DateRange }) {
 
 export function EstimateTab() {
   const { ur, pick } = useUiLanguage()
+  const { devices } = useTradeLines()
   const { data, error, refetch } = useShopQuery(['r-forecast'], '/api/v1/reports/forecast')
   if (!data) return <LoadState error={error} retry={refetch} />
   return (
@@ -86,13 +88,16 @@ export function EstimateTab() {
         </CardList>
         <Text text="counter.estimateNote" size="sm" tone="muted" />
       </Column>
-      <Column>
-        <Section title="counter.runOut" help="report.runOut">
-          <VirtualRows rows={data.models} keyOf={(model) => model.model_id} empty="counter.noData">
-            {(model) => <ModelRow model={model} />}
-          </VirtualRows>
-        </Section>
-      </Column>
+      {/* It counts devices alone: beside a brisk trade in covers an empty list would say that nothing was sold. */}
+      {(devices || data.models.length > 0) && (
+        <Column>
+          <Section title="counter.runOut" help="report.runOut">
+            <VirtualRows rows={data.models} keyOf={(model) => model.model_id} empty="counter.noData">
+              {(model) => <ModelRow model={model} />}
+            </VirtualRows>
+          </Section>
+        </Column>
+      )}
     </Columns>
   )
 }

@@ -2,6 +2,7 @@ import { useNavigate } from 'react-router'
 import type { SavedReturn } from '../../../../contract/trade/returns.ts'
 import { formatWhole } from '../../../foundation/format/index.ts'
 import { Button, DonePanel } from '../../../foundation/kit/index.ts'
+import { neutralWords } from '../../../foundation/text/goodsWords.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 
 export interface DoneReturn {
@@ -10,6 +11,8 @@ export interface DoneReturn {
   /** The first unit that came back. */
   unitId: string | null | undefined
   hasFault: boolean
+  /** It went to the faulty ones, not back on the shelf. */
+  isDamaged: boolean
 }
 
 export function ReturnDone({
@@ -17,6 +20,7 @@ export function ReturnDone({
   partyId,
   unitId,
   hasFault,
+  isDamaged,
   onAnother,
 }: DoneReturn & { onAnother: () => void }) {
   const navigate = useNavigate()
@@ -39,12 +43,18 @@ export function ReturnDone({
             </span>
           )}
           <span className="number block">{saved.no}</span>
-          {unitId && <span className="block">{pick('counter.backInStock')}</span>}
+          {unitId && (
+            <span className="block">{pick(isDamaged ? 'ret.cond.damaged' : 'counter.backInStock')}</span>
+          )}
         </>
       }
     >
       {partyId && (
-        <Button full text="ret.sellAnother" onClick={() => navigate(`/sale/new?party=${partyId}`)} />
+        <Button
+          full
+          text={unitId ? 'ret.sellAnother' : neutralWords('ret.sellAnother')}
+          onClick={() => navigate(`/sale/new?party=${partyId}`)}
+        />
       )}
       {hasFault && unitId && (
         <Button {...lesser} text="ret.markFaulty" onClick={() => navigate(`/stock/${unitId}`)} />

@@ -85,6 +85,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
       partyId,
       unitId: back.unitId,
       hasFault: draft.reasonCode === 'fault',
+      isDamaged: draft.condition === 'damaged',
     })
   const close = () => saving.write.isPending || setChecking(undefined)
 

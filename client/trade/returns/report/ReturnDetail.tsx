@@ -18,6 +18,7 @@ import {
   Text,
   TextField,
 } from '../../../foundation/kit/index.ts'
+import { neutralWords } from '../../../foundation/text/goodsWords.ts'
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { ReasonChips, reasonText } from '../pieces.tsx'
@@ -184,7 +185,11 @@ function Corrections({ record, onSaved }: Omit<Props, 'showsCost'>) {
   return (
     <>
       {record.kind === 'sale' ? (
-        <Button {...button} text="ret.x.edit" onClick={() => navigate(`/return/new?replace=${record.id}`)} />
+        <Button
+          {...button}
+          text={hasUnits(record) ? 'ret.x.edit' : neutralWords('ret.x.edit')}
+          onClick={() => navigate(`/return/new?replace=${record.id}`)}
+        />
       ) : (
         <Text text="ret.x.undoHint" size="sm" tone="muted" />
       )}
