@@ -11,6 +11,7 @@ import { AccessoriesPage } from './AccessoriesPage.tsx'
 import { type ItemValues, itemFormValues, itemPayload } from './form/values.ts'
 import { ItemPicker } from './ItemPicker.tsx'
 import { AccessoryDetailPage } from './item/AccessoryDetailPage.tsx'
+import { ItemVariantsPanel } from './item/ItemVariantsPanel.tsx'
 import { AccessoryReportsPage } from './reports/AccessoryReportsPage.tsx'
 
 const button = (name: string | RegExp) => screen.getByRole('button', { name })
@@ -115,6 +116,15 @@ const openItem = (role: 'owner' | 'salesman', address = '/i1') =>
     role,
     address,
   )
+
+test('a colour that the item has is not offered for it again', async () => {
+  const black = { id: 'i1', variant: 'Black', sku: 'VQ1', qty: 1, price: 300 }
+  serve({ 'GET /accessories/:id/variants': [black] })
+  await openScreen(<ItemVariantsPanel item={anItem({ variant: 'Black' })} canAdd />)
+  await tap(button('Add another colour or size'))
+  button('White')
+  expect(screen.queryByRole('button', { name: 'Black' })).toBeNull()
+})
 
 test("an item's history calls a movement by its paper where the reason would name another", async () => {
   serve({

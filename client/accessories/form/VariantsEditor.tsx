@@ -29,6 +29,8 @@ interface Props {
   onChange: (chosen: ChosenVariant[]) => void
   /** In place of the usual ones. */
   suggestions?: string[] | undefined
+  /** Those that the item has already: they are not offered again. */
+  made?: string[]
   withQty?: boolean
   qtyLabel?: TextValue
   title?: TextValue
@@ -42,6 +44,7 @@ export function VariantsEditor({
   value,
   onChange,
   suggestions,
+  made = [],
   withQty = true,
   qtyLabel = 'var.qty',
   title = 'var.title',
@@ -56,7 +59,9 @@ export function VariantsEditor({
     if (label && !isChosen(label)) add(label)
     setOwn('')
   }
-  const usual = suggestions?.length ? suggestions : variantSuggestions[by]
+  const usual = (suggestions?.length ? suggestions : variantSuggestions[by]).filter(
+    (label) => !made.some((one) => isSame(one, label)),
+  )
   const typed = value.map(({ label }) => label).filter((label) => !usual.some((one) => isSame(one, label)))
   const offered = [...usual, ...typed]
   return (

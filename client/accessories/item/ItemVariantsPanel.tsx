@@ -56,12 +56,25 @@ export function ItemVariantsPanel({ item, canAdd }: { item: AccessoryItem; canAd
         </CardList>
       )}
       {canAdd && <ChipButton icon={<Plus size={18} />} text="var.addKind" onClick={() => setAdding(true)} />}
-      {adding && <AddVariantsSheet item={item} onClose={() => setAdding(false)} />}
+      {adding && (
+        <AddVariantsSheet
+          item={item}
+          made={variants?.flatMap(({ variant }) => variant ?? []) ?? []}
+          onClose={() => setAdding(false)}
+        />
+      )}
     </Section>
   )
 }
 
-function AddVariantsSheet({ item, onClose }: { item: AccessoryItem; onClose: () => void }) {
+interface AddProps {
+  item: AccessoryItem
+  /** The colours or sizes that there are. */
+  made: string[]
+  onClose: () => void
+}
+
+function AddVariantsSheet({ item, made, onClose }: AddProps) {
   const [key] = useState(newUuid)
   const [by, setBy] = useState<VariantWay>('color')
   const [chosen, setChosen] = useState<ChosenVariant[]>([])
@@ -75,7 +88,7 @@ function AddVariantsSheet({ item, onClose }: { item: AccessoryItem; onClose: () 
         }
       >
         <Text text={nameOf(item)} size="lg" bold />
-        <VariantsEditor by={by} onBy={setBy} value={chosen} onChange={setChosen} />
+        <VariantsEditor by={by} onBy={setBy} value={chosen} onChange={setChosen} made={made} />
         <SaveButton write={add} disabled={!chosen.length} />
       </Form>
     </BottomSheet>

@@ -1,6 +1,6 @@
 import { Archive, CircleCheck, Download, Headphones, Receipt, ShoppingBag, Users } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import type { BulkImportResult, BulkKind, BulkOptions } from '../../../contract/bulk.ts'
+import type { BulkImportResult, BulkKind, BulkOptions, BulkPreview } from '../../../contract/bulk.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { downloadBackup, downloadFile } from '../../foundation/documents/index.ts'
@@ -48,14 +48,16 @@ export function BulkPage() {
     allow_below_cost: false,
     skip_errors: false,
   })
-  const upload = useBulkFile()
-  const { check, result, error, busy } = upload
+  const file = useBulkFile()
+  const { result, error, busy } = file
+  const check = file.check && allowSkipping(file.check, options)
+  const upload = { ...file, check }
 
   // On a phone the answer stands below the steps, out of sight.
   const answer = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (check || result) answer.current?.scrollIntoView?.({ block: 'start' })
-  }, [check, result])
+    if (file.check || result) answer.current?.scrollIntoView?.({ block: 'start' })
+  }, [file.check, result])
 
   return (
     <>
@@ -126,6 +128,12 @@ export function BulkPage() {
     </>
   )
 }
+
+/** Rows with errors may be skipped after the check, too: the import looks at all rows again. */
+const allowSkipping = (check: BulkPreview, { skip_errors }: BulkOptions): BulkPreview => ({
+  ...check,
+  can_import: check.can_import || (skip_errors && check.counts.ok + check.counts.warn > 0),
+})
 
 const cutOff = {
   en: 'Cut off halfway. Import the same file again: the missing rows follow, and none is entered twice.',

@@ -81,6 +81,12 @@ test('an import that finds errors shows their rows in place of the check', async
   expect(button('Import').disabled).toBe(true)
   await tap(line)
   await screen.findByText('Third')
+  await tap(button('Close'))
+
+  // The way out that it names.
+  await tap(screen.getByRole('switch', { name: /^Skip rows with errors/ }))
+  expect(screen.queryByText(/^Fix the rows/)).toBeNull()
+  expect(button('Import').disabled).toBe(false)
 })
 
 test('a template that was not filled in says why it cannot be imported', async () => {

@@ -74,6 +74,7 @@ export function FilterBar({ filters, onChange, canCost, units = [], shown, onRep
           mode ? [{ key: 'mode', label: pick(`sfx.mode.${mode}`), remove: () => onChange({ mode: '' }) }] : []
         }
         onClearAll={() => onChange({ sel: noTicks, fx: noExtraFilters, mode: '' })}
+        hasKind={filters.kind !== ''}
       />
       <StockFilterSheet
         open={isOpen}
@@ -124,9 +125,21 @@ interface ChipsProps extends FilterControls {
   supplierName: string | undefined
   extra: Chip[]
   onClearAll: () => void
+  /** The list holds one kind of device: that is no filter of this bar, but not everything either. */
+  hasKind: boolean
 }
 
-function ActiveFilterChips({ sel, onSel, fx, onFx, brandName, supplierName, extra, onClearAll }: ChipsProps) {
+function ActiveFilterChips({
+  sel,
+  onSel,
+  fx,
+  onFx,
+  brandName,
+  supplierName,
+  extra,
+  onClearAll,
+  hasKind,
+}: ChipsProps) {
   const { pick } = useUiLanguage()
   const under = (prefix: string) => (value: string) => pick(keyOf(prefix, value))
   const ticks = (list: keyof StockSelection, nameOf: (value: string) => string) =>
@@ -155,7 +168,7 @@ function ActiveFilterChips({ sel, onSel, fx, onFx, brandName, supplierName, extr
     ...more('costMax', `${pick('stock.fx.costMax')} ${fx.costMax}`),
     ...more('lock', pick('devx.lockUnchecked')),
   ]
-  if (!chips.length) return <Text text="sfx.none" size="sm" tone="muted" />
+  if (!chips.length) return hasKind ? null : <Text text="sfx.none" size="sm" tone="muted" />
   return (
     <div data-testid="active-filters" className="sideways flex items-center gap-1.5 wide:flex-wrap">
       {chips.map(({ key, label, remove }) => (

@@ -1,5 +1,6 @@
 import type { Device } from '../../../contract/stock/devices.ts'
 import { holdsItsNumber } from '../../../contract/stock/values.ts'
+import { useTradeLines } from '../../foundation/connection/session.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
 import { Badge, CardList, KeyValueRow, ListRow, Notice } from '../../foundation/kit/index.ts'
 import type { TextValue } from '../../foundation/text/translator.ts'
@@ -48,9 +49,27 @@ export function ReadFields({ entry }: { entry: ParsedEntry }) {
   )
 }
 
+/** Of the numbers of goods only IMEIs are read. */
+const withoutSerial = {
+  sale: {
+    en: 'Serial numbers are not read from messages. Enter this sale under Sell.',
+    roman: 'Paighaam se serial number nahi parha jata. Yeh sale "Bechein" mein likhein.',
+    ur: 'پیغام سے سیریل نمبر نہیں پڑھا جاتا۔ یہ سیل "بیچیں" میں لکھیں۔',
+  },
+  purchase: {
+    en: 'Serial numbers are not read from messages. Write it in the purchase that opens.',
+    roman: 'Paighaam se serial number nahi parha jata. Jo khareed khule us mein likh dein.',
+    ur: 'پیغام سے سیریل نمبر نہیں پڑھا جاتا۔ جو خریداری کھلے اس میں لکھ دیں۔',
+  },
+}
+
 /** Whether each phone of the message can be sold, or bought. */
 export function ReadPhones({ entry, units }: { entry: ParsedEntry; units: (Device | null | undefined)[] }) {
-  if (!entry.imeis.length) return <Notice title="wa.noImei" />
+  const { mobiles } = useTradeLines()
+  if (!entry.imeis.length)
+    return (
+      <Notice title={mobiles ? 'wa.noImei' : withoutSerial[entry.kind === 'sale' ? 'sale' : 'purchase']} />
+    )
   return (
     <CardList>
       {entry.imeis.map((imei, at) => {
