@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react'
 import type { NewDeviceAccessory } from '../../../contract/stock/devices.ts'
 import { type AccessoryKind, warrantyGivers } from '../../../contract/stock/values.ts'
 import { useDeviceOptionsQuery } from '../../foundation/connection/reads.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import {
   AmountField,
   BottomBar,
@@ -26,29 +27,34 @@ import type { LineProps } from './line.ts'
 import { isAskingBelowCost, isWarrantyBad } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
-export const PriceFields = ({ line, change }: LineProps) => (
-  // Labels, fields and notes each in one line, however the longer label wraps.
-  <div className="grid grid-cols-2 gap-x-3 *:row-span-3 *:grid *:min-w-0 *:grid-rows-subgrid">
-    <AmountField
-      compact
-      required
-      label="purchase.cost"
-      help="cost"
-      value={line.cost}
-      onChange={(cost) => change({ cost })}
-    />
-    <AmountField
-      compact
-      data-part="stock.asking"
-      label="devx.askingOpt"
-      help="asking"
-      hint={line.category === 'phone' ? 'devx.askingOptHint' : neutralWords('devx.askingOptHint')}
-      error={isAskingBelowCost(line) ? 'field.askingBelowCost' : undefined}
-      value={line.asking_price}
-      onChange={(asking_price) => change({ asking_price })}
-    />
-  </div>
-)
+export function PriceFields({ line, change }: LineProps) {
+  // By the shop's rules others may not be able to.
+  const maySetItLater = useIsOwnerOrManager()
+  const later = line.category === 'phone' ? 'devx.askingOptHint' : neutralWords('devx.askingOptHint')
+  return (
+    // Labels, fields and notes each in one line, however the longer label wraps.
+    <div className="grid grid-cols-2 gap-x-3 *:row-span-3 *:grid *:min-w-0 *:grid-rows-subgrid">
+      <AmountField
+        compact
+        required
+        label="purchase.cost"
+        help="cost"
+        value={line.cost}
+        onChange={(cost) => change({ cost })}
+      />
+      <AmountField
+        compact
+        data-part="stock.asking"
+        label="devx.askingOpt"
+        help="asking"
+        hint={maySetItLater ? later : 'stock.simTimeOptional'}
+        error={isAskingBelowCost(line) ? 'field.askingBelowCost' : undefined}
+        value={line.asking_price}
+        onChange={(asking_price) => change({ asking_price })}
+      />
+    </div>
+  )
+}
 
 export const ShelfField = ({ line, change }: LineProps) => (
   <TextField
