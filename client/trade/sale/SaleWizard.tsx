@@ -56,7 +56,7 @@ function Counter() {
   const wizard = useWizardStep(step, setStep, done)
   const [bill, change] = useBill()
   const [sheet, setSheet] = useState<'unit' | 'item' | 'hold' | 'held' | 'confirm'>()
-  const [notice, setNotice] = useState<{ isHeld?: boolean; gone?: number }>({})
+  const [notice, setNotice] = useState<{ isHeld?: boolean; gone?: number; areSold?: boolean }>({})
   const [saved, setSaved] = useState<SavedSale>()
   const closeSheet = () => setSheet(undefined)
 
@@ -120,9 +120,9 @@ function Counter() {
     setNotice({ isHeld: true })
   }
 
-  function resume({ bill, gone }: Resumed, isHeld: boolean) {
+  function resume({ bill, ...left }: Resumed, isHeld: boolean) {
     change(bill)
-    setNotice({ isHeld, gone })
+    setNotice({ isHeld, ...left })
     closeSheet()
     sending.forgetError()
     wizard.go(howMuch)
@@ -216,7 +216,12 @@ function Counter() {
       {edit && <DeleteBlockers open toEdit kind="sale" id={edit.id} />}
       {notice.isHeld && <Alert kind="success" text="hold.done" />}
       {scans.missed && <ScanNote missed={scans.missed} />}
-      {notice.gone ? <Alert kind="info" text={{ en: fill(pick('hold.sold'), { n: notice.gone }) }} /> : null}
+      {notice.gone ? (
+        <Alert
+          kind="info"
+          text={{ en: fill(pick(notice.areSold ? 'hold.sold' : 'hold.away'), { n: notice.gone }) }}
+        />
+      ) : null}
 
       {saved ? (
         <SaleDone sale={saved} onAnother={() => startAnew()} />

@@ -28,17 +28,20 @@ export function heldSaleOf(bill: Bill, total: number, name = ''): HoldRequest {
 
 export interface Resumed {
   bill: Bill
-  /** How many units were sold meanwhile. */
+  /** How many units are no longer to be had. */
   gone: number
+  /** Each of them by a sale. One may also be lent or at repair. */
+  areSold: boolean
 }
 
 /** A held cart as a bill, without the units that are gone. It fails while that can't be told of one. */
 export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
   const cart = held.cart as unknown as Partial<SaleCart>
   const checked = await Promise.all((cart.lines ?? []).map(checkLine))
-  const lines = checked.filter((line) => line !== undefined)
+  const lines = checked.filter((line) => typeof line !== 'string')
   return {
     gone: checked.length - lines.length,
+    areSold: !checked.includes('away'),
     bill: {
       ...newBill(),
       lines,
@@ -54,12 +57,12 @@ export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
   }
 }
 
-async function checkLine(line: CartLine): Promise<CartLine | undefined> {
+async function checkLine(line: CartLine): Promise<CartLine | 'sold' | 'away'> {
   const now = await apiGet(`/api/v1/devices/${line.device.id}`).catch((error) => {
     if (error instanceof ApiError && error.status === 404) return undefined
     throw error
   })
-  if (!now || !isOnShelf(now.status)) return
+  if (!now || !isOnShelf(now.status)) return now?.status === 'sold' ? 'sold' : 'away'
   // These two as they are now, and for this user: the server will ask by them, and the form must have a place to answer.
   const { cost_price, verification_status } = now
   return { ...line, device: { ...line.device, cost_price, verification_status } }
