@@ -21,6 +21,13 @@ import { type Reminded, ReminderResult } from './ReminderResult.tsx'
 const path = '/api/v1/notifications/reminders'
 type MinDays = NonNullable<ReminderRequest['min_days']>
 
+const autoHint = {
+  en: 'Tap the button beside a name, or send to all: the reminder goes out on WhatsApp by itself.',
+  roman:
+    'Naam ke sath wala button dabayein, ya sab ko bhej dein: yaad dahani WhatsApp par khud chali jayegi.',
+  ur: 'نام کے ساتھ والا بٹن دبائیں، یا سب کو بھیج دیں: یاد دہانی واٹس ایپ پر خود چلی جائے گی۔',
+}
+
 /** Asks those who owe the shop for its money, one by one or all at once, on WhatsApp. */
 export function RemindersPage() {
   const { pick } = useUiLanguage()
@@ -61,7 +68,7 @@ export function RemindersPage() {
     <>
       <PageHeader title="remind.title" help="counter.reminders" />
       <div className="space-y-4">
-        <Text text={isAutomatic ? 'remind.autoHint' : 'remind.handHint'} tone="muted" />
+        <Text text={isAutomatic ? autoHint : 'remind.handHint'} tone="muted" />
         <ChoiceChips
           help="counter.remindFilter"
           options={([0, 7, 15, 30] as const).map((days) => ({

@@ -23,7 +23,7 @@ test.each([
   { role: 'owner', shops: 1, devices: true, accessories: true, offered: 44 },
   { role: 'manager', shops: 1, devices: true, accessories: true, offered: 42 },
   { role: 'salesman', shops: 2, devices: true, accessories: true, offered: 15 },
-  { role: 'salesman', shops: 1, devices: false, accessories: true, offered: 12 },
+  { role: 'salesman', shops: 1, devices: false, accessories: true, offered: 11 },
   { role: 'technician', shops: 1, devices: true, accessories: false, offered: 14 },
 ] as const)('a $role with $shops shops is offered $offered reports', ({ role, shops, offered, ...lines }) => {
   expect(visibleReports(role, shops, lines)).toHaveLength(offered)

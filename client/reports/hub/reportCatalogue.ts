@@ -135,11 +135,11 @@ const rows: Record<ReportGroup, Row[]> = {
   ],
   stock: [
     ['stock', DeviceIcon, '/stock', 'units'],
-    ['worth', Gem, '/stock/summary'],
+    ['worth', Gem, '/stock/summary', 'units'],
     ['itemSheet', Table2, '/stock/summary', 'units'],
     ['oldStock', Hourglass, '/reports?tab=old', 'managers', 'units'],
     ['byType', Boxes, '/reports?tab=types', 'managers', 'units'],
-    ['stockAudit', PackageSearch, audit('/stock'), 'managers'],
+    ['stockAudit', PackageSearch, audit('/stock'), 'managers', 'units'],
     ['count', ScanBarcode, '/stock/count', 'managers'],
     ['items', Cable, '/accessories/reports', 'accessoryLine'],
     ['transfers', Truck, '/transfers', 'managers', 'branches'],
@@ -206,6 +206,13 @@ const eachExpense = {
   ur: 'چنی ہوئی تاریخوں میں دکان کا ہر خرچہ، اپنی قسم کے ساتھ۔',
 }
 
+/** The page tells when, and not what was written. */
+const whoWasReminded = {
+  en: 'Who is to be reminded on WhatsApp, and when he last was.',
+  roman: 'WhatsApp par kis ko yaad dilana hai, aur aakhri baar kab dilaya.',
+  ur: 'واٹس ایپ پر کس کو یاد دلانا ہے، اور آخری بار کب دلایا۔',
+}
+
 /** Staff get no other day. */
 const dayForStaff = {
   en: "Today's sales, money in and out and cash in hand.",
@@ -237,6 +244,7 @@ export const visibleReports = (
     )
     .map((report): ReportEntry => {
       if (report.id === 'invoices') return { ...report, hint: mayManage ? allBills : billsForStaff }
+      if (report.id === 'reminders') return { ...report, hint: whoWasReminded }
       if (report.id === 'audit') return { ...report, hint: auditOfAll }
       if (report.id === 'expenses') return { ...report, hint: eachExpense }
       if (report.id === 'day' && !mayManage) return { ...report, hint: dayForStaff }

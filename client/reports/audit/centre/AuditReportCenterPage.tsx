@@ -45,7 +45,7 @@ export const AuditReportCenterPage = () => (
 const useRole = () => useSession((session) => session.me?.user.role)
 
 /** The sections and downloads that tell of phones and laptops alone. */
-const ofUnits = ['inventory', 'ageing', 'verification', 'stock']
+const ofUnits = ['inventory', 'ageing', 'verification', 'stock', 'stockSummary']
 
 function useIsTraded() {
   const { devices } = useTradeLines()

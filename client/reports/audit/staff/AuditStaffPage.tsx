@@ -66,7 +66,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
   const { search } = useLocation()
   const { user_name, purchases, payments, expenses, security } = row
   return (
-    <section className="card flex min-w-0 flex-col gap-2 p-4">
+    <section className="card relative flex min-w-0 flex-col gap-2 p-4">
       <div className="flex flex-wrap items-center gap-2">
         <span className={`grid size-10 place-items-center rounded-control ${tints.ok}`}>
           <UserRound size={20} />
@@ -75,7 +75,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
           <bdi>{user_name || '—'}</bdi>
         </h2>
         {security && security.flags.length > 0 && (
-          <span className="flex items-center">
+          <span className="relative z-2 flex items-center">
             <FlagPill
               testid="staff-flag"
               text={security.flags.map((kind) => pick(securityKindLabel(kind))).join(' · ')}
@@ -85,7 +85,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
         )}
       </div>
       <SalesBox {...row} />
-      <div className="flex flex-wrap gap-x-3 empty:hidden">
+      <div className="relative z-2 flex flex-wrap gap-x-3 empty:hidden">
         {purchases && (
           <AuditLine help="audit.staff.purchases">
             <Facts>
@@ -109,7 +109,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
         )}
       </div>
       {security && (
-        <div className="border-t border-line pt-1">
+        <div className="relative z-2 border-t border-line pt-1">
           <AuditLine testid="staff-security" help="audit.staff.security">
             <Link to={`/audit/security${search}`} className="block py-2 hover:underline">
               <KindCounts {...security} />
@@ -121,7 +121,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
       {forOwner && (
         <Link
           to="/more/staff?tab=activity"
-          className={`mt-auto self-start py-2 font-semibold text-emerald-deep underline underline-offset-4 ${cls('sm')}`}
+          className={`relative z-2 mt-auto self-start py-2 font-semibold text-emerald-deep underline underline-offset-4 ${cls('sm')}`}
         >
           {pick('audit.staff.log')}
         </Link>
@@ -149,12 +149,12 @@ function SalesBox({ user_id, user_name, sales }: AuditStaffRow) {
     </div>
   )
   return (
-    <div className="relative grid grid-cols-[repeat(auto-fit,minmax(7.5rem,1fr))] items-end gap-x-3 gap-y-2 rounded-control bg-ground p-3 hover:shade">
-      {/* It lies over the box, not round it: a "?" may not stand inside a link. */}
+    <div className="grid grid-cols-[repeat(auto-fit,minmax(7.5rem,1fr))] items-end gap-x-3 gap-y-2 rounded-control bg-ground p-3 hover:shade">
+      {/* It lies over the whole card, not round it: a "?" may not stand inside a link. */}
       <Link
         to={`/audit/sales?${bills}`}
         aria-label={`${pick('audit.staff.sold')}: ${user_name}`}
-        className="absolute inset-0 z-1 rounded-control"
+        className="absolute inset-0 z-1 rounded-card"
       />
       {shown('audit.staff.sold', 'audit.staff.sold', wholeMoney(sales.billed))}
       {shown('audit.bills', 'audit.staff.bills', String(sales.bills))}
