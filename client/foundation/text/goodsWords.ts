@@ -17,7 +17,7 @@ const phoneModel =
 
 /** A shop of accessories alone is shown these only where it had phones, and then they were phones. */
 const ofFormerPhones =
-  /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey\.|udhaar\.phones$)|^unit\.|^help\.ov\.alerts\.|^help\.audit\.(trade\.(bought|purchaseSeries|bySupplier)|udhaar\.phones|reports\.s\.suppliers)\./
+  /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey\.|udhaar\.phones$)|^unit\.|^help\.ov\.alerts\.|^help\.sale\.(fixCustomer|fixReason|returnReason)\.|^help\.audit\.(trade\.(bought|purchaseSeries|bySupplier)|udhaar\.phones|reports\.s\.suppliers)\./
 
 /** What the first step of a purchase and the search say without mobiles, and further texts without any devices. */
 const withoutMobiles: Partial<Record<TextKey, TextKey>> = {
