@@ -31,7 +31,7 @@ export function BillCard({ job }: { job: RepairJob }) {
           label={job.total === 0 && job.estimate > 0 ? 'counter.estimateCost' : 'common.total'}
         />
         {stageOf(job.status) === 'given' ? (
-          <KeyValueRow k="common.paid" help="repair.paid" v={<Whole value={job.paid} />} />
+          <KeyValueRow k="inst.paidSoFar" help="repair.paid" v={<Whole value={job.paid} />} />
         ) : (
           <LeftToTake amount={above(amount, job.advance)} />
         )}

@@ -78,7 +78,9 @@ export function SaleSums({ sale }: { sale: Sale }) {
   return (
     <div data-testid="sale-sums" className="card px-4 py-2">
       {/* With nothing between the two it would be the same sum twice. */}
-      {discount + tax > 0 && <KeyValueRow k="common.total" help="sale.subtotal" v={amount(sale.subtotal)} />}
+      {discount + tax > 0 && (
+        <KeyValueRow k="billcheck.subtotal" help="sale.subtotal" v={amount(sale.subtotal)} />
+      )}
       {discount > 0 && <KeyValueRow k="common.discount" help="common.discount" v={amount(-discount)} />}
       {tax > 0 && isOnTop && <KeyValueRow k="settings.tax" help="common.tax" v={amount(tax)} />}
       <KeyValueRow
@@ -87,7 +89,7 @@ export function SaleSums({ sale }: { sale: Sale }) {
         v={<MoneyAmount value={sale.total} tone="ink" size="lg" />}
       />
       {tax > 0 && !isOnTop && <KeyValueRow k="saleTax.incl" help="common.tax" v={amount(tax)} />}
-      <KeyValueRow k="common.paid" help="sale.paidSoFar" v={amount(sale.paid)} />
+      <KeyValueRow k="inst.paidSoFar" help="sale.paidSoFar" v={amount(sale.paid)} />
       {returned > 0 && <KeyValueRow k="counter.returned" help="sale.returnedTotal" v={amount(-returned)} />}
       <div className="mt-1 border-t border-line pt-1">
         <KeyValueRow

@@ -65,8 +65,8 @@ test.each([
 })
 
 test.each([
-  ['on top of its prices', 10_000, 'TotalRs. 10,000Sales taxRs. 1,800TotalRs. 11,800Paid'],
-  ['inside its prices', 11_800, 'TotalRs. 11,800TotalRs. 11,800includes taxRs. 1,800Paid'],
+  ['on top of its prices', 10_000, 'SubtotalRs. 10,000Sales taxRs. 1,800TotalRs. 11,800Paid'],
+  ['inside its prices', 11_800, 'SubtotalRs. 11,800TotalRs. 11,800includes taxRs. 1,800Paid'],
 ])('a bill with tax %s adds up', async (_, subtotal, sums) => {
   serve({ 'GET /sales/:id': aBill({ subtotal, tax_amount: 1_800, total: 11_800 }) })
   await open('/sales/1')

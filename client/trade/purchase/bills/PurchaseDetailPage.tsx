@@ -134,7 +134,7 @@ function Sums({ purchase }: Props) {
           </span>
         }
       />
-      <KeyValueRow k="common.paid" help="more.purchasePaid" v={<MoneyAmount value={paid} tone="ink" />} />
+      <KeyValueRow k="inst.paidSoFar" help="more.purchasePaid" v={<MoneyAmount value={paid} tone="ink" />} />
       {returned_total > 0 && (
         <KeyValueRow
           k="counter.returned"
