@@ -3,8 +3,10 @@ import { History, LogOut, Monitor, Smartphone } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { LoginSession } from '../../../contract/users/security.ts'
+import { onDays } from '../../foundation/askedPeriod.ts'
 import { useInvalidateShop, useShopQuery } from '../../foundation/connection/queries.ts'
 import { apiPost } from '../../foundation/connection/requests.ts'
+import { localDate } from '../../foundation/format/index.ts'
 import {
   Badge,
   BottomSheet,
@@ -72,6 +74,12 @@ export function LoginActivityPage() {
   )
 }
 
+/** From the sign-in to the last use: today's log tells nothing of one that ended last week. */
+const daysOf = ({ started_at, last_seen_at }: LoginSession) => ({
+  from: localDate(0, new Date(started_at)),
+  to: localDate(0, new Date(last_seen_at)),
+})
+
 function SignInRow({ signIn, onEnd }: { signIn: LoginSession; onEnd: () => void }) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -105,7 +113,7 @@ function SignInRow({ signIn, onEnd }: { signIn: LoginSession; onEnd: () => void 
       <ChipButton
         text="logins.whatTheyDid"
         icon={<History size={16} />}
-        onClick={() => navigate(`/more/staff?tab=activity&who=${signIn.user_id}`)}
+        onClick={() => navigate(onDays(`/more/staff?tab=activity&who=${signIn.user_id}`, daysOf(signIn)))}
       />
       {!ended_at && !this_device && (
         <ChipButton

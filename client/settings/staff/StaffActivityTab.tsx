@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import { loggedName } from '../../../contract/account-names.ts'
 import type { StaffActivityRow } from '../../../contract/reports/staff-activity.ts'
+import { useAskedPeriod } from '../../foundation/askedPeriod.ts'
 import { useLongList } from '../../foundation/connection/longLists.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { formatDateTime, formatWhole } from '../../foundation/format/index.ts'
@@ -14,7 +15,8 @@ import { AttendanceBadge, PersonCard, PersonCards } from './PersonCard.tsx'
 /** What each user did in a period, and one user's log. */
 export function StaffActivityTab() {
   const { pick } = useUiLanguage()
-  const [range, setRange] = useState(() => rangeOfPreset('today'))
+  const asked = useAskedPeriod()
+  const [range, setRange] = useState(asked ?? (() => rangeOfPreset('today')))
   const period = rangeQuery(range)
   const activity = useShopQuery(['staff-activity', period], `/api/v1/staff-activity?${period}`)
   // The address opens a log once: after it is closed, no new answer brings it back.

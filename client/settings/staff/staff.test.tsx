@@ -96,9 +96,9 @@ test('marking a day starts from what is stored, also outside the period on scree
   })
 })
 
-test('the address opens a log once, and names without a text still read as words', async () => {
+test('the address opens a log once, on its own days, and names without a text still read as words', async () => {
   let actions = 0
-  serve({
+  const requests = serve({
     'GET /staff-activity': () => [
       aRecord(StaffActivityRow, {
         user_id: 'h',
@@ -118,9 +118,13 @@ test('the address opens a log once, and names without a text still read as words
       }),
     ],
   })
-  await openScreen(<StaffPage />, 'owner', '/?tab=activity&who=h')
+  await openScreen(<StaffPage />, 'owner', '/?tab=activity&who=h&from=2026-01-05&to=2026-01-09')
   await screen.findByText('wiped clean · glass counter')
   expect(screen.getByRole('dialog').textContent).toMatch(/Made · sale bill · INV-1.*[AP]M0wiped.*[AP]M$/)
+  expect(requests.find(({ path }) => path.includes('/log'))?.query).toMatchObject({
+    date_from: '2026-01-05',
+    date_to: '2026-01-09',
+  })
   await tap(button('Close'))
   await act(() => queryCache.invalidateQueries())
   await screen.findByText('2')

@@ -15,6 +15,7 @@ import {
   Num,
   SectionDownload,
   useAuditPeriodState,
+  useWithAuditDays,
   whole,
   wholeMoney,
 } from '../frame/index.ts'
@@ -64,6 +65,7 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
 function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }) {
   const { pick, cls } = useUiLanguage()
   const { search } = useLocation()
+  const withDays = useWithAuditDays()
   const { user_name, purchases, payments, expenses, security } = row
   return (
     <section className="card relative flex min-w-0 flex-col gap-2 p-4">
@@ -120,7 +122,7 @@ function PersonCard({ row, forOwner }: { row: AuditStaffRow; forOwner: boolean }
       {/* The log is the owner's alone. */}
       {forOwner && (
         <Link
-          to="/more/staff?tab=activity"
+          to={withDays(`/more/staff?tab=activity&who=${row.user_id}`)}
           className={`relative z-2 mt-auto self-start py-2 font-semibold text-emerald-deep underline underline-offset-4 ${cls('sm')}`}
         >
           {pick('audit.staff.log')}

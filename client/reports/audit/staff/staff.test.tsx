@@ -72,7 +72,7 @@ test.each([
     )
     expect(links).toEqual([
       '/audit/sales?preset=last_month&user=u1',
-      ...(isOwner ? ['/more/staff?tab=activity'] : []),
+      ...(isOwner ? ['/more/staff?tab=activity&who=u1&from=2026-01-01&to=2026-01-01'] : []),
     ])
   },
 )
