@@ -268,21 +268,21 @@ async function timeImport() {
   }
 }
 
-async function takeIn(shop: Shop, path: string, sheet: FormData) {
+async function takeIn(shop: Shop, path: string, sheet: FormData, rows = 2_000) {
   const { counts } = await shop.read<BulkImportResult>(path, sheet)
-  if (counts.ok + counts.warn !== 2_000) throw new Error(`Not all rows were taken: ${JSON.stringify(counts)}`)
+  if (counts.ok + counts.warn !== rows) throw new Error(`Not all rows were taken: ${JSON.stringify(counts)}`)
 }
 
 /** A till that can sell for a while. A shelf of thousands would be no shop's: phones come only when few are left. */
 async function openTill(shop: Shop, luck: Luck) {
   const till = await standAtCounter(shop)
   if (till.countShelf() >= 600) return till
-  await takeIn(shop, '/bulk/import/stock', await sheetOfPhones(luck, newImeis(luck)))
+  await takeIn(shop, '/bulk/import/stock', await sheetOfPhones(luck, newImeis(luck, 600)), 600)
   return standAtCounter(shop)
 }
 
-function newImeis(luck: Luck) {
-  return Array.from({ length: 2_000 }, () => newImei(luck))
+function newImeis(luck: Luck, length = 2_000) {
+  return Array.from({ length }, () => newImei(luck))
 }
 
 async function timeExports() {

@@ -16,10 +16,9 @@ export async function checkTheBooks(tx: Transaction, shop: string, period: Perio
   for (const key of BooksCheck.shape.key.options) {
     const compare = (days: Period, units?: Sql) => comparePairs(tx, comparisons(shop, days, units)[key])
     const parts = addsUp.includes(key) ? await readInStretches(period, (stretch) => compare(stretch)) : []
-    // A unit is looked at from its first day on, so many years are cut by units.
+    // A unit is looked at from its first day on. Over years that is nearly each of them, a sixteenth at a time.
     if (key === 'stock_units' && daysOf(period) > 366)
-      for (const first of ['0', '4', '8', 'c'])
-        parts.push(await compare(period, sql`id between ${firstId(first)} and ${lastId(first)}`))
+      for (const digit of '0123456789abcdef') parts.push(await compare(period, idBeginsWith(digit)))
     if (!parts.length) parts.push(await compare(period))
     const [left, right, diff] = (['left', 'right', 'diff'] as const).map((sum) =>
       sumOf(parts, (part) => part[sum]),
@@ -37,10 +36,8 @@ export async function checkTheBooks(tx: Transaction, shop: string, period: Perio
   return { ok: checks.every((check) => check.ok), checks }
 }
 
-const firstId = (digit: string) => `${digit}0000000-0000-0000-0000-000000000000`
-/** Of the quarter of all ids that begins with `firstId(digit)`. */
-const lastId = (digit: string) =>
-  `${(Number.parseInt(digit, 16) + 3).toString(16)}fffffff-ffff-ffff-ffff-ffffffffffff`
+const idBeginsWith = (digit: string) =>
+  sql`id between ${`${digit}0000000-0000-0000-0000-000000000000`} and ${`${digit}fffffff-ffff-ffff-ffff-ffffffffffff`}`
 
 /** Each of their days holds by itself. The others also hold the period to what was before it. */
 const addsUp: BooksCheck['key'][] = ['groups_balanced', 'allocations']
@@ -54,7 +51,15 @@ const comparePairs = (tx: Transaction, pairs: Sql) =>
     from (${pairs} offset 0) pair (name, kept, counted, is_summed)`)
 
 /** Rows of a name, two figures that must be the same, and whether they go into the sums that the report prints. */
-const comparisons = (shop: string, period: Period, units = sql`true`): Record<BooksCheck['key'], Sql> => ({
+const comparisons = (
+  shop: string,
+  period: Period,
+  units = sql`id = any(array(
+    select id from device where shop_id = ${shop} and ${onShelf}
+    union
+    select device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
+  ))`,
+): Record<BooksCheck['key'], Sql> => ({
   // The period's own lines, between the daily sums before and after it, must lead to what the account holds.
   cash: sql`
     select name, balance_paisa, coalesce(paisa, 0) + (
@@ -86,24 +91,18 @@ const comparisons = (shop: string, period: Period, units = sql`true`): Record<Bo
     select null, (select coalesce(sum(balance_paisa), 0) from party where shop_id = ${shop} and balance_paisa <> 0),
       (select coalesce(sum(debit_paisa - credit_paisa), 0) from ledger_day where shop_id = ${shop} and account = 'people'), true
     union all
-    select name, balance_paisa, (
-      select coalesce(sum(debit_paisa - credit_paisa), 0) from journal_line where shop_id = party.shop_id and party_id = party.id
-    ), false
-    from party where shop_id = ${shop} and id = any(array(
-      select distinct party_id from journal_line where shop_id = ${shop} and ${within(period)} and account = 'people'
-    ))`,
+    select name, balance_paisa, paisa, false from party join (
+      select party_id as id, sum(debit_paisa - credit_paisa) as paisa from journal_line
+      where shop_id = ${shop} and party_id = any(array(
+        select distinct party_id from journal_line where shop_id = ${shop} and ${within(period)} and account = 'people'
+      )) group by 1
+    ) moved using (id) where shop_id = ${shop}`,
 
   // Each unit from its first day on: what came less what left is what lies on the shelf.
   stock_units: sql`
     select imei1, (${onShelf})::int,
       (select coalesce(sum(${shelfMove}), 0) from device_event where shop_id = device.shop_id and device_id = device.id), true
-    from device where shop_id = ${shop} and id = any(array(
-      select id from (
-        select id from device where shop_id = ${shop} and ${onShelf}
-        union
-        select device_id from device_event where shop_id = ${shop} and ${within(period)} and from_status <> to_status
-      ) seen where ${units}
-    ))`,
+    from device where shop_id = ${shop} and ${units}`,
 
   // No payment pays more than it brought, a deleted one nothing; no bill counts as paid what no payment or credit gave it.
   allocations: sql`

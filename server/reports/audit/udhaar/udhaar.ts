@@ -68,12 +68,11 @@ const sumOpenLending = (tx: Transaction, shop: string) =>
 async function listUnpaidPhones(tx: Transaction, asker: Asker, dues: Map<string, Paisa>) {
   const { shop, day: today } = asker
   const onBills = (bill: 'sale' | 'purchase') => sql`
-    select device_id, label, (select imei1 from device where shop_id = ${shop} and id = device_id) as imei1,
-      (select name from party where shop_id = ${shop} and id = party_id) as party_name,
-      document_no as no, debt.day as date, ${today}::date - debt.day as age_days,
+    select device_id, label, imei1, party.name as party_name, document_no as no, debt.day as date, ${today}::date - debt.day as age_days,
       greatest(${today}::date - due_date, 0) as overdue_days, due_date, document_id,
       ${bill === 'sale' ? 'receivable' : 'payable'}::text as side
     from debt join ${rawSql(bill)}_line line on line.shop_id = debt.shop_id and line.${rawSql(bill)}_id = debt.document_id
+    join device on device.shop_id = debt.shop_id and device.id = device_id join party on party.shop_id = debt.shop_id and party.id = debt.party_id
     where debt.shop_id = ${shop} and document_type = ${bill === 'sale' ? 'invoice' : bill} and ${isUnpaidBill}
       and device_id is not null and return_id is null`
   // What is due on a purchase tells what its phones cost.
