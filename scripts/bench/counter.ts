@@ -37,7 +37,8 @@ export async function standAtCounter(shop: Shop) {
     countShelf: () => shelf.length,
     /** A phone and two items, a part of it on udhaar. */
     sell() {
-      const unit = shelf.pop()
+      // The newest first: those of the workbook of sales stay for it.
+      const unit = shelf.shift()
       if (!unit) throw new Error('The shelf is empty')
       return shop.ask('/sales', {
         party_id: luck.pick(customers).id,
