@@ -286,7 +286,12 @@ export function ShopCards({
           />
         </Tiles>
       </OverviewCard>
-      <OverviewCard id="alerts" title="ov.alerts" help="ov.alerts" to="/stock">
+      <OverviewCard
+        id="alerts"
+        title="ov.alerts"
+        help={showsUnits ? 'ov.alerts' : 'ov.itemAlerts'}
+        to="/stock"
+      >
         <Tiles three={showsUnits}>
           {showsUnits && (
             <>
