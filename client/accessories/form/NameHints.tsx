@@ -28,6 +28,9 @@ export function useLibraryHits(text: string, skip?: string): LibraryItem[] | und
   return q ? data : undefined
 }
 
+/** Of an item that may be sold out. */
+const isListed = { en: 'Already in your list', roman: 'Aap ki list mein hai', ur: 'آپ کی لسٹ میں ہے' }
+
 export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
   const { pick } = useUiLanguage()
   const hits = useLibraryHits(text, skip)
@@ -49,7 +52,7 @@ export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
               }
               right={
                 hit.have ? (
-                  <Badge text="lib.have" tone="ok" />
+                  <Badge text={isListed} tone="ok" />
                 ) : (
                   <Plus size={20} className="text-emerald-deep" />
                 )

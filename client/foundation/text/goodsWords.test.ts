@@ -34,6 +34,7 @@ test.each<[TextKey, laptops: string, accessories: string]>([
   ],
   ['barcode.backfillResult', '{{d}} laptops and {{i}} items got a barcode.', '{{i}} items got a barcode.'],
   ['devx.problem.phone_needs_imei', 'a mobile needs an IMEI', 'a mobile needs an IMEI'],
+  ['counter.search', "Item, serial number or person's name", "Item, code or person's name"],
   ['counter.tapPhone', 'Tap the laptop you are selling', 'Add the items you are selling'],
   [
     'count.hint',

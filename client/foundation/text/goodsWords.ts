@@ -19,22 +19,29 @@ const phoneModel =
 const ofFormerPhones =
   /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey\.|udhaar\.phones$)|^unit\.|^help\.ov\.alerts\.|^help\.sale\.(fixCustomer|fixReason|returnReason)\.|^help\.audit\.(trade\.(bought|purchaseSeries|bySupplier)|udhaar\.phones|reports\.s\.suppliers)\./
 
+type OtherTexts = Partial<Record<TextKey | `help.${string}`, TextKey | `help.${string}`>>
+
 /** What the first step of a purchase and the search say without mobiles, and further texts without any devices. */
-const withoutMobiles: Partial<Record<TextKey, TextKey>> = {
+const withoutMobiles: OtherTexts = {
   'counter.search': 'goods.search',
   'purchase.chooseTitle': 'goods.chooseTitle',
   'purchase.fromDealerHint': 'goods.fromDealerHint',
   'counter.phoneAndCost': 'goods.stepItems',
   'counter.phoneName': 'goods.repairName',
+  'help.report.typeLock.body': 'goods.locksNote',
 }
-const withoutDevices: Partial<Record<TextKey | `help.${string}`, TextKey | `help.${string}`>> = {
+const withoutDevices: OtherTexts = {
   'barcode.backfillResult': 'goods.gotBarcode',
   'count.hint': 'goods.countHint',
   'counter.addStockHint': 'goods.addStockHint',
+  'counter.search': 'goods.searchItems',
   'counter.tapPhone': 'goods.tapItem',
   'home.inStock': 'goods.inStock',
   'purchase.noDevices': 'goods.none',
   'ret.homeLabel': 'goods.returned',
+  'help.counter.glance.inStock.body': 'goods.inStockNote',
+  'help.counter.search.body': 'goods.searchNote',
+  'help.counter.search.example': 'goods.searchExample',
   'help.notif.dailyReport.body': 'goods.nightReport',
   'help.ret.home.body': 'goods.returnedNote',
   'help.report.tab.estimate.body': 'counter.estimateNote',

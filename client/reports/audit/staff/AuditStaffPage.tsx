@@ -2,6 +2,7 @@ import { UserRound } from 'lucide-react'
 import { Link, useLocation } from 'react-router'
 import type { AuditStaff, AuditStaffRow } from '../../../../contract/reports/audit-staff.ts'
 import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { useIsOwnerOrManager } from '../../../foundation/connection/session.ts'
 import { EmptyNote, Facts, HelpButton, LoadState, tints } from '../../../foundation/kit/index.ts'
 import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -33,8 +34,17 @@ export function AuditStaffPage() {
   )
 }
 
+/** Purchases are shown to the owner and managers alone. */
+const hintForStaff = {
+  en: 'What each person sold, received and spent in this period. Tap a card to see their bills.',
+  roman:
+    'Is arse mein kis ne kitna becha, wasool kiya aur kharch kiya. Kisi ke bill dekhne ke liye us ka card dabayein.',
+  ur: 'اس عرصے میں کس نے کتنا بیچا، وصول کیا اور خرچ کیا۔ کسی کے بل دیکھنے کے لیے اس کا کارڈ دبائیں۔',
+}
+
 function Team({ totals, security_shown, rows }: AuditStaff) {
   const { pick } = useUiLanguage()
+  const mayManage = useIsOwnerOrManager()
   return (
     <>
       <AuditHero
@@ -50,7 +60,7 @@ function Team({ totals, security_shown, rows }: AuditStaff) {
         </Facts>
       </AuditHero>
       <AuditLine help="audit.staff">
-        {pick(security_shown ? 'audit.staff.hintOwner' : 'audit.staff.hint')}
+        {pick(security_shown ? 'audit.staff.hintOwner' : mayManage ? 'audit.staff.hint' : hintForStaff)}
       </AuditLine>
       <div data-testid="staff-rows" className="grid grid-cols-1 gap-3 wide:grid-cols-2">
         {rows.map((row) => (
