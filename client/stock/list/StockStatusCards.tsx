@@ -21,6 +21,8 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
   const canCost = useIsOwnerOrManager()
+  // Without any, their cards would lead nowhere.
+  const hasItems = useHasGoods('accessories')
   const { data: status } = useStockStatusQuery(kind)
   if (!status) return null
   const { units, items } = status
@@ -62,14 +64,14 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
       {card('in_repair', 'stock.card.repair', units.in_repair)}
       {card('faulty', 'stock.card.faulty', units.faulty)}
       {(units.locked > 0 || mode === 'locked') && card('locked', 'stock.card.locked', units.locked)}
-      {!kind && (
+      {!kind && hasItems && (
         <Figure
           label="stock.card.low"
           value={formatWhole(items.low)}
           onClick={() => navigate('/accessories?tab=low')}
         />
       )}
-      {!kind && (
+      {!kind && hasItems && (
         <Figure
           label="stock.card.out"
           value={formatWhole(items.out)}
@@ -81,7 +83,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
           label="stock.card.value"
           tone="stock"
           value={formatWhole(kind ? status.units_value_cost : status.value_cost)}
-          note={!kind && pick('stock.card.allGoods')}
+          note={!kind && hasItems && pick('stock.card.allGoods')}
         />
       )}
       <span className="flex grow-0! basis-auto! items-center">

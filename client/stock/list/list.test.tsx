@@ -108,6 +108,14 @@ test('a laptop shop chooses among no columns of mobiles, and its table has none'
   expect(screen.queryByText('PTA')).toBeNull()
 })
 
+test('a shop without accessories has no cards that lead to them', async () => {
+  serve({})
+  await openScreen(<StockPage />)
+  screen.getByText('Low stock (items)')
+  await act(async () => useSession.setState(({ me }) => ({ me: { ...me!, plan: { modules: ['laptops'] } } })))
+  expect(screen.queryByText(/stock \(items\)/)).toBeNull()
+})
+
 test('a full list says that it is cut', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(200)
   serve({ 'GET /devices': Array.from({ length: 500 }, (_, i) => aRecord(Device, { id: `${i}` })) })
