@@ -35,13 +35,15 @@ export function RemindersPage() {
   const owing = useShopQuery(['reminders', minDays], `${path}?min_days=${minDays}`)
   const provider = useShopQuery(['notif-provider'], '/api/v1/notifications/provider')
   const isAutomatic = provider.data?.whatsapp_api ?? false
+  /** Who has no number gets none. */
+  const reachable = owing.data?.filter(({ phone }) => phone).length ?? 0
   const refresh = useInvalidateShop()
   const [sendingTo, setSendingTo] = useState<ReminderRow | 'all'>()
   const [error, setError] = useState<unknown>()
   const [reminded, setReminded] = useState<Reminded>()
 
   const remind = async (to: ReminderRow | 'all') => {
-    const isOne = to !== 'all' || owing.data!.filter(({ phone }) => phone).length === 1
+    const isOne = to !== 'all' || reachable === 1
     let chat = isOne && !isAutomatic ? prepareChat() : undefined
     setSendingTo(to)
     setError(undefined)
@@ -80,11 +82,11 @@ export function RemindersPage() {
         />
         {reminded && <ReminderResult {...reminded} />}
         <ErrorNote error={error} />
-        {owing.data && owing.data.length > 0 && (
+        {reachable > 0 && (
           <Button
             type="button"
             full
-            text={{ en: fill(pick('remind.sendAll'), { n: owing.data.length }) }}
+            text={{ en: fill(pick('remind.sendAll'), { n: reachable }) }}
             loading={sendingTo === 'all'}
             disabled={sendingTo !== undefined}
             onClick={() => remind('all')}

@@ -92,7 +92,7 @@ test('a reminder opens its chat in the tap, and only then counts as sent', async
 test('"send to all" opens the chat too when there is only one, and a failure takes the last result away', async () => {
   const chat = browserWindow(false)
   await openScreen(<RemindersPage />)
-  await press('Send to all (2)')
+  await press('Send to all (1)')
   expect(chat.location.replace).toHaveBeenCalledWith(message.link)
   serve({ 'POST /notifications/reminders': refusal(500, 'fault') })
   await press('Remind Ali')
@@ -115,7 +115,7 @@ test('a server that sends by itself is told whom the filter means', async () => 
   await openScreen(<RemindersPage />)
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Remind Danish' }).disabled).toBe(true)
   await press('Older than 15 days')
-  await press('Send to all (2)')
+  await press('Send to all (1)')
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ party_ids: null, min_days: 15 })
   expect(within(screen.getByRole('alert')).getByText('1 reminder sent.')).toBeTruthy()
   expect(screen.queryByRole('link')).toBeNull()
