@@ -63,7 +63,7 @@ export function ChangeCustomerSheet({ sale, onClose }: Props) {
             onChange={setTyped}
           />
           {details?.blockers
-            ?.map((blocker) => blockerText(blocker))
+            ?.map((blocker) => blockerText(blocker, ['undo']))
             .map((text) => (
               <Notice key={text}>{text}</Notice>
             ))}

@@ -168,7 +168,7 @@ test('skipping one phone’s ID check does not pass a flagged phone that comes l
   await tap(button(/^Skip and sell/))
   expect(isOff(button('Complete sale'))).toBe(false)
   await tap(button(/Note 9/))
-  expect(values('Selling without ID check? Write why')).toEqual([''])
+  expect(values('Selling it anyway? Write why')).toEqual([''])
   expect(isOff(button('Complete sale'))).toBe(true)
 })
 

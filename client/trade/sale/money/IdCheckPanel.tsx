@@ -2,9 +2,16 @@ import { ShieldAlert } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { useSession } from '../../../foundation/connection/session.ts'
 import { ChipButton, ChoiceChips, Notice, TextField } from '../../../foundation/kit/index.ts'
-import { currentTranslator } from '../../../foundation/text/translator.ts'
+import { currentTranslator, type InlineText } from '../../../foundation/text/translator.ts'
 import { isFlagged, isPending } from '../bill.ts'
 import type { MoneyProps } from './pieces.tsx'
+
+/** Its check was made, and found it suspect. */
+const whyAnyway: InlineText = {
+  en: 'Selling it anyway? Write why',
+  roman: 'Phir bhi bech rahe hain? Wajah likhein',
+  ur: 'پھر بھی بیچ رہے ہیں؟ وجہ لکھیں',
+}
 
 /** Stands in the way of a phone that may be stolen, or whose seller was not checked yet. */
 export function IdCheckPanel({ bill, change }: Omit<MoneyProps, 'figures'>) {
@@ -24,7 +31,7 @@ export function IdCheckPanel({ bill, change }: Omit<MoneyProps, 'figures'>) {
         >
           {isOwner && (
             <TextField
-              label="sale.override"
+              label={whyAnyway}
               help="sale.override"
               maxLength={500}
               value={bill.overrideReason}
