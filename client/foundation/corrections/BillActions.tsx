@@ -123,7 +123,7 @@ export function DeleteBillSheet({ kind, id, no, onDone, previewUrl, onItsPage, o
         <SaveButton
           write={{ isPending: remove.isPending, error: isPreviewStale(remove.error) ? null : remove.error }}
           variant="danger"
-          text={onItsPage ? 'common.confirm' : 'bill.deleteConfirm'}
+          text={onItsPage ? 'common.confirm' : 'bill.delete'}
           data-testid="bill-delete-confirm"
           disabled={reason.length < 3}
         />

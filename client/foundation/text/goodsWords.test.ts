@@ -79,6 +79,9 @@ test("notes on the age of stock speak of laptops, and a salesman's own phone sta
   expect(textOfShop('help.wa.page.example')?.en).toContain('opens with phone')
   trade('accessories')
   expect(textOfShop('help.settings.ageFresh.body')?.en).toMatch(/^The audit calls a phone fresh/)
+  // What is owed on a phone was sold when the shop had phones; of its accessories these pages tell nothing.
+  expect(textOfShop('help.party.unitsReceivable.title')?.en).toBe('They owe (phones)')
+  expect(textOfShop('help.audit.body')?.en).not.toContain('in stock')
   // As the field's own label says: a cover fits a phone, whatever the shop sells.
   expect(textOfShop('help.items.compatible.title')?.en).toBe('Fits (phone / model)')
   // The night report counts no covers, and no model of them runs out.

@@ -17,7 +17,7 @@ const phoneModel =
 
 /** A shop of accessories alone is shown these only where it had phones, and then they were phones. */
 const ofFormerPhones =
-  /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey\.|udhaar\.phones$)|^unit\.|^help\.ov\.alerts\.|^help\.sale\.(fixCustomer|fixReason|returnReason)\.|^help\.audit\.(trade\.(bought|purchaseSeries|bySupplier)|udhaar\.phones|reports\.s\.suppliers)\./
+  /^(audit|counter|ov|ret\.t)\.phones(Sold|Bought)?$|^audit\.(journey\.|(stock|udhaar\.phones)$)|^ret\.(ovN|t\.soldAndReturned)$|^unit\.|^help\.ov\.alerts\.|^help\.party\.(units|other\.|j\.(soldTo|boughtFrom|profitOnSourced)\.)|^help\.sale\.(fixCustomer|fixReason|returnReason)\.|^help\.audit\.(overview\.(alert|att\.idChecks|stock)\.|trade\.(bought|purchaseSeries|bySupplier)|udhaar\.phones|reports\.s\.suppliers)\./
 
 type OtherTexts = Partial<Record<TextKey | `help.${string}`, TextKey | `help.${string}`>>
 
@@ -39,10 +39,13 @@ const withoutDevices: OtherTexts = {
   'home.inStock': 'goods.inStock',
   'purchase.noDevices': 'goods.none',
   'ret.homeLabel': 'goods.returned',
+  'help.audit.body': 'goods.auditNote',
   'help.counter.glance.inStock.body': 'goods.inStockNote',
   'help.counter.search.body': 'goods.searchNote',
   'help.counter.search.example': 'goods.searchExample',
   'help.notif.dailyReport.body': 'goods.nightReport',
+  'help.party.detail.body': 'goods.personNote',
+  'help.party.detail.example': 'help.party.statement.example',
   'help.ret.home.body': 'goods.returnedNote',
   'help.report.tab.estimate.body': 'counter.estimateNote',
   'help.report.tab.estimate.example': 'help.report.next7.example',

@@ -17,6 +17,7 @@ import {
   Text,
   WithHelp,
 } from '../../foundation/kit/index.ts'
+import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
@@ -56,7 +57,11 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
     <BottomSheet open onClose={onClose} title="confirm.title">
       <Form onSubmit={() => onConfirm(asksPin ? pin : undefined)}>
         <WithHelp help="sale.confirm">
-          <Text text="confirm.hint" size="sm" tone="muted" />
+          <Text
+            text={bill.lines.length ? 'confirm.hint' : neutralWords('confirm.hint')}
+            size="sm"
+            tone="muted"
+          />
         </WithHelp>
         {bill.lines.map((line, at) => (
           <UnitCheck key={line.device.id} line={line} under={figures.under[at]!} />
