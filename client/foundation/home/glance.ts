@@ -123,7 +123,7 @@ export function useGlance(range: DateRange) {
         }
       : {
           id: 'cashBank',
-          label: 'home.todayCash',
+          label: 'home.cashToday',
           help: 'counter.glance.todayCashBank',
           icon: Landmark,
           tone: 'repair',
