@@ -86,6 +86,9 @@ test("notes on the age of stock speak of laptops, and a salesman's own phone sta
   expect(textOfShop('help.items.compatible.title')?.en).toBe('Fits (phone / model)')
   // The night report counts no covers, and no model of them runs out.
   expect(textOfShop('help.notif.dailyReport.body')?.en).not.toContain('sold')
+  // It buys from dealers alone, whose goods need no ID check.
+  expect(textOfShop('help.purchase.source.body')?.en).toMatch(/^Choose who sold you the stock/)
+  expect(textOfShop('help.purchase.review.example')?.en).toContain('24 pieces')
   expect(textOfShop('help.report.tab.estimate.example')?.en).toContain('Sunday')
 })
 
