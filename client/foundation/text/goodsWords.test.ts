@@ -39,7 +39,7 @@ test.each<[TextKey, laptops: string, accessories: string]>([
   [
     'count.hint',
     'Scan every laptop and item on the shelf (or type the code). Then press Check: what is missing and what should not be there.',
-    'Scan every item on the shelf (or type the code). Then press Check: how many of each you scanned, beside what the records have.',
+    'Scan every item on the shelf (or type the code). Then press "Check against stock": how many of each you scanned, beside what the records have.',
   ],
   ['purchase.chooseTitle', 'Where is the stock coming from?', 'Where is the stock coming from?'],
   [

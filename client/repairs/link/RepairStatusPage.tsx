@@ -18,6 +18,13 @@ export const RepairStatusPage = () => (
   </PublicLink>
 )
 
+/** Whoever opens a link has no shop whose goods could be named, and he may have brought a laptop. */
+const keepsUp = {
+  en: 'This page updates as the repair goes on.',
+  roman: 'Jaise jaise repair aage barhti hai, yeh page badalta rehta hai.',
+  ur: 'جیسے جیسے مرمت آگے بڑھتی ہے، یہ صفحہ بدلتا رہتا ہے۔',
+}
+
 function Progress({ repair }: { repair: PublicRepairStatus }) {
   const { pick, cls } = useUiLanguage()
   const { shop, status, device, imei_last4, closed, promised_at, warranty_days } = repair
@@ -82,7 +89,7 @@ function Progress({ repair }: { repair: PublicRepairStatus }) {
           {pick('rstatus.call')} <Code>{shop.phone}</Code>
         </a>
       )}
-      <Text text="rstatus.footer" size="sm" align="center" tone="muted" />
+      <Text text={keepsUp} size="sm" align="center" tone="muted" />
     </>
   )
 }

@@ -36,6 +36,12 @@ const profileFields = (shop: ShopSettings) => ({
   year: String(shop.established_year ?? ''),
 })
 
+const onPaper = {
+  en: 'Printed on your bills and other papers',
+  roman: 'Aap ke bill aur doosre kaghazon par print hoti hai',
+  ur: 'آپ کے بل اور دوسرے کاغذوں پر پرنٹ ہوتی ہے',
+}
+
 export function BusinessProfileCard({ shop }: ShopProps) {
   const form = useShopCard(shop, profileFields, ({ facebook, instagram, tiktok, year, ...fields }) => ({
     ...fields,
@@ -48,7 +54,7 @@ export function BusinessProfileCard({ shop }: ShopProps) {
   return (
     <SettingsCard
       title="biz.title"
-      hint="biz.hint"
+      hint={onPaper}
       help="biz.card"
       tone="stock"
       icon={<Building2 size={22} />}
