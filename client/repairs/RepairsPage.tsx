@@ -78,7 +78,7 @@ export function RepairsPage() {
           {mayManage && <RepairReportsCard />}
         </Column>
         <Column>
-          {ready.length > 0 && <Text text="counter.readyCall" tone="emerald-deep" bold />}
+          {ready.some((job) => job.party_name) && <Text text="counter.readyCall" tone="emerald-deep" bold />}
           <SegmentedChoice
             help="repair.view"
             options={[

@@ -93,11 +93,12 @@ test.each([
   },
   { whose: 'the shop itself', job: { total: 3_000, party_id: null }, paid: 0, says: /outside technician/ },
 ])('giving back the phone of $whose', async ({ job, typed, paid, says }) => {
+  const giveBack = job.party_id === null ? /^Back from repair/ : /^Give back/
   const requests = await openJob(job)
-  await tap(button(/^Give back/))
+  await tap(button(giveBack))
   if (typed) type(screen.getByLabelText('Taken now'), typed)
   within(screen.getByRole('dialog')).getByText(says)
-  await tap(button(/^Give back/))
+  await tap(button(giveBack))
   expect(writes(requests).map(({ body }) => body)).toEqual([{ paid }])
 })
 

@@ -30,11 +30,13 @@ export function BillCard({ job }: { job: RepairJob }) {
           advance={job.advance}
           label={job.total === 0 && job.estimate > 0 ? 'counter.estimateCost' : 'common.total'}
         />
-        {stageOf(job.status) === 'given' ? (
-          <KeyValueRow k="inst.paidSoFar" help="repair.paid" v={<Whole value={job.paid} />} />
-        ) : (
-          <LeftToTake amount={above(amount, job.advance)} />
-        )}
+        {/* For the shop's own phone nobody pays. */}
+        {job.party_id !== null &&
+          (stageOf(job.status) === 'given' ? (
+            <KeyValueRow k="inst.paidSoFar" help="repair.paid" v={<Whole value={job.paid} />} />
+          ) : (
+            <LeftToTake amount={above(amount, job.advance)} />
+          ))}
       </div>
       {(job.credit > 0 || job.due > 0) && (
         <Notice

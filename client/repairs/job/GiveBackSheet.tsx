@@ -13,6 +13,10 @@ import {
 } from '../../foundation/kit/index.ts'
 import { above, LeftToTake, owedToCustomer, TotalAndAdvance } from './BillCard.tsx'
 
+/** The shop's own phone goes back to its stock. */
+export const handOverText = ({ party_id }: RepairJob) =>
+  party_id === null ? 'stock.repairReturned' : 'counter.giveBackCustomer'
+
 /** Hands the phone over. What is not paid, or paid too much, stays on the customer's khata. */
 export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () => void }) {
   const isOwn = job.party_id === null
@@ -36,7 +40,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
       { onSuccess: onClose },
     )
   return (
-    <BottomSheet open onClose={onClose} title="counter.giveBackCustomer">
+    <BottomSheet open onClose={onClose} title={handOverText(job)}>
       <Form onSubmit={giveBack}>
         <div className="card px-4 py-2">
           <TotalAndAdvance total={job.total} advance={job.advance} />
@@ -63,7 +67,7 @@ export function GiveBackSheet({ job, onClose }: { job: RepairJob; onClose: () =>
           value={warranty}
           onChange={setWarranty}
         />
-        <SaveButton write={deliver} text="counter.giveBackCustomer" />
+        <SaveButton write={deliver} text={handOverText(job)} />
       </Form>
     </BottomSheet>
   )

@@ -6,7 +6,7 @@ import { useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { Button, ErrorNote, WithHelp } from '../../foundation/kit/index.ts'
 import { BillSheet } from './BillSheet.tsx'
-import { GiveBackSheet } from './GiveBackSheet.tsx'
+import { GiveBackSheet, handOverText } from './GiveBackSheet.tsx'
 
 const changes = [
   { status: 'in_progress', text: 'counter.startFix' },
@@ -65,7 +65,7 @@ export function NextSteps({ job, children }: { job: RepairJob; children: ReactNo
             type="button"
             full
             icon={<HandHelping size={20} />}
-            text="counter.giveBackCustomer"
+            text={handOverText(job)}
             onClick={() => setSheet(lacksBill ? 'bill first' : 'give back')}
           />
           <Button

@@ -42,6 +42,14 @@ function readSetup(): PrinterSetup {
 const detectDevice = (): Device =>
   isNativeApp() || /android|iphone|ipad/i.test(navigator.userAgent) ? 'phone' : 'pc'
 
+/** The print window knows only the printer that was used last, and a shop may have three. */
+const how = {
+  en: "The software prints through your phone's or computer's own print window. Connect the printer to this device as shown below, print the test page once and choose the printer there. With several printers, look which one is chosen before you print.",
+  roman:
+    'Software aap ke phone ya computer ki apni print window se print karta hai. Neeche bataye tareeqe se printer is device se jorein, ek baar test page print karein aur printer wahan chunein. Ek se zyada printer hon to print se pehle dekh lein kaun sa chuna hua hai.',
+  ur: 'سافٹ ویئر آپ کے فون یا کمپیوٹر کی اپنی پرنٹ ونڈو سے پرنٹ کرتا ہے۔ نیچے بتائے طریقے سے پرنٹر اس ڈیوائس سے جوڑیں، ایک بار ٹیسٹ صفحہ پرنٹ کریں اور پرنٹر وہاں چنیں۔ ایک سے زیادہ پرنٹر ہوں تو پرنٹ سے پہلے دیکھ لیں کون سا چنا ہوا ہے۔',
+}
+
 /** Leads through connecting each printer to this device. Printing itself is the device's own print window. */
 export function PrintersCard() {
   const [setup, setSetup] = useState(readSetup)
@@ -60,7 +68,7 @@ export function PrintersCard() {
       tone="khata"
       icon={<Printer size={22} />}
     >
-      <Text text="printers.how" />
+      <Text text={how} />
       <GuideLink
         to="/printer-guide"
         text="printers.guide"
