@@ -42,6 +42,8 @@ const withoutDevices: OtherTexts = {
   'ret.homeLabel': 'goods.returned',
   'help.audit.body': 'goods.auditNote',
   'help.audit.fullReport.body': 'goods.auditReport',
+  'help.audit.reports.s.summary.body': 'goods.summaryNote',
+  'help.common.asOf.body': 'goods.asOfNote',
   'help.counter.glance.inStock.body': 'goods.inStockNote',
   'help.counter.search.body': 'goods.searchNote',
   'help.counter.search.example': 'goods.searchExample',
