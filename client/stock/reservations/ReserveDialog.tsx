@@ -13,7 +13,6 @@ import {
   Text,
   TextField,
 } from '../../foundation/kit/index.ts'
-import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import { PartyPicker } from '../../parties/PartyPicker.tsx'
 
 interface Props {
@@ -28,6 +27,14 @@ interface Props {
 }
 
 export const ReserveDialog = ({ open, ...sheet }: Props) => (open ? <ReserveSheet {...sheet} /> : null)
+
+/** The other pieces of the item are for everybody. */
+const hintOfPieces = {
+  en: 'These pieces stay in stock, but only this customer can buy them until you release them. Nothing is charged.',
+  roman:
+    'Yeh piece stock mein rahenge, lekin jab tak aap reserve khatam na karein, sirf yehi customer inhein khareed sakta hai. Koi paise nahi katte.',
+  ur: 'یہ پیس اسٹاک میں رہیں گے، لیکن جب تک آپ ریزرو ختم نہ کریں، صرف یہی گاہک انہیں خرید سکتا ہے۔ کوئی پیسے نہیں کٹتے۔',
+}
 
 function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'open'>) {
   const [key] = useState(newUuid)
@@ -51,7 +58,7 @@ function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'op
   return (
     <BottomSheet open onClose={onClose} title="reserve.title">
       <Form onSubmit={() => save.mutate()}>
-        <Text text={withQty ? neutralWords('reserve.hint') : 'reserve.hint'} size="sm" tone="muted" />
+        <Text text={withQty ? hintOfPieces : 'reserve.hint'} size="sm" tone="muted" />
         <PartyPicker kind="customer" label="reserve.for" value={customer} onChange={setCustomer} />
         {withQty && (
           <NumberField

@@ -47,6 +47,13 @@ const metrics: Record<AuditPeopleMetric, { help: HelpTerm; isCount?: true; ofUni
 const valueText = (metric: AuditPeopleMetric, value: number | null) =>
   metrics[metric].isCount ? whole(value) : wholeMoney(value)
 
+/** The whole journey is for the owner and managers. */
+const hintForStaff = {
+  en: 'Top customers and suppliers by the metric you pick; tap a person for their khata.',
+  roman: 'Chune hue hisaab se sab se bare gahak aur supplier. Naam dabayein to un ka khata khulta hai.',
+  ur: 'چنے ہوئے حساب سے سب سے بڑے گاہک اور سپلائر۔ نام دبائیں تو ان کا کھاتہ کھلتا ہے۔',
+}
+
 /** How many people the shop deals with, and its first twenty by one measure. */
 export function AuditPartiesPage() {
   const { pick } = useUiLanguage()
@@ -63,7 +70,7 @@ export function AuditPartiesPage() {
   )
   return (
     <AuditLayout right={<SectionDownload sections={['customers', 'suppliers']} name="people" />}>
-      <AuditLine help="audit.people">{pick('audit.rank.hint')}</AuditLine>
+      <AuditLine help="audit.people">{pick(mayManage ? 'audit.rank.hint' : hintForStaff)}</AuditLine>
       <Tabs
         help="audit.people.metric"
         options={offered.map((value) => ({ value, text: `audit.metric.${value}` as const }))}
