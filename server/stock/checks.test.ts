@@ -54,7 +54,7 @@ test('a model is known by the newest value of each kind among the shop’s own u
   const [{ owner }, other] = [await startShop(), await startShop()]
   const path = `/devices/model-specs/${(await findModel()).model_id}`
   await enterPhone(owner, { model_number: 'SM-A155F', ram_gb: 4, specs: { nfc: false, battery_mah: 5000 } })
-  await enterPhone(owner, { ram_gb: 8, specs: { nfc: true } })
+  await enterPhone(owner, { ram_gb: 8, specs: { nfc: true, battery_hours: 3 } })
   await enterPhone(owner)
   expect((await owner.get(path)).body).toEqual({
     model_number: 'SM-A155F',

@@ -57,7 +57,7 @@ async function saveLockCheck(
   return readDevice(tx, asker.shop, id)
 }
 
-/** Each value as the newest unit of the model has it that has it at all. */
+/** Each value as the newest unit of the model has it that has it at all. How long a battery lasted is true of its own unit alone. */
 function readModelSpecs(tx: Transaction, { shop }: Asker, { id }: RequestTo<'GET /devices/model-specs/:id'>) {
   const ofModel = sql`device.shop_id = ${shop} and model_id = ${id} and ${isKnown}`
   const newest = (column: 'model_number' | 'ram_gb') => sql`(
@@ -66,7 +66,7 @@ function readModelSpecs(tx: Transaction, { shop }: Asker, { id }: RequestTo<'GET
   return tx.one<ModelSpecs>(sql`
     with spec as (
       select distinct on (key) key, value from device, jsonb_each(device.specs)
-      where ${ofModel} and jsonb_typeof(specs) = 'object'
+      where ${ofModel} and jsonb_typeof(specs) = 'object' and key <> 'battery_hours'
       order by key, came_in_at desc
     )
     select ${newest('model_number')} as model_number, ${newest('ram_gb')} as ram_gb,

@@ -90,6 +90,9 @@ test("notes on the age of stock speak of laptops, and a salesman's own phone sta
   expect(textOfShop('help.purchase.source.body')?.en).toMatch(/^Choose who sold you the stock/)
   expect(textOfShop('help.purchase.review.example')?.en).toContain('24 pieces')
   expect(textOfShop('help.report.tab.estimate.example')?.en).toContain('Sunday')
+  // It has no list of models, and buys from dealers alone.
+  expect(textOfShop('help.more.group.stock.body')?.en).toMatch(/^Things you count/)
+  expect(textOfShop('help.more.tile.addStock.body')?.en).toContain('from a dealer')
 })
 
 test('a list of devices is one noun in every language, whatever it calls a watch', () => {
