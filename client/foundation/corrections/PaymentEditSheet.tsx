@@ -58,7 +58,6 @@ function EditSheet({ p, onClose, onDone }: Props & { p: EditedPayment }) {
         <TextField label="common.notes" value={notes} onChange={setNotes} />
         <TextField
           label="common.reason"
-          help="void"
           minLength={3}
           data-testid="pedit-reason"
           value={typedReason}
