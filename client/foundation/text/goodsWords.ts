@@ -31,6 +31,7 @@ const withoutMobiles: OtherTexts = {
   'help.report.typeLock.body': 'goods.locksNote',
 }
 const withoutDevices: OtherTexts = {
+  'audit.prefs.hint': 'goods.auditLimits',
   'barcode.backfillResult': 'goods.gotBarcode',
   'count.hint': 'goods.countHint',
   'counter.addStockHint': 'goods.addStockHint',
@@ -65,6 +66,8 @@ const withoutDevices: OtherTexts = {
   'help.ret.home.body': 'goods.returnedNote',
   'help.report.tab.estimate.body': 'counter.estimateNote',
   'help.report.tab.estimate.example': 'help.report.next7.example',
+  'help.settings.auditPrefs.body': 'goods.auditLimits',
+  'help.settings.auditPrefs.example': 'help.settings.topShare.example',
 }
 
 // Every screen reads its texts again each time it is drawn.

@@ -1,7 +1,7 @@
 import { ClipboardCheck, Tag } from 'lucide-react'
 import { useState } from 'react'
 import type { ShopSettings } from '../../../contract/settings/settings.ts'
-import { useSession } from '../../foundation/connection/session.ts'
+import { useSession, useTradeLines } from '../../foundation/connection/session.ts'
 import { Alert, Button, NumberField, SegmentedChoice, Text, WithHelp } from '../../foundation/kit/index.ts'
 import { SetPinSheet } from '../sign-in/SetPinSheet.tsx'
 import { type ShopProps, useShopCard } from './cardForm.ts'
@@ -90,9 +90,14 @@ const auditPrefsOf = ({ fresh, normal, slow, attention, ...others }: Thresholds)
   ...Object.fromEntries(Object.entries(others).map(([name, text]) => [name, numberIn(text)])),
 })
 
+/** Age, worth and ID checks are judged of devices alone. */
+const ofAllGoods = ['top_share', 'low_units']
+
 export function AuditPrefsCard({ shop }: ShopProps) {
+  const { devices } = useTradeLines()
   const form = useShopCard(shop, thresholdsOf, (fields) => ({ audit_prefs: auditPrefsOf(fields) }))
   const inOrder = auditPrefsOf(form.fields).age_bands.every((band, at, bands) => band > (bands[at - 1] ?? 0))
+  const shown = thresholds.filter(({ name }) => devices || ofAllGoods.includes(name))
   return (
     <SettingsCard
       title="audit.prefs.title"
@@ -104,7 +109,7 @@ export function AuditPrefsCard({ shop }: ShopProps) {
     >
       <CardFields form={form} disabled={!inOrder} testid="save-audit">
         <SideBySide>
-          {thresholds.map(({ name, label, help }) => (
+          {shown.map(({ name, label, help }) => (
             <NumberField
               key={name}
               label={label}
