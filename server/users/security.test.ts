@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { describe, expect, test } from 'vitest'
-import { shopDay } from '../../contract/days.ts'
+import { addDays, shopDay } from '../../contract/days.ts'
 import type { LoginSession } from '../../contract/users/security.ts'
 import { sql } from '../core/database/database.ts'
 import { saved } from '../testing/goods.ts'
@@ -200,6 +200,20 @@ test.each<[string, (shop: Shop) => Promise<unknown>]>([
     })
   },
 )
+
+test('from one branch the staff of all are logged out, and on the next day they are not among "today"', async () => {
+  const { owner, openBranch, hamza, work } = await startWithHamza()
+  const branch = await openBranch()
+  const today = shopDay(new Date())
+  await goTo(today, '21:00')
+  expect((await branch.owner.post('/security/logout-staff', {})).body).toEqual({ ended: 1 })
+  expect(await work()).toBe(401)
+  await goTo(addDays(today, 1), '09:00')
+  const listed = async (days: number) =>
+    (await owner.get(`/login-activity?days=${days}`)).body.map((one: LoginSession) => one.user_id)
+  expect(await listed(1)).toEqual([owner.id])
+  expect(await listed(7)).toContain(hamza.id)
+})
 
 test('an owner reaches neither himself, nor the provider, nor the users and devices of another shop', async () => {
   const [shop, other, provider] = [await startWithHamza(), await startWithHamza(), await startProvider()]

@@ -1,3 +1,4 @@
+import { addDays, startOfDay } from '../../contract/days.ts'
 import type { LoginSecurity, LoginSession, SecurityDevice } from '../../contract/users/security.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
@@ -22,7 +23,9 @@ export const security = subject((on) => {
     decide(tx, asker, id, 'revoke'),
   )
   on.post('/security/logout-staff', { who: owner }, async (tx, asker) => {
-    const ended = await endSignIns(tx, sql`${staffOf(asker.shop)} and role <> 'owner'`, 'owner', canGoOn)
+    // In every branch, as his rules hold in every branch.
+    const staff = sql`business_id = ${asker.business} and role <> 'owner'`
+    const ended = await endSignIns(tx, staff, 'owner', canGoOn)
     await logActivity(tx, asker, { action: 'log_out', entity: 'all_staff' })
     return { ended }
   })
@@ -31,13 +34,17 @@ export const security = subject((on) => {
 const canGoOn = sql`exists (select from sign_in_token where sign_in_id = sign_in.id and expires_at > now())`
 
 /** One that is still open is listed however long it has lain unused: the forgotten phone is the one to end. */
-function listSignIns(tx: Transaction, { shop, signInId }: Asker, { days }: RequestTo<'GET /login-activity'>) {
+function listSignIns(
+  tx: Transaction,
+  { shop, day, signInId }: Asker,
+  { days }: RequestTo<'GET /login-activity'>,
+) {
   return tx.list<LoginSession>(sql`
     select sign_in.id, user_id, name as user_name, role, user_agent, ip, method, end_reason,
       ended_at is null and last_seen_at > now() - interval '5 minutes' as online, sign_in.id = ${signInId} as this_device,
       moment(started_at) as started_at, moment(last_seen_at) as last_seen_at, moment(ended_at) as ended_at
     from sign_in join app_user on app_user.id = user_id
-    where ${staffOf(shop)} and (ended_at > now() - ${days} * interval '1 day' or (ended_at is null and ${canGoOn}))
+    where ${staffOf(shop)} and (ended_at >= ${startOfDay(addDays(day, 1 - days))} or (ended_at is null and ${canGoOn}))
     order by sign_in.last_seen_at desc, sign_in.id`)
 }
 
