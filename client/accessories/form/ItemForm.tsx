@@ -27,6 +27,12 @@ import { ItemLibraryHits, SimilarItems } from './NameHints.tsx'
 import { type ChosenVariant, VariantsEditor, variantsPayload } from './VariantsEditor.tsx'
 import { filledFrom, type ItemFields, itemFormValues, itemPayload } from './values.ts'
 
+const priceBelowMinimum = {
+  en: 'The sale price is below the minimum sale price.',
+  roman: 'Farokht qeemat, kam se kam farokht qeemat se neeche hai.',
+  ur: 'قیمتِ فروخت، کم از کم قیمتِ فروخت سے نیچے ہے۔',
+}
+
 /** What was bought of the items just made, as typed: the pieces by item, and the cost of one. */
 export interface BoughtInfo {
   qty: Record<string, string>
@@ -191,7 +197,7 @@ export function ItemForm({ item, compact = false, initialName, from, onDone }: P
       {more && !isBuying && <BrandAndQuality values={values} field={field} />}
       {more && <MoreDetails values={values} field={field} />}
       {values.price && Number(values.min_price) > Number(values.price) && (
-        <Alert kind="info" text="acc.belowMin" />
+        <Alert kind="info" text={priceBelowMinimum} />
       )}
       <BottomBar>
         <div className="w-full space-y-2">

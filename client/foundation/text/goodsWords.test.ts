@@ -32,6 +32,11 @@ test.each<[TextKey, laptops: string, accessories: string]>([
     '{{phone}} is not in the shop any more.',
     '{{phone}} is not in the shop any more.',
   ],
+  [
+    'ai.hint',
+    'Ask about your own shop: sales, udhaar, a laptop by serial number, stock, best sellers, rates. It only reads your records.',
+    'Ask about your own shop: sales, udhaar, stock, best sellers, rates. It only reads your records.',
+  ],
   ['barcode.backfillResult', '{{d}} laptops and {{i}} items got a barcode.', '{{i}} items got a barcode.'],
   ['devx.problem.phone_needs_imei', 'a mobile needs an IMEI', 'a mobile needs an IMEI'],
   ['counter.search', "Item, serial number or person's name", "Item, code or person's name"],

@@ -32,6 +32,7 @@ const withoutMobiles: OtherTexts = {
 }
 const withoutDevices: OtherTexts = {
   'audit.prefs.hint': 'goods.auditLimits',
+  'ai.hint': 'goods.assistantHint',
   'barcode.backfillResult': 'goods.gotBarcode',
   'count.hint': 'goods.countHint',
   'counter.addStockHint': 'goods.addStockHint',
@@ -52,6 +53,8 @@ const withoutDevices: OtherTexts = {
   'help.more.group.stock.body': 'help.more.tile.accessories.body',
   'help.more.group.stock.example': 'help.more.tile.accessories.example',
   'help.more.tile.addStock.body': 'goods.addStockNote',
+  'rules.belowAsking': 'goods.belowMinimum',
+  'rules.hint': 'goods.rulesHint',
   'help.notif.dailyReport.body': 'goods.nightReport',
   'help.party.detail.body': 'goods.personNote',
   'help.party.detail.example': 'help.party.statement.example',
@@ -68,6 +71,12 @@ const withoutDevices: OtherTexts = {
   'help.report.tab.estimate.example': 'help.report.next7.example',
   'help.settings.auditPrefs.body': 'goods.auditLimits',
   'help.settings.auditPrefs.example': 'help.settings.topShare.example',
+  'help.settings.rules.body': 'goods.rulesNote',
+  'help.settings.rules.example': 'help.items.minPrice.example',
+  'help.settings.rulesBelow.title': 'goods.belowMinimum',
+  'help.settings.rulesBelow.example': 'help.sale.belowMin.example',
+  'help.transfer.page.body': 'goods.transferNote',
+  'help.transfer.page.example': 'help.transfer.items.example',
 }
 
 // Every screen reads its texts again each time it is drawn.

@@ -5,6 +5,7 @@ import type { LookUpName } from '../../../contract/reports/assistant.ts'
 import { useInvalidateShop } from '../../foundation/connection/queries.ts'
 import { useAiStatusQuery } from '../../foundation/connection/reads.ts'
 import { ApiError, apiPost } from '../../foundation/connection/requests.ts'
+import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
 import {
   Alert,
   BottomBar,
@@ -27,6 +28,8 @@ interface AssistantMessage {
 }
 
 const suggestions = ['ai.q1', 'ai.q2', 'ai.q3', 'ai.q4', 'ai.q5'] as const
+/** Others are told no profit, and only of today. */
+const forManagers = ['ai.q3', 'ai.q5']
 const unreachable = {
   en: 'Could not reach the assistant',
   roman: 'Assistant se rabta nahi ho saka',
@@ -37,6 +40,7 @@ const unreachable = {
 export function AssistantPage() {
   const { pick, cls, ur } = useUiLanguage()
   const { data: status, error, refetch } = useAiStatusQuery()
+  const mayManage = useIsOwnerOrManager()
   const [typed, setTyped] = useState('')
   const { messages, ask, isWaiting, failure } = useConversation(setTyped)
   const end = useRef<HTMLDivElement>(null)
@@ -64,15 +68,17 @@ export function AssistantPage() {
           {!status.configured && <Alert kind="info" text="ai.off" />}
           {!messages.length && (
             <div className="flex flex-wrap gap-2">
-              {suggestions.map((question) => (
-                <ChipButton
-                  key={question}
-                  icon={<Sparkles size={16} className="shrink-0 text-emerald-deep" />}
-                  text={question}
-                  disabled={!status.configured}
-                  onClick={() => ask(pick(question))}
-                />
-              ))}
+              {suggestions
+                .filter((question) => mayManage || !forManagers.includes(question))
+                .map((question) => (
+                  <ChipButton
+                    key={question}
+                    icon={<Sparkles size={16} className="shrink-0 text-emerald-deep" />}
+                    text={question}
+                    disabled={!status.configured}
+                    onClick={() => ask(pick(question))}
+                  />
+                ))}
             </div>
           )}
           <div role="log" className="flex flex-1 flex-col gap-2">

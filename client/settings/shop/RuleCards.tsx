@@ -14,6 +14,7 @@ const whoMay = [
 ] as const
 
 export function PriceRulesCard({ shop }: ShopProps) {
+  const { devices } = useTradeLines()
   const form = useShopCard(
     shop,
     ({ sale_rules }) => sale_rules,
@@ -34,12 +35,14 @@ export function PriceRulesCard({ shop }: ShopProps) {
           options={whoMay}
           {...form.field('below_asking')}
         />
-        <SegmentedChoice
-          label="rules.askingChange"
-          help="settings.rulesAsking"
-          options={whoMay}
-          {...form.field('asking_change')}
-        />
+        {devices && (
+          <SegmentedChoice
+            label="rules.askingChange"
+            help="settings.rulesAsking"
+            options={whoMay}
+            {...form.field('asking_change')}
+          />
+        )}
         <WithHelp help="settings.rulesPin">
           <Text text="rules.pinNote" size="sm" tone="muted" />
         </WithHelp>

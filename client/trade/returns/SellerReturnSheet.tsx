@@ -171,7 +171,7 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
         />
       )}
       {money.later > 0 && (
-        <Notice tone="receivable">{fill(pick('pret.later'), { n: formatWhole(money.later) })}</Notice>
+        <Notice tone="receivable">{fill(pick(restToKhata), { n: formatWhole(money.later) })}</Notice>
       )}
       {knowsPrices && chosen.length > 0 && money.later === 0 && money.stillOwed === 0 && (
         <Notice tone="ok">{pick('pret.zero')}</Notice>
@@ -181,6 +181,14 @@ function SellerReturn({ purchase, lineIds, onClose }: Omit<Props, 'open'>) {
       </BottomBar>
     </Form>
   )
+}
+
+/** The shop may owe him more than that on other bills. */
+const restToKhata = {
+  en: "The other {{n}} stays in the seller's khata: off what you owe him, or he pays it later.",
+  roman:
+    'Baqi {{n}} bechne wale ke khate mein rahenge: us ke dene hain to un mein se kam honge, warna woh baad mein dega.',
+  ur: 'باقی {{n}} بیچنے والے کے کھاتے میں رہیں گے: اس کے دینے ہیں تو ان میں سے کم ہوں گے، ورنہ وہ بعد میں دے گا۔',
 }
 
 const allToKhata = {

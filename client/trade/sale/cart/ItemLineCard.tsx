@@ -33,6 +33,13 @@ const onBillOnly: InlineText = {
   ur: 'ہاتھ سے لکھی لائن صرف بل پر آتی ہے۔ اسٹاک سے کچھ نہیں نکلتا۔',
 }
 
+/** Whose approval it takes, if anybody's, is up to the shop's price rules. */
+const belowMinimum: InlineText = {
+  en: 'Below the minimum price',
+  roman: 'Kam se kam qeemat se neeche',
+  ur: 'کم از کم قیمت سے نیچے',
+}
+
 const atLeastOne: InlineText = { en: 'At least 1', roman: 'Kam az kam 1', ur: 'کم از کم 1' }
 
 export function ItemLineCard({ line, under, sellsPastZero, onChange, onRemove, onPick }: Props) {
@@ -102,7 +109,7 @@ function ItemHead({ line, under }: Pick<Props, 'line' | 'under'>) {
         )}
         {Number(line.unit_price) > 0 && under > 0 && (
           <span className="flex items-center gap-1 *:first:shrink">
-            <Badge text="acc.belowMin" tone="bad" />
+            <Badge text={belowMinimum} tone="bad" />
             <HelpButton term="sale.belowMin" size="sm" />
           </span>
         )}
