@@ -94,16 +94,20 @@ try {
     )
   }
   const large = running.get(`fill-${stretches.large}`)
-  if (large)
-    note({
-      name: "the server's memory at its highest, in MB",
-      target: 600,
-      large: { all: (await large.readSpent()).megabytes },
-    })
+  if (large) await noteMemory(large, 'after everything on this page')
   if (!wanted.length && !options.only) await writePage()
 } finally {
   for (const shop of running.values()) await shop.stop()
   await rm(scratch, { recursive: true, maxRetries: 5 })
+}
+
+async function noteMemory(shop: Pick<Shop, 'readSpent'>, until: string) {
+  const { megabytes } = await shop.readSpent()
+  note({
+    name: `the server's memory at its highest, in MB: ${until}`,
+    target: 600,
+    large: { all: megabytes },
+  })
 }
 
 function whenNeeded<Thing>(make: () => Thing): () => Thing {
@@ -307,6 +311,7 @@ async function timeExports() {
       large: { all: Math.max(...waits) },
     })
   }
+  await noteMemory(large, 'after the long imports and exports')
 }
 
 /** Beside which of all reports and files a till waits longest. */
