@@ -42,8 +42,8 @@ test.each<[TextKey, laptops: string, accessories: string]>([
   ['counter.search', "Item, serial number or person's name", "Item, code or person's name"],
   ['counter.tapPhone', 'Tap the laptop you are selling', 'Add the items you are selling'],
   [
-    'count.hint',
-    'Scan every laptop and item on the shelf (or type the code). Then press Check: what is missing and what should not be there.',
+    'count.steps',
+    'Scan every laptop and item on the shelf (or type the code). Then press "Check against stock": what is missing and what should not be there.',
     'Scan every item on the shelf (or type the code). Then press "Check against stock": how many of each you scanned, beside what the records have.',
   ],
   ['purchase.chooseTitle', 'Where is the stock coming from?', 'Where is the stock coming from?'],

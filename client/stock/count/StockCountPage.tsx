@@ -80,7 +80,7 @@ function StockCount({ place }: { place: string }) {
   return (
     <>
       <PageHeader title="count.title" help="stock.countPage" />
-      <Text text="count.hint" tone="muted" className="mb-4" />
+      <Text text="count.steps" tone="muted" className="mb-4" />
       <Columns>
         {hasUnits && (
           <Column>
