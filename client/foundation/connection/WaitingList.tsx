@@ -46,7 +46,13 @@ const ofUnknown: TextValue = {
   roman: 'Maloom nahi yeh kis ne banaya. Maalik ya manager isay apne naam se bhej sakta hai.',
   ur: 'معلوم نہیں یہ کس نے بنایا۔ مالک یا منیجر اسے اپنے نام سے بھیج سکتا ہے۔',
 }
-/** The server has judged it: "never sent" is said of the others. */
+/** The server may have booked it, and only its answer got lost. */
+const deleteUnanswered: TextValue = {
+  en: 'Delete this? The server has not confirmed it. If the internet dropped while it was being saved, it may be saved there already: look before you enter it again.',
+  roman:
+    'Delete kar dein? Server ne is ki tasdeeq nahi ki. Save hote waqt internet gaya tha to ho sakta hai yeh wahan save ho chuka ho: dobara likhne se pehle dekh lein.',
+  ur: 'ڈیلیٹ کر دیں؟ سرور نے اس کی تصدیق نہیں کی۔ محفوظ ہوتے وقت انٹرنیٹ گیا تھا تو ہو سکتا ہے یہ وہاں محفوظ ہو چکا ہو: دوبارہ لکھنے سے پہلے دیکھ لیں۔',
+}
 const deleteRefused: TextValue = {
   en: 'Delete this? The server refused it, so nothing of it is saved there.',
   roman: 'Delete kar dein? Server ne yeh qabool nahi kiya, wahan is ka kuch save nahi hua.',
@@ -111,7 +117,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
         open={asking}
         onClose={() => setAsking(false)}
         name={item.label}
-        hint={isRefused ? deleteRefused : 'offline.deleteAsk'}
+        hint={isRefused ? deleteRefused : deleteUnanswered}
         onConfirm={async () => remove(item.id)}
       />
     </li>
