@@ -27,6 +27,13 @@ interface Props {
   onClose: () => void
 }
 
+const notEmpty = {
+  en: 'Its balance is not zero. Move its money to another account first, then delete it.',
+  roman:
+    'Is ka balance zero nahi. Pehle is ki raqam doosre account mein transfer karein, phir delete karein.',
+  ur: 'اس کا بیلنس صفر نہیں۔ پہلے اس کی رقم دوسرے اکاؤنٹ میں ٹرانسفر کریں، پھر ڈیلیٹ کریں۔',
+}
+
 /** What came into an account and went out of it, with the balance after each entry. */
 export function AccountBookSheet({ account, onEdit, onClose }: Props) {
   const { pick } = useUiLanguage()
@@ -40,7 +47,7 @@ export function AccountBookSheet({ account, onEdit, onClose }: Props) {
         open
         onClose={onClose}
         name={pick(nameOf(account))}
-        warn="cashAccount"
+        {...(account.balance ? { hint: notEmpty } : { warn: 'cashAccount' })}
         onConfirm={() => remove.mutateAsync()}
       />
     )
