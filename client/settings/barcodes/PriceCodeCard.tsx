@@ -38,6 +38,13 @@ const styles = (['short', 'exact', 'digits'] as const).map((value) => ({
 
 const fieldsOf = ({ price_code }: ShopSettings) => ({ isOn: Boolean(price_code), ...(price_code ?? builtIn) })
 
+/** The plain price stays plain. */
+const codedInPattern = {
+  en: 'Coded prices on stickers are printed in the pattern below.',
+  roman: 'Sticker par code wali qeemat neeche wale nishanon mein print hoti hai.',
+  ur: 'اسٹیکر پر کوڈ والی قیمت نیچے والے نشانوں میں پرنٹ ہوتی ہے۔',
+}
+
 /** The shop's own signs for prices on stickers, in place of its code word. */
 export function PriceCodeCard({ shop }: ShopProps) {
   const { pick } = useUiLanguage()
@@ -63,7 +70,7 @@ export function PriceCodeCard({ shop }: ShopProps) {
       <CardFields form={form} disabled={!maySave} testid="save-price-code">
         <SettingsToggle
           text="pcode.use"
-          hint={isOn ? 'pcode.useOn' : 'pcode.useOff'}
+          hint={isOn ? codedInPattern : 'pcode.useOff'}
           {...form.field('isOn')}
         />
         {isOn && (

@@ -124,6 +124,9 @@ function FbrForm({ saved }: { saved: FbrSettings }) {
   )
 }
 
+/** Perhaps the service was never reached. */
+const testFailed = { en: 'The test did not pass', roman: 'Test kamyab nahi hua', ur: 'ٹیسٹ کامیاب نہیں ہوا' }
+
 function FbrTest({ ready }: { ready: boolean }) {
   const { pick } = useUiLanguage()
   const test = useMutation({ mutationFn: () => apiPost('/api/v1/fbr/test', {}) })
@@ -147,7 +150,7 @@ function FbrTest({ ready }: { ready: boolean }) {
         (result.ok ? (
           <Alert kind="success" text="fbr.testOk" />
         ) : (
-          <Alert text={{ en: `${pick('fbr.testBad')}: ${result.error}` }} />
+          <Alert text={{ en: `${pick(testFailed)}: ${result.error}` }} />
         ))}
     </>
   )

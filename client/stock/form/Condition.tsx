@@ -17,6 +17,14 @@ import { isImei, type LineProps } from './line.ts'
 import { areCyclesBad, asksCycles, isBatteryBad, lockCheckObstacle } from './rules.ts'
 import { WordChips } from './Variants.tsx'
 
+/** Apple has moved it from one to the other. */
+const whereCyclesStand = {
+  en: 'iPhone 15 and newer: Settings → Battery → Battery Health, or General → About. Leave empty if not shown.',
+  roman:
+    'iPhone 15 aur us se naye: Settings → Battery → Battery Health, ya General → About. Nazar na aaye to khali chhorein.',
+  ur: 'iPhone 15 اور اس سے نئے: Settings → Battery → Battery Health، یا General → About۔ نظر نہ آئے تو خالی چھوڑیں۔',
+}
+
 export function ConditionFields({ line, change }: LineProps) {
   const conditions = deviceConditions.filter((one) => one !== 'patched' || line.category === 'phone')
   return (
@@ -53,7 +61,7 @@ export function ConditionFields({ line, change }: LineProps) {
         <NumberField
           label="devx.cycles"
           help="device.cycles"
-          hint={line.category === 'phone' ? 'devx.cyclesHint' : 'stock.simTimeOptional'}
+          hint={line.category === 'phone' ? whereCyclesStand : 'stock.simTimeOptional'}
           decimals={0}
           error={areCyclesBad(line) ? 'devx.cyclesBad' : undefined}
           value={line.battery_cycles}

@@ -56,7 +56,7 @@ export function StockSummaryPage() {
           <TallyCard />
           <Card
             title="ledgerRep.stockTitle"
-            hint={mayManage ? 'ledgerRep.stockHint' : 'ledgerRep.staffHint'}
+            hint={mayManage ? 'hub.r.itemSheet.d' : 'ledgerRep.staffHint'}
             icon={<Sheet size={22} />}
             tone="stock"
           >

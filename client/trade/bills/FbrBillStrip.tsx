@@ -10,6 +10,13 @@ const stillFiled = {
   ur: 'یہ بل یہاں ختم ہو چکا ہے، مگر FBR کے پاس ابھی درج ہے۔ اسے IRIS میں ٹھیک کریں۔',
 }
 
+/** It may have turned the bill down, or never have answered: the reason stands behind it. */
+const notConfirmed = {
+  en: 'FBR has not confirmed this bill',
+  roman: 'FBR ne is bill ki tasdeeq nahi ki',
+  ur: 'FBR نے اس بل کی تصدیق نہیں کی',
+}
+
 /** Where a bill stands with the tax authority. A bill that does not go there has no strip. */
 export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boolean }) {
   const { pick } = useUiLanguage()
@@ -34,7 +41,7 @@ export function FbrBillStrip({ saleId, isVoid }: { saleId: string; isVoid: boole
     <Notice tone={isRejected ? 'payable' : 'plain'} testid="fbr-strip">
       <div className="flex flex-wrap items-center justify-between gap-2">
         <span className="min-w-48 flex-1 break-words">
-          {pick(isRejected ? 'fbr.billRejected' : 'fbr.billWaiting')}
+          {pick(isRejected ? notConfirmed : 'fbr.billWaiting')}
           {isRejected && last_error && (
             <>
               : <bdi>{last_error}</bdi>

@@ -96,7 +96,9 @@ test('a bill that FBR turned down tells why, and its number once it is sent agai
     },
   })
   await open('/sales/1')
-  expect(screen.getByTestId('fbr-strip').textContent).toContain('FBR turned this bill down: Bad HS code')
+  expect(screen.getByTestId('fbr-strip').textContent).toContain(
+    'FBR has not confirmed this bill: Bad HS code',
+  )
   await tap(button('Send again'))
   expect(screen.getByTestId('fbr-strip').textContent).toContain('70DI1')
 })

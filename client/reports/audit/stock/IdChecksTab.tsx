@@ -126,7 +126,7 @@ const Skipper = (user: AuditVerification['by_user'][number]) => (
             <Counted k="stock.verification.flagged" v={user.flagged_bypassed} />
           </b>
         )}
-        <Counted k="audit.inv.intakes" v={user.intakes} />
+        <Counted k="unit.boughtWord" v={user.intakes} />
         {user.share !== null && <Num>{`${user.share}%`}</Num>}
       </FactLines>
     }

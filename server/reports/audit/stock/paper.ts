@@ -189,7 +189,7 @@ export const verificationSection: AuditSection = async (tx, { shop }, period, { 
         column('text', 'Employee', 'ملازم', (user) => user.user_name),
         column('count', 'Skipped', 'چھوڑے', (user) => user.bypasses, sum),
         column('count', 'Of them flagged', 'جن میں مشکوک', (user) => user.flagged_bypassed, sum),
-        column('count', 'Intakes', 'خریدے', (user) => user.intakes),
+        column('count', 'Bought', 'خریدے', (user) => user.intakes),
         column('percent', 'Share', 'حصہ', (user) => user.share),
         column('text', 'Remark', 'نوٹ', (user) =>
           user.unusual ? { en: 'Unusual', ur: 'غیر معمولی' } : null,
