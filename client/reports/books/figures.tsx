@@ -3,7 +3,7 @@ import { HelpButton, Text } from '../../foundation/kit/index.ts'
 import { keyOf, nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 
-/** An account's own name, or what the built-in one is called. */
+/** An account's own name, or what the built-in one is called. Tax that was paid over is an expense, so "still to pay" would be untrue. */
 export const accountLabel = ({
   key,
   name,
@@ -12,7 +12,10 @@ export const accountLabel = ({
   key: string
   name?: string
   name_ur?: string | null
-}): TextValue => (name ? nameOf({ name, name_ur }) : keyOf('books.line.', key))
+}): TextValue => {
+  if (name) return nameOf({ name, name_ur })
+  return key === 'tax_payable' ? 'counter.taxCollected' : keyOf('books.line.', key)
+}
 
 interface Props {
   label: TextValue

@@ -21,7 +21,7 @@ const builtIn: Record<string, [AccountKind, en: string, ur: string]> = {
   receivable: ['asset', "People's khatas (everyone)", 'لوگوں کے کھاتے (سب)'],
   inventory: ['asset', 'Stock at cost', 'اسٹاک، قیمتِ خرید پر'],
   payable: ['liability', "People's khatas (everyone)", 'لوگوں کے کھاتے (سب)'],
-  tax_payable: ['liability', 'Tax collected, still to pay', 'وصول شدہ ٹیکس، جو دینا ہے'],
+  tax_payable: ['liability', 'Tax collected', 'گاہکوں سے لیا ٹیکس'],
   suspense: ['liability', 'Money not yet matched', 'رقم جس کا حساب ابھی نہیں ملا'],
   opening_cash: ['equity', 'Opening money in accounts', 'اکاؤنٹس کی ابتدائی رقم'],
   equity: ['equity', "Owner's capital / opening stock", 'مالک کا سرمایہ / پرانا اسٹاک'],
