@@ -154,6 +154,9 @@ const inGoods = {
   ur: 'اس میں {{n}} کا مال',
 }
 
+/** Money for repairs and old udhaar came by the same ways. */
+const withBills = { en: 'with these bills', roman: 'in billon ke sath', ur: 'ان بلوں کے ساتھ' }
+
 function Tiles({ day }: { day: DayReport }) {
   const { pick } = useUiLanguage()
   const { cash, bank, easypaisa, jazzcash } = day.received
@@ -168,12 +171,14 @@ function Tiles({ day }: { day: DayReport }) {
         label="counter.cashIn"
         help="counter.day.cashIn"
         figure={formatWhole(cash)}
+        note={pick(withBills)}
         tone="text-emerald"
       />
       <DayTile
         label={{ en: ways.map(pick).join(' + ') }}
         help="counter.day.digital"
         figure={formatWhole(easypaisa + jazzcash + bank)}
+        note={pick(withBills)}
       />
       <DayTile
         label="counter.udhaarGiven"
