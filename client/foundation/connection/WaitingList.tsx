@@ -13,7 +13,7 @@ export function WaitingList({ items }: { items: OutboxItem[] }) {
   if (!items.length) return <EmptyNote text="offline.empty" />
   return (
     <>
-      <Text text="offline.listHint" tone="muted" />
+      {items.every(goesByItself) && <Text text="offline.listHint" tone="muted" />}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: where nothing can be tapped, the keyboard still has to scroll it */}
       <ul tabIndex={0} className="mt-3 space-y-3">
         {items.map((item) => (
@@ -22,6 +22,12 @@ export function WaitingList({ items }: { items: OutboxItem[] }) {
       </ul>
     </>
   )
+}
+
+/** A refused one waits for somebody, and so does another user's. */
+const goesByItself = (item: OutboxItem) => {
+  const { isOwn, inShop } = rightsTo(item)
+  return item.error === null && isOwn && inShop
 }
 
 const otherShop: TextValue = {

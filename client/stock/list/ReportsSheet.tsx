@@ -42,7 +42,12 @@ const PriceListBlock = ({
   copy: 'staff' | 'customer'
   name: string
 }) => (
-  <Card title={`plist.${copy}`} help={`plist.${copy}`} hint={`plist.${copy}Hint`} testid={`plist-${copy}`}>
+  <Card
+    title={`plist.${copy}`}
+    help={`plist.${copy}`}
+    hint={copy === 'staff' ? 'plist.staffFields' : 'plist.customerHint'}
+    testid={`plist-${copy}`}
+  >
     <PrintButtons path={withQuery(path, `copy=${copy}`)} name={name} />
   </Card>
 )
