@@ -77,8 +77,8 @@ const basis = (most: number, firstDay: string | null) => [
         ur: 'جہاں "ابھی" یا "آج" لکھا ہے وہ پرنٹ کے دن کا حال ہے۔ اسٹاک کا حصہ بھی اسی دن کا ہے، اگر بیلنس کا دن نہ چنا گیا ہو؛ عرصے کے آخر کا اسٹاک خلاصے میں ہے۔',
       },
       {
-        en: `A list shows at most ${most} rows, and its title says when there are more. The total under it is that of the rows shown.`,
-        ur: `ہر فہرست میں زیادہ سے زیادہ ${most} سطریں ہیں؛ اور بھی ہوں تو عنوان میں لکھا ہے۔ نیچے کا کل انہی سطروں کا ہے۔`,
+        en: `A list of bills, people or goods shows at most ${most} rows, and its title says when there are more. The total under it is that of the rows shown.`,
+        ur: `بلوں، لوگوں اور مال کی ہر فہرست میں زیادہ سے زیادہ ${most} سطریں ہیں؛ اور بھی ہوں تو عنوان میں لکھا ہے۔ نیچے کا کل انہی سطروں کا ہے۔`,
       },
     ],
     { title: { en: 'How it is counted', ur: 'حساب کیسے لگایا گیا' } },
