@@ -112,7 +112,9 @@ export function ItemPicker({ mode, pastZero = false, onPick }: Props) {
         </>
       )}
       {!rows && <LoadState error={error} retry={refetch} />}
-      {rows?.length === 0 && !isBuying && <EmptyNote text="items.noneSell" way={jobTo('addStock')} />}
+      {rows?.length === 0 && !isBuying && (
+        <EmptyNote text={search || kind ? 'common.nothingFound' : 'items.noneSell'} way={jobTo('addStock')} />
+      )}
       {rows?.length === 0 && isBuying && (search ? inLibrary?.length === 0 : kind) && (
         <EmptyNote text="items.noneBuy" />
       )}

@@ -66,6 +66,12 @@ export function ItemLibraryHits({ text, skip, onPick }: HitsProps) {
   )
 }
 
+const similarItems = {
+  en: 'Similar items in your list',
+  roman: 'Aap ki list mein milte julte item',
+  ur: 'آپ کی لسٹ میں ملتے جلتے آئٹم',
+}
+
 /** Keeps the same charger from being entered a second time. */
 export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | 'color', string>) {
   const typed = { name: name.trim(), brand: brand.trim(), color: color.trim() }
@@ -77,7 +83,7 @@ export function SimilarItems({ name, brand, color }: Record<'name' | 'brand' | '
   )
   if (!query || !similar?.length) return null
   return (
-    <Notice title="acc.similar" tone="payable" help="items.similar">
+    <Notice title={similarItems} tone="payable" help="items.similar">
       {similar.map((item) => (
         <div key={item.id} className="flex justify-between gap-3 text-sm text-ink">
           <span className="min-w-0">

@@ -130,12 +130,14 @@ export function InvoicesPage() {
                 tone="receivable"
                 value={formatMoney(data.to_get)}
               />
-              <Figure
-                label="inv.toGive"
-                help="invoices.toGive"
-                tone="payable"
-                value={formatMoney(data.to_give)}
-              />
+              {seesPurchases && (
+                <Figure
+                  label="inv.toGive"
+                  help="invoices.toGive"
+                  tone="payable"
+                  value={formatMoney(data.to_give)}
+                />
+              )}
             </Figures>
           )}
         </Column>

@@ -198,6 +198,13 @@ const allToKhata = {
   ur: 'اس کی قیمت بیچنے والے کے کھاتے میں جائے گی۔ کٹوتی یا ابھی پیسے لینے کے لیے مالک یا منیجر سے کہیں۔',
 }
 
+/** He may be owed more than that on other bills. */
+const stillOwed = {
+  en: 'You still owe on this bill',
+  roman: 'Is bill par ab bhi dene hain',
+  ur: 'اس بل پر اب بھی دینے ہیں',
+}
+
 const muted = (amount: number, sign = '') => (
   <span className="number text-muted">{sign + formatMoney(amount)}</span>
 )
@@ -208,7 +215,7 @@ const Summary = ({ money }: { money: SellerReturnMoney }) => (
     {money.cut > 0 && <KeyValueRow k="pret.cutLine" v={muted(money.cut, '− ')} />}
     <KeyValueRow k="pret.owedBefore" help="pret.owed" v={muted(money.due)} />
     {money.cancelled > 0 && <KeyValueRow k="pret.cancelled" v={formatMoney(money.cancelled)} />}
-    {money.stillOwed > 0 && <KeyValueRow k="pret.stillOwed" v={<MoneyAmount value={-money.stillOwed} />} />}
+    {money.stillOwed > 0 && <KeyValueRow k={stillOwed} v={<MoneyAmount value={-money.stillOwed} />} />}
     <KeyValueRow k="pret.back" v={<MoneyAmount value={money.back} size="lg" />} />
   </div>
 )
