@@ -30,10 +30,10 @@ export const ReserveDialog = ({ open, ...sheet }: Props) => (open ? <ReserveShee
 
 /** The other pieces of the item are for everybody. */
 const hintOfPieces = {
-  en: 'These pieces stay in stock, but only this customer can buy them until you release them. Nothing is charged.',
+  en: 'These pieces stay in stock and are kept for this customer until you release them. Nothing is charged.',
   roman:
-    'Yeh piece stock mein rahenge, lekin jab tak aap reserve khatam na karein, sirf yehi customer inhein khareed sakta hai. Koi paise nahi katte.',
-  ur: 'یہ پیس اسٹاک میں رہیں گے، لیکن جب تک آپ ریزرو ختم نہ کریں، صرف یہی گاہک انہیں خرید سکتا ہے۔ کوئی پیسے نہیں کٹتے۔',
+    'Yeh piece stock mein rahenge, aur jab tak aap reserve khatam na karein, isi gahak ke liye rakhe rahenge. Koi paise nahi katte.',
+  ur: 'یہ پیس اسٹاک میں رہیں گے، اور جب تک آپ ریزرو ختم نہ کریں، اسی گاہک کے لیے رکھے رہیں گے۔ کوئی پیسے نہیں کٹتے۔',
 }
 
 function ReserveSheet({ onClose, withQty = false, max, onSave }: Omit<Props, 'open'>) {

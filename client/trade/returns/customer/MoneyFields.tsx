@@ -6,6 +6,13 @@ import { BalanceAfter } from '../../BalanceAfter.tsx'
 import { mainAccount } from '../pieces.tsx'
 import type { DraftProps, WorkedOut } from './draft.ts'
 
+/** He may have paid a part of the bill. */
+const nothingBack = {
+  en: 'Nothing to hand back; it comes off the udhaar',
+  roman: 'Lautana kuch nahi; yeh udhaar mein se kam hoga',
+  ur: 'لوٹانا کچھ نہیں؛ یہ ادھار میں سے کم ہوگا',
+}
+
 interface Props extends DraftProps {
   back: WorkedOut
   accounts: CashAccount[]
@@ -42,7 +49,7 @@ export function MoneyFields({
         />
       )}
       {money.paid === 0 ? (
-        <Notice tone="plain" title="counter.onUdhaarOnly" help="sale.onUdhaarOnly" />
+        <Notice tone="plain" title={nothingBack} help="sale.onUdhaarOnly" />
       ) : (
         <div className="card space-y-4 px-4 pt-2 pb-4">
           <KeyValueRow
