@@ -95,8 +95,15 @@ const cpidHint = {
 const cpidMarks = ['★', '◆', '●', '▲', '■', '✦', '♦', '✱', 'C', 'S']
 const cpidChoices = [...cpidMarks, ''].map((value) => ({ value, text: { en: value || 'CP ID' } }))
 
+/** Of a shop that sells them beside mobiles. */
+const alsoForLaptops = {
+  en: 'Used laptops then need it too. Tablets and smart watches always need it.',
+  roman: 'Phir used laptop ke liye bhi zaroori hai. Tablet aur smart watch ke liye hamesha zaroori hai.',
+  ur: 'پھر استعمال شدہ لیپ ٹاپ کے لیے بھی ضروری ہے۔ ٹیبلٹ اور اسمارٹ واچ کے لیے ہمیشہ ضروری ہے۔',
+}
+
 export function DevicePrefsCard({ shop }: ShopProps) {
-  const { mobiles } = useTradeLines()
+  const { mobiles, laptops } = useTradeLines()
   const form = useShopCard(
     shop,
     ({ device_prefs }) => ({ ...device_prefs, grades: device_prefs.grades.join(', ') }),
@@ -115,7 +122,7 @@ export function DevicePrefsCard({ shop }: ShopProps) {
       <CardFields form={form} testid="save-devices">
         <SettingsToggle
           text="devx.prefs.requireLock"
-          {...(mobiles && { hint: 'devx.prefs.requireLockHint' })}
+          {...(mobiles && { hint: laptops ? alsoForLaptops : 'devx.prefs.requireLockHint' })}
           help="settings.lockCheck"
           {...form.field('require_lock_check')}
         />

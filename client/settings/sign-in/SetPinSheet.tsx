@@ -4,6 +4,13 @@ import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BottomSheet, Form, SaveButton, Text, TextField } from '../../foundation/kit/index.ts'
 import { saveLastLogin } from '../../foundation/signin/lastLogin.ts'
 
+/** Beside the number it stands for the password, wherever he signs in. */
+const opensAnywhere = {
+  en: '4–6 digits for fast login. With your mobile number they open the app on any device.',
+  roman: '4–6 hindse, jaldi login ke liye. Aap ke mobile number ke sath har device par app khol dete hain.',
+  ur: '4–6 ہندسے، جلدی لاگ اِن کے لیے۔ آپ کے موبائل نمبر کے ساتھ ہر ڈیوائس پر ایپ کھول دیتے ہیں۔',
+}
+
 /** A short way in. What was typed stays when the sheet is closed unsaved. */
 export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => void }) {
   const [password, setPassword] = useState('')
@@ -19,7 +26,7 @@ export function SetPinSheet({ open, onClose }: { open: boolean; onClose: () => v
   return (
     <BottomSheet open={open} onClose={onClose} title="pin.set">
       <Form onSubmit={() => write.mutate({ password, pin }, { onSuccess })}>
-        <Text text="pin.setHint" tone="muted" />
+        <Text text={opensAnywhere} tone="muted" />
         <TextField
           label="pin.current"
           help="more.pinPassword"
