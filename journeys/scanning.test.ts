@@ -84,6 +84,10 @@ test('the camera reads the IMEI of a box, and is let go', async () => {
   await page.getByRole('button', { name: 'Close' }).last().click()
   expect(await field('IMEI 2').inputValue()).toBe('')
   expect(await camera.evaluate((stream) => (stream as MediaStream).active)).toBe(false)
+
+  await field('IMEI 2').fill(imei2)
+  await scanButton(0).click()
+  await page.getByText('IMEI 2 is already filled').waitFor()
 })
 
 test('a photo of a box gives the IMEI that is chosen', async () => {

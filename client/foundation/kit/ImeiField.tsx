@@ -6,8 +6,10 @@ import { type FieldProps, LabelledInput } from './LabelledInput.tsx'
 
 interface ImeiProps extends Omit<FieldProps, 'right'> {
   scan?: boolean
-  /** An IMEI that a scan must not give, such as the phone's other one. */
+  /** An IMEI that a scan must not give: the phone's other one. */
   exclude?: string
+  /** It is the phone's second IMEI. */
+  second?: boolean
 }
 
 export function ImeiField({
@@ -16,6 +18,7 @@ export function ImeiField({
   error,
   scan = true,
   exclude,
+  second = false,
   help = 'imei',
   onBlur,
   className = '',
@@ -31,7 +34,10 @@ export function ImeiField({
       className={`number ${className}`}
       value={value}
       error={error || wrong}
-      right={scan && !rest.disabled && <ScanButton onImei={onChange} exclude={exclude || undefined} />}
+      right={
+        scan &&
+        !rest.disabled && <ScanButton onImei={onChange} exclude={exclude || undefined} second={second} />
+      }
       onChange={(event) => onChange(digitsOnly(event.target.value).slice(0, imeiLength))}
       onBlur={(event) => {
         leave()

@@ -10,10 +10,18 @@ interface Props {
   /** The user would rather take a photo. */
   onPhoto: () => void
   exclude?: string | undefined
+  /** The phone's second IMEI is read: `exclude` is its first. */
+  second: boolean
+}
+
+const firstImei = {
+  en: 'IMEI 2 is already filled: point at the IMEI 1 barcode.',
+  roman: 'IMEI 2 bhar chuka hai: camera IMEI 1 ke barcode par rakhein.',
+  ur: 'IMEI 2 بھر چکا ہے: کیمرہ IMEI 1 کے بارکوڈ پر رکھیں۔',
 }
 
 /** The live camera. It is let go as soon as an IMEI is read or the view is closed. */
-export function CameraScanView({ onImei, onPhoto, exclude }: Props) {
+export function CameraScanView({ onImei, onPhoto, exclude, second }: Props) {
   const video = useRef<HTMLVideoElement>(null)
   const [failed, setFailed] = useState(false)
   const hit = useEffectEvent(onImei)
@@ -43,7 +51,7 @@ export function CameraScanView({ onImei, onPhoto, exclude }: Props) {
       {failed ? (
         <Text text="scan.noCamera" tone="payable" />
       ) : exclude ? (
-        <Text text="scan.otherImei" tone="muted" />
+        <Text text={second ? 'scan.otherImei' : firstImei} tone="muted" />
       ) : (
         <ScanHint />
       )}

@@ -19,6 +19,8 @@ interface Props {
   size?: 'lg' | 'sm'
   /** An IMEI never to be given: the one that the form's other field holds. */
   exclude?: string | undefined
+  /** The field is the phone's second IMEI. */
+  second?: boolean
   /** Counted items are sought, which have none. */
   ofItems?: boolean
 }
@@ -27,7 +29,7 @@ interface Props {
  * Reads an IMEI with the camera; where a page may not use it, and where it does not help, from a photo. Other codes are read
  * from photos alone: the box of a laptop has several, and the user says which.
  */
-export function ScanButton({ onImei, onCode, size = 'lg', exclude, ofItems = false }: Props) {
+export function ScanButton({ onImei, onCode, size = 'lg', exclude, second = false, ofItems = false }: Props) {
   const { pick } = useUiLanguage()
   const { mobiles } = useTradeLines()
   const seeksImei = mobiles && !ofItems
@@ -95,7 +97,7 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude, ofItems = fal
       />
 
       <BottomSheet open={filming} onClose={() => setFilming(false)} title="scan.title">
-        <CameraScanView onImei={take} onPhoto={takePhoto} exclude={exclude} />
+        <CameraScanView onImei={take} onPhoto={takePhoto} exclude={exclude} second={second} />
       </BottomSheet>
 
       <BottomSheet
@@ -123,7 +125,7 @@ export function ScanButton({ onImei, onCode, size = 'lg', exclude, ofItems = fal
         title={seeksImei ? 'scan.title' : 'scan.button'}
       >
         <div className="flex flex-col gap-3">
-          <Text text={seeksImei ? 'scan.notFound' : noCode} bold />
+          <Text text={!seeksImei ? noCode : exclude ? noOtherImei : 'scan.notFound'} bold />
           {seeksImei ? <ScanHint /> : <Text text={holdSteady} tone="muted" />}
           <Button type="button" full text="scan.again" icon={<Camera size={20} />} onClick={takePhoto} />
         </div>
@@ -137,6 +139,11 @@ const noCode = {
   en: 'No barcode found in the photo',
   roman: 'Tasveer mein barcode nahi mila',
   ur: 'تصویر میں بارکوڈ نہیں ملا',
+}
+const noOtherImei = {
+  en: 'No other IMEI barcode found in the photo',
+  roman: 'Tasveer mein koi doosra IMEI barcode nahi mila',
+  ur: 'تصویر میں کوئی دوسرا IMEI بارکوڈ نہیں ملا',
 }
 const holdSteady = {
   en: 'Point at the barcode on the box or the sticker. Hold steady, in good light.',

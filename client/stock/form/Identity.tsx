@@ -123,6 +123,7 @@ export function NumberFields({ line, change, edit, lookup, focus, asksImei2 }: N
           label="stock.imei2"
           help="device.imei2"
           autoComplete="off"
+          second
           exclude={line.imei1}
           value={line.imei2}
           onChange={(imei2) => change({ imei2 })}

@@ -47,6 +47,7 @@ export function ImeiSheet({ d, onClose }: SheetProps) {
           <ImeiField
             label="stock.imei2"
             help="device.imei2"
+            second
             exclude={imei1}
             value={imei2}
             onChange={setImei2}
