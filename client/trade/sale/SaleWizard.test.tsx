@@ -14,7 +14,7 @@ import { aRecord } from '../../testing/blank.ts'
 import { aParty, shopSettings } from '../../testing/records.ts'
 import { Address, isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, type Asked, noAnswer, refusal, serve } from '../../testing/server.ts'
-import { type Bill, saleLineOf } from './bill.ts'
+import { type Bill, newBill, saleLineOf } from './bill.ts'
 import { SaleWizard } from './SaleWizard.tsx'
 import { aUnit } from './testing.ts'
 
@@ -315,6 +315,35 @@ test('a bill stays while it cannot be held, and is held under its customer’s n
   await screen.findByText(/^Sale held/)
   expect(sent(requests, 'POST /sales/held')[1]!.body).toMatchObject({ label: 'Ali', total: 45_000, items: 1 })
   expect(screen.queryByTestId('cart-line')).toBeNull()
+})
+
+test('a bill comes back as it was held, with its promise or its plan, but without the cash that was given', async () => {
+  let cart: HeldSale['cart']
+  serve({
+    'GET /sales/held': () => (cart ? [aRecord(HeldSale, { id: 'h', cart })] : []),
+    'POST /sales/held': ({ body }) => {
+      cart = (body as HeldSale).cart
+      return aRecord(HeldSale, { id: 'h', cart })
+    },
+    'GET /devices/:id': aUnit(),
+  })
+  const { inst } = newBill()
+  const terms = { dueDate: '2027-01-10', inst: { ...inst, on: true, months: '3', gName: 'Rafiq' } }
+  await openWith({
+    lines: [saleLineOf(aUnit())],
+    party: aParty(),
+    paidNow: '15000',
+    cashGiven: '50000',
+    ...terms,
+  })
+  await tap(button('Hold sale'))
+  await tap(button('Hold'))
+  await tap(button(/^Held sales/))
+  await tap(button('Resume'))
+  expect(values("Guarantor's name")).toEqual(['Rafiq'])
+  expect(screen.getByText(/^Rs. 30,000 over 3 months/)).toBeTruthy()
+  expect(cart!).toMatchObject(terms)
+  expect(cart!).not.toHaveProperty('cashGiven')
 })
 
 const savedSale = aRecord(Sale, {

@@ -4,25 +4,23 @@ import { ApiError, apiGet } from '../../../foundation/connection/requests.ts'
 import { newPaymentDraft, type PaymentDraft } from '../../../parties/payments/paymentDraft.ts'
 import { type Bill, type CartLine, newBill } from '../bill.ts'
 
-/** What is held of a bill. The rest is decided when the customer is back. */
-type SaleCart = Pick<
+/** A bill without what is settled when the customer is back: the cash he gives, and what has to be allowed. */
+type SaleCart = Omit<
   Bill,
-  'lines' | 'misc' | 'discount' | 'party' | 'paidNow' | 'taxOn' | 'taxRate' | 'more'
-> & {
-  pay: PaymentDraft
-}
+  'payment' | 'cashGiven' | 'toKhata' | 'overrideReason' | 'lossOk' | 'replaces' | 'reason'
+> & { pay: PaymentDraft }
 
 export const longestName = 80
 
 /** Under the name that was typed, or the customer's. */
 export function heldSaleOf(bill: Bill, total: number, name = ''): HoldRequest {
-  const { lines, misc, discount, payment, party, paidNow, taxOn, taxRate, more } = bill
-  const cart = { misc, discount, pay: payment, party, paidNow, taxOn, taxRate, more }
+  const { payment: pay, cashGiven, toKhata, overrideReason, lossOk, replaces, reason, ...kept } = bill
+  const { lines, misc, party } = kept
   return {
     label: name.trim() || party?.name.slice(0, longestName) || null,
     total,
     items: lines.length + misc.length,
-    cart: { ...cart, lines: lines.map((line) => ({ ...line })) } satisfies SaleCart,
+    cart: { ...kept, pay, lines: lines.map((line) => ({ ...line })) } satisfies SaleCart,
   }
 }
 
@@ -36,24 +34,13 @@ export interface Resumed {
 
 /** A held cart as a bill, without the units that are gone. It fails while that can't be told of one. */
 export async function resumeHeldSale(held: HeldSale): Promise<Resumed> {
-  const cart = held.cart as unknown as Partial<SaleCart>
+  const { pay = newPaymentDraft(), ...cart } = held.cart as unknown as Partial<SaleCart>
   const checked = await Promise.all((cart.lines ?? []).map(checkLine))
   const lines = checked.filter((line) => typeof line !== 'string')
   return {
     gone: checked.length - lines.length,
     areSold: !checked.includes('away'),
-    bill: {
-      ...newBill(),
-      lines,
-      misc: cart.misc ?? [],
-      discount: cart.discount ?? '',
-      payment: cart.pay ?? newPaymentDraft(),
-      party: cart.party ?? null,
-      paidNow: cart.paidNow ?? '',
-      taxOn: Boolean(cart.taxOn),
-      taxRate: cart.taxRate ?? '',
-      more: Boolean(cart.more),
-    },
+    bill: { ...newBill(), ...cart, lines, payment: pay },
   }
 }
 
