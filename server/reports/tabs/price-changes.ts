@@ -6,7 +6,7 @@ import { pricedBy } from '../../trade/bill-sql.ts'
 import { lineProfitPaisa } from '../figures/by-bill.ts'
 import { type Period, readPeriod, within } from '../figures/periods.ts'
 
-/** Who changed an asking price, and who sold a device for less. */
+/** Who changed an asking price, and who sold a device for less, its share of the bill's discount taken off. */
 export const priceChanges = subject((on) => {
   on.get('/reports/price-changes', { who: ownerOrManager }, (tx, asker, query) =>
     readPriceChanges(tx, asker.shop, readPeriod(asker, query)),
@@ -23,11 +23,11 @@ async function readPriceChanges(tx: Transaction, shop: string, period: Period): 
     from device_event where shop_id = ${shop} and ${within(period)} and type = 'price_changed' and not reversed
     union all
     select 'below_asking', 'checkout', device_id, user_id, at, no,
-      asking_paisa / 100.0, null, unit_price_paisa / 100.0, ${lineProfitPaisa} / 100.0,
+      asking_paisa / 100.0, null, (unit_price_paisa - discount_paisa) / 100.0, ${lineProfitPaisa} / 100.0,
       null, (select name from app_user where id = sale.approved_by)
     from sale_line line
     cross join lateral (select ${pricedBy} as user_id, at, no, approved_by from sale where shop_id = line.shop_id and id = line.sale_id offset 0) sale
-    where line.shop_id = ${shop} and ${within(period, 'line.day')} and not is_void and device_id is not null and unit_price_paisa < asking_paisa
+    where line.shop_id = ${shop} and ${within(period, 'line.day')} and not is_void and device_id is not null and unit_price_paisa - discount_paisa < asking_paisa
   ) change`
   const userName = sql`(select name from app_user where id = user_id) as user_name`
   return {

@@ -104,6 +104,18 @@ test('stock of 15, 30 and 60 days is still in the younger bucket', async () => {
   })
 })
 
+test("a discount on the bill takes a phone under its asking price too, by the phone's share", async () => {
+  const { owner } = await startShop()
+  const phones = [
+    await enterPhone(owner, { asking_price: 50_000 }),
+    await enterPhone(owner, { asking_price: 50_000 }),
+  ]
+  await sell(owner, { devices: phones.map((phone) => unitAt(phone, 50_000)), discount: 2_000 })
+  const { by_user, rows } = (await owner.get('/reports/price-changes')).body
+  expect(by_user).toMatchObject([{ below_asking: 2, under_by: 2_000 }])
+  expect(rows).toMatchObject([{ sold_price: 49_000 }, { sold_price: 49_000 }])
+})
+
 test('price changes name who lowered a price and who sold under it, on a bill that still stands', async () => {
   const { owner } = await startShop()
   const phone = await enterPhone(owner, { cost_price: 40_000, asking_price: 50_000 })
