@@ -91,7 +91,7 @@ function Stock({ route }: { route: URLSearchParams }) {
     if (!rows) return <LoadState error={error} retry={refetch} />
     if (!rows.length) {
       if (question.q) return <FoundElsewhere q={question.q} not="units" />
-      const isNarrowed = modelId || mode || countFilters(filters) > 0
+      const isNarrowed = kind || modelId || mode || countFilters(filters) > 0
       return isNarrowed ? (
         <EmptyNote text="common.nothingFound" />
       ) : (

@@ -146,3 +146,11 @@ test('a list that failed is no empty shop', async () => {
   expect(screen.queryByTestId('load-error')).not.toBeNull()
   expect(screen.queryByText(/No devices/)).toBeNull()
 })
+
+test('a shop without tablets is not told that its stock is empty', async () => {
+  serve({ 'GET /devices': [] })
+  await openScreen(<StockPage />)
+  screen.getByText(/^No devices/)
+  await tap(screen.getByRole('button', { name: /^Tablets/ }))
+  screen.getByText('Nothing found')
+})
