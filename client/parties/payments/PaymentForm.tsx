@@ -132,7 +132,7 @@ export function PaymentForm({
       )}
       <AmountField
         label="common.amount"
-        help={lending ? 'payment.lendAmount' : 'payment.amount'}
+        help={lending ? 'payment.lendAmount' : noAllocation ? 'common.amount' : 'payment.amount'}
         hint={isTooMuch ? 'unit.moreThanLeft' : undefined}
         required
         autoFocus

@@ -58,7 +58,11 @@ interface TotalProps {
 
 export const TotalAndAdvance = ({ total, advance, label = 'common.total' }: TotalProps) => (
   <>
-    <KeyValueRow k={label} help="repair.total" v={<Whole strong value={total} />} />
+    <KeyValueRow
+      k={label}
+      help={label === 'common.total' ? 'repair.total' : 'repair.estimate'}
+      v={<Whole strong value={total} />}
+    />
     {advance > 0 && (
       <KeyValueRow k="counter.advanceTaken" help="repair.advance" v={<Whole minus value={advance} />} />
     )}

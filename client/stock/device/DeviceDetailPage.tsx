@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useNavigate, useParams, useSearchParams } from 'react-router'
 import type { Device } from '../../../contract/stock/devices.ts'
-import { takesImei } from '../../../contract/stock/values.ts'
+import { isOnShelf, takesImei } from '../../../contract/stock/values.ts'
 import {
   useAddDeviceEvent,
   useDeviceHistoryQuery,
@@ -69,7 +69,7 @@ function DevicePage({ d }: { d: Device }) {
   const wantsDelete = useRef(query.get('delete') === '1')
   const [cannotDelete, setCannotDelete] = useState(false)
   const past = history.data ?? []
-  const isOldStock = mayManage && d.status === 'in_stock' && !purchaseEntry(past) && openingStockEntry(past)
+  const isOldStock = mayManage && isOnShelf(d.status) && !purchaseEntry(past) && openingStockEntry(past)
   useEffect(() => {
     if (!wantsDelete.current || !history.data || history.isFetching) return
     wantsDelete.current = false

@@ -97,8 +97,8 @@ function allActions(d: Device, { history, mayManage, hasBranches, go, open, post
     lock: action('devx.lock.button', isUsed, sheet('lock')),
     retype: action('devx.retype', mayManage && d.category !== 'laptop', sheet('retype')),
     transfer: action('transfer.sendBranch', inStock && mayManage && hasBranches, page(`/transfers/new?device=${id}`)),
-    removeOld: action('crud.removeOldStock', mayManage && inStock && isUntouchedOpeningStock(history), sheet('removeOld')),
-    deletePurchase: action('del.deletePurchase', unsoldPurchase && inStock, page(`/purchases/${purchase}?delete=1`)),
+    removeOld: action('crud.removeOldStock', mayManage && onShelf && isUntouchedOpeningStock(history), sheet('removeOld')),
+    deletePurchase: action('del.deletePurchase', unsoldPurchase && onShelf, page(`/purchases/${purchase}?delete=1`)),
     deleteSale: action('del.deleteSale', sale, page(`/sales/${sale}?delete=1`)),
   }
 }

@@ -97,7 +97,7 @@ test.each<[string, Partial<Device>, Past, boolean, string]>([
     { status: 'faulty' },
     ['bought'],
     true,
-    `sell verify faultEdit faultyCleared repair ${ofPurchase} returnSeller fixCost ${corrections}`,
+    `sell verify faultEdit faultyCleared repair ${ofPurchase} returnSeller fixCost ${corrections} deletePurchase`,
   ],
   [
     'one in repair',

@@ -193,8 +193,8 @@ test('old stock entered by mistake leaves stock and books, also the second time;
   const remove = (unit: { id: string }) =>
     codeOf(owner.post(at(unit, 'cancel-opening'), { reason: 'Mistake' }))
   const imei1 = newImei()
-  for (const _ of [1, 2]) {
-    const phone = await enterPhone(owner, { imei1 })
+  for (const faults of [[], ['lcd']]) {
+    const phone = await enterPhone(owner, { imei1, faults })
     expect(await remove(phone)).toBeUndefined()
     expect([(await owner.get(at(phone))).status, await readLedger(id)]).toEqual([404, {}])
   }

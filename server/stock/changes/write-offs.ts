@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isOnShelf } from '../../../contract/stock/values.ts'
 import { credit, debit, post, reverse } from '../../books/ledger.ts'
 import { logActivity } from '../../core/activity.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
@@ -24,7 +25,7 @@ async function cancelOpening(
     select seq from device_event
     where shop_id = ${asker.shop} and device_id = ${id} and seq > ${unit.round} and type <> 'verified'
       and data ->> 'field' is distinct from 'model' limit 1`)
-  if (unit.source_type !== 'opening_stock' || unit.status !== 'in_stock' || since)
+  if (unit.source_type !== 'opening_stock' || !isOnShelf(unit.status) || since)
     throw new Refusal('not_untouched_opening', { unit: nameOf(unit) })
 
   const why = { cause: 'void', reason } as const
