@@ -150,21 +150,22 @@ export async function listItemBlockers(
 ): Promise<DeleteBlocker[]> {
   const blockers = await tx.list<DeleteBlocker>(sql`
     with brought as (
-      select movement.item_id, sum(qty_delta) as qty, bool_or(qty_left < qty_delta) as is_gone
+      select movement.item_id, sum(qty_delta) as qty, sum(greatest(qty_delta - qty_left, 0)) as gone
       from item_movement movement
       join item_batch batch on batch.shop_id = movement.shop_id and batch.id = (takings -> 0 ->> 'batch')::uuid
       where ${movesOf(shop, document)} and qty_delta > 0 and undoes_id is null
         ${only ? sql`and movement.id = any(${only}::uuid[])` : noSql}
       group by movement.item_id
     )
-    select case when is_gone then 'not_in_shop' else 'reserved' end as code, ${itemLabel} as phone,
+    select case when gone > 0 then 'not_in_shop' else 'reserved' end as code,
+      case when gone > 0 then gone || ' × ' else '' end || ${itemLabel} as phone,
       '/accessories/' || item.id as "to", (
         select string_agg(party.name, ', ') from item_reservation held
         join party on party.shop_id = held.shop_id and party.id = held.party_id
         where held.shop_id = item.shop_id and held.item_id = item.id and status = 'open'
       ) as who
     from brought join item on item.shop_id = ${shop} and item.id = item_id
-    where is_gone or item.qty - brought.qty < ${heldPieces()}`)
+    where gone > 0 or item.qty - brought.qty < ${heldPieces()}`)
   return blockers
 }
 

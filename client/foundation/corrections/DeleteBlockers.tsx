@@ -17,6 +17,10 @@ interface Props {
   onGo?: () => void
 }
 
+/** Nothing on their screens undoes these: their own words say what can be done instead. */
+const lasting: DeleteBlocker['code'][] = ['went_out_and_back', 'repair_given_back', 'lab_charge_booked']
+const inTheWay = { en: 'This stands in the way', roman: 'Yeh rukawat hai', ur: 'یہ رکاوٹ ہے' }
+
 /** What must be undone before this record can be deleted or edited. It only tells: the server decides on the deed itself. */
 export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) {
   const { pick, cls, dir } = useUiLanguage()
@@ -26,6 +30,7 @@ export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) 
     url: id ? `/api/v1/delete-check/${kind}/${id}${toEdit ? '?to_edit=true' : ''}` : null,
   })
   if (!check || check.ok || !check.blockers?.length) return null
+  const isFinal = check.blockers.some(({ code }) => lasting.includes(code))
   return (
     <div
       role="alert"
@@ -35,9 +40,9 @@ export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) 
     >
       <div className="flex items-center gap-2">
         <TriangleAlert size={18} className="shrink-0 text-gold" />
-        <Text text="delchk.title" bold />
+        <Text text={isFinal ? inTheWay : 'delchk.title'} bold />
       </div>
-      <Text text={toEdit ? 'delchk.edit.intro' : 'delchk.intro'} size="sm" tone="muted" />
+      {!isFinal && <Text text={toEdit ? 'delchk.edit.intro' : 'delchk.intro'} size="sm" tone="muted" />}
       <ul className="divide-y divide-gold/30">
         {check.blockers.map((blocker, i) => (
           <li

@@ -10,6 +10,7 @@ import {
   blockerText,
   ChangePreviewPanel,
   ConfirmDelete,
+  DeleteBlockers,
   PaymentEditSheet,
   RowActions,
 } from './index.ts'
@@ -86,6 +87,12 @@ test('what stands in the way of a delete leads to the screen where it can be und
   await tap(screen.getByTestId('blocker-open'))
   expect(address()).toBe('/payments')
   expect(screen.queryByRole('dialog')).toBeNull()
+})
+
+test('what can never be undone is not announced as a thing to undo first', async () => {
+  serve({ 'GET /delete-check/purchase/:id': { ok: false, blockers: [{ code: 'went_out_and_back' }] } })
+  await show(<DeleteBlockers open kind="purchase" id="p" />)
+  expect((await screen.findByTestId('delete-blockers')).textContent).not.toMatch(/First do this|Undo what/)
 })
 
 test('a delete whose preview is out of date shows the new one and is confirmed anew', async () => {

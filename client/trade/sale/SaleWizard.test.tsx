@@ -105,8 +105,15 @@ test.each([
   ],
   [
     'an item that is out',
-    found({ item: cable }),
+    found({ item: { ...cable, qty: 0 } }),
     'No stock left of this item',
+    'Add it',
+    '/purchase/new?code=A%2F1234',
+  ],
+  [
+    'an item that is kept for others',
+    found({ item: { ...cable, qty: 2 } }),
+    'All pieces of this item are reserved',
     'Add it',
     '/purchase/new?code=A%2F1234',
   ],

@@ -59,7 +59,7 @@ test('discount and freight go into the cost, packs count as pieces, and a delete
   })
   expect((await owner.get(`/delete-check/purchase/${purchase.id}`)).body.blockers).toMatchObject([
     { code: 'sold', ref: sale.no, to: `/sales/${sale.id}` },
-    { code: 'not_in_shop', phone: 'Cable' },
+    { code: 'not_in_shop', phone: '1 × Cable' },
   ])
   await saved(owner.post(`/sales/${sale.id}/void`, reason))
   await saved(owner.post(`/purchases/${purchase.id}/void`, reason))

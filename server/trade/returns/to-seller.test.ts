@@ -99,7 +99,7 @@ test('sold goods cannot go back until the customer has brought them, nor is the 
     ok: false,
     blockers: [
       { code: 'sold', ref: sale.no },
-      { code: 'not_in_shop', phone: 'Cable' },
+      { code: 'not_in_shop', phone: '1 × Cable' },
     ],
   })
   expect((await owner.post('/returns/purchase', back())).code).toBe('not_returnable')

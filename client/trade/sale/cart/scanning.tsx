@@ -16,7 +16,8 @@ import { atTheCounter, type Cart, type PickedItem } from './useCart.ts'
 export interface MissedScan {
   code: string
   unit?: { id: string; status: string | undefined }
-  isOutOfStock?: boolean
+  /** Of an item that can't be sold: the pieces on the shelf, all of them reserved. */
+  qty?: number
 }
 
 type Scanned = { unit: Device } | { item: PickedItem } | { missed: MissedScan }
@@ -57,7 +58,7 @@ async function lookUp(code: string): Promise<Scanned> {
   if (device && sellable)
     return { unit: await apiRequest('GET', `/api/v1/devices/${device.id}`, undefined, atTheCounter) }
   if (device) return { missed: { code, unit: { id: device.id, status } } }
-  return item && sellable ? { item } : { missed: { code, isOutOfStock: Boolean(item) } }
+  return item && sellable ? { item } : { missed: { code, ...(item && { qty: item.qty }) } }
 }
 
 function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
@@ -66,11 +67,17 @@ function lookUpOnDevice(code: string, sellsPastZero: boolean): Scanned {
   const item = findKnownItem(({ sku, barcode }) => [sku, barcode].includes(code.toUpperCase()))
   return item && (item.qty > 0 || sellsPastZero)
     ? { item }
-    : { missed: { code, isOutOfStock: Boolean(item) } }
+    : { missed: { code, ...(item && { qty: item.qty }) } }
+}
+
+const allReserved = {
+  en: 'All pieces of this item are reserved',
+  roman: 'Is item ke saare piece reserve hain',
+  ur: 'اس آئٹم کے سارے پیس ریزرو ہیں',
 }
 
 export function ScanNote({ missed }: { missed: MissedScan }) {
-  const { code, unit, isOutOfStock } = missed
+  const { code, unit, qty } = missed
   const note = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each miss comes into sight, however far down the bill is
   useEffect(() => void note.current!.scrollIntoView({ block: 'center' }), [missed])
@@ -81,7 +88,15 @@ export function ScanNote({ missed }: { missed: MissedScan }) {
       <Notice
         tone="payable"
         icon={<ScanLine size={20} />}
-        title={isOutOfStock ? 'barcode.noQty' : unit ? 'barcode.notSellable' : 'barcode.notFound'}
+        title={
+          unit
+            ? 'barcode.notSellable'
+            : qty === undefined
+              ? 'barcode.notFound'
+              : qty > 0
+                ? allReserved
+                : 'barcode.noQty'
+        }
       >
         <p className="break-words">
           <Facts>
