@@ -98,7 +98,7 @@ export function MoneyFields({
           />
         </div>
       )}
-      {hasKhata && <BalanceAfter balance={money.balance} format={formatWhole} />}
+      {hasKhata && <BalanceAfter ofBill balance={money.balance} format={formatWhole} />}
     </>
   )
 }
