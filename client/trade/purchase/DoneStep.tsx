@@ -27,6 +27,8 @@ export function DoneStep({ purchase, ...form }: DraftProps & { purchase: Purchas
   // Of an edited bill some may have gone back to the seller.
   const lines = purchase.lines.filter((line) => !line.returned_at)
   const units = lines.filter((line) => line.device_id)
+  const isUnchecked = ({ device_id, verification_status: check }: PurchaseLine) =>
+    (check === 'pending' || check === 'flagged') && !form.draft.skipped[device_id!]
   const ids = {
     devices: units.map((line) => line.device_id!),
     items: [...new Set(lines.flatMap((line) => line.accessory_id ?? []))],
@@ -38,7 +40,7 @@ export function DoneStep({ purchase, ...form }: DraftProps & { purchase: Purchas
       figure={formatMoney(purchase.total - purchase.returned_total)}
       note={<span className="number">{purchase.no}</span>}
     >
-      {purchase.kind !== 'supplier' && units.length > 0 && (
+      {purchase.kind !== 'supplier' && units.some(isUnchecked) && (
         <Notice title="purchase.verifyTitle" help="idcheck" icon={<ShieldAlert size={20} />}>
           <Text text="purchase.verifyHint" size="sm" tone="inherit" />
         </Notice>

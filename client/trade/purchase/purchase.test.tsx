@@ -124,6 +124,14 @@ describe('the wizard', () => {
     await save({ kind: 'walk_in', skipCheck: true })
     expect(offersCheck()).toEqual([false, true])
     expect(posts(requests)[1]!.body).toEqual({ reason: 'Known person, verification skipped by shopkeeper' })
+    screen.getByText('Check the phone is not stolen')
+  })
+
+  test('whoever skips the check is not told to make it', async () => {
+    serve({ 'POST /purchases': aRecord(Purchase, { kind: 'walk_in', lines: [unit('a', 'pending')] }) })
+    await save({ kind: 'walk_in', skipCheck: true })
+    screen.getByText('Skipped, known person')
+    expect(screen.queryByText('Check the phone is not stolen')).toBeNull()
   })
 
   test('without a connection it waits on the device, and skips nothing', async () => {
