@@ -102,6 +102,20 @@ test.each([
   expect(writes(requests).map(({ body }) => body)).toEqual([{ paid }])
 })
 
+test('who repairs it can be chosen until it is ready', async () => {
+  const answers = {
+    'GET /repairs/technicians': [{ id: 'usman', name: 'Usman' }],
+    'PATCH /repairs/:id': undefined,
+  }
+  const requests = await openJob({ status: 'received' }, answers)
+  type(await screen.findByLabelText('Technician'), 'usman')
+  await vi.waitFor(() =>
+    expect(writes(requests)).toMatchObject([
+      { address: 'PATCH /repairs/:id', body: { technician_id: 'usman' } },
+    ]),
+  )
+})
+
 test('a technician is offered no giving back', async () => {
   await openJob({}, {}, 'technician')
   screen.getByTestId('repair-bill')

@@ -133,7 +133,7 @@ export const repairsApi = {
       .max(100)
       .transform((parts) => ({ parts })),
   },
-  'PATCH /repairs/:id': { body: z.object({ labour: rupees }) },
+  'PATCH /repairs/:id': { body: z.object({ labour: rupees.optional(), technician_id: id.nullish() }) },
   'POST /repairs/:id/status': {
     body: z.object({
       status: status.extract(['in_progress', 'waiting_parts', 'repaired', 'returned_unrepaired']),

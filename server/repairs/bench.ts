@@ -5,17 +5,31 @@ import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { refuseTooLarge } from '../trade/bills.ts'
 import { returnUnrepaired } from './closing.ts'
+import { refuseNoTechnician } from './jobs.ts'
 import { type Job, moveJob, readOpenJob, refuseAtLab } from './progress.ts'
 
 /** The work on an open job: how far it is, and its bill. Saving the bill moves neither stock nor money. */
 export const bench = subject((on) => {
   on.post('/repairs/:id/status', { who: shopStaff, once: true }, changeStatus)
   on.put('/repairs/:id/parts', { who: shopStaff }, saveParts)
-  on.patch('/repairs/:id', { who: shopStaff }, async (tx, asker, { id, labour }) => {
-    const job = await readOpenJob(tx, asker.shop, id)
-    await saveBill(tx, asker, job, job.total_paisa - job.labour_paisa, toPaisa(labour))
-  })
+  on.patch('/repairs/:id', { who: shopStaff }, changeJob)
 })
+
+/** What is not named stays. */
+async function changeJob(
+  tx: Transaction,
+  asker: Asker,
+  { id, labour, technician_id }: RequestTo<'PATCH /repairs/:id'>,
+) {
+  const job = await readOpenJob(tx, asker.shop, id)
+  if (technician_id !== undefined) {
+    await refuseNoTechnician(tx, asker.shop, technician_id)
+    await tx.run(sql`
+      update repair_job set technician_id = ${technician_id} where shop_id = ${asker.shop} and id = ${id}`)
+  }
+  if (labour === undefined) await logActivity(tx, asker, { action: 'update', entity: 'repair', ref: job.no })
+  else await saveBill(tx, asker, job, job.total_paisa - job.labour_paisa, toPaisa(labour))
+}
 
 async function changeStatus(
   tx: Transaction,

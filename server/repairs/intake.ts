@@ -10,7 +10,7 @@ import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/req
 import { nextNumber } from '../core/numbers.ts'
 import { recordUnitEvents } from '../stock/moves.ts'
 import { readUnit } from '../stock/units.ts'
-import { listTechnicians } from './jobs.ts'
+import { refuseNoTechnician } from './jobs.ts'
 import { documentOf, entryOf } from './progress.ts'
 import { problemOf } from './words.ts'
 
@@ -25,8 +25,7 @@ async function takeForRepair(tx: Transaction, asker: Asker, request: Request) {
   const { shop, day, at, user } = asker
   const { party_id = null, technician_id = null, fault_text } = request
   if (!request.fault_codes.length && !fault_text) throw new Refusal('repair_needs_fault')
-  if (technician_id && !(await listTechnicians(tx, shop)).some(({ id }) => id === technician_id))
-    throw new Refusal('not_a_technician')
+  await refuseNoTechnician(tx, shop, technician_id)
   const { unit, device_desc, imei } = await readPhone(tx, shop, request)
 
   const job = { id: randomUUID(), no: await nextNumber(tx, shop, 'repair', 'R'), device_desc }

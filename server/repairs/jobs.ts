@@ -98,7 +98,13 @@ export async function listWholeJobs(tx: Transaction, { shop, day }: Reader, ids:
 }
 
 /** Staff, not to be mixed up with parties of the kind `technician`: those are labs. */
-export const listTechnicians = (tx: Transaction, shop: string) =>
+const listTechnicians = (tx: Transaction, shop: string) =>
   tx.list<{ id: string; name: string }>(sql`
     select id, name from app_user join shop_member on user_id = id
     where shop_id = ${shop} and role = 'technician' and is_active order by name, id`)
+
+/** Nobody may be chosen, too: then it is decided later. */
+export async function refuseNoTechnician(tx: Transaction, shop: string, chosen: string | null) {
+  if (chosen && !(await listTechnicians(tx, shop)).some(({ id }) => id === chosen))
+    throw new Refusal('not_a_technician')
+}

@@ -223,6 +223,21 @@ test('a bill below the cost of its parts is given by the owner or a manager, who
   await saved(manager.post(`${job.at}/deliver`, {}))
 })
 
+test('who repairs it can be decided after the intake, and leaves the bill alone', async () => {
+  const { owner, hire, take } = await openDesk()
+  const job = await take()
+  await job.bill(300)
+  await hire('salesman')
+  await hire('technician')
+  const [technician] = (await owner.get('/repairs/technicians')).body
+  await saved(owner.patch(job.at, { technician_id: technician.id }))
+  expect(await job.read()).toMatchObject({ technician_id: technician.id, labour: 300, total: 300 })
+  await saved(owner.patch(job.at, { technician_id: null }))
+  expect((await job.read()).technician_id).toBeNull()
+  const stranger = { technician_id: crypto.randomUUID() }
+  expect((await owner.patch(job.at, stranger)).code).toBe('not_a_technician')
+})
+
 test('what cannot be is refused, and changes nothing', async () => {
   const { id, owner, zain, lab, take, hire, ledger } = await openDesk()
   const [given, away, short, fresh] = [await take(), await take(), await take({ advance: 100 }), await take()]

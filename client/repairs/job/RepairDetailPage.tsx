@@ -5,6 +5,7 @@ import type { RepairJob } from '../../../contract/repairs/jobs.ts'
 import { repairStages, stageOf } from '../../../contract/repairs/values.ts'
 import { useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
+import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { BillActions } from '../../foundation/corrections/index.ts'
 import { DocLanguageToggle, SharePdfPanel, usePrinting } from '../../foundation/documents/index.ts'
 import { formatDate } from '../../foundation/format/index.ts'
@@ -13,7 +14,9 @@ import {
   CardList,
   Column,
   Columns,
+  ErrorNote,
   Facts,
+  LabelledSelect,
   ListRow,
   LoadState,
   PageHeader,
@@ -71,6 +74,7 @@ export function RepairDetailPage() {
         <Column>
           <JobCard job={job} />
           <StageBar job={job} />
+          <Technician job={job} />
           <NextSteps job={job}>
             <LabPanel job={job} />
           </NextSteps>
@@ -135,6 +139,29 @@ function StageBar({ job }: { job: RepairJob }) {
         ))}
       </ol>
     </WithHelp>
+  )
+}
+
+/** Who of the shop's own staff repairs it: at the intake that may have been left open. */
+function Technician({ job }: { job: RepairJob }) {
+  const stage = stageOf(job.status)
+  const isHere = (stage === 'take' || stage === 'fix') && !job.at_lab
+  const { data: technicians } = useShopQuery(['repair-techs'], isHere ? '/api/v1/repairs/technicians' : null)
+  const change = useShopMutation('PATCH', () => `/api/v1/repairs/${job.id}`)
+  if (!isHere || !technicians?.length) return null
+  const { technician_id } = change.isPending ? change.variables : job
+  return (
+    <div className="space-y-2">
+      <LabelledSelect
+        label="rwho.tech"
+        none="rwho.anyTech"
+        options={technicians.map(({ id, name }) => ({ value: id, text: { en: name } }))}
+        value={technician_id ?? ''}
+        disabled={change.isPending}
+        onChange={(chosen) => change.mutate({ technician_id: chosen || null })}
+      />
+      <ErrorNote error={change.error} />
+    </div>
   )
 }
 
