@@ -89,7 +89,7 @@ export function EntryReader() {
       {hasEntry && (
         <Column>
           <Section title="wa.whatEntry">
-            <KindChoice value={entry.kind ?? 'sale'} onChange={setChosenKind} />
+            <KindChoice value={entry.kind ?? undefined} onChange={setChosenKind} />
             {!entry.kind && <Text text="wa.noKind" size="sm" bold />}
             <ReadFields entry={entry} />
           </Section>

@@ -3,7 +3,7 @@ import { type EntryKind, entryKinds } from './message.ts'
 
 const options = entryKinds.map((value) => ({ value, text: `wa.kind.${value}` as const }))
 
-export const KindChoice = (choice: { value: EntryKind; onChange: (kind: EntryKind) => void }) => (
+export const KindChoice = (choice: { value: EntryKind | undefined; onChange: (kind: EntryKind) => void }) => (
   <SegmentedChoice options={options} {...choice} />
 )
 
