@@ -6,6 +6,13 @@ import { BalanceAfter } from '../../BalanceAfter.tsx'
 import { mainAccount } from '../pieces.tsx'
 import type { DraftProps, WorkedOut } from './draft.ts'
 
+/** The field begins with the whole price: no rule takes a part off by itself. */
+const lessIfKept = {
+  en: 'Write less than the bill price if you keep a part.',
+  roman: 'Katauti karni ho to bill ki qeemat se kam likhein.',
+  ur: 'کٹوتی کرنی ہو تو بل کی قیمت سے کم لکھیں۔',
+}
+
 /** He may have paid a part of the bill. */
 const nothingBack = {
   en: 'Nothing to hand back; it comes off the udhaar',
@@ -41,7 +48,7 @@ export function MoneyFields({
         <AmountField
           compact
           label="counter.returnCredit"
-          hint="counter.returnCreditHint"
+          hint={lessIfKept}
           help="sale.returnCredit"
           value={shown(draft.credit, money.value)}
           onChange={(credit) => set({ credit })}
