@@ -74,10 +74,10 @@ export function RepairDetailPage() {
         <Column>
           <JobCard job={job} />
           <StageBar job={job} />
-          <Technician job={job} />
           <NextSteps job={job}>
             <LabPanel job={job} />
           </NextSteps>
+          <Technician job={job} />
           <BillCard job={job} />
         </Column>
         <Column>
