@@ -37,7 +37,7 @@ export const PeopleCards = ({ overview: { show_cost, dues, payments }, range }: 
 )
 
 /** Without the word on the profit, which staff don't see. */
-const mostSold = { en: 'Top sold', roman: 'Sab se zyada bike', ur: 'سب سے زیادہ بکے' }
+const mostSold = { en: 'Top sold', roman: 'Sab se zyada bikay', ur: 'سب سے زیادہ بکے' }
 
 export const GoodsCards = ({ overview, range }: Props) => (
   <>

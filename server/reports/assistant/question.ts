@@ -91,7 +91,7 @@ const wordsOf = (question: string) =>
 const cues = {
   imei: 'imei serial سیریل آئی',
   best: 'best most top zyada ziada ziyada zaida زیادہ',
-  sold: 'sell sells sold selling sale sales bika biki bike bikta bikti bikte bikri becha beche bechi sel بکا بکی بکے بکتا بکتی بکتے بکری فروخت سیل بیچا بیچے بیچی',
+  sold: 'sell sells sold selling sale sales bika biki bike bikay bikta bikti bikte bikri becha beche bechi sel بکا بکی بکے بکتا بکتی بکتے بکری فروخت سیل بیچا بیچے بیچی',
   khata:
     'owe owes owing pay debt debts khata khaata khate udhaar udhar balance baqaya baqi lena lene dena dene ادھار کھاتہ کھاتے کھاتا بقایا باقی بیلنس لینا لینے دینا دینے',
   rate: 'rate rates price prices qeemat qimat keemat daam bhao ریٹ قیمت دام بھاؤ',

@@ -146,16 +146,16 @@ export const sentences = {
   ],
 
   bestOf: ['Sold best, {days}', 'Sab se zyada bika, {days}', 'سب سے زیادہ بکا، {days}'],
-  soldOfThese: ['Sold: {count}, {days}', '{count} bike, {days}', '{count} بکے، {days}'],
+  soldOfThese: ['Sold: {count}, {days}', '{count} bikay, {days}', '{count} بکے، {days}'],
   noneSold: [
     'I found no "{text}" among what was sold, {days}',
-    'Bike hue maal mein "{text}" nahi mila, {days}',
+    'Bikay hue maal mein "{text}" nahi mila, {days}',
     'بکے ہوئے مال میں "{text}" نہیں ملا، {days}',
   ],
   nothingSold: ['Nothing was sold, {days}', 'Kuch nahi bika, {days}', 'کچھ نہیں بکا، {days}'],
   best: [
     '{label}: {count} sold, {amount}',
-    '{label}: {count} bike, {amount}',
+    '{label}: {count} bikay, {amount}',
     '{label}: {count} بکے، {amount}',
   ],
 } satisfies Record<string, [en: string, roman: string, ur: string]>
