@@ -24,6 +24,9 @@ import { sumRupees } from '../payments/billTargets.ts'
 import { OldGoodsStep } from './OldGoodsStep.tsx'
 import { type GoodsDraft, type GoodsLine, noGoods, worthOf } from './oldGoods.ts'
 
+const goodsSteps: TextKey[] = ['old.step1', 'old.step2', 'old.step3', 'old.step4']
+const amountSteps: TextKey[] = ['old.step1', 'old.step2', 'old.amount', 'common.save']
+
 interface Props {
   party: Party
   onClose: () => void
@@ -76,7 +79,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
         <p ref={top} className={`text-lg font-bold ${ur ? 'urdu' : ''}`}>
           <bdi>{pick(nameOf(party))}</bdi>
         </p>
-        <StepsBar steps={['old.step1', 'old.step2', 'old.step3', 'old.step4']} current={step} onStep={goTo} />
+        <StepsBar steps={withGoods === false ? amountSteps : goodsSteps} current={step} onStep={goTo} />
         {step === 0 && (
           <Choices
             question="old.q1"

@@ -28,16 +28,32 @@ import { PeriodPicker, rangeOfPreset } from '../../foundation/periods.tsx'
 import { useSettledText } from '../../foundation/settledText.ts'
 import { keyOf } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import type { TextKey } from '../../texts/index.ts'
 
 const invoiceKinds: Record<
   InvoiceRow['kind'],
-  { icon: LucideIcon; tone: Tone; opens: (row: InvoiceRow) => string }
+  { text: TextKey; icon: LucideIcon; tone: Tone; opens: (row: InvoiceRow) => string }
 > = {
-  sale: { icon: ShoppingCart, tone: 'sell', opens: ({ id }) => `/sales/${id}` },
-  purchase: { icon: PackagePlus, tone: 'buy', opens: ({ id }) => `/purchases/${id}` },
-  sale_return: { icon: Undo2, tone: 'return', opens: ({ ref_id }) => `/sales/${ref_id}` },
-  purchase_return: { icon: Undo2, tone: 'return', opens: ({ ref_id }) => `/purchases/${ref_id}` },
-  repair: { icon: Wrench, tone: 'repair', opens: ({ id }) => `/repairs/${id}` },
+  sale: { text: 'inv.kind.sale', icon: ShoppingCart, tone: 'sell', opens: ({ id }) => `/sales/${id}` },
+  purchase: {
+    text: 'inv.kind.purchase',
+    icon: PackagePlus,
+    tone: 'buy',
+    opens: ({ id }) => `/purchases/${id}`,
+  },
+  sale_return: {
+    text: 'inv.kind.sale_return',
+    icon: Undo2,
+    tone: 'return',
+    opens: ({ ref_id }) => `/sales/${ref_id}`,
+  },
+  purchase_return: {
+    text: 'ret.after.purchase',
+    icon: Undo2,
+    tone: 'return',
+    opens: ({ ref_id }) => `/purchases/${ref_id}`,
+  },
+  repair: { text: 'inv.kind.repair', icon: Wrench, tone: 'repair', opens: ({ id }) => `/repairs/${id}` },
 }
 
 const invoiceStateTones: Record<InvoiceRow['state'], BadgeTone> = {
@@ -161,7 +177,7 @@ const BillRow = memo(({ row }: { row: InvoiceRow }) => {
   const { pick, dir } = useUiLanguage()
   const navigate = useNavigate()
   const { kind, state, due } = row
-  const { icon: Icon, tone, opens } = invoiceKinds[kind]
+  const { text, icon: Icon, tone, opens } = invoiceKinds[kind]
   return (
     <ListRow
       whole
@@ -173,7 +189,7 @@ const BillRow = memo(({ row }: { row: InvoiceRow }) => {
         <span dir={dir} className="line-clamp-2">
           <Facts>
             <span>
-              {pick(keyOf('inv.kind.', kind))} <span className="number whitespace-nowrap">{row.no}</span>
+              {pick(text)} <span className="number whitespace-nowrap">{row.no}</span>
             </span>
             <span className="number whitespace-nowrap">{formatDate(row.date)}</span>
             {row.items}

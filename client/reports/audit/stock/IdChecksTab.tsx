@@ -123,7 +123,7 @@ const Skipper = (user: AuditVerification['by_user'][number]) => (
         <Counted k="audit.inv.skipped" v={user.bypasses} />
         {user.flagged_bypassed > 0 && (
           <b className="text-payable">
-            <Counted k="stock.verification.flagged" v={user.flagged_bypassed} />
+            <Counted k="audit.inv.flagged" v={user.flagged_bypassed} />
           </b>
         )}
         <Counted k="unit.boughtWord" v={user.intakes} />
