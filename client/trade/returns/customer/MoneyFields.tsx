@@ -20,6 +20,13 @@ const nothingBack = {
   ur: 'لوٹانا کچھ نہیں؛ یہ ادھار میں سے کم ہوگا',
 }
 
+/** Not all that he had paid: other goods of the bill and the udhaar on it take their part. */
+const dueBack = {
+  en: 'Due back to the customer',
+  roman: 'Gahak ke wapas bante hain',
+  ur: 'گاہک کے واپس بنتے ہیں',
+}
+
 interface Props extends DraftProps {
   back: WorkedOut
   accounts: CashAccount[]
@@ -60,7 +67,7 @@ export function MoneyFields({
       ) : (
         <div className="card space-y-4 px-4 pt-2 pb-4">
           <KeyValueRow
-            k="counter.paidForIt"
+            k={dueBack}
             help="sale.paidForIt"
             v={<span className="number text-lg">{formatWhole(money.paid)}</span>}
           />
