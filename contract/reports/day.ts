@@ -11,8 +11,8 @@ export const DayItem = record({
   /** Null: a walk-in customer. */
   party_name: z.string().nullable(),
   sold_by: z.string().nullable(),
-  /** How its bill was paid at the counter. */
-  how: z.enum(['cash', 'bank', 'easypaisa', 'jazzcash', 'udhaar', 'part']),
+  /** How its bill was paid at the counter. `exchange`: with an old phone alone. */
+  how: z.enum(['cash', 'bank', 'easypaisa', 'jazzcash', 'udhaar', 'part', 'exchange']),
   /** After its share of the discount, with tax. */
   amount: money,
   returned: z.boolean(),

@@ -20,13 +20,13 @@ async function startExchange(value: number, price = 60_000) {
 const why = { reason: 'A mistake' }
 
 test.each([
-  { value: 45_000, paid: 0, refund: 0, balance: 15_000 },
-  { value: 45_000, paid: 15_000, refund: 0, balance: 0 },
-  { value: 70_000, paid: 0, refund: 4000, balance: -6000 },
-  { value: 60_000, paid: 0, refund: 0, balance: 0 },
+  { value: 45_000, paid: 0, refund: 0, balance: 15_000, how: 'part' },
+  { value: 45_000, paid: 15_000, refund: 0, balance: 0, how: 'cash' },
+  { value: 70_000, paid: 0, refund: 4000, balance: -6000, how: 'exchange' },
+  { value: 60_000, paid: 0, refund: 0, balance: 0, how: 'exchange' },
 ])(
   'an old phone at $value for one at 60,000 leaves $balance, is made once, and deleted leaves all as before',
-  async ({ value, balance, ...money }) => {
+  async ({ value, balance, how, ...money }) => {
     const { shop, owner, request } = await startExchange(value)
     const before = await readTradeState(shop.id)
     const key = { 'idempotency-key': randomUUID() }
@@ -36,8 +36,9 @@ test.each([
     expect(made).toMatchObject({ no: 'EX-000001', new_balance: balance, original_invoice_no: null })
     const { cash = 0, inventory } = (await readTradeState(shop.id)).ledger
     expect([cash, inventory]).toEqual([money.paid - money.refund, value])
-    const { went_out } = (await owner.get('/reports/day')).body
+    const { went_out, items } = (await owner.get('/reports/day')).body
     expect(went_out, 'the shop bought no stock with it').toMatchObject({ stock: 0, returns: money.refund })
+    expect(items).toMatchObject([{ how }])
     expect((await owner.get(`/sales/${made.invoice_id}`)).body.balance_due).toBe(Math.max(0, balance))
     expect((await owner.post(`/sales/${made.invoice_id}/void`, why)).code).toBe('blocked')
 

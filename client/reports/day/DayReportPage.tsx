@@ -234,6 +234,7 @@ const howTones: Record<DayItem['how'], string> = {
   jazzcash: tints.buy,
   udhaar: tints.khata,
   part: tints.khata,
+  exchange: tints.plain,
 }
 
 function SoldLine({ item }: { item: DayItem }) {

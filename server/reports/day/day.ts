@@ -93,7 +93,9 @@ async function listSoldLines(tx: Transaction, shop: string, period: Period) {
 const soldLines = (shop: string, period: Period) => sql`
     select sale.id as invoice_id, label as name, qty,
       (select name from party where shop_id = sale.shop_id and id = sale.party_id) as party_name, app_user.name as sold_by,
-      case ${onCreditPaisa.sale} when 0 then ${paidInto} when sale.total_paisa then 'udhaar' else 'part' end as how,
+      case when nullif(set_off_paisa, 0) = sale.total_paisa then 'exchange' else
+        case ${onCreditPaisa.sale} when 0 then ${paidInto} when sale.total_paisa then 'udhaar' else 'part' end
+      end as how,
       rupees(net_total_paisa) as amount, return_id is not null as returned
     from sale ${withAccount}
     join app_user on app_user.id = sale.user_id

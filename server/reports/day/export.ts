@@ -129,4 +129,5 @@ const ways: Record<DayItem['how'], Words> = {
   ...wayWords,
   udhaar: { en: 'Udhaar', ur: 'ادھار' },
   part: { en: 'Part udhaar', ur: 'کچھ ادھار' },
+  exchange: { en: 'Exchange', ur: 'ایکسچینج' },
 }
