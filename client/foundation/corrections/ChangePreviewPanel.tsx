@@ -5,7 +5,8 @@ import type { ChangePreview } from '../../../contract/corrections.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { formatDate, formatWhole, withCurrency } from '../format/index.ts'
 import { ErrorNote, Facts, KeyValueRow, LoadingRows, MoneyAmount, Text } from '../kit/index.ts'
-import { fill, keyOf, type TextValue, translator } from '../text/translator.ts'
+import { builtInAccount } from '../text/builtInAccount.ts'
+import { fill, type TextValue, translator } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { blockerText } from './DeleteBlockers.tsx'
 import { useFreshAnswer } from './freshAnswer.ts'
@@ -198,7 +199,7 @@ function Books({ pv }: { pv: ChangePreview }) {
   if (pv.profit == null) return null
   const rows: [TextKey, number | undefined, string][] = [
     ['ret.pv.stockValue', pv.stock_value, 'pv-stock-value'],
-    ['ret.pv.salesReturn', pv.sales_change, 'pv-sales'],
+    ['books.line.sales', pv.sales_change, 'pv-sales'],
     ['ret.pv.cogs', pv.cogs_reversed, 'pv-cogs'],
     ['ret.pv.income', pv.retained_income, 'pv-income'],
   ]
@@ -237,8 +238,7 @@ const exact = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 })
 /** A khata's account carries the party's id, which tells a reader nothing. Money accounts come with their own names. */
 function lineName(account: string): TextValue {
   const name = account.replace(/^expense:|:[0-9a-f-]{36}$/gi, '')
-  const key = keyOf('books.line.', name)
-  return translator.has(key) ? key : accountName(name)
+  return translator.has(`books.line.${name}`) ? builtInAccount(name) : accountName(name)
 }
 
 function Journal({ lines }: { lines: NonNullable<ChangePreview['journal']> }) {

@@ -1,9 +1,10 @@
 import type { ReactNode } from 'react'
 import { HelpButton, Text } from '../../foundation/kit/index.ts'
-import { keyOf, nameOf, type TextValue } from '../../foundation/text/translator.ts'
+import { builtInAccount } from '../../foundation/text/builtInAccount.ts'
+import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import type { HelpTerm } from '../../help/terms.ts'
 
-/** An account's own name, or what the built-in one is called. Tax that was paid over is an expense, so "still to pay" would be untrue. */
+/** An account's own name, or what the built-in one is called. */
 export const accountLabel = ({
   key,
   name,
@@ -12,10 +13,7 @@ export const accountLabel = ({
   key: string
   name?: string
   name_ur?: string | null
-}): TextValue => {
-  if (name) return nameOf({ name, name_ur })
-  return key === 'tax_payable' ? 'counter.taxCollected' : keyOf('books.line.', key)
-}
+}): TextValue => (name ? nameOf({ name, name_ur }) : builtInAccount(key))
 
 interface Props {
   label: TextValue

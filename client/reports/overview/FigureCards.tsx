@@ -33,12 +33,25 @@ const atOnceOrLater = {
   ur: 'بل کے ساتھ یا بعد میں',
 }
 
+/** Refunds from sellers and what the owner put in are no part of it. */
+const forSalesAndKhatas = {
+  en: 'for sales, repairs and on khatas',
+  roman: 'sale, repair aur khaton ke',
+  ur: 'فروخت، مرمت اور کھاتوں کے',
+}
+
 /** The home screen's "money out" has expenses, refunds and what the owner took as well. */
 const forGoodsAndKhatas = {
   en: 'for goods, labs and on khatas',
   roman: 'maal, labs aur khaton ke',
   ur: 'مال، لیبز اور کھاتوں کے',
 }
+
+/** Among sums of money it would pass for what was handed back. */
+const worthOfGoods = { en: 'worth of the goods', roman: 'maal ki qeemat', ur: 'مال کی قیمت' }
+
+/** What could not be fixed went back too, and is not counted. */
+const repaired = { en: 'repaired', roman: 'theek kar ke', ur: 'ٹھیک کر کے' }
 
 const inTheAudit = {
   en: 'In the audit a return counts on the day it came back: there net sales are {{sales}}, profit on sales {{profit}}.',
@@ -139,6 +152,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             value={wholeMoney(payments.in.total)}
             tone="ok"
             counts={[[payments.in.people_count, 'ov.people']]}
+            note={pick(forSalesAndKhatas)}
           />
           <OverviewTile
             label="ov.paidOut"
@@ -154,6 +168,7 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
             label="ov.returns"
             value={wholeMoney(returns.sale.amount + (returns.purchase.amount ?? 0))}
             counts={[[returns.sale.count + returns.purchase.count, 'ov.returnsN']]}
+            note={pick(worthOfGoods)}
           />
         </Tiles>
       </OverviewCard>
@@ -238,6 +253,7 @@ export function ShopCards({
 }: {
   overview: BusinessOverview
 }) {
+  const { pick } = useUiLanguage()
   const { items_low, items_out, ...units } = alerts
   const showsUnits = useShowsPhones()(...Object.values(units))
   return (
@@ -253,7 +269,7 @@ export function ShopCards({
                 [repairs.own, 'ov.rOwn'],
               ]}
             />
-            <OverviewTile label="ov.rDelivered" value={repairs.delivered} />
+            <OverviewTile label="ov.rDelivered" value={repairs.delivered} note={pick(repaired)} />
             <OverviewTile label="ov.rOpen" value={repairs.open} counts={[[repairs.at_lab, 'ov.rAtLab']]} />
             <OverviewTile label="ov.rIncome" value={wholeMoney(repairs.income)} tone="ok" />
             {show_cost && <ProfitTile label="ov.rProfit" profit={repairs.profit} />}
@@ -325,7 +341,7 @@ export const ModulesCard = ({ overview: { counts, people } }: { overview: Busine
       <OverviewTile label="ov.purchases" value={whole(counts.purchases)} to="/purchases" />
       <OverviewTile label="ov.returnsN" value={whole(counts.returns)} to="/returns" />
       <OverviewTile label="ov.transfers" value={whole(counts.transfers)} to="/transfers" />
-      <OverviewTile label="ov.payments" value={whole(counts.payments)} to="/payments" />
+      <OverviewTile label="hub.r.payments.t" value={whole(counts.payments)} to="/payments" />
       <OverviewTile label="ov.customers" value={whole(people.customers)} to="/parties" />
       <OverviewTile label="ov.dealers" value={whole(people.dealers)} to="/parties" />
     </Tiles>

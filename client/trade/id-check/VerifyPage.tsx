@@ -168,7 +168,7 @@ function SavedResult({ saved }: { saved: VerificationResult }) {
         help="stock.verify.result"
         v={
           <Badge
-            text={result === 'pending' ? 'verify.notChecked' : `verify.${result}`}
+            text={result === 'pending' ? 'stock.verification.pending' : `verify.${result}`}
             tone={toneOf(result)}
           />
         }

@@ -117,7 +117,11 @@ function moneySection({ payments, dues, ...overview }: BusinessOverview) {
   return section({ en: 'Money and people', ur: 'رقم اور لوگ' }, [
     figures(
       [
-        amount('Received', 'وصول ہوئے', payments.in.total),
+        amount(
+          'Received for sales, repairs and on khatas',
+          'فروخت، مرمت اور کھاتوں کے وصول ہوئے',
+          payments.in.total,
+        ),
         amount(
           'Paid out for goods, labs and on khatas',
           'مال، لیبز اور کھاتوں کے ادا کیے',
@@ -154,7 +158,7 @@ const shopSection = ({ repairs, alerts, counts }: BusinessOverview, withDevices:
       figures(
         [
           count('Taken in', 'آئے', repairs.came),
-          count('Given back', 'واپس دیے', repairs.delivered),
+          count('Given back repaired', 'ٹھیک کر کے واپس دیے', repairs.delivered),
           count('Open now', 'ابھی کھلے', repairs.open),
           count('At a lab', 'لیب میں', repairs.at_lab),
           amount('Repair bills', 'مرمت کے بل', repairs.income),
