@@ -192,12 +192,19 @@ function SizeChoice({
   )
 }
 
+/** Of the cost or the asking price, whichever is printed in code. */
+const priceInLetters = {
+  en: 'Price in letters, word:',
+  roman: 'Qeemat harfon mein, lafz:',
+  ur: 'قیمت حرفوں میں، لفظ:',
+}
+
 function CodeNote({ shop }: { shop: ShopSettings }) {
   const { pick } = useUiLanguage()
   if (shop.price_code) return <Notice tone="plain">{pick('label.codeOwn')}</Notice>
   return (
     <Notice tone="plain" help="label.costCode">
-      {pick('label.codeHint')}{' '}
+      {pick(priceInLetters)}{' '}
       <b className="number tracking-widest">{shop.label_code_word || defaultCodeWord}</b>
     </Notice>
   )
