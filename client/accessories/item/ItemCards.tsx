@@ -44,6 +44,8 @@ export function CountCard({ item }: { item: AccessoryItem }) {
   )
 }
 
+const colourSizeEtc = { en: 'Colour, size etc.', roman: 'Rang, size waghera', ur: 'رنگ، سائز وغیرہ' }
+
 export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCosts: boolean }) {
   const { pick } = useUiLanguage()
   const money = (amount: number | null | undefined, after?: string | null) =>
@@ -56,7 +58,6 @@ export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCost
     .filter(Boolean)
     .join(' · ')
   const giver = pick(item.warranty_by === 'supplier' ? 'acc.bySupplier' : 'acc.byShop')
-  const reorder = [item.reorder_level, item.max_stock].filter((level) => level !== null).join(' – ')
   const codes = item.supplier_skus.map(({ sku, party_name }, position) => (
     <span key={position} className="block">
       <Facts>
@@ -67,7 +68,7 @@ export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCost
   ))
   const rows: [label: TextValue, help: HelpTerm, value: ReactNode][] = [
     ['acc.compatible', 'items.compatible', item.compatible],
-    ['acc.size', 'items.size', build && <bdi dir="ltr">{build}</bdi>],
+    [colourSizeEtc, 'items.size', build && <bdi dir="ltr">{build}</bdi>],
     ['acc.warranty', 'warranty', item.warranty_days > 0 && `${item.warranty_days} · ${giver}`],
     ['acc.location', 'items.location', item.location],
     ['acc.wholesale', 'items.wholesale', money(item.wholesale_price)],
@@ -80,7 +81,8 @@ export function DetailsCard({ item, withCosts }: { item: AccessoryItem; withCost
       withCosts && money(item.profit, item.margin_pct === null ? null : `· ${Math.round(item.margin_pct)}%`),
     ],
     ['acc.stockValue', 'items.stockValue', withCosts && money(item.stock_value ?? 0)],
-    ['acc.reorder', 'items.reorder', reorder],
+    ['acc.reorder', 'items.reorder', formatNumber(item.reorder_level)],
+    ['acc.maxStock', 'items.maxStock', item.max_stock !== null && formatNumber(item.max_stock)],
     ['acc.supplierSkus', 'items.supplierSkus', codes.length > 0 && codes],
     ['acc.description', 'common.notes', item.description],
   ]
