@@ -89,7 +89,7 @@ export function useGlance(range: DateRange) {
       tone: 'sell',
       to: dayLink(range),
       figure: day?.sales_total,
-      sub: lines.devices ? fill(pick('home.phonesSold'), { n: day?.phones_sold ?? 0 }) : undefined,
+      sub: lines.devices ? fill(`${pick('ov.phonesSold')}: {{n}}`, { n: day?.phones_sold ?? 0 }) : undefined,
     },
     mayManage && {
       id: 'profit',

@@ -36,7 +36,7 @@ test.each([
       'more.loans',
       'more.stock',
       'dashboard.imeiSearch',
-      'more.openingStock',
+      'more.enterOldStock',
       'more.catalogue',
     ],
   },

@@ -94,6 +94,8 @@ function toSell(unit: Device | null) {
 }
 
 function toBuy(unit: Device | null) {
-  if (unit && holdsItsNumber(unit.status)) return { text: 'wa.alreadyIn', tone: 'bad' } as const
-  return { text: 'wa.newPhone', tone: 'ok' } as const
+  if (!unit || !holdsItsNumber(unit.status)) return { text: 'wa.newToStock', tone: 'ok' } as const
+  // Out on amanat, with a customer or at a repair lab it is the shop's, but not in it.
+  const text = isInStock(unit) ? 'wa.alreadyIn' : (`stock.status.${unit.status}` as const)
+  return { text, tone: 'bad' } as const
 }

@@ -79,9 +79,10 @@ test('a message is marked as entered however its payment is closed, and brings i
 })
 
 test.each([
-  ['sold', 'New phone'],
-  ['returned_to_supplier', 'New phone'],
-  ['in_repair', 'Already in the shop'],
+  ['sold', 'New to stock'],
+  ['returned_to_supplier', 'New to stock'],
+  ['in_stock', 'Already in the shop'],
+  ['in_repair', 'In repair'],
 ] as const)('of a purchase, a phone that is %s here reads "%s"', async (status, text) => {
   const imei1 = '356789104512346'
   serve({ 'GET /devices': [unit('a', { imei1, status })] })
