@@ -73,7 +73,7 @@ export function RepairDetailPage() {
       <Columns>
         <Column>
           <JobCard job={job} />
-          <StageBar job={job} />
+          {job.status !== 'cancelled' && <StageBar job={job} />}
           <NextSteps job={job}>
             <LabPanel job={job} />
           </NextSteps>
