@@ -167,7 +167,13 @@ export function TradeCards({ overview, range }: { overview: BusinessOverview; ra
           <OverviewTile
             label="ov.returns"
             value={wholeMoney(returns.sale.amount + (returns.purchase.amount ?? 0))}
-            counts={[[returns.sale.count + returns.purchase.count, 'ov.returnsN']]}
+            // Staff, who don't get what went to sellers, read the number of the others alone.
+            counts={[
+              [
+                returns.sale.count + (returns.purchase.amount === null ? 0 : returns.purchase.count),
+                'ov.returnsN',
+              ],
+            ]}
             note={pick(worthOfGoods)}
           />
         </Tiles>

@@ -4,6 +4,9 @@ import { formatDate } from '../../foundation/format/index.ts'
 import { Button, ErrorNote, Facts, HelpButton, LoadState } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 
+/** The authority may have turned them down, or never have answered: the reason stands beside each. */
+const notConfirmed = { en: 'Not confirmed', roman: 'Tasdeeq nahi hui', ur: 'تصدیق نہیں ہوئی' }
+
 /** How many bills have reached the tax authority, and the newest of those that have not. */
 export function FbrSubmissions() {
   const { pick, cls } = useUiLanguage()
@@ -27,7 +30,7 @@ export function FbrSubmissions() {
           {pick('fbr.waiting')}: {pending}
         </span>
         <span className={rejected ? 'text-payable' : ''}>
-          {pick('fbr.rejected')}: {rejected}
+          {pick(notConfirmed)}: {rejected}
         </span>
         <HelpButton term="fbr.status" size="sm" />
       </div>
@@ -41,7 +44,7 @@ export function FbrSubmissions() {
               </b>
               <p className={status === 'rejected' ? 'text-payable' : 'text-muted'}>
                 <Facts>
-                  {pick(status === 'rejected' ? 'fbr.rejected' : 'fbr.waiting')}
+                  {pick(status === 'rejected' ? notConfirmed : 'fbr.waiting')}
                   {last_error}
                 </Facts>
               </p>
