@@ -8,6 +8,13 @@ import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 const soldTo = { en: 'Sold to them', roman: 'Inhein becha', ur: 'انہیں بیچا' }
 const boughtFrom = { en: 'Bought from them', roman: 'In se khareeda', ur: 'ان سے خریدا' }
 
+// What is paid at the repair desk is in no payment.
+const received = {
+  en: 'Received from them, without repairs',
+  roman: 'In se wasool, repair ke baghair',
+  ur: 'ان سے وصول، مرمت کے بغیر',
+}
+
 const amountText = (rupees?: number) => (rupees === undefined ? '—' : formatMoney(rupees))
 
 export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isPast: boolean }) {
@@ -51,7 +58,7 @@ export function JourneyFigures({ journey, isPast }: { journey: PartyJourney; isP
         </>
       )}
       <Figure
-        label="audit.journey.received"
+        label={received}
         help="party.j.received"
         value={formatMoney(money.received_total)}
         note={when(money.received_at_counter, money.received_later)}

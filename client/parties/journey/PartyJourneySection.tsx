@@ -19,6 +19,18 @@ import {
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { JourneyFigures } from './JourneyFigures.tsx'
 
+/** His repairs are not among them. */
+const dealings = {
+  en: 'Sales, purchases, payments and returns',
+  roman: 'Sales, khareed, adaigiyan aur wapsiyan',
+  ur: 'سیل، خریداری، ادائیگیاں اور واپسیاں',
+}
+const noDealings = {
+  en: 'No sale, purchase or payment yet',
+  roman: 'Abhi koi sale, khareed ya adaigi nahi',
+  ur: 'ابھی کوئی سیل، خریداری یا ادائیگی نہیں',
+}
+
 /** For owners and managers: all that the shop has done with one party, now or up to a day. */
 export function PartyJourneySection({ partyId }: { partyId: string }) {
   return useIsOwnerOrManager() ? <Journey partyId={partyId} /> : null
@@ -67,7 +79,7 @@ function Journey({ partyId }: { partyId: string }) {
                     {pick('audit.journey.first')} {dated(data.first_transaction)}
                   </span>
                 ) : (
-                  pick('audit.journey.none')
+                  pick(noDealings)
                 )}
                 {data.last_transaction && (
                   <span>
@@ -111,7 +123,7 @@ function Timeline({ events }: { events: JourneyEvent[] }) {
             size={18}
             className={`text-muted transition-transform ${isOpen ? 'rotate-180' : ''}`}
           />
-          <Text text={{ en: `${pick('audit.journey.timeline')} (${events.length})` }} bold />
+          <Text text={{ en: `${pick(dealings)} (${events.length})` }} bold />
         </button>
         <HelpButton term="party.j.timeline" size="sm" />
       </div>

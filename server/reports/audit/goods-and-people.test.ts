@@ -226,10 +226,18 @@ test('who paid a part at the counter has paid, whichever side he stands on', asy
     [zain, 0],
   ] as const)
     await sell(owner, { party_id: party.id, devices: [unitAt(await enterPhone(owner), 45_000)], paid })
+  const usman = await addParty(owner, 'Usman')
+  const repair = await saved<{ id: string }>(
+    owner.post('/repairs', { party_id: usman.id, device_desc: 'Vivo', fault_text: 'dead' }),
+  )
+  await saved(owner.patch(`/repairs/${repair.id}`, { labour: 2_000 }))
+  await saved(owner.post(`/repairs/${repair.id}/status`, { status: 'repaired' }))
+  await saved(owner.post(`/repairs/${repair.id}/deliver`, { paid: 500 }))
   expect(await read(owner, `udhaar?${always}`)).toMatchObject({
     receivable_rows: [
       { name: 'Zain', last_payment: null },
       { name: 'Ali', last_payment: days[0] },
+      { name: 'Usman', last_payment: days[0], amount: 1_500 },
     ],
     payable_rows: [{ name: 'Hamza', last_payment: days[0] }],
   })

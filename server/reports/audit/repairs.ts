@@ -112,7 +112,7 @@ export const repairsSection: AuditSection = async (tx, asker, period, { paper, m
       rupeeFigure('Repair income', 'مرمت کی آمدنی', money.income, { strong: true }),
       rupeeFigure('Average bill', 'اوسط بل', money.avg_bill),
       figure('count', 'Taken in', 'آئے', counts.came),
-      figure('count', 'Given back', 'واپس دیے', counts.given),
+      figure('count', 'Given back repaired', 'ٹھیک کر کے واپس دیے', counts.given),
       figure('count', 'Could not fix', 'ٹھیک نہ ہوئے', counts.not_fixed),
       figure('count', 'Open now', 'ابھی کھلے', counts.open_now),
       figure('count', 'Ready, not collected', 'تیار، لینے نہیں آئے', counts.ready_now),

@@ -10,10 +10,17 @@ type CashReason = string
 
 const undoing = 'reversal_of_'
 
+/** Parts from the shop's own stock move no money. */
+const outsideRepairs = {
+  en: 'Paid for outside repairs',
+  roman: 'Bahar ki repair par diye',
+  ur: 'باہر کی مرمت پر دیے',
+}
+
 export const reasonLabel = (reason: CashReason, pick: (text: TextValue) => string): string =>
   reason.startsWith(undoing)
     ? `${pick('audit.reason.reversal')}: ${reasonLabel(reason.slice(undoing.length), pick)}`
-    : pick(keyOf('audit.reason.', reason))
+    : pick(reason === 'repair_parts' ? outsideRepairs : keyOf('audit.reason.', reason))
 
 type Named<Key = TextKey> = Key extends `audit.reason.${infer Reason}` ? Reason : never
 const isKnown = (reason: string): reason is Named => translator.has(`audit.reason.${reason}`)

@@ -24,6 +24,9 @@ function alertHelp(kind: string) {
   return known && (`audit.overview.alert.${known}` as const)
 }
 
+/** One plan may be late with several. */
+const latePlans = { en: 'Late installment plans', roman: 'Late qist plan', ur: 'لیٹ قسط پلان' }
+
 /** What asks for a look now, whatever the period. */
 export function Attention({ audit: { attention: now, period } }: { audit: AuditOverview }) {
   const lending = useWithAuditDays(period)('/audit/lending')
@@ -82,7 +85,7 @@ export function Attention({ audit: { attention: now, period } }: { audit: AuditO
         ))}
         {shown.map(({ name, count, amount, to, tone }) => (
           <Chip key={name} to={to} tone={tone} help={`audit.overview.att.${name}`}>
-            <Named k={`audit.att.${name}`} v={count} />
+            <Named k={name === 'lateInstallments' ? latePlans : `audit.att.${name}`} v={count} />
             {amount !== null && <Num>{wholeMoney(amount)}</Num>}
           </Chip>
         ))}

@@ -15,6 +15,7 @@ import {
 import { nameOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../../help/terms.ts'
+import type { TextKey } from '../../../texts/index.ts'
 import {
   AuditFigureTile,
   AuditHero,
@@ -52,6 +53,15 @@ const hintForStaff = {
   en: 'Top customers and suppliers by the metric you pick; tap a person for their khata.',
   roman: 'Chune hue hisaab se sab se bare gahak aur supplier. Naam dabayein to un ka khata khulta hai.',
   ur: 'چنے ہوئے حساب سے سب سے بڑے گاہک اور سپلائر۔ نام دبائیں تو ان کا کھاتہ کھلتا ہے۔',
+}
+
+/** "Len den" is what is lent without a bill. */
+const dealt = { en: 'dealt', roman: 'sauda hua', ur: 'سودا ہوا' }
+
+/** Over the sum of all, where the list below begins with the largest. */
+const sumLabels: Partial<Record<AuditPeopleMetric, TextKey>> = {
+  receivable: 'audit.receivable',
+  payable: 'audit.payable',
 }
 
 /** How many people the shop deals with, and its first twenty by one measure. */
@@ -98,14 +108,14 @@ function Rankings({ metric, counts, parties, total, rows }: AuditRankings) {
             >
               <FactLines>
                 <Named k="audit.cnt.new" v={counts[kind].new} />
-                {kind !== 'shop' && <Named k="audit.cnt.active" v={counts[kind].active} />}
+                {kind !== 'shop' && <Named k={dealt} v={counts[kind].active} />}
               </FactLines>
             </AuditFigureTile>
           ))}
         </div>
         <AuditHero
           tone="dark"
-          label={`audit.metric.${metric}`}
+          label={sumLabels[metric] ?? `audit.metric.${metric}`}
           help={metrics[metric].help}
           value={valueText(metric, total)}
         >

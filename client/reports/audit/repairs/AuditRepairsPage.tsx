@@ -76,6 +76,13 @@ const moneyTiles = [
   ['avg_bill', 'avgBill'],
 ] as const
 
+/** Those that could not be fixed were given back, too. */
+const givenBackRepaired = {
+  en: 'Given back repaired',
+  roman: 'Theek kar ke wapas diye',
+  ur: 'ٹھیک کر کے واپس دیے',
+}
+
 // The labs' charges stand on this page twice, and not for the same phones.
 const onPhonesGivenBack = {
   en: 'on phones given back',
@@ -98,13 +105,13 @@ function Sums({ counts, money }: AuditRepairs) {
         help="audit.repairs.income"
         value={wholeMoney(money.income)}
       >
-        <Counted v={counts.given} k="audit.repairs.given" />
+        <Named v={counts.given} k={givenBackRepaired} />
       </AuditHero>
       <Figures>
         {countTiles.map(([field, name]) => (
           <Figure
             key={field}
-            label={`audit.repairs.${name}`}
+            label={name === 'given' ? givenBackRepaired : `audit.repairs.${name}`}
             help={`audit.repairs.${name}`}
             value={String(counts[field])}
             {...(field.startsWith('late') && counts[field] > 0 && { tone: 'payable' })}
@@ -149,7 +156,7 @@ function Details(repairs: AuditRepairs) {
                 key: bucket,
                 label: bucketLabel(bucket, granularity),
                 value: came,
-                hint: `${pick('audit.repairs.given')} ${given}`,
+                hint: `${pick(givenBackRepaired)} ${given}`,
               }))}
             />
           </AuditPanel>

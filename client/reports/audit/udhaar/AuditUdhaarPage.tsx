@@ -12,6 +12,7 @@ import {
   Section,
   Text,
 } from '../../../foundation/kit/index.ts'
+import type { TextValue } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../../texts/index.ts'
 import {
@@ -42,6 +43,16 @@ const movements: UdhaarMovement[] = [
   'repairs',
   'other',
 ]
+
+/** Of these only what was not settled in money goes onto a khata. */
+const partsOnKhata: Partial<Record<UdhaarMovement, TextValue>> = {
+  purchase_returns: {
+    en: 'Returns credited by suppliers',
+    roman: 'Supplier ki taraf se wapsi credit',
+    ur: 'سپلائر کی طرف سے واپسی کریڈٹ',
+  },
+  repairs: { en: 'Udhaar given on repairs', roman: 'Repair par diya udhaar', ur: 'مرمت پر دیا ادھار' },
+}
 
 /** Who owes whom, how that came about, and how old it is. The server sends what the shop owes only to who may see it. */
 export function AuditUdhaarPage() {
@@ -76,7 +87,7 @@ function Udhaar({ udhaar }: { udhaar: AuditUdhaar }) {
                 movement[name] != null && (
                   <KeyValueRow
                     key={name}
-                    k={`audit.udhaar.m.${name}`}
+                    k={partsOnKhata[name] ?? `audit.udhaar.m.${name}`}
                     help={`audit.udhaar.m.${name}`}
                     v={<Num>{movement[name]}</Num>}
                   />

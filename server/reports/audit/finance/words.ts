@@ -14,7 +14,7 @@ const reasons: Record<string, [en: string, ur: string]> = {
   lent: ['Len-den given', 'لین دین میں دی'],
   expenses: ['Expenses', 'خرچے'],
   refunds: ['Refunds to customers', 'گاہکوں کو واپسی'],
-  repair_parts: ['Repair parts', 'مرمت کے پرزے'],
+  repair_parts: ['Paid for outside repairs', 'باہر کی مرمت پر دیے'],
   transfer_out: ['Moved to own account', 'اپنے اکاؤنٹ میں گیا'],
   other_out: ['Other out', 'دیگر خرچ'],
 }

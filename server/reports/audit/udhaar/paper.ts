@@ -12,10 +12,10 @@ const movements: Record<UdhaarMovement, Words> = {
   sale_returns: { en: 'Returns credited', ur: 'واپسی کریڈٹ' },
   udhaar_taken: { en: 'Udhaar taken on purchases', ur: 'خرید پر لیا ادھار' },
   paid: { en: 'Paid to people', ur: 'لوگوں کو ادا' },
-  purchase_returns: { en: 'Returns to suppliers', ur: 'سپلائر کو واپسی' },
+  purchase_returns: { en: 'Returns credited by suppliers', ur: 'سپلائر کی طرف سے واپسی کریڈٹ' },
   lent: { en: 'Len-den given', ur: 'لین دین میں دی' },
   borrowed: { en: 'Len-den taken', ur: 'لین دین میں لی' },
-  repairs: { en: 'Repair bills', ur: 'مرمت کے بل' },
+  repairs: { en: 'Udhaar given on repairs', ur: 'مرمت پر دیا ادھار' },
   other: { en: 'Other / opening', ur: 'دیگر / ابتدائی' },
 }
 const ofPurchases = ['udhaar_taken', 'paid', 'purchase_returns']

@@ -37,7 +37,7 @@ export async function readUdhaar(tx: Transaction, asker: Asker, period: AuditPer
   } satisfies AuditUdhaar
 }
 
-/** Those who owe the shop (`in`), or whom it owes: the biggest first. Who paid a part with his bill has paid, too. */
+/** Those who owe the shop (`in`), or whom it owes: the biggest first. Who paid a part with his bill or at the repair desk has paid, too. */
 const listOpenKhatas = (tx: Transaction, shop: string, direction: 'in' | 'out') =>
   listLong<OpenKhata>(
     tx,
@@ -48,6 +48,9 @@ const listOpenKhatas = (tx: Transaction, shop: string, direction: 'in' | 'out') 
       ), (
         select day from ${rawSql(direction === 'in' ? 'sale' : 'purchase')}
         where shop_id = ${shop} and party_id = party.id and paid_paisa > 0 and voided_at is null order by day desc limit 1
+      ), (
+        select max(case when paid_paisa > 0 then closed_on else day end) from repair_job
+        where shop_id = ${shop} and party_id = party.id and ${direction}::text = 'in' and advance_paisa + paid_paisa > 0 and voided_at is null
       )) as last_payment
     from party left join (
       select party_id as id, json_agg(json_build_array(day, due_date, due_paisa, document_id) order by day desc, created_at desc) as bills
