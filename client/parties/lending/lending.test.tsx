@@ -44,7 +44,7 @@ const written = () => requests.filter(({ method }) => method !== 'GET')
 test('without any len-den there is only the offer to write some', async () => {
   await openScreen(<LendingSection party={ali} />)
   expect(screen.getByText('No len-den open')).toBeTruthy()
-  expect(screen.queryByText('From bills')).toBeNull()
+  expect(screen.queryByText('Bills, old balance')).toBeNull()
   expect(screen.queryByText('Send reminder')).toBeNull()
   expect(screen.getByRole('button', { name: /^Gave money, no bill/ })).toBeTruthy()
 })
