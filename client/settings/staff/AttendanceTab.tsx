@@ -39,7 +39,7 @@ export function AttendanceTab() {
             key={row.user_id}
             person={row}
             note={fill(pick('hazri.hours'), { h: row.hours })}
-            badge={row.today ? <AttendanceBadge status={row.today} /> : <Badge text="hazri.notToday" />}
+            badge={row.today ? <AttendanceBadge status={row.today} /> : <Badge text="hazri.notIn" />}
             figures={[
               ['hazri.st.present', row.present],
               ['hazri.st.half', row.half],

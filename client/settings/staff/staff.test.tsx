@@ -80,7 +80,7 @@ test('marking a day starts from what is stored, also outside the period on scree
     'PUT /attendance/:user_id/:day': undefined,
   })
   await openScreen(<StaffPage />, 'owner', '/?tab=hazri')
-  await tap(button(/Hamza.*Not in today/))
+  await tap(button(/Hamza.*Not checked in yet today/))
   const sheet = within(screen.getByRole('dialog'))
   const day = sheet.getByLabelText<HTMLInputElement>('Day', { selector: 'input' })
   expect([day.value, day.max]).toEqual([localDate(), localDate()])
