@@ -54,7 +54,7 @@ function BatchRow({ batch }: { batch: ItemBatch }) {
   return (
     <ListRow
       whole
-      title={party_name ?? batch_ref ?? pick(sourceLabels[batch.source] ?? 'acc.adjust')}
+      title={party_name ?? batch_ref ?? pick(sourceLabels[batch.source] ?? 'acc.move.adjust')}
       sub={
         <Facts>
           <span className="number whitespace-nowrap">{formatDate(batch.date)}</span>
