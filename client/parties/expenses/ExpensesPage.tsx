@@ -195,8 +195,8 @@ const ExpenseRow = memo(({ expense, onOpen, onEdit }: { expense: Expense } & Exp
 function DrawerToday({ drawer }: { drawer: DayClosePreview | undefined }) {
   return (
     <Figures columns={2}>
-      <Figure label="expense.in" help="expense.in" value={drawer && formatMoney(drawer.cash_in)} />
-      <Figure label="expense.out" help="expense.out" value={drawer && formatMoney(drawer.cash_out)} />
+      <Figure label="expense.inToday" help="expense.in" value={drawer && formatMoney(drawer.cash_in)} />
+      <Figure label="expense.outToday" help="expense.out" value={drawer && formatMoney(drawer.cash_out)} />
       <Figure
         main
         label="expense.expected"
