@@ -142,7 +142,7 @@ export function useGlance(range: DateRange) {
       tone: 'receivable',
       to: '/khata?f=get',
       figure: dashboard?.receivable,
-      sub: overview && told('audit.receivedInPeriod', overview.debt.received_in_period),
+      sub: overview && told('audit.udhaarReceived', overview.debt.received_in_period),
     },
     {
       id: 'toGive',

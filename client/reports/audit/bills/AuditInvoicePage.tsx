@@ -60,6 +60,7 @@ const statusLabels: Record<string, TextKey> = {
   partially_paid: 'audit.trade.st.partial',
   paid: 'audit.trade.st.paid',
   returned: 'audit.trade.st.returned',
+  void: 'audit.sec.k.void',
 }
 
 /** The period's documents: how many, by whom, and which were voided. */

@@ -56,7 +56,7 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=get"
           balances={debt.receivable}
         >
-          <Named k="audit.receivedInPeriod" v={debt.received_in_period} />
+          <Named k="audit.udhaarReceived" v={debt.received_in_period} />
           <Counted v={debt.receivable.parties} k="audit.people" />
         </AuditBalanceCard>
         <AuditBalanceCard
@@ -67,7 +67,7 @@ export function Balances({ audit: { money, stock, debt } }: { audit: AuditOvervi
           to="/khata?f=give"
           balances={debt.payable}
         >
-          <Named k="audit.paidInPeriod" v={debt.paid_in_period} />
+          <Named k="audit.udhaarPaid" v={debt.paid_in_period} />
           <Counted v={debt.payable.parties} k="audit.people" />
         </AuditBalanceCard>
       </div>
