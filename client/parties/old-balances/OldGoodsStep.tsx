@@ -39,14 +39,15 @@ const kinds: Record<GoodsKind, { text: TextKey; icon: LucideIcon; example?: Text
 }
 
 interface Props {
+  question: TextKey
   lines: GoodsLine[]
   draft: GoodsDraft
   onChange: (lines: GoodsLine[], draft: GoodsDraft) => void
   onNext: () => void
 }
 
-/** What went: line by line, each with its pieces and rate. */
-export function OldGoodsStep({ lines, draft, onChange, onNext }: Props) {
+/** The goods, line by line, each with its pieces and rate. */
+export function OldGoodsStep({ question, lines, draft, onChange, onNext }: Props) {
   const line = finishedLine(draft)
   const setDraft = (next: GoodsDraft) => onChange(lines, next)
   const addLine = () => {
@@ -60,7 +61,7 @@ export function OldGoodsStep({ lines, draft, onChange, onNext }: Props) {
   return (
     <div className="space-y-4">
       <div className="flex items-center gap-1.5">
-        <Text text="old.q3" size="lg" bold />
+        <Text text={question} size="lg" bold />
         <HelpButton term="old.goods" />
       </div>
       {lines.length > 0 && (

@@ -17,7 +17,7 @@ import {
   type Write,
 } from '../../foundation/kit/index.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
-import { nameOf } from '../../foundation/text/translator.ts'
+import { nameOf, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { TextKey } from '../../texts/index.ts'
 import { sumRupees } from '../payments/billTargets.ts'
@@ -94,7 +94,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
         {step === 1 && (
           <Choices
             question={partyOwes ? 'old.q2They' : 'old.q2I'}
-            options={modes}
+            options={modes(partyOwes!)}
             value={withGoods}
             onChoose={(goods) => {
               setWithGoods(goods)
@@ -104,6 +104,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
         )}
         {step === 2 && withGoods && (
           <OldGoodsStep
+            question={partyOwes ? 'old.q3' : 'old.step3'}
             lines={lines}
             draft={draft}
             onChange={(changedLines: GoodsLine[], changedDraft: GoodsDraft) => {
@@ -144,7 +145,7 @@ export function OpeningBalanceWizard({ party, onClose, onSaved }: Props) {
 
 interface Choice {
   value: boolean
-  text: TextKey
+  text: TextValue
   about: TextKey
   say?: ComponentProps<typeof SayLine>['k']
 }
@@ -152,8 +153,10 @@ const sides: Choice[] = [
   { value: true, text: 'party.partyOwes', about: 'old.theyOweD', say: 'say.oldTheyOwe' },
   { value: false, text: 'party.iOwe', about: 'old.iOweD', say: 'say.oldIOwe' },
 ]
-const modes: Choice[] = [
-  { value: true, text: 'old.withGoods', about: 'old.withGoodsD' },
+/** Of goods that the shop took, nothing went. */
+const whatCame = { en: 'Write what came', roman: 'Maal likhein', ur: 'مال لکھیں' }
+const modes = (partyOwes: boolean): Choice[] => [
+  { value: true, text: partyOwes ? 'old.withGoods' : whatCame, about: 'old.withGoodsD' },
   { value: false, text: 'old.onlyAmount', about: 'old.onlyAmountD' },
 ]
 

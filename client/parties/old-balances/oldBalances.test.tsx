@@ -86,6 +86,14 @@ test('goods are picked by brand and model; Next takes a finished line along, and
   })
 })
 
+test('goods that the shop took are asked for as what came', async () => {
+  await openScreen(<OpeningBalancesSection party={ali} />)
+  await tap(button('Add old dealing'))
+  await tap(button(/^I owe them/))
+  await tap(button(/^Write what came/))
+  expect(screen.queryByText('What went?')).toBeNull()
+})
+
 test('an entry is taken back with a reason and stays in the list', async () => {
   const live = {
     group_id: '1',
