@@ -22,7 +22,7 @@ const builtIn: Record<string, [AccountKind, en: string, ur: string]> = {
   inventory: ['asset', 'Stock at cost', 'اسٹاک، قیمتِ خرید پر'],
   payable: ['liability', "People's khatas (everyone)", 'لوگوں کے کھاتے (سب)'],
   tax_payable: ['liability', 'Tax collected', 'گاہکوں سے لیا ٹیکس'],
-  suspense: ['liability', 'Money not yet matched', 'رقم جس کا حساب ابھی نہیں ملا'],
+  suspense: ['liability', 'Money not yet matched', 'مرمت وغیرہ کی رقم جس کا حساب ابھی ہونا ہے'],
   opening_cash: ['equity', 'Opening money in accounts', 'اکاؤنٹس کی ابتدائی رقم'],
   equity: ['equity', "Owner's capital / opening stock", 'مالک کا سرمایہ / پرانا اسٹاک'],
   owner_drawing: ['equity', 'Owner took', 'مالک نے لیے'],

@@ -190,7 +190,7 @@ const shopSection = ({ repairs, alerts, counts }: BusinessOverview, withDevices:
         count('Sales', 'فروخت', counts.sales),
         count('Purchases', 'خریداری', counts.purchases),
         count('Returns', 'واپسیاں', counts.returns),
-        count('Transfers', 'ٹرانسفر', counts.transfers),
+        count('Transfers', 'برانچ ٹرانسفر', counts.transfers),
         count('Payments', 'ادائیگیاں', counts.payments),
       ],
       titled('Totals by module (all time)', 'ہر حصے کی کل تعداد'),
