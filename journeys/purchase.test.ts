@@ -87,7 +87,7 @@ test.each(devices)(
     await page.getByTestId('photo-stored').nth(2).waitFor()
     await tap('verify.clear')
     await tap('common.save')
-    await page.getByText(say('verify.signedDeclaration')).and(page.getByRole('alert').locator('*')).waitFor()
+    await page.getByText(say('verify.declaration')).and(page.getByRole('alert').locator('*')).waitFor()
     await tap('verify.editAgain')
 
     const pad = page.getByTestId('signature-pad')

@@ -35,11 +35,8 @@ import { FigureOverMoney, ItemName, itemFacts, LowStockBadge } from './ItemLines
 import { PendingBoxItems } from './PendingBoxItems.tsx'
 import { gradeLabel, itemKindLabel, itemTitle, useDeleteItem, useItemOptions } from './record.ts'
 
-/** Also those of which nothing is left. */
-const allItems = { en: 'All items', roman: 'Sab items', ur: 'سب آئٹم' }
-
 const itemListTabs = [
-  { value: 'stock', text: allItems },
+  { value: 'stock', text: 'acc.qty' },
   { value: 'low', text: 'acc.low' },
   { value: 'pending', text: 'acc.pending' },
 ] as const

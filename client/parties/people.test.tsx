@@ -173,9 +173,7 @@ test('a photo of a card fills what is missing, and the notes once', async () => 
   const value = (label: RegExp) => screen.getByLabelText<HTMLInputElement>(label).value
   expect(value(/^Name/)).toBe('Ali')
   expect(value(/^CNIC/)).toBe('35202-1234567-1')
-  expect(value(/^Note/)).toBe(
-    'Old customer · Father / husband Akram Raza · CNIC valid till 01.03.2020 (expired)',
-  )
+  expect(value(/^Note/)).toBe('Old customer · S/O Akram Raza · CNIC valid till 01.03.2020 (expired)')
 })
 
 test('a card that neither server nor device can read changes nothing and says so', async () => {

@@ -52,7 +52,7 @@ export function HomeCharts({ figures, range }: { figures: DashboardFigures; rang
               isApart: true,
             },
             {
-              label: pick('home.stockWorth'),
+              label: pick('home.worth'),
               value: stockWorth(figures),
               to: stockPlace(lines).to,
               color: 'var(--ink)',

@@ -22,7 +22,7 @@ import { formatWhole, whole } from '../format/index.ts'
 import type { Tone } from '../kit/index.ts'
 import { type DateRange, presetOfRange, rangeQuery } from '../periods.tsx'
 import { stockPlace } from '../shell/jobs.ts'
-import { fill, type TextValue } from '../text/translator.ts'
+import { fill } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 
 export interface GlanceItem {
@@ -31,7 +31,7 @@ export interface GlanceItem {
   help: HelpTerm
   icon: LucideIcon
   tone: Tone
-  label: TextValue
+  label: TextKey
   figure: number | null | undefined
   sub?: string | undefined
   /** Written with a minus, in the colour of what is to give. */
@@ -39,9 +39,6 @@ export interface GlanceItem {
   /** A count, not an amount. */
   plain?: boolean
 }
-
-/** What moved in a period. What lay there before is not in it, so it is no "in hand". */
-export const leftInHand = { en: 'Left in hand', roman: 'Haath mein bacha', ur: 'ہاتھ میں بچا' }
 
 export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
   withSign(Boolean(negative), plain ? `${figure ?? 0}` : formatWhole(figure))
@@ -103,7 +100,7 @@ export function useGlance(range: DateRange) {
     },
     {
       id: 'inHand',
-      label: leftInHand,
+      label: 'counter.inHand',
       help: 'inHand',
       icon: Wallet,
       tone: 'buy',

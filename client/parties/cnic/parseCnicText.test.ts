@@ -28,9 +28,7 @@ test('a clear card gives everything', () => {
     expiry: '01.03.2030',
     expired: false,
   })
-  expect(cnicNoteLine(reading)).toBe(
-    'Father / husband Abdul Rehman · Born 14.08.1990 · CNIC valid till 01.03.2030',
-  )
+  expect(cnicNoteLine(reading)).toBe('S/O Abdul Rehman · Born 14.08.1990 · CNIC valid till 01.03.2030')
 })
 
 test.each([

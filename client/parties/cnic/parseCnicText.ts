@@ -125,7 +125,7 @@ export const isPast = (date: string, now = new Date()) =>
 export function cnicNoteLine({ fatherName, dob, expiry, expired }: CnicReading): string {
   const text = currentTranslator()
   return [
-    fatherName && `${text('cnicScan.fatherOrHusband')} ${fatherName}`,
+    fatherName && `${text('cnicScan.father')} ${fatherName}`,
     dob && `${text('cnicScan.born')} ${dob}`,
     expiry &&
       `${text('cnicScan.validTill')} ${expiry}${expired ? ` (${text('cnicScan.expiredShort')})` : ''}`,

@@ -4,7 +4,6 @@ import { useDayReportQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useShowsPhones, useTradeLines } from '../../foundation/connection/session.ts'
 import { ExportButtons } from '../../foundation/documents/index.ts'
 import { formatWhole, localDate, whole, wholeMoney, withCurrency } from '../../foundation/format/index.ts'
-import { leftInHand } from '../../foundation/home/glance.ts'
 import {
   Column,
   Columns,
@@ -122,6 +121,7 @@ const inLessOut = {
   ur: 'جتنا آیا، اس میں سے جتنا گیا نکال کر۔',
 }
 
+const leftInHand = { en: 'Left in hand', roman: 'Haath mein bacha', ur: 'ہاتھ میں بچا' }
 const nothingSold = {
   en: 'Nothing sold on these days',
   roman: 'In dinon kuch nahi bika',

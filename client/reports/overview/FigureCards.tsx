@@ -347,7 +347,7 @@ export const ModulesCard = ({ overview: { counts, people } }: { overview: Busine
       <OverviewTile label="ov.purchases" value={whole(counts.purchases)} to="/purchases" />
       <OverviewTile label="ov.returnsN" value={whole(counts.returns)} to="/returns" />
       <OverviewTile label="ov.transfers" value={whole(counts.transfers)} to="/transfers" />
-      <OverviewTile label="hub.r.payments.t" value={whole(counts.payments)} to="/payments" />
+      <OverviewTile label="ov.payments" value={whole(counts.payments)} to="/payments" />
       <OverviewTile label="ov.customers" value={whole(people.customers)} to="/parties" />
       <OverviewTile label="ov.dealers" value={whole(people.dealers)} to="/parties" />
     </Tiles>

@@ -36,7 +36,7 @@ test.each([
       'more.loans',
       'more.stock',
       'dashboard.imeiSearch',
-      'more.enterOldStock',
+      'more.openingStock',
       'more.catalogue',
     ],
   },

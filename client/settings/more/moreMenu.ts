@@ -104,7 +104,7 @@ export const moreMenu: MoreGroup[] = [
     { label: 'counter.stockWorth', icon: DeviceIcon, to: '/stock/summary', tone: 'stock', help: 'more.tile.stockWorth' },
     { label: 'more.accessories', icon: Headphones, to: '/accessories', tone: 'stock', help: 'more.tile.accessories', needs: 'accessories' },
     { label: 'dashboard.imeiSearch', icon: ScanSearch, to: '/stock', tone: 'stock', help: 'more.tile.imeiSearch', needs: 'devices' },
-    { label: 'more.enterOldStock', icon: Archive, to: '/stock/opening', tone: 'buy', help: 'more.tile.openingStock', roles: managers, needs: 'devices' },
+    { label: 'more.openingStock', icon: Archive, to: '/stock/opening', tone: 'buy', help: 'more.tile.openingStock', roles: managers, needs: 'devices' },
     { label: 'bulk.title', icon: Sheet, to: '/more/bulk', tone: 'buy', help: 'bulk', roles: managers },
     { label: 'count.title', icon: ListChecks, to: '/stock/count', tone: 'stock', help: 'more.tile.count', roles: managers },
     { label: 'transfer.title', icon: Truck, to: '/transfers', tone: 'stock', help: 'more.tile.transfers', roles: managers, needs: 'branches' },

@@ -152,7 +152,7 @@ export function DeclarationCard({ unit, check, set }: Props) {
   const declaration = usePrintDeclaration(unit.id)
   return (
     <Card
-      title="verify.signedDeclaration"
+      title="verify.declaration"
       help="stock.verify.declaration"
       icon={<FileSignature size={22} />}
       right={<LinkButton text="common.print" onClick={declaration.print} />}

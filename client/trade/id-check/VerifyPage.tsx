@@ -168,7 +168,7 @@ function SavedResult({ saved }: { saved: VerificationResult }) {
         help="stock.verify.result"
         v={
           <Badge
-            text={result === 'pending' ? 'stock.verification.pending' : `verify.${result}`}
+            text={result === 'pending' ? 'verify.notChecked' : `verify.${result}`}
             tone={toneOf(result)}
           />
         }

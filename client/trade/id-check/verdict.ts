@@ -6,7 +6,6 @@ const papers: Record<string, string> = {
   cnic_front_path: 'cnicFront',
   cnic_back_path: 'cnicBack',
   seller_photo_path: 'sellerPhoto',
-  declaration: 'signedDeclaration',
 }
 
 /** What a check still lacks, in words. */

@@ -51,13 +51,6 @@ export function PaidFixSheet({ purchase, onClose }: SheetProps) {
   )
 }
 
-/** What the books hold until it is corrected here. */
-const recordedAsPaid = {
-  en: 'Written as paid at the purchase',
-  roman: 'Abhi likha hai: khareedte waqt ada',
-  ur: 'ابھی لکھا ہے: خریدتے وقت ادا',
-}
-
 interface Props extends Pick<SheetProps, 'purchase'> {
   figures: PurchasePaidInfo
   write: Write
@@ -93,7 +86,7 @@ function PaidForm({ purchase, figures, write, onSave }: Props) {
       </WithHelp>
       <div className="card px-4 py-2">
         <KeyValueRow k="common.total" v={formatMoney(purchase.total)} />
-        <KeyValueRow k={recordedAsPaid} v={formatMoney(paid_at_purchase)} />
+        <KeyValueRow k="purchase.paidFix.atPurchase" v={formatMoney(paid_at_purchase)} />
         {paid_later > 0 && <KeyValueRow k="purchase.paidFix.later" v={formatMoney(paid_later)} />}
       </div>
       <ChoiceChips

@@ -82,7 +82,7 @@ export function CartLines({
         {trades.accessories && <ChipButton text="items.sellButton" onClick={onPickItem} />}
         <ChipButton text="counter.otherItem" onClick={onTypeLine} />
         <span className="inline-flex items-center gap-2">
-          {!bill.more && <ChipButton text="common.discount" onClick={() => change({ more: true })} />}
+          {!bill.more && <ChipButton text="counter.moreOptions" onClick={() => change({ more: true })} />}
           <HelpButton term="sale.items" size="sm" />
         </span>
       </div>
