@@ -184,6 +184,13 @@ function Employees({ by_user }: AuditInvoices) {
   )
 }
 
+/** One of an older day, voided in these days, is not in the list. */
+const noneVoided = {
+  en: 'Nothing from this period was voided',
+  roman: 'Is arse ka kuch bhi mansookh nahi hua',
+  ur: 'اس عرصے کا کچھ بھی منسوخ نہیں ہوا',
+}
+
 function VoidedList({ totals, voided }: AuditInvoices) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -200,7 +207,7 @@ function VoidedList({ totals, voided }: AuditInvoices) {
         count={totals.voided}
         help="audit.bills.voided"
       />
-      <VirtualRows rows={voided} keyOf={({ id }) => id} empty="audit.doc.noVoid">
+      <VirtualRows rows={voided} keyOf={({ id }) => id} empty={noneVoided}>
         {(row) => (
           <ListRow
             whole
