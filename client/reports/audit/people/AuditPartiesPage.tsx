@@ -52,7 +52,7 @@ const valueText = (metric: AuditPeopleMetric, value: number | null) =>
 const hintForStaff = {
   en: 'Top customers and suppliers by the metric you pick; tap a person for their khata.',
   roman: 'Chune hue hisaab se sab se bare gahak aur supplier. Naam dabayein to un ka khata khulta hai.',
-  ur: 'چنے ہوئے حساب سے سب سے بڑے گاہک اور سپلائر۔ نام دبائیں تو ان کا کھاتہ کھلتا ہے۔',
+  ur: 'سب سے بڑے گاہک اور سپلائر؛ نام دبائیں تو کھاتہ۔',
 }
 
 /** "Len den" is what is lent without a bill. */
