@@ -16,7 +16,7 @@ interface Props {
   onMode: (mode: StockMode | '') => void
 }
 
-/** One line, which a phone pushes sideways: the list must not begin below its screen. */
+/** One line, which a phone pushes sideways, and names that don't wrap: the list must not begin below its screen. */
 export function StockStatusCards({ kind, mode, onMode }: Props) {
   const { pick } = useUiLanguage()
   const navigate = useNavigate()
@@ -40,7 +40,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
   return (
     <div
       data-testid="status-cards"
-      className="sideways flex gap-2 *:basis-32 wide:flex-wrap wide:*:grow wide:*:basis-20 wide:[&>div>*]:px-1.5"
+      className="sideways flex gap-2 max-wide:*:min-w-32 wide:flex-wrap wide:*:grow wide:*:basis-20 wide:[&>div>*]:px-1.5"
     >
       {card(
         'sellable',
@@ -86,7 +86,7 @@ export function StockStatusCards({ kind, mode, onMode }: Props) {
           note={!kind && hasItems && pick('stock.card.allGoods')}
         />
       )}
-      <span className="flex grow-0! basis-auto! items-center">
+      <span className="flex min-w-0! grow-0! basis-auto! items-center">
         <HelpButton term="stock.cards" />
       </span>
     </div>
