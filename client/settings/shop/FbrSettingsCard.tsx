@@ -22,6 +22,13 @@ import { useCardForm } from './cardForm.ts'
 import { FbrSubmissions } from './FbrSubmissions.tsx'
 import { CardFields, GuideLink } from './pieces.tsx'
 
+/** The owner's own number does where the shop has none. */
+const needsTaxpayer = {
+  en: "Add the shop's NTN or its owner's CNIC above first.",
+  roman: 'Pehle oopar dukaan ka NTN ya maalik ka CNIC likhein.',
+  ur: 'پہلے اوپر دکان کا NTN یا مالک کا شناختی کارڈ نمبر لکھیں۔',
+}
+
 /** Digital invoicing with the tax authority. The server does all the talking; the token never comes back from it. */
 export function FbrSettingsCard() {
   const {
@@ -35,7 +42,7 @@ export function FbrSettingsCard() {
       <GuideLink to="/fbr-guide" text="fguide.open" hint="fguide.openHint" testid="fbr-guide-open" />
       {saved ? (
         <>
-          {!saved.ntn && <Alert kind="info" text="fbr.needNtn" />}
+          {!saved.ntn && <Alert kind="info" text={needsTaxpayer} />}
           <FbrForm saved={saved} />
           <FbrTest ready={saved.token_set} />
           <FbrSubmissions />

@@ -89,7 +89,7 @@ function DevicePage({ d }: { d: Device }) {
   return (
     <div className="space-y-4">
       <PageHeader title={{ en: deviceTitle(d) }} help="stock.detail" />
-      {cannotDelete && <Alert text={isOldStock ? changedOldStock : 'del.phoneNoDelete'} />}
+      {cannotDelete && <Alert text={isOldStock ? changedOldStock : 'del.phoneMovedOn'} />}
       <DeviceStyleSwitch value={style} onChange={setStyle} />
       {style === 'classic' ? (
         <>
