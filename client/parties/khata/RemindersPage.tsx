@@ -28,13 +28,6 @@ const autoHint = {
   ur: 'نام کے ساتھ والا بٹن دبائیں، یا سب کو بھیج دیں: یاد دہانی واٹس ایپ پر خود چلی جائے گی۔',
 }
 
-/** Of the khata's last entry: the udhaar itself may be older. */
-const lastEntryBefore = {
-  en: 'Last entry over {{n}} days ago',
-  roman: 'Aakhri entry {{n}} din se purani',
-  ur: 'آخری اندراج {{n}} دن سے پرانا',
-}
-
 /** Asks those who owe the shop for its money, one by one or all at once, on WhatsApp. */
 export function RemindersPage() {
   const { pick } = useUiLanguage()
@@ -82,7 +75,7 @@ export function RemindersPage() {
           help="counter.remindFilter"
           options={([0, 7, 15, 30] as const).map((days) => ({
             value: days,
-            text: days ? { en: fill(pick(lastEntryBefore), { n: days }) } : 'remind.everyone',
+            text: days ? { en: fill(pick('remind.olderThan'), { n: days }) } : 'remind.everyone',
           }))}
           value={minDays}
           onChange={setMinDays}

@@ -114,7 +114,7 @@ test('a server that sends by itself is told whom the filter means', async () => 
   sendsItself = true
   await openScreen(<RemindersPage />)
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Remind Danish' }).disabled).toBe(true)
-  await press('Last entry over 15 days ago')
+  await press('Older than 15 days')
   await press('Send to all (1)')
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ party_ids: null, min_days: 15 })
   expect(within(screen.getByRole('alert')).getByText('1 reminder sent.')).toBeTruthy()
@@ -125,6 +125,6 @@ test('that nobody owes is said only of everyone', async () => {
   serve({ 'GET /notifications/reminders': [] })
   await openScreen(<RemindersPage />)
   screen.getByText('Nobody owes you right now')
-  await press('Last entry over 15 days ago')
+  await press('Older than 15 days')
   screen.getByText('Nothing found')
 })
