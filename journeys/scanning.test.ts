@@ -79,7 +79,8 @@ test('the camera reads the IMEI of a box, and is let go', async () => {
   // The same box in front of the second field: its IMEI is not taken twice.
   await scanButton(1).click()
   await page.getByText('IMEI 1 is already filled').waitFor()
-  const camera = await page.locator('video').evaluateHandle((video: HTMLVideoElement) => video.srcObject)
+  // The camera opens after its hint is shown.
+  const camera = await page.waitForFunction(() => document.querySelector('video')?.srcObject)
   await page.waitForTimeout(1000)
   await page.getByRole('button', { name: 'Close' }).last().click()
   expect(await field('IMEI 2').inputValue()).toBe('')
