@@ -160,21 +160,26 @@ test('a lost answer is tried again under its key, a stale preview under a new on
   })
 })
 
-test('a phone that came back damaged is not said to be in stock', async () => {
+test.each(['faulty', 'in_stock'])('the last screen says that the phone is now %s', async (after) => {
   serve({
     'GET /sales/:id': aSale(),
     'GET /ledger/accounts': accounts,
-    'POST /returns/sale/preview': { ok: true, token: 'seen' },
+    'POST /returns/sale/preview': {
+      ok: true,
+      token: 'seen',
+      devices: [{ device_id: 'unit', label: 'Galaxy A15', before: 'sold', after }],
+    },
     'POST /returns/sale': made,
   })
   await openScreen(<ReturnWizard />, 'salesman', '/return/new?invoice=bill')
   await screen.findByText('Give back from')
-  await tap(screen.getByText(/^Damaged/))
   await tap(screen.getByText('Take it back'))
   await screen.findByTestId('return-preview')
   await tap(screen.getByText('Confirm return'))
   await screen.findByText('Return done')
-  expect([screen.queryByText(/back in stock/), screen.getAllByText(/^Damaged/)]).toMatchObject([null, [{}]])
+  expect([/back in stock/, /keep it apart/].map((text) => screen.queryByText(text) !== null)).toEqual(
+    after === 'faulty' ? [false, true] : [true, false],
+  )
 })
 
 test('a manager corrects a saved return once he has said why', async () => {

@@ -11,8 +11,8 @@ export interface DoneReturn {
   /** The first unit that came back. */
   unitId: string | null | undefined
   hasFault: boolean
-  /** It went to the faulty ones, not back on the shelf. */
-  isDamaged: boolean
+  /** It went to the faulty ones, not back on the shelf: damaged now, or sold with its fault. */
+  isFaulty: boolean
 }
 
 export function ReturnDone({
@@ -20,7 +20,7 @@ export function ReturnDone({
   partyId,
   unitId,
   hasFault,
-  isDamaged,
+  isFaulty,
   onAnother,
 }: DoneReturn & { onAnother: () => void }) {
   const navigate = useNavigate()
@@ -44,7 +44,7 @@ export function ReturnDone({
           )}
           <span className="number block">{saved.no}</span>
           {unitId && (
-            <span className="block">{pick(isDamaged ? 'ret.cond.damaged' : 'counter.backInStock')}</span>
+            <span className="block">{pick(isFaulty ? 'ret.cond.damaged' : 'counter.backInStock')}</span>
           )}
         </>
       }

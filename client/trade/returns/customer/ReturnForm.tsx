@@ -85,7 +85,8 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
       partyId,
       unitId: back.unitId,
       hasFault: draft.reasonCode === 'fault',
-      isDamaged: draft.condition === 'damaged',
+      isFaulty:
+        saving.preview.data?.devices?.find((unit) => unit.device_id === back.unitId)?.after === 'faulty',
     })
   const close = () => saving.write.isPending || setChecking(undefined)
 
