@@ -36,7 +36,7 @@ export const features = (site: Site) => [
   "Used-phone buying with CNIC verification and the seller's signed consent",
   'IMEI-wise stock of phones, tablets and watches with PTA status',
   'Laptops by serial number, with 1,546 built-in models',
-  'Accessories-only shops, without phone screens',
+  'Accessories-only shops, without the pages for phones',
   '45 reports and sheets in one list',
   'Old balances without IMEIs, and several pieces of one model at once',
   'Mobile numbers of any country',
@@ -78,7 +78,7 @@ export const questions = ({ app }: Site) =>
     ],
     accessoriesOnly: [
       'Is it for a shop that sells only accessories?',
-      'Yes. Such a shop gets no phone screens; it has items, sales, purchases, khata, repairs and reports.',
+      'Yes. Such a shop sees no pages for phones; it has items, sales, purchases, khata, repairs and reports.',
     ],
     laptops: [
       'Is it for laptop shops?',
