@@ -263,14 +263,19 @@ test('number cells give back IMEIs and phones whole, and a column that is not re
 
 const bomb = () => zipSync({ 'xl/sharedStrings.xml': new Uint8Array(50_000_000) }, { level: 1 })
 
-/** A workbook whose sheet says just this. */
-async function workbookOf(sheet: string) {
-  const parts = unzipSync(new Uint8Array(await writeExcelFile([['a']]).toBuffer()))
-  const page = `<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><sheetData>${sheet}</sheetData></worksheet>`
-  return zipSync({ ...parts, 'xl/worksheets/sheet1.xml': strToU8(page) }, { level: 1 })
+/** A workbook whose every sheet says just this. */
+async function workbookOf(sheet: string, sheets = 1) {
+  const blank = Array.from({ length: sheets }, (_, at) => ({ sheet: `${at}`, data: [['a']] }))
+  const parts = unzipSync(new Uint8Array(await writeExcelFile(blank).toBuffer()))
+  const page = strToU8(
+    `<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><sheetData>${sheet}</sheetData></worksheet>`,
+  )
+  const pages = blank.map((_, at) => [`xl/worksheets/sheet${at + 1}.xml`, page])
+  return zipSync({ ...parts, ...Object.fromEntries(pages) }, { level: 1 })
 }
 const cellAt = (row: number, column: string) => `<row r="${row}"><c r="${column}${row}"><v>1</v></c></row>`
-const manyRows = Array.from({ length: 100_000 }, (_, at) => cellAt(at + 1, 'A')).join('')
+const rowsTo = (last: number, column: string) =>
+  Array.from({ length: last }, (_, at) => cellAt(at + 1, column)).join('')
 test.each([
   {
     file: 'a picture',
@@ -285,12 +290,17 @@ test.each([
   { file: 'a workbook that unpacks without end', bytes: bomb, code: 'bulk_too_large' },
   {
     file: 'a cell where no sheet has one',
-    bytes: () => workbookOf(manyRows + cellAt(99_999_999_999, 'ZZZZZZZZ')),
+    bytes: () => workbookOf(rowsTo(100_000, 'A') + cellAt(99_999_999_999, 'ZZZZZZZZ')),
     code: 'bulk_too_large',
   },
   {
     file: 'a row that no sheet has',
     bytes: () => workbookOf('<row r="9e9"><c r="A1"><v>1</v></c></row>'),
+    code: 'bulk_too_large',
+  },
+  {
+    file: 'many sheets of empty cells',
+    bytes: () => workbookOf(rowsTo(4000, 'CV'), 4),
     code: 'bulk_too_large',
   },
   { file: 'a quote that never closes', bytes: () => phones('"1,2', '3,4'), code: 'bulk_unreadable' },

@@ -14,7 +14,9 @@ const mostUnpacked = 40 * 1024 * 1024
 // A cell that strayed into the last row of a sheet with ten columns.
 const mostPlaces = 12_000_000
 const mostColumns = 100
-const mostLetters = 20 * 1024 * 1024
+const mostLetters = 10 * 1024 * 1024
+// The server takes in an empty cell no faster than these.
+const lettersPerCell = 10
 
 class TooLarge extends Error {}
 
@@ -100,7 +102,7 @@ async function readPages() {
   const pages = (isArchive ? await readExcel() : readCsv()).map(toLines)
   // A workbook holds a text once, however many cells show it.
   let letters = 0
-  for (const { cells } of pages.flat()) for (const { length } of cells) letters += length
+  for (const { cells } of pages.flat()) for (const { length } of cells) letters += lettersPerCell + length
   if (letters > mostLetters) throw new TooLarge()
   return pages
 }
