@@ -169,7 +169,7 @@ function RepairReportsCard() {
             compact
             formats={['pdf', 'xlsx']}
             path={`${path}?${rangeQuery(period)}`}
-            name={`${file}-${period.from}-${period.to}`}
+            name={file}
           />
         </div>
       ))}

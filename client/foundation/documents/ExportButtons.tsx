@@ -7,7 +7,7 @@ import { withoutMarks } from '../text/marks.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { DocLanguageToggle } from './DocLanguageToggle.tsx'
 import { DocumentButton } from './DocumentButton.tsx'
-import { type DocumentRequest, fetchDocumentFile } from './files.ts'
+import { type DocumentRequest, fetchDocumentFile, nameWithDays } from './files.ts'
 import { withDocumentLanguage, withQuery } from './language.ts'
 import { makeDocumentPdf } from './pdf.ts'
 import { downloadFile, printDocument } from './print.ts'
@@ -23,7 +23,13 @@ interface Props extends DocumentRequest {
 }
 
 /** Takes a list or report out of the app: as a file, to someone else, or onto paper. */
-export function ExportButtons({ path, name, formats = ['pdf', 'xlsx', 'csv'], compact = false }: Props) {
+export function ExportButtons({
+  path,
+  formats = ['pdf', 'xlsx', 'csv'],
+  compact = false,
+  ...request
+}: Props) {
+  const name = nameWithDays({ path, ...request })
   const [mode, setMode] = useState<Mode | null>(null)
   const share = useDocumentShare(name)
   const open = (next: Mode) => {
@@ -39,7 +45,7 @@ export function ExportButtons({ path, name, formats = ['pdf', 'xlsx', 'csv'], co
       format === 'pdf'
         ? [() => makeDocumentPdf(address, name), () => printDocument(address)]
         : [
-            // Under one name in every format, with its days.
+            // Under one name in every format.
             async () => ({ ...(await fetchDocumentFile(address, fileName)), name: withoutMarks(fileName) }),
             () => downloadFile(address, fileName),
           ]

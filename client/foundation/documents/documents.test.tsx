@@ -71,11 +71,17 @@ test('a download has the name that the server gives it, else the caller’s, and
   expect(saved.mock.calls).toEqual([['day-2026.xlsx'], ['export.csv']])
 })
 
-test('a list is saved under the name that its screen gives it, in a workbook as on paper', async () => {
-  render(<ExportButtons path="/api/v1/files/named" name="hisaab-2026-12-01-to-2026-12-20" />)
+test.each([
+  { query: '', file: 'expenses' },
+  { query: '?date_from=2026-12-01&date_to=2026-12-20', file: 'expenses-2026-12-01-to-2026-12-20' },
+  { query: '?date_from=2026-12-20&date_to=2026-12-20', file: 'expenses-2026-12-20' },
+  { query: '?date_from=2026-12-01', file: 'expenses-from-2026-12-01' },
+  { query: '?date_to=2026-12-20', file: 'expenses-to-2026-12-20' },
+] as const)('a list of "$query" is saved as $file, whatever the server calls it', async ({ query, file }) => {
+  render(<ExportButtons path={`/api/v1/files/named${query}`} name="expenses" />)
   fireEvent.click(screen.getByRole('button', { name: 'Download' }))
   fireEvent.click(screen.getByText('Excel'))
-  await vi.waitFor(() => expect(saved).toHaveBeenCalledWith('hisaab-2026-12-01-to-2026-12-20.xlsx'))
+  await vi.waitFor(() => expect(saved).toHaveBeenCalledWith(`${file}.xlsx`))
 })
 
 test('a print whose page is refused says why', async () => {
@@ -115,7 +121,9 @@ test('a file that took too long to share waits for a tap, and is not made again'
   await act(async () => {})
   fireEvent.click(screen.getByText(waiting))
   await vi.waitFor(() => expect(screen.queryByText(waiting)).toBeNull())
-  expect(shared.mock.calls.map(([{ files }]) => files?.[0]?.name)).toEqual(Array(3).fill('hisaab.xlsx'))
+  expect(shared.mock.calls.map(([{ files }]) => files?.[0]?.name)).toEqual(
+    Array(3).fill('hisaab-from-2026-01-01.xlsx'),
+  )
   expect(asked.mock.calls).toEqual([
     ['/api/v1/exports/expenses?date_from=2026-01-01&format=xlsx&lang=en', undefined],
   ])
@@ -126,7 +134,7 @@ test('a browser that can’t share files downloads them and says so', async () =
   expect(
     await screen.findByText('This device cannot share files, so it was downloaded instead.'),
   ).toBeTruthy()
-  expect(saved).toHaveBeenCalledWith('hisaab.xlsx')
+  expect(saved).toHaveBeenCalledWith('hisaab-from-2026-01-01.xlsx')
 })
 
 test('the Android app prints through the phone’s browser, and keeps files in Documents', async () => {

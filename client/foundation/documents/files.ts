@@ -11,6 +11,16 @@ export interface DocumentRequest {
   name: string
 }
 
+/** A list of some days tells them in its name: `hisaab` becomes `hisaab-2026-12-01-to-2026-12-20`. */
+export function nameWithDays({ path, name }: DocumentRequest): string {
+  const asked = new URLSearchParams(path.split('?')[1])
+  const from = asked.get('date_from')
+  const to = asked.get('date_to') ?? asked.get('as_of')
+  if (from && to) return from === to ? `${name}-${from}` : `${name}-${from}-to-${to}`
+  if (from) return `${name}-from-${from}`
+  return to ? `${name}-to-${to}` : name
+}
+
 export interface DocumentFile {
   blob: Blob
   /** With its extension. */

@@ -54,7 +54,7 @@ export function LabDetailPage() {
           <ExportButtons
             compact
             formats={['pdf', 'xlsx']}
-            path={`/api/v1/repairs/labs/report?lab_id=${id}&date_from=2000-01-01`}
+            path={`/api/v1/repairs/labs/report?lab_id=${id}`}
             name={`lab-${lab.name}`}
           />
         }

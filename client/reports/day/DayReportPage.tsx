@@ -38,12 +38,7 @@ export function DayReportPage() {
       <PageHeader
         title={isOneDay ? 'counter.dayTitle' : 'counter.hisaab'}
         help="counter.dayReport"
-        right={
-          <ExportButtons
-            path={`/api/v1/exports/day?${rangeQuery(range)}`}
-            name={`hisaab-${isOneDay ? range.from : `${range.from}-to-${range.to}`}`}
-          />
-        }
+        right={<ExportButtons path={`/api/v1/exports/day?${rangeQuery(range)}`} name="hisaab" />}
       />
       {mayManage && (
         <PeriodPicker

@@ -28,7 +28,7 @@ export function OverviewPage() {
           <ExportButtons
             path={`/api/v1/reports/overview/export?${rangeQuery(range)}`}
             formats={['pdf', 'xlsx']}
-            name={`business-overview-${from === to ? from : `${from}-${to}`}`}
+            name="business-overview"
           />
         }
       />

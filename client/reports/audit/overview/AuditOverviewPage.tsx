@@ -13,7 +13,7 @@ import type { ComponentProps } from 'react'
 import type { AuditOverview } from '../../../../contract/reports/audit-overview.ts'
 import type { BooksChecks } from '../../../../contract/reports/checks.ts'
 import { DonutChart } from '../../../foundation/charts/index.ts'
-import { useShopQuery } from '../../../foundation/connection/queries.ts'
+import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
 import { Card, Column, Columns, Facts, Figures, LoadState, Section } from '../../../foundation/kit/index.ts'
@@ -30,6 +30,7 @@ import {
   Named,
   Num,
   SectionDownload,
+  useAuditDaysQuery,
   useAuditPeriodState,
   useWithAuditDays,
   whole,
@@ -43,7 +44,10 @@ type AuditReconcile = BooksChecks
 /** The whole shop on one page: what the period brought, how it stood before and after, and whether the books agree. */
 export function AuditOverviewPage() {
   const { pick } = useUiLanguage()
-  const { query } = useAuditPeriodState()
+  const { period, query } = useAuditPeriodState()
+  const { data: days } = useAuditDaysQuery()
+  // The full report is asked for by its days, since its file is named after them.
+  const dated = days && queryString({ date_from: days.date_from, date_to: days.date_to, as_of: period.asOf })
   const {
     data: audit,
     error,
@@ -64,8 +68,8 @@ export function AuditOverviewPage() {
         <div className="-mt-3 flex items-center justify-between gap-3">
           <AuditLine>{pick('audit.fullReportHint')}</AuditLine>
           <ExportButtons
-            path={`/api/v1/shop-audit/report?${query}&mode=detail`}
-            name="shop-audit-report"
+            path={`/api/v1/shop-audit/report${dated || (`?${query}` as const)}&mode=detail`}
+            name="shop-audit"
             formats={['pdf', 'xlsx']}
           />
         </div>
