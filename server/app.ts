@@ -13,7 +13,7 @@ import type { Environment } from './core/environment.ts'
 import { type FileStore, openFileStore } from './core/files.ts'
 import { answerFailure, answerFailures } from './core/http/answers.ts'
 import { packAnswers } from './core/http/compression.ts'
-import { openGate } from './core/http/gate.ts'
+import { longestOfStrangers, openGate } from './core/http/gate.ts'
 import { type JobRunner, type JobWorker, openJobRunner } from './core/jobs.ts'
 import { watchMachine } from './core/machine.ts'
 import { makeVaultKey } from './core/vault.ts'
@@ -52,7 +52,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
     trustProxy: environment.TRUST_PROXY && ((_address: string, hop: number) => hop === 0),
     // The address of stickers for 500 phones is longer than all the headers that Node takes by itself.
     http: { maxHeaderSize: 48 * 1024 },
-    bodyLimit: 2 * 1024 * 1024,
+    bodyLimit: longestOfStrangers,
     logger: { level: 'warn' },
     // An address that can't be read never reaches the handlers below.
     frameworkErrors: answerFailure,

@@ -69,14 +69,18 @@ export function openGate(server: FastifyInstance, house: House, endpoints: Endpo
       const { asker, result } = await serve(house, endpoint, request)
       return { asker, result: result instanceof LateAnswer ? await result.write(house.files) : result }
     }
-    const makeInTurn = async (request: FastifyRequest) => {
-      // Strangers get no place in the queue.
+    const letIn = (request: FastifyRequest) => {
       const pass = readPass(request)
       const visitor = readVisitor(request, pass)
-      const { business } = await house.database.snapshot((tx) =>
-        admit(tx, house.identify, route, visitor, pass),
-      )
+      return house.database.snapshot((tx) => admit(tx, house.identify, route, visitor, pass))
+    }
+    const makeInTurn = async (request: FastifyRequest) => {
+      // Strangers get no place in the queue.
+      const { business } = await letIn(request)
       return inTurn(business ?? '', () => make(request))
+    }
+    const onRequest = async (request: FastifyRequest) => {
+      if (isLong(request)) await letIn(request)
     }
 
     const handler = async (request: FastifyRequest, reply: FastifyReply) => {
@@ -86,9 +90,19 @@ export function openGate(server: FastifyInstance, house: House, endpoints: Endpo
       if (!keepSecrets || (asker.user && mayManage(asker))) return send(reply, result)
       return send(reply, keepSecrets(asSent(result), asker.user?.id))
     }
-    server.route({ method, url: `/api/v1${path}`, handler })
+    const takesLong = route.who.needs !== 'nothing' && { bodyLimit: 2 * 1024 * 1024, onRequest }
+    server.route({ method, url: `/api/v1${path}`, ...takesLong, handler })
   }
 }
+
+/**
+ * In bytes. Two megabytes of brackets take up to a second to read, in which no till is served: a longer text is read only from
+ * somebody who may ask.
+ */
+export const longestOfStrangers = 64 * 1024
+
+const isLong = ({ headers }: FastifyRequest) =>
+  'transfer-encoding' in headers || Number(headers['content-length'] ?? 0) > longestOfStrangers
 
 const offersWorkbook = (query: z.ZodType | undefined): boolean =>
   query instanceof z.ZodObject && query.shape.format?.safeParse('xlsx').success === true

@@ -1,6 +1,6 @@
 import { setImmediate as aMoment } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { formWith, startShop, testApp } from '../../testing/shop.ts'
+import { formWith, knock, startShop, testApp } from '../../testing/shop.ts'
 import { sql } from '../database/database.ts'
 import { openQueue } from './heavy-work.ts'
 
@@ -45,4 +45,12 @@ test.each([
   expect((await other.owner.post('/files', ...picture)).status).toBe(200)
   await tally(sql`since = since - interval '61 minutes'`)
   expect((await shop.owner.post('/files', ...picture)).status).toBe(200)
+})
+
+test('a long text is read only from somebody who is signed in', async () => {
+  const long = { name: 'a'.repeat(70_000), kinds: ['customer'] }
+  const { owner } = await startShop()
+  expect((await owner.post('/parties', long)).code).toBe('validation')
+  expect((await knock('/parties', long)).code).toBe('signed_out')
+  for (const path of ['/auth/login', '/nowhere']) expect((await knock(path, long)).code).toBe('too_large')
 })
