@@ -6,6 +6,7 @@ import { BarcodeLookup } from '../../../contract/reports/barcodes.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { Address } from '../../testing/screen.tsx'
 import { noAnswer, serve } from '../../testing/server.ts'
+import { BottomSheet } from '../kit/index.ts'
 import { switchLanguage } from '../text/translator.ts'
 import { GlobalScanHandler } from './GlobalScanHandler.tsx'
 import { ScanBuffer } from './scanBuffer.ts'
@@ -144,6 +145,29 @@ test.each([
   expect(goesOn, 'Enter sends the form').toBe(true)
   window.removeEventListener('scan', onScan)
   expect([...take.mock.calls, ...onScan.mock.calls]).toEqual([])
+})
+
+test('at the till, too, a PIN stays secret when a click beside its field has taken the cursor away', () => {
+  const pin = (
+    <form>
+      <input type="password" />
+    </form>
+  )
+  const page = (open: boolean) => (
+    <>
+      <Screen name="sale" />
+      <BottomSheet open={open} onClose={() => {}} title={{ en: 'Check' }}>
+        {pin}
+      </BottomSheet>
+    </>
+  )
+  const { rerender } = render(page(true))
+  scan('8234')
+  scan('8234', 'Enter', screen.getByRole('dialog'))
+  expect(got).not.toHaveBeenCalled()
+  rerender(page(false))
+  scan('AAAA')
+  expect(got.mock.calls.flat()).toEqual(['sale 0: AAAA'])
 })
 
 function openApp() {

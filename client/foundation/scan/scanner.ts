@@ -68,12 +68,13 @@ function listen(event: KeyboardEvent) {
 }
 
 /**
- * Somebody may type his PIN as fast as a scanner. Before the sign-in the whole page counts: the cursor may stand beside the
- * field. A secret that is shown in clear as it is typed has the mark `data-secret`.
+ * Somebody may type his PIN as fast as a scanner. The cursor may stand beside the field: then the open sheet counts, and
+ * before the sign-in the whole page. A secret that is shown in clear as it is typed has the mark `data-secret`.
  */
 function asksForSecret(target: EventTarget | null) {
   const form = target instanceof Element && target.closest('form')
-  const place = form || (subscribers.size + scanHandlers.length ? undefined : document)
+  const sheet = document.querySelector('[data-sheet]:not([inert])')
+  const place = form || sheet || (subscribers.size + scanHandlers.length ? undefined : document)
   return (
     place?.querySelector('input:is([type=password], [autocomplete=one-time-code], [data-secret])') != null
   )
