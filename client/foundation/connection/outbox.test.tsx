@@ -76,6 +76,22 @@ test('a form that was closed without an answer and filled in anew sends the same
   expect(requests.map(keyOf)).toEqual(['first', 'first', 'third'])
 })
 
+test('the same amount from the next user is a write of its own, while the last one’s still has no answer', async () => {
+  const answers: (() => void)[] = []
+  const requests = serve({}, () => new Promise((given) => answers.push(() => given(undefined))))
+  const [last, next] = ['last', 'next'].map((key) => openForm({ queue, key: () => key }))
+  await act(async () => {
+    const slow = last!.send(tea(500))
+    await vi.waitFor(() => expect(answers).toHaveLength(1))
+    signIn({ id: 'hamza' })
+    const other = next!.send(tea(500))
+    await vi.waitFor(() => expect(answers).toHaveLength(2))
+    for (const answer of answers) answer()
+    await Promise.all([slow, other])
+  })
+  expect(requests.map(keyOf)).toEqual(['last', 'next'])
+})
+
 test('what the owner approved with his PIN does not wait: the PIN stays off the device', async () => {
   serve({}, noAnswer)
   const approved = { ...tea(500), approval_pin: '9876' }

@@ -66,7 +66,7 @@ export function useShopMutation<Variables, Answer>(
       const { activeShopId: shopId, me } = useSession.getState()
       const url = path(variables)
       const body = options.body ? options.body(variables) : variables
-      const content = JSON.stringify([shopId, url, body])
+      const content = JSON.stringify([me?.user.id, shopId, url, body])
       const key = underway.get(content) ?? openKeys.current.get(content) ?? options.key?.() ?? newUuid()
       openKeys.current.set(content, key)
       underway.set(content, key)
@@ -110,7 +110,7 @@ export const isQueued = (result: unknown): result is QueuedWrite =>
 
 /**
  * The keys of all writes that have no answer yet. On a slow connection the user closes his form, sees nothing booked and
- * fills it in again: that is a second tap, not a second payment.
+ * fills it in again: that is a second tap, not a second payment. The next user at this till means another one.
  */
 const underway = new Map<string, string>()
 
