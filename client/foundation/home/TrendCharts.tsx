@@ -1,10 +1,11 @@
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { TrendSeries } from '../../../contract/reports/dashboard.ts'
 import { BarChart, LineChart } from '../charts/index.ts'
 import { useShopQuery } from '../connection/queries.ts'
 import { dayAndMonth, weekdayName } from '../format/dates.ts'
-import { Card, MoneyAmount, Text } from '../kit/index.ts'
+import { wholeMoney } from '../format/money.ts'
+import { Card, Text } from '../kit/index.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { dayLink } from './glance.ts'
@@ -60,14 +61,8 @@ export function TrendCharts() {
           help="trend.salesPurchases"
         >
           <div className="flex flex-wrap gap-x-6 gap-y-2">
-            <Total label="ov.sales">
-              <MoneyAmount value={totals.sales} tone="ink" />
-            </Total>
-            {show_cost && (
-              <Total label="ov.purchases">
-                <MoneyAmount value={totals.purchases} tone="ink" />
-              </Total>
-            )}
+            <Total label="ov.sales" amount={totals.sales} />
+            {show_cost && <Total label="ov.purchases" amount={totals.purchases} />}
           </div>
           <LineChart
             {...chart}
@@ -80,9 +75,7 @@ export function TrendCharts() {
         </Card>
         {show_cost && (
           <Card testid="trend-profit" title="trend.profit" help="trend.profit">
-            <Total label="trend.profitSum">
-              <MoneyAmount value={totals.profit} tone={(totals.profit ?? 0) < 0 ? 'auto' : 'ink'} signed />
-            </Total>
+            <Total label="trend.profitSum" amount={totals.profit} />
             <BarChart
               {...chart}
               data={rows.map(({ date, profit }, index) => ({
@@ -96,12 +89,8 @@ export function TrendCharts() {
         )}
         <Card testid="trend-debt" title="trend.debt" help="trend.debt">
           <div className="flex flex-wrap gap-x-6 gap-y-2">
-            <Total label="counter.toGet">
-              <MoneyAmount value={totals.to_get} tone="ink" />
-            </Total>
-            <Total label="counter.toGive">
-              <MoneyAmount value={totals.to_give} tone="ink" />
-            </Total>
+            <Total label="counter.toGet" amount={totals.to_get} />
+            <Total label="counter.toGive" amount={totals.to_give} />
           </div>
           <LineChart
             {...chart}
@@ -117,9 +106,12 @@ export function TrendCharts() {
   )
 }
 
-const Total = ({ label, children }: { label: TextValue; children: ReactNode }) => (
+/** In whole rupees, like the figures around the charts. */
+const Total = ({ label, amount }: { label: TextValue; amount: number | null }) => (
   <div>
     <Text text={label} size="sm" tone="muted" />
-    {children}
+    <span dir="ltr" className={`number font-semibold ${(amount ?? 0) < 0 ? 'text-payable' : ''}`}>
+      {wholeMoney(amount)}
+    </span>
   </div>
 )

@@ -65,6 +65,18 @@ test("a salesman sees today, without profit, and nothing of the owner's is asked
   expect(JSON.stringify(requests)).not.toMatch(/shop-audit|security|staff-access/)
 })
 
+test('half a rupee is rounded above the charts as in the figures around them', async () => {
+  const totals = { sales: 0, purchases: 0, profit: -1_200, to_get: 6_999.5, to_give: 0 }
+  serve({
+    'GET /reports/dashboard': aRecord(DashboardFigures, { receivable: 6_999.5 }),
+    'GET /reports/trends': aRecord(TrendSeries, { show_cost: true, totals }),
+  })
+  const text = (await openScreen(home)).container.textContent
+  expect(text).toContain('7,000')
+  expect(text).toContain('− Rs. 1,200')
+  expect(text).not.toContain('6,999.5')
+})
+
 test('the search opens the stock', async () => {
   serve({})
   await openScreen(home)
