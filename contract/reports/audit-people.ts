@@ -84,6 +84,8 @@ export const AuditUdhaar = record({
     borrowed: money,
     repairs: money,
     other: money,
+    /** What was deleted or corrected on another day than it was written. Costs of goods may be in it. */
+    undone: secret(money),
   }),
   receivable_overdue_bands: Bands,
   payable_overdue_bands: secret(Bands),

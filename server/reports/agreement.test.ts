@@ -407,13 +407,8 @@ async function proveMoney({ read, same, onPaper, hand, byHand, period }: Desk) {
 
 /** Over days that hold every deletion too, a reason and the figure of the same name agree. */
 async function proveReasons({ read, same }: Desk) {
-  const [day, cash, { movement }] = [
-    await read('/reports/day'),
-    await read('/shop-audit/cash'),
-    await read('/shop-audit/udhaar'),
-  ]
-  same('udhaar received, by reason', day.udhaar_received, day.came_in.udhaar_back, movement.received)
-  same('udhaar given, by movement', day.udhaar_given, movement.udhaar_given)
+  const [day, cash] = [await read('/reports/day'), await read('/shop-audit/cash')]
+  same('udhaar received, by reason', day.udhaar_received, day.came_in.udhaar_back)
   const { totals } = await read('/shop-audit/sales')
   same('paid at the counter', totals.at_counter, plus(day.came_in.sales, totals.exchanged))
   const bought = (await read('/shop-audit/purchases')).totals
@@ -472,12 +467,15 @@ async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Desk) 
     day.udhaar_received,
     overview.udhaar_collected,
     debt.received_in_period,
+    udhaar.movement.received,
   )
-  same('paid to people', hand.paid_to_people, debt.paid_in_period)
+  same('paid to people', hand.paid_to_people, debt.paid_in_period, udhaar.movement.paid)
+  same('udhaar given, by movement', hand.udhaar_given, udhaar.movement.udhaar_given)
   for (const way of ['lent', 'borrowed'] as const)
     same(
       way,
       hand[way],
+      udhaar.movement[way],
       lending.totals[way],
       sum(lending.series, way),
       sum(lending.by_method, way),

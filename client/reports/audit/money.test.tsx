@@ -119,7 +119,7 @@ test("money's reasons stand in the server's order, without those of nothing", as
   })
   await open(<AuditFinancePage />, 'owner', '/audit/finance?tab=cash')
   const reasons = [...document.querySelectorAll('section li')].map((row) => row.textContent?.replace('?', ''))
-  expect(reasons).toEqual(['Sales paid at the counter1,500', 'Reversal: Expenses500'])
+  expect(reasons).toEqual(['Sales paid at the counter1,500', 'Reversal: Expenses paid500'])
 })
 
 test('filters of the bills travel together, and a salesman never asks for purchases', async () => {

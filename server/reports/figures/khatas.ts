@@ -1,7 +1,8 @@
-import type { KhataMovement } from '../../../contract/books.ts'
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
+import type { UdhaarMovement } from '../../../contract/reports/audit-people.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
+import { liveBills } from './by-bill.ts'
 import { forEachDay, type Period, within } from './periods.ts'
 
 /* A khata on a past day is today's, less what moved it since: last month costs the same in a shop's first year and its tenth. */
@@ -65,7 +66,7 @@ export const khatasOn = (shop: string, day: Day) => sql`(
 )`
 
 /** Whether a movement raises what people owe the shop. Opening + each movement times its sign = closing. */
-export const movementSigns: Record<KhataMovement, 1 | -1> = {
+export const movementSigns: Record<UdhaarMovement, 1 | -1> = {
   udhaar_given: 1,
   received: -1,
   sale_returns: -1,
@@ -76,34 +77,33 @@ export const movementSigns: Record<KhataMovement, 1 | -1> = {
   borrowed: -1,
   repairs: 1,
   other: 1,
+  undone: 1,
 }
 
 /**
- * What moved all khatas together, each movement net of what was undone in the period. What the two phones of an exchange paid of
- * each other was never udhaar, though both bills stand on the khata in full.
+ * What moved all khatas together: by what of the period's papers still stands, as in every other report. `undone` is the rest,
+ * which left one day and came on another: what was deleted or corrected later, and what of earlier days was in the period. What
+ * the two phones of an exchange paid of each other was never udhaar, though both bills stand on the khata in full.
  */
 export async function readKhataMovements(tx: Transaction, shop: string, period: Period) {
-  const sums = await tx.list<{ why: KhataMovement; paisa: Paisa }>(sql`
-    select why, sum(debit_paisa - credit_paisa)::bigint as paisa from ledger_day
-    where shop_id = ${shop} and ${within(period)} and account = 'people' group by why
-    union all
-    select why, (sign * sum(set_off_paisa * times))::bigint from (
-      select set_off_paisa, (
-        select coalesce(sum(case when reverses_id is null then 1 else -1 end), 0) from journal_entry
-        where shop_id = ${shop} and document_id = sale.id and ${within(period)}
-      ) as times
-      from exchange join sale on sale.shop_id = exchange.shop_id and exchange_id = exchange.id
-      where exchange.shop_id = ${shop} and exchange.day <= ${period.date_to}
-        and (exchange.day >= ${period.date_from} or exchange.voided_at is not null)
-    ) phone
-    cross join (values ('udhaar_given', -1), ('udhaar_taken', 1)) side (why, sign)
-    group by why, sign`)
-  return Object.fromEntries(
+  const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa; live_paisa: Paisa }>(sql`
+    select why, sum(debit_paisa - credit_paisa)::bigint as paisa, sum(live_paisa)::bigint as live_paisa from ledger_day
+    where shop_id = ${shop} and ${within(period)} and account = 'people' group by why`)
+  const exchanged = await tx.one<{ paisa: Paisa }>(sql`
+    select coalesce(sum(set_off_paisa), 0)::bigint as paisa
+    from sale where ${liveBills('sale', shop, period)} and exchange_id is not null`)
+  const live = Object.fromEntries(
     Object.entries(movementSigns).map(([movement, sign]) => [
       movement,
-      sumOf(sums, ({ why, paisa }) => (why === movement ? sign * paisa : 0)),
+      sumOf(sums, ({ why, live_paisa }) => (why === movement ? sign * live_paisa : 0)),
     ]),
-  ) as Record<KhataMovement, Paisa>
+  ) as Record<UdhaarMovement, Paisa>
+  return {
+    ...live,
+    udhaar_given: live.udhaar_given - exchanged.paisa,
+    udhaar_taken: live.udhaar_taken - exchanged.paisa,
+    undone: sumOf(sums, ({ paisa, live_paisa }) => paisa - live_paisa),
+  }
 }
 
 /** Of a row named `debt`: a bill, repair or lab's charge on which something is due today. Its first test is that of an index. */

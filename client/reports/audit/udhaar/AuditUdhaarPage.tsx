@@ -42,6 +42,7 @@ const movements: UdhaarMovement[] = [
   'borrowed',
   'repairs',
   'other',
+  'undone',
 ]
 
 /** Of these only what was not settled in money goes onto a khata. */

@@ -18,8 +18,8 @@ const howToRead = [
     ur: 'اپنے اکاؤنٹس کے درمیان منتقل رقم آئے اور گئے پیسے میں شامل نہیں۔ وہ وجوہات میں اور ہر اکاؤنٹ کے ساتھ لکھی ہے۔',
   },
   {
-    en: 'What was both entered and deleted within these days is left out. What an older bill or payment gave back stands as a reversal, on the day of the delete.',
-    ur: 'جو انہی دنوں میں لکھا اور ڈیلیٹ کیا گیا وہ شامل نہیں۔ پہلے کے ڈیلیٹ شدہ بل یا ادائیگی کی رقم ڈیلیٹ کے دن منسوخی کے طور پر درج ہے۔',
+    en: 'What was both entered and deleted within these days is left out. What was deleted later still counts here. What an older bill or payment gave back stands as a reversal, on the day of the delete.',
+    ur: 'جو انہی دنوں میں لکھا اور ڈیلیٹ کیا گیا وہ شامل نہیں۔ جو بعد میں ڈیلیٹ ہوا وہ یہاں شامل ہے۔ پہلے کے ڈیلیٹ شدہ بل یا ادائیگی کی رقم ڈیلیٹ کے دن منسوخی کے طور پر درج ہے۔',
   },
 ]
 

@@ -12,7 +12,7 @@ const reasons: Record<string, [en: string, ur: string]> = {
   stock_now: ['Stock paid at purchase', 'خرید پر ادا اسٹاک'],
   paid_to_people: ['Paid to people (udhaar)', 'لوگوں کو ادا (ادھار)'],
   lent: ['Len-den given', 'لین دین میں دی'],
-  expenses: ['Expenses', 'خرچے'],
+  expenses: ['Expenses paid', 'خرچے جو ادا کیے'],
   refunds: ['Refunds to customers', 'گاہکوں کو واپسی'],
   repair_parts: ['Paid for outside repairs', 'باہر کی مرمت پر دیے'],
   transfer_out: ['Moved to own account', 'اپنے اکاؤنٹ میں گیا'],

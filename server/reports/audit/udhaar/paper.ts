@@ -17,8 +17,9 @@ const movements: Record<UdhaarMovement, Words> = {
   borrowed: { en: 'Len-den taken', ur: 'لین دین میں لی' },
   repairs: { en: 'Udhaar given on repairs', ur: 'مرمت پر دیا ادھار' },
   other: { en: 'Other / opening', ur: 'دیگر / ابتدائی' },
+  undone: { en: 'Deleted or corrected on another day', ur: 'کسی اور دن ڈیلیٹ یا درست کیا' },
 }
-const ofPurchases = ['udhaar_taken', 'paid', 'purchase_returns']
+const ofPurchases = ['udhaar_taken', 'paid', 'purchase_returns', 'undone']
 
 const namedBands: Record<string, Words> = {
   no_bill: { en: 'No bill date', ur: 'بل کی تاریخ نہیں' },
