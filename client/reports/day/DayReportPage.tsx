@@ -1,4 +1,5 @@
 import { useNavigate, useSearchParams } from 'react-router'
+import { toPaisa } from '../../../contract/money.ts'
 import type { DayItem, DayReport } from '../../../contract/reports/day.ts'
 import { useDayReportQuery } from '../../foundation/connection/reads.ts'
 import { useIsOwnerOrManager, useShowsPhones, useTradeLines } from '../../foundation/connection/session.ts'
@@ -149,6 +150,13 @@ const inGoods = {
   ur: 'اس میں {{n}} کا مال',
 }
 
+/** Money keeps the day on which it moved, whatever becomes of its entry later. */
+const withCorrections = {
+  en: "{{n}} with other days' corrections",
+  roman: 'doosre dinon ki durusti mila kar {{n}}',
+  ur: 'دوسرے دنوں کی درستی ملا کر {{n}}',
+}
+
 /** Money for repairs and old udhaar came by the same ways. */
 const withBills = { en: 'with these bills', roman: 'in billon ke sath', ur: 'ان بلوں کے ساتھ' }
 
@@ -160,6 +168,8 @@ function Tiles({ day }: { day: DayReport }) {
     (easypaisa > 0 || bank + jazzcash === 0) && ('counter.easypaisa' as const),
     jazzcash > 0 && ('counter.how.jazzcash' as const),
   ].filter((way) => way !== false)
+  const corrected = (stands: number, moved: number) =>
+    toPaisa(stands) !== toPaisa(moved) && fill(pick(withCorrections), { n: whole(moved) })
   return (
     <div className="grid grid-cols-3 gap-2">
       <DayTile
@@ -185,13 +195,19 @@ function Tiles({ day }: { day: DayReport }) {
         label="counter.udhaarBack"
         help="counter.day.udhaarBack"
         figure={formatWhole(day.udhaar_received)}
+        note={corrected(day.udhaar_received, day.came_in.udhaar_back)}
         tone="text-emerald"
       />
       <DayTile
         label="counter.expenses"
         help="counter.glance.expenses"
         figure={whole(day.expenses)}
-        note={day.expenses_in_goods !== 0 && fill(pick(inGoods), { n: whole(day.expenses_in_goods) })}
+        note={[
+          day.expenses_in_goods !== 0 && fill(pick(inGoods), { n: whole(day.expenses_in_goods) }),
+          corrected(day.expenses - day.expenses_in_goods, day.went_out.expenses),
+        ]
+          .filter(Boolean)
+          .join(' · ')}
         tone="text-payable"
       />
       {(day.returns_refunded > 0 || day.returns_kept > 0) && (

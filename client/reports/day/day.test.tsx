@@ -14,6 +14,7 @@ const page = (
   </>
 )
 const today = localDate()
+const blank = aRecord(DayReport)
 
 test.each([
   ['owner', '?date=2025-03-03', '2025-03-03', '2025-03-03', "Day's hisaab", 'Left in hand', 'on this day'],
@@ -59,6 +60,20 @@ test.each<[Partial<DayReport>, string[], string[]]>([
   [
     { returns_kept: 300, cash_net: -2_000 },
     ['Given back on returns0', 'Cut on returns300', '− Rs. 2,000'],
+    ['corrections'],
+  ],
+  [
+    {
+      udhaar_received: 500,
+      came_in: { ...blank.came_in, udhaar_back: 1_500 },
+      expenses: 900,
+      expenses_in_goods: 200,
+      went_out: { ...blank.went_out, expenses: 1_000 },
+    },
+    [
+      "(wapas mila)5001,500 with other days' corrections",
+      "Expense900200 of it in goods · 1,000 with other days' corrections",
+    ],
     [],
   ],
 ])('the figures of %j', async (figures, shown, hidden) => {

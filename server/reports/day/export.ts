@@ -35,6 +35,8 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
         amount('Profit', 'منافع', day.profit, { secret: true }),
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),
         amount('Udhaar received', 'ادھار واپس ملا', day.udhaar_received),
+        day.came_in.udhaar_back !== day.udhaar_received &&
+          amount("With other days' corrections", 'دوسرے دنوں کی درستی ملا کر', day.came_in.udhaar_back),
         amount('Expenses', 'خرچے', day.expenses),
         day.expenses_in_goods !== 0 &&
           amount('Of it in goods, not money', 'اس میں مال، رقم نہیں', day.expenses_in_goods),
@@ -117,7 +119,7 @@ const cameIn = {
   other,
 }
 const wentOut = {
-  stock: { en: 'Stock bought', ur: 'مال خریدا' },
+  stock: { en: 'Paid for stock', ur: 'مال کے لیے دیے' },
   returns: { en: 'Returns', ur: 'واپسی' },
   expenses: { en: 'Expenses', ur: 'خرچے' },
   paid_out: { en: 'Paid to people', ur: 'لوگوں کو دیے' },
