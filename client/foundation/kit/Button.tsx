@@ -40,11 +40,11 @@ export function Button({
   ...rest
 }: ButtonProps) {
   const { ur, pick, cls, dir } = useUiLanguage()
-  const place = useKeptFocus(loading)
+  const keptFocus = useKeptFocus(loading)
   const label = pick(text)
   return (
     <button
-      ref={place}
+      {...keptFocus}
       {...rest}
       disabled={disabled || loading}
       aria-disabled={missing !== undefined || undefined}
@@ -107,13 +107,17 @@ export function ButtonLink({
 
 /** A button that can't be pressed loses the keyboard's focus: it gets it back for the next try. */
 function useKeptFocus(loading: boolean) {
-  const button = useRef<HTMLButtonElement>(null)
-  const hadFocus = useRef(false)
+  const ref = useRef<HTMLButtonElement>(null)
+  const hasLostIt = useRef(false)
   useLayoutEffect(() => {
-    if (loading) hadFocus.current = document.activeElement === button.current
-    else if (hadFocus.current && document.activeElement === document.body) button.current?.focus()
+    if (loading || !hasLostIt.current) return
+    hasLostIt.current = false
+    if (document.activeElement === document.body) ref.current?.focus()
   }, [loading])
-  return button
+  const onBlur = () => {
+    hasLostIt.current = ref.current!.disabled
+  }
+  return { ref, onBlur }
 }
 
 interface ChipProps {

@@ -1,11 +1,12 @@
 import { act, fireEvent, render, screen, within } from '@testing-library/react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { ApiError } from '../connection/requests.ts'
 import { switchLanguage } from '../text/translator.ts'
 import {
   AmountField,
   BottomSheet,
+  Button,
   CnicField,
   DataTable,
   ErrorNote,
@@ -306,6 +307,32 @@ test.each([
 ])('the money figure of %j reads %s in %s', (props, text, colour) => {
   render(<MoneyAmount {...props} />)
   expect(screen.getByText(text).className).toContain(colour)
+})
+
+/** Some screens measure themselves after each drawing. Then a browser takes the focus from what can't be pressed at once. */
+function Measuring() {
+  const elsewhere = useRef<HTMLInputElement>(null)
+  useLayoutEffect(() => {
+    if (!document.activeElement?.matches(':disabled')) return
+    elsewhere.current!.focus()
+    elsewhere.current!.blur()
+  })
+  return <input ref={elsewhere} />
+}
+test('a button has the focus again when its try is over', () => {
+  const form = (loading: boolean) => (
+    <>
+      <Measuring />
+      <Button text="common.save" loading={loading} />
+    </>
+  )
+  const { rerender } = render(form(false))
+  const button = screen.getByRole('button')
+  button.focus()
+  rerender(form(true))
+  expect(document.activeElement).toBe(document.body)
+  rerender(form(false))
+  expect(document.activeElement).toBe(button)
 })
 
 test('a refusal speaks Urdu in the Urdu screens and English in both others', () => {
