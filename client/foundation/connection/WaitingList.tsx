@@ -85,7 +85,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
       {isRefused && (
         <>
           <p dir="auto" className="mt-1 text-sm text-payable">
-            {item.error}
+            {pick({ en: item.error, ur: item.errorUr })}
           </p>
           {!wantsPin && <Text text={wayOut(item)} size="sm" className="mt-1" />}
         </>

@@ -1,11 +1,13 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
-import { act, renderHook } from '@testing-library/react'
+import { act, render, renderHook, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ExpenseRequest } from '../../../contract/expenses.ts'
 import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
+import { switchLanguage } from '../text/translator.ts'
 import { type OutboxItem, useOutbox } from './outbox.ts'
 import { flushOutbox, sendOutboxItem } from './sendOutbox.ts'
 import { isQueued, useShopMutation } from './shopMutation.ts'
+import { WaitingList } from './WaitingList.tsx'
 
 const cache = new QueryClient()
 const outbox = useOutbox.getState
@@ -208,6 +210,24 @@ test('a sale that needs the owner takes his PIN along, and keeps it nowhere', as
   await sendOutboxItem(cache, { id: 'a', pin: '8234' })
   expect(requests.map(({ body }) => body.approval_pin)).toEqual([undefined, '1111', '8234'])
   expect(onDevice()).toEqual([])
+})
+
+test('the waiting list says in the language of its reader why a write was refused', async () => {
+  wait('a')
+  serve({}, () => refusal(409, 'not_sellable'))
+  await flushOutbox(cache)
+  render(
+    <QueryClientProvider client={cache}>
+      <WaitingList items={outbox().queue} />
+    </QueryClientProvider>,
+  )
+  for (const [language, words] of [
+    ['ur', 'اردو not_sellable'],
+    ['roman', 'English not_sellable'],
+  ] as const) {
+    act(() => switchLanguage(language))
+    screen.getByText(words)
+  }
 })
 
 test('two tabs keep each other’s writes, and only one of them sends', async () => {

@@ -19,12 +19,14 @@ export interface OutboxItem {
   userName?: string | undefined
   label: string
   createdAt: string
-  /** Why the server refused it, in words and as a code. */
+  /** Why the server refused it, in words and as a code. Earlier versions kept no Urdu. */
   error: string | null
+  errorUr?: string | undefined
   refusal?: string | undefined
 }
 
-export type NewOutboxItem = Omit<OutboxItem, 'method' | 'createdAt' | 'error' | 'refusal'>
+type Refused = Pick<OutboxItem, 'errorUr' | 'refusal'>
+export type NewOutboxItem = Omit<OutboxItem, 'method' | 'createdAt' | 'error' | keyof Refused>
 
 /** The goods have left with the customer, and the owner has yet to type his PIN. */
 export const awaitsPin = ({ refusal }: OutboxItem) => refusal === 'pin_required' || refusal === 'pin_wrong'
@@ -39,7 +41,7 @@ interface Outbox {
   /** False when this device had no room to keep it. */
   enqueue: (item: NewOutboxItem) => boolean
   remove: (id: string) => void
-  setError: (id: string, error: string | null, refusal?: string) => void
+  setError: (id: string, error: string | null, refused?: Refused) => void
   setSending: (sending: boolean) => void
 }
 
@@ -79,8 +81,10 @@ export const useOutbox = create<Outbox>()((set, get) => {
       return kept
     },
     remove: (id) => void change((queue) => queue.filter((item) => item.id !== id)),
-    setError: (id, error, refusal) =>
-      void change((queue) => queue.map((item) => (item.id === id ? { ...item, error, refusal } : item))),
+    setError: (id, error, { errorUr, refusal } = {}) =>
+      void change((queue) =>
+        queue.map((item) => (item.id === id ? { ...item, error, errorUr, refusal } : item)),
+      ),
     setSending: (sending) => set({ sending }),
   }
 })

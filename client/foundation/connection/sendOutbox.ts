@@ -85,8 +85,9 @@ async function sendAll(ids: string[], chosen?: Chosen) {
       remove(id)
     } catch (error) {
       if (isUndecided(error)) break
-      const known = error instanceof ApiError
-      setError(id, known ? error.messageEn : String(error), known ? error.code : undefined)
+      if (error instanceof ApiError)
+        setError(id, error.messageEn, { errorUr: error.messageUr, refusal: error.code })
+      else setError(id, String(error))
     }
   }
 }
