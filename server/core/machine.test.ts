@@ -45,6 +45,14 @@ test('a clock that fell back keeps the books closed until it is right, also afte
   await Promise.all([app.close(), restarted.app.close()])
 })
 
+test('a clock that was ahead only while the server started closes no books', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * 3_600_000 })
+  const { app, save } = await openTill()
+  vi.useRealTimers()
+  expect((await save()).status).toBe(200)
+  await app.close()
+})
+
 test('a full disk is told before the database meets it, and the shop can still read', async () => {
   const said = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { app, save, read } = await openTill()

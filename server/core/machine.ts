@@ -33,7 +33,6 @@ export async function watchMachine(
   function checkClock() {
     const now = Date.now()
     const isBehind = !TRUST_CLOCK && now < newest - anHour
-    if (!isBehind) newest = Math.max(newest, now)
     if (isBehind && !isTold) {
       console.error(
         `This machine's clock says ${momentText(new Date(now))}, but the last entry was saved on ${momentText(new Date(newest))}. Nothing is booked until the clock is right. If it is right, and that entry's date is wrong, start with TRUST_CLOCK=yes.`,
@@ -49,6 +48,8 @@ export async function watchMachine(
       const [now, last] = [Date.now(), newest].map((at) => momentText(new Date(at)))
       throw new Refusal('clock_behind', { now: now!, last: last! })
     }
+    // Not at the start: a PC may begin hours ahead, until the network has put its clock right.
+    newest = Math.max(newest, Date.now())
     if (DATABASE_URL) return
     const { bavail, bsize } = statfsSync(DATA_DIR)
     if (bavail * bsize < reservedForBooks) throw refuseFullDisk()
