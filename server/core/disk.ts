@@ -6,6 +6,9 @@ export function isDiskFull(error: unknown): boolean {
   return ['ENOSPC', 'EDQUOT', '53100'].includes(code ?? '') || (!code && (errno === 51 || errno === 19))
 }
 
+export const startOnFullDisk =
+  'The disk is full. Make room on it, then start again. Everything that was saved is still there.'
+
 let toldAt = 0
 
 /** The log hears of it once an hour, not with every sale that is refused. */

@@ -1,17 +1,13 @@
 import { resolve } from 'node:path'
 import { z } from 'zod'
-import { isDiskFull } from './disk.ts'
+import { isDiskFull, startOnFullDisk } from './disk.ts'
 
 /** A start that can't go on. Its message is all that the person at the keyboard reads. */
 export class StartRefusal extends Error {}
 
 /** What the person at the keyboard reads when a start fails: a sentence where there is one, otherwise the whole fault. */
 export const tellFailure = (error: unknown): unknown =>
-  error instanceof StartRefusal
-    ? error.message
-    : isDiskFull(error)
-      ? 'The disk is full. Make room on it, then start again. Everything that was saved is still there.'
-      : error
+  error instanceof StartRefusal ? error.message : isDiskFull(error) ? startOnFullDisk : error
 
 const flag = z.enum(['yes', 'no']).transform((value) => value === 'yes')
 

@@ -22,7 +22,12 @@ export function openFileStore(folder: string): FileStore {
       const path = `${randomBytes(16).toString('hex')}.${ending}`
       await mkdir(join(folder, shop), { recursive: true, mode: 0o700 })
       // On the disk before a record names it: shops have power cuts.
-      await writeFile(join(folder, shop, path), bytes, { flag: 'wx', mode: 0o600, flush: true })
+      const file = join(folder, shop, path)
+      await writeFile(file, bytes, { flag: 'wx', mode: 0o600, flush: true }).catch(async (error) => {
+        // Half a picture would stay, and take the last room on a full disk.
+        await rm(file, { force: true })
+        throw error
+      })
       return path
     },
     async find(shop, path) {

@@ -21,6 +21,7 @@ async function openTill() {
     app,
     save: () => knock('/parties', { name: 'Ali', kinds: ['customer'] }, from),
     read: () => knock('/parties', undefined, { ...from, method: 'GET' }),
+    photograph: () => knock('/files', {}, from),
   }
 }
 
@@ -55,11 +56,11 @@ test('a clock that was ahead only while the server started closes no books', asy
 
 test('a full disk is told before the database meets it, and the shop can still read', async () => {
   const said = vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { app, save, read } = await openTill()
+  const { app, save, read, photograph } = await openTill()
   const room = vi.spyOn(fs, 'statfsSync').mockReturnValue({ bavail: 1000, bsize: 4096 } as StatsFs)
   syncBuiltinESMExports()
   expect((await save()).code).toBe('disk_full')
-  expect((await save()).code).toBe('disk_full')
+  expect((await photograph()).code).toBe('disk_full')
   expect((await read()).status).toBe(200)
   expect(said).toHaveBeenCalledTimes(1)
 

@@ -42,6 +42,17 @@ test.each([
   await expect(openEmbedded(folder)).rejects.toThrow(sentence)
 })
 
+test('a start on a full disk says so, and speaks of no backup', async () => {
+  await (await openEmbedded(folder)).close()
+  const write = vi.spyOn(fs, 'writeSync').mockImplementation(() => {
+    throw Object.assign(new Error('No room'), { code: 'ENOSPC' })
+  })
+  syncBuiltinESMExports()
+  await expect(openEmbedded(folder)).rejects.toThrow('The disk is full')
+  write.mockRestore()
+  syncBuiltinESMExports()
+})
+
 test('upkeep counts the rows for the plans and cuts off the log of changes', async () => {
   const { pool, close } = await openEmbedded(folder)
   await pool.query('create table sale (no int)')

@@ -119,8 +119,9 @@ async function serve(
   const open: Database['transaction'] = writes ? database.transaction : database.snapshot
   const findAsker = (tx: Transaction) => admit(tx, house.identify, route, readVisitor(request, pass), pass)
 
-  // Who may not ask is told so before his file is taken in.
+  // Who may not ask is told so before his file is taken in. Pictures must not use up the room that the books need.
   const sender = route.uploadMegabytes ? await open(findAsker) : undefined
+  if (sender) house.checkMachine()
   const upload = route.uploadMegabytes ? await readUpload(request, route.uploadMegabytes) : undefined
   if (upload && sender?.shop)
     await database.transaction((tx) => countUpload(tx, sender.shop, upload.bytes.length))
