@@ -26,7 +26,14 @@ export function Address() {
   return <output>{pathname + search}</output>
 }
 
-const settled = () => waitFor(() => expect(queryCache.isFetching() + queryCache.isMutating()).toBe(0))
+async function settled() {
+  const underWay = () => queryCache.isFetching() + queryCache.isMutating()
+  do {
+    await waitFor(() => expect(underWay()).toBe(0))
+    // An answer may ask for more once it is drawn.
+    await act(() => new Promise((drawn) => setTimeout(drawn)))
+  } while (underWay())
+}
 
 export async function tap(element: HTMLElement) {
   await act(async () => void fireEvent.click(element))
