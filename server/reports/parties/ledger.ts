@@ -73,11 +73,16 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
     }
   }
 
-  const balances = await tx.list<{ id: string; items: OpeningBalanceItem[]; settled_paisa: Paisa | null }>(
-    sql`select id, items, settled_paisa from opening_balance where ${his} and items is not null`,
+  const balances = await tx.list<OldBalance>(
+    sql`select id, party_owes, items, settled_paisa from opening_balance where ${his} and items is not null`,
   )
-  for (const { id, items, settled_paisa } of balances) {
-    add(id, ...items.map(({ qty, rate, description }) => sayLine(qty, rate, description)))
+  for (const { id, party_owes, items, settled_paisa } of balances) {
+    // Where the shop owes, it bought these goods.
+    const showsPrices = party_owes || paper.showsSecrets
+    add(
+      id,
+      ...items.map(({ qty, rate, description }) => sayLine(qty, showsPrices ? rate : null, description)),
+    )
     addAmount(id, settled_paisa, 'Already settled', 'پہلے ادا')
   }
 
@@ -91,6 +96,13 @@ async function readContents(tx: Transaction, paper: Paper, party: string) {
   )
   for (const { id, words } of told) add(id, words)
   return contents
+}
+
+interface OldBalance {
+  id: string
+  party_owes: boolean
+  items: OpeningBalanceItem[]
+  settled_paisa: Paisa | null
 }
 
 interface Bill {

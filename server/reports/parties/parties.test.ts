@@ -207,13 +207,26 @@ test("a party's phones split his khata, and a salesman learns no buying price fr
   expect(his).toMatchObject({ receivable: 10_000, payable: null, other: null })
   expect(his.rows.map((row) => row.agreed).sort()).toEqual([50_000, 50_000, undefined])
 
+  for (const [party_owes, description, rate] of [
+    [true, 'Old sale', 7_300],
+    [false, 'Old purchase', 6_100],
+  ])
+    await saved(
+      owner.post(`/ledger/parties/${ali.id}/opening-balance`, {
+        party_owes,
+        items: [{ description, qty: 2, rate }],
+      }),
+    )
   const ledger = async (user: TestUser) =>
     String((await user.get(`/exports/parties/${ali.id}/ledger?format=csv`)).body)
   expect(await ledger(owner)).toMatch(new RegExp(`1 × 31,111 · Samsung Galaxy A15.* · ${imei}`))
+  expect(await ledger(owner)).toContain('2 × 6,100 · Old purchase')
   const shown = await ledger(salesman)
   expect(shown).toMatch(new RegExp(`1 × Samsung Galaxy A15.* · ${imei}`))
   expect(shown).not.toContain('× 31,111')
   expect(shown.match(/1 × 50,000/g)).toHaveLength(2)
+  expect(shown).toContain('2 × 7,300 · Old sale')
+  expect(shown).toContain('2 × Old purchase')
 })
 
 test('the journey tells how things stood on a day: a later return has not happened yet', async () => {
