@@ -2,6 +2,7 @@ import { screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { expect, test } from 'vitest'
 import { AuditCash, AuditPnl } from '../../../contract/reports/audit-finance.ts'
+import { AuditLending } from '../../../contract/reports/audit-lending.ts'
 import { AuditOverview } from '../../../contract/reports/audit-overview.ts'
 import { AuditRepairs } from '../../../contract/reports/audit-repairs.ts'
 import { localDate } from '../../foundation/format/index.ts'
@@ -10,6 +11,7 @@ import { Address, openScreen, tap, type } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
 import { AuditFinancePage } from './finance/AuditFinancePage.tsx'
 import { AuditLayout, useAuditPeriodState } from './frame/index.ts'
+import { AuditLendingPage } from './lending/AuditLendingPage.tsx'
 import { AuditOverviewPage } from './overview/AuditOverviewPage.tsx'
 import { AuditRepairsPage } from './repairs/AuditRepairsPage.tsx'
 import { AuditTradePage } from './trade/AuditTradePage.tsx'
@@ -50,6 +52,28 @@ test("another period drops the dates, and keeps the section's own choices from t
   expect(linkOf('Stock')).toBe('/audit/stock?tab=cash&preset=last_month')
 })
 
+test('len-den that was given is signed like all that goes out', async () => {
+  const blank = aRecord(AuditLending, {})
+  const entry = {
+    id: 'a',
+    party_id: 'ali',
+    party_name: 'Ali',
+    no: 'PAY-1',
+    date: '2024-05-01',
+    amount: 5_000,
+  }
+  const entries = (['out', 'in'] as const).map((direction) => ({
+    ...entry,
+    id: direction,
+    direction,
+    by: null,
+    notes: null,
+  }))
+  serve({ 'GET /shop-audit/lending': { ...blank, entries } })
+  await open(<AuditLendingPage />, 'owner', '/audit/lending')
+  expect([/− 5,000/, /\+ 5,000/].every((amount) => amount.test(shown()))).toBe(true)
+})
+
 test('a download that fails says why', async () => {
   serve({ 'GET /shop-audit/report': () => refusal(403, 'forbidden') })
   await open(<AuditRepairsPage />, 'owner', '/audit/repairs')
@@ -70,6 +94,7 @@ test.each(['owner', 'salesman'] as const)(
         sales: { ...blank.sales, net_sales: 1_500 },
         previous: { ...blank.previous, net_sales: 1_000 },
         profit: { net_profit: -20_000, gross_profit: 0, cogs: 0, operating_expenses: 0 },
+        coverage: { ...blank.coverage, first_day: '2024-03-30' },
       },
     })
     await open(<AuditOverviewPage />, role, '/audit?preset=last_month')
@@ -86,6 +111,7 @@ test.each(['owner', 'salesman'] as const)(
       '/expenses?from=2024-05-01&to=2024-05-31',
     ])
     expect(/Loss.*− Rs\. 20,000/.test(shown())).toBe(role === 'owner')
+    expect(shown()).toContain('30-03-2024')
     expect(shown().includes('Last week')).toBe(role === 'owner')
     expect(screen.queryByTestId('audit-attention')).toBeNull()
   },

@@ -16,6 +16,7 @@ import { DonutChart } from '../../../foundation/charts/index.ts'
 import { queryString, useShopQuery } from '../../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager, useShowsPhones } from '../../../foundation/connection/session.ts'
 import { ExportButtons } from '../../../foundation/documents/index.ts'
+import { formatDate } from '../../../foundation/format/index.ts'
 import { Card, Column, Columns, Facts, Figures, LoadState, Section } from '../../../foundation/kit/index.ts'
 import { keyOf } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
@@ -283,7 +284,9 @@ function Coverage({ firstDay }: { firstDay: string | null }) {
   const { pick } = useUiLanguage()
   return (
     <div>
-      <AuditLine>{firstDay ? <Named k="audit.coverage" v={firstDay} /> : pick('audit.noRecords')}</AuditLine>
+      <AuditLine>
+        {firstDay ? <Named k="audit.coverage" v={formatDate(firstDay)} /> : pick('audit.noRecords')}
+      </AuditLine>
       <AuditLine help="audit.overview.limitations">{pick('audit.limitations')}</AuditLine>
     </div>
   )
