@@ -119,7 +119,7 @@ const cameIn = {
   other,
 }
 const wentOut = {
-  stock: { en: 'Paid for stock', ur: 'مال کے لیے دیے' },
+  stock: { en: 'Stock bought', ur: 'مال خریدا' },
   returns: { en: 'Returns', ur: 'واپسی' },
   expenses: { en: 'Expenses', ur: 'خرچے' },
   paid_out: { en: 'Paid to people', ur: 'لوگوں کو دیے' },

@@ -10,17 +10,20 @@ type CashReason = string
 
 const undoing = 'reversal_of_'
 
-/** Parts from the shop's own stock move no money. */
-const outsideRepairs = {
-  en: 'Paid for outside repairs',
-  roman: 'Bahar ki repair par diye',
-  ur: 'باہر کی مرمت پر دیے',
+/** Only the money: parts and expenses may also come from the shop's own stock. */
+const onlyMoney: Record<CashReason, TextValue> = {
+  repair_parts: {
+    en: 'Paid for outside repairs',
+    roman: 'Bahar ki repair par diye',
+    ur: 'باہر کی مرمت پر دیے',
+  },
+  expenses: { en: 'Expenses paid', roman: 'Kharche jo ada kiye', ur: 'خرچے جو ادا کیے' },
 }
 
 export const reasonLabel = (reason: CashReason, pick: (text: TextValue) => string): string =>
   reason.startsWith(undoing)
     ? `${pick('audit.reason.reversal')}: ${reasonLabel(reason.slice(undoing.length), pick)}`
-    : pick(reason === 'repair_parts' ? outsideRepairs : keyOf('audit.reason.', reason))
+    : pick(onlyMoney[reason] ?? keyOf('audit.reason.', reason))
 
 type Named<Key = TextKey> = Key extends `audit.reason.${infer Reason}` ? Reason : never
 const isKnown = (reason: string): reason is Named => translator.has(`audit.reason.${reason}`)
