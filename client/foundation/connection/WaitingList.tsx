@@ -84,9 +84,7 @@ function WaitingCard({ item }: { item: OutboxItem }) {
       {!isOwn && inShop && <Text text={whose(item, pick)} size="sm" className="mt-1" />}
       {isRefused && (
         <>
-          <p dir="auto" className="mt-1 text-sm text-payable">
-            {pick({ en: item.error, ur: item.errorUr })}
-          </p>
+          <Text text={{ en: item.error, ur: item.errorUr }} size="sm" tone="payable" className="mt-1" />
           {!wantsPin && <Text text={wayOut(item)} size="sm" className="mt-1" />}
         </>
       )}

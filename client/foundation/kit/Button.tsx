@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
-import { type ButtonHTMLAttributes, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { type ButtonHTMLAttributes, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react'
 import { GlossText } from '../text/gloss.tsx'
 import type { TextValue } from '../text/translator.ts'
 import { type SizeStep, useUiLanguage } from '../text/uiLanguage.ts'
@@ -40,11 +40,11 @@ export function Button({
   ...rest
 }: ButtonProps) {
   const { ur, pick, cls, dir } = useUiLanguage()
-  const keptFocus = useKeptFocus(loading)
+  const place = useKeptFocus(loading)
   const label = pick(text)
   return (
     <button
-      {...keptFocus}
+      ref={place}
       {...rest}
       disabled={disabled || loading}
       aria-disabled={missing !== undefined || undefined}
@@ -114,10 +114,16 @@ function useKeptFocus(loading: boolean) {
     hasLostIt.current = false
     if (document.activeElement === document.body) ref.current?.focus()
   }, [loading])
-  const onBlur = () => {
-    hasLostIt.current = ref.current!.disabled
-  }
-  return { ref, onBlur }
+  // Not by `onBlur`: often the browser takes it while React draws, and React hears nothing then.
+  useEffect(() => {
+    const button = ref.current!
+    const heedBlur = () => {
+      hasLostIt.current = button.disabled
+    }
+    button.addEventListener('blur', heedBlur)
+    return () => button.removeEventListener('blur', heedBlur)
+  }, [])
+  return ref
 }
 
 interface ChipProps {

@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen, within } from '@testing-library/react'
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { ApiError } from '../connection/requests.ts'
 import { switchLanguage } from '../text/translator.ts'
@@ -309,21 +309,27 @@ test.each([
   expect(screen.getByText(text).className).toContain(colour)
 })
 
-/** Some screens measure themselves after each drawing. Then a browser takes the focus from what can't be pressed at once. */
-function Measuring() {
+/** While React draws, a browser that has to measure the page takes the focus from what can't be pressed any more. */
+function Measured() {
   const elsewhere = useRef<HTMLInputElement>(null)
-  useLayoutEffect(() => {
+  const measure = () => {
     if (!document.activeElement?.matches(':disabled')) return
     elsewhere.current!.focus()
     elsewhere.current!.blur()
-  })
-  return <input ref={elsewhere} />
+  }
+  return (
+    <>
+      <input ref={elsewhere} />
+      {/* A new function each time, so React calls it in the midst of its changes. */}
+      <i ref={() => measure()} />
+    </>
+  )
 }
 test('a button has the focus again when its try is over', () => {
   const form = (loading: boolean) => (
     <>
-      <Measuring />
       <Button text="common.save" loading={loading} />
+      <Measured />
     </>
   )
   const { rerender } = render(form(false))
