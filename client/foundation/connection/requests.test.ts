@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { aParty } from '../../testing/records.ts'
 import { type Answers, type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
 import { uploadFile } from './files.ts'
@@ -113,6 +113,22 @@ test('a refresh that is answered after the sign-out signs nobody in', async () =
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 401 })
   expect(session().accessToken).toBeNull()
   expect(JSON.parse(localStorage.getItem('veltora.auth')!).accessToken).toBeNull()
+})
+
+test('a sign-out does not overtake what was saved just before, on however slow a line', async () => {
+  let arrive = () => {}
+  const requests = serve({
+    'POST /expenses': () => new Promise((answer) => (arrive = () => answer(undefined))),
+  })
+  const saved = apiPost('/api/v1/expenses', { category_id: 'tea', amount: 500 })
+  session().logout()
+  expect(session().me).toBeNull()
+  await new Promise((later) => setTimeout(later, 20))
+  expect(requests.map(({ address }) => address)).toEqual(['POST /expenses'])
+  arrive()
+  await saved
+  await vi.waitFor(() => expect(requests.at(-1)!.address).toBe('POST /auth/logout'))
+  expect(requests.at(-1)!.headers.Authorization).toBe('Bearer access 1')
 })
 
 test('a request says who asks, where, and from which device; a repeated one goes to the shop it was made in', async () => {

@@ -4,7 +4,7 @@ import type { AuthTokens } from '../../../contract/users/users.ts'
 import { apiBase } from './address.ts'
 import { deviceKey } from './keys.ts'
 import { useOutbox } from './outbox.ts'
-import { followOtherTabs, useSession } from './session.ts'
+import { followOtherTabs, unansweredWrites, useSession } from './session.ts'
 
 /** The server's own codes and those made here. A newer server may know more. */
 export type ApiErrorCode =
@@ -100,7 +100,13 @@ export function sendRequest<Answer>(
   // Settled now: a repeated request must reach the shop it was made in, even if the user has gone on to another.
   const shopId = options.shopId ?? useSession.getState().activeShopId
   const send = () => rawRequest<Answer>(method, path, body, auth, { ...options, shopId })
-  return auth ? withFreshToken(send) : send()
+  const answer = auth ? withFreshToken(send) : send()
+  if (method !== 'GET') {
+    const forget = () => unansweredWrites.delete(answer)
+    unansweredWrites.add(answer)
+    answer.then(forget, forget)
+  }
+  return answer
 }
 
 export const apiGet = <Path extends string>(path: KnownPath<'GET', Path>) =>

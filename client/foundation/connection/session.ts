@@ -60,13 +60,18 @@ const namedTokens = (tokens: AuthTokens) => ({
 /** The shop in which a user starts to work. */
 export const firstShop = (me: Me): string | null => me.active_shop_id ?? me.shops[0]?.id ?? null
 
+/** Writes that are still on their way. The server would refuse them if the sign-out overtook them. */
+export const unansweredWrites = new Set<Promise<unknown>>()
+
 /** Tells the server; whether it hears it changes nothing here. */
-const endSignIn = (accessToken: string) =>
-  fetch(`${apiBase}/api/v1/auth/logout`, {
+async function endSignIn(accessToken: string) {
+  await Promise.allSettled(unansweredWrites)
+  await fetch(`${apiBase}/api/v1/auth/logout`, {
     method: 'POST',
     headers: { Authorization: `Bearer ${accessToken}` },
     keepalive: true,
   }).catch(() => {})
+}
 
 /** Takes over what another tab did: new tokens, a sign-out, another user. */
 export function followOtherTabs() {
