@@ -41,6 +41,7 @@ export const LedgerRow = record({
   date,
   party_name: z.string().nullable(),
   memo: z.string().nullable(),
+  memo_ur: z.string().nullable(),
   debit: money,
   credit: money,
   balance: money,

@@ -70,8 +70,8 @@ function toBookRow({ no, name, name_ur, memo, expense_ur, ...row }: StoredRow): 
   }
 }
 
-// Its category's name stands first.
-const expenseInUrdu = sql`case when entry.type = 'expense' then (
+/** Of an entry's memo in which the name of the expense's category stands first. */
+export const expenseInUrdu = sql`case when entry.type = 'expense' then (
   select name_ur || substr(entry.memo, length(name) + 1) from expense_category category
   where (category.shop_id is null or category.shop_id = entry.shop_id) and name = split_part(entry.memo, ' · ', 1)
   order by name_ur limit 1

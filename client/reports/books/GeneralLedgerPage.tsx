@@ -194,12 +194,14 @@ function Entry({ row }: { row: LedgerRow }) {
       sub={
         <>
           <Digits>{formatDate(row.date)}</Digits>
-          {[row.party_name, row.memo].filter(Boolean).map((words, index) => (
-            <span key={index}>
-              {' · '}
-              <bdi>{words}</bdi>
-            </span>
-          ))}
+          {[row.party_name, row.memo && pick({ en: row.memo, ur: row.memo_ur ?? row.memo })]
+            .filter(Boolean)
+            .map((words, index) => (
+              <span key={index}>
+                {' · '}
+                <bdi>{words}</bdi>
+              </span>
+            ))}
         </>
       }
       right={

@@ -125,6 +125,17 @@ test('the trial balance has each account on one side, and every account’s ledg
   expect(body).toMatch(/Total.*108000,145100,37100/)
 })
 
+test('in Urdu an expense stands in the ledger under the Urdu name of its category', async () => {
+  const { owner } = await startShop()
+  const categories = await saved<{ id: string; key: string }[]>(owner.get('/expenses/categories'))
+  const rent = categories.find(({ key }) => key === 'rent')!
+  await saved(owner.post('/expenses', { category_id: rent.id, amount: 500, description: 'December' }))
+  const { rows } = await saved<LedgerPage>(owner.get('/reports/general-ledger?account=expense:rent'))
+  expect(rows).toMatchObject([{ memo: 'Shop rent · December', memo_ur: 'دکان کا کرایہ · December' }])
+  const { body } = await owner.get('/exports/general-ledger?account=expense:rent&format=csv&lang=ur')
+  expect(body).toContain('دکان کا کرایہ · December')
+})
+
 test('a khata that was damaged unbalances both sheets', async () => {
   const { owner, people } = await startWorkedExample()
   const { database } = await testApp()

@@ -10,6 +10,7 @@ import { exportReport } from '../../core/documents/reports.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
 import { listByMonths } from '../../core/periods.ts'
+import { expenseInUrdu } from '../../money/account-book.ts'
 import { type Period, readPeriod, within } from '../figures/periods.ts'
 import { inRupees } from '../figures/rupees.ts'
 import { type Account, accountWords, deletedExpense, listAccounts, sideOf } from './accounts.ts'
@@ -101,7 +102,7 @@ function ledgerBlocks({ rows, ...sums }: Awaited<ReturnType<typeof readLedger>>)
       column('text', 'Type', 'قسم', typeOf),
       column('code', 'No.', 'نمبر', (row) => row.no),
       column('text', 'Person', 'نام', (row) => row.party_name),
-      column('text', 'Details', 'تفصیل', (row) => memoWords(row.memo)),
+      column('text', 'Details', 'تفصیل', ({ memo, memo_ur }) => memo && { en: memo, ur: memo_ur ?? memo }),
       column('money', 'Debit', 'ڈیبٹ', (row) => row.debit_paisa || null, { total: 'sum' }),
       column('money', 'Credit', 'کریڈٹ', (row) => row.credit_paisa || null, { total: 'sum' }),
       column('money', 'Balance', 'بیلنس', (row) => row.balance_paisa, { total: () => sums.closing_paisa }),
@@ -160,10 +161,10 @@ async function readLedger(
     select (${side}::int * (${balanceBefore(shop, account, period.date_from)}))::bigint as opening_paisa,
       coalesce(sum(debit_paisa), 0)::bigint as debit_paisa, coalesce(sum(credit_paisa), 0)::bigint as credit_paisa
     from ledger_day where shop_id = ${shop} and ${within(period)} and ${isOf(account)}`)
-  const rows = await listLong<Row>(
+  const rows = await listLong<Omit<Row, 'memo_ur'> & { expense_ur: string | null }>(
     tx,
     sql`
-    select entry.type, entry.document_no as no, line.day as date, entry.memo, entry.reversed, debit_paisa, credit_paisa,
+    select entry.type, entry.document_no as no, line.day as date, entry.memo, ${expenseInUrdu} as expense_ur, entry.reversed, debit_paisa, credit_paisa,
       (select name from party where shop_id = ${shop} and id = coalesce(line.party_id, entry.party_id)) as party_name,
       (${sums.opening_paisa}::bigint + ${side}::int * sum(debit_paisa - credit_paisa) over (order by line.day, line.id))::bigint as balance_paisa
     from (
@@ -172,5 +173,12 @@ async function readLedger(
     cross join lateral (select * from journal_entry where shop_id = ${shop} and id = line.entry_id offset 0) entry
     order by line.day, line.id`,
   )
-  return { ...sums, closing_paisa: sums.opening_paisa + side * (sums.debit_paisa - sums.credit_paisa), rows }
+  return {
+    ...sums,
+    closing_paisa: sums.opening_paisa + side * (sums.debit_paisa - sums.credit_paisa),
+    rows: rows.map(({ expense_ur, ...row }) => ({
+      ...row,
+      memo_ur: expense_ur ?? memoWords(row.memo)?.ur ?? null,
+    })),
+  }
 }
