@@ -53,7 +53,7 @@ export function PartyDetailPage() {
           <div className={`space-y-4 ${unplaced}`}>
             <LendingSection party={party} />
             <OpeningBalancesSection party={party} />
-            <PartyJourneySection partyId={party.id} />
+            <PartyJourneySection party={party} />
             <PartyPhonesSection party={party} />
           </div>
         </Column>

@@ -1,6 +1,7 @@
 import { ChevronDown, Route } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
+import type { Party } from '../../../contract/parties.ts'
 import type { JourneyEvent } from '../../../contract/reports/parties.ts'
 import { queryString, useShopQuery } from '../../foundation/connection/queries.ts'
 import { useIsOwnerOrManager } from '../../foundation/connection/session.ts'
@@ -31,12 +32,16 @@ const noDealings = {
   ur: 'ابھی کوئی سیل، خریداری یا ادائیگی نہیں',
 }
 
-/** For owners and managers: all that the shop has done with one party, now or up to a day. */
-export function PartyJourneySection({ partyId }: { partyId: string }) {
-  return useIsOwnerOrManager() ? <Journey partyId={partyId} /> : null
+interface Props {
+  party: Pick<Party, 'id' | 'name'>
 }
 
-function Journey({ partyId }: { partyId: string }) {
+/** For owners and managers: all that the shop has done with one party, now or up to a day. */
+export function PartyJourneySection(props: Props) {
+  return useIsOwnerOrManager() ? <Journey {...props} /> : null
+}
+
+function Journey({ party }: Props) {
   const { pick, cls } = useUiLanguage()
   const today = localDate()
   const [typed, setTyped] = useState('')
@@ -44,8 +49,8 @@ function Journey({ partyId }: { partyId: string }) {
   const day = typed >= '1990' && typed <= today ? typed : ''
   const asOf = queryString({ as_of: day })
   const { data, error, refetch } = useShopQuery(
-    ['party-journey', partyId, day],
-    `/api/v1/shop-audit/parties/${partyId}/journey${asOf}`,
+    ['party-journey', party.id, day],
+    `/api/v1/shop-audit/parties/${party.id}/journey${asOf}`,
   )
   const dated = (date: string) => <span className="number whitespace-nowrap">{formatDate(date)}</span>
   return (
@@ -55,8 +60,8 @@ function Journey({ partyId }: { partyId: string }) {
       help="party.journey"
       right={
         <ExportButtons
-          path={`/api/v1/exports/parties/${partyId}/journey${asOf}`}
-          name={`journey-${partyId.slice(0, 8)}`}
+          path={`/api/v1/exports/parties/${party.id}/journey${asOf}`}
+          name={`journey-${party.name}`}
         />
       }
     >

@@ -1,5 +1,5 @@
 import { screen } from '@testing-library/react'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { PartyUnitRow } from '../../../contract/reports/parties.ts'
 import { aRecord } from '../../testing/blank.ts'
 import { aParty } from '../../testing/records.ts'
@@ -53,7 +53,7 @@ test('a salesman receives money, but sees no buying figures and asks for no jour
   const ali = aParty()
   await openScreen(
     <>
-      <PartyJourneySection partyId={ali.id} />
+      <PartyJourneySection party={ali} />
       <PartyPhonesSection party={ali} />
     </>,
     'salesman',
@@ -65,4 +65,17 @@ test('a salesman receives money, but sees no buying figures and asks for no jour
   expect(screen.queryByText('Settled')).toBeNull()
   expect(screen.queryByRole('button', { name: /Pay/ })).toBeNull()
   expect(JSON.stringify(requests)).not.toContain('journey')
+})
+
+test('the file of a journey is called after the person', async () => {
+  const saved = vi.fn<(name: string) => void>()
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
+    saved(this.download)
+  })
+  URL.createObjectURL = () => 'blob:file'
+  serve({})
+  await openScreen(<PartyJourneySection party={aParty({ name: 'Ali' })} />, 'owner')
+  await tap(screen.getByRole('button', { name: 'Download' }))
+  await tap(screen.getByText('Excel'))
+  await vi.waitFor(() => expect(saved).toHaveBeenCalledWith('journey-Ali.xlsx'))
 })
