@@ -29,7 +29,7 @@ test.each([
       page.waitForEvent('popup'),
       page.getByRole('button', { name: say(button) }).click(),
     ])
-    await expect.poll(() => paper.evaluate(() => 'isPrinted' in window), { timeout: 10_000 }).toBe(true)
+    await expect.poll(() => paper.evaluate(() => 'isPrinted' in window)).toBe(true)
     await paper.getByText('Usman Ghani').waitFor()
     const address = await readCode(await paper.screenshot({ fullPage: true }))
 

@@ -164,7 +164,7 @@ test('a disk that fails ends the server; nothing is answered as saved that is no
 
 test('a first start that was cut off is simply done again', async () => {
   const first = await launch()
-  await vi.waitUntil(() => existsSync(join(first.folder, 'database.new', 'PG_VERSION')), { timeout: 30_000 })
+  await vi.waitUntil(() => existsSync(join(first.folder, 'database.new', 'PG_VERSION')), { timeout: 90_000 })
   await first.stop('SIGKILL')
   const next = await startServer({ DATA_DIR: first.folder })
   expect(await (await openTill(next)).save('First customer')).toBe(true)

@@ -30,7 +30,7 @@ test('a phone goes from the counter to the lab and back to its customer, who fol
   const write = (key: TextKey, text: string) => page.getByLabel(say(key), { exact: true }).fill(text)
   async function print(press: Promise<void>) {
     const [paper] = await Promise.all([page.waitForEvent('popup'), press])
-    await expect.poll(() => paper.evaluate(() => 'isPrinted' in window), { timeout: 20_000 }).toBe(true)
+    await expect.poll(() => paper.evaluate(() => 'isPrinted' in window)).toBe(true)
     return paper
   }
 

@@ -61,7 +61,7 @@ async function photographBox(...codes: string[]): Promise<Buffer> {
 }
 
 const field = (name: string) => page.getByRole('textbox', { name, exact: true })
-const holds = (name: string) => expect.poll(() => field(name).inputValue(), { timeout: 10_000 })
+const holds = (name: string) => expect.poll(() => field(name).inputValue())
 const scanButton = (place: number) =>
   page.getByRole('dialog').getByRole('button', { name: 'Scan', exact: true }).nth(place)
 const choosePhoto = async (place: number, ...codes: string[]) =>
