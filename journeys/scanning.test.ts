@@ -86,7 +86,8 @@ test('the camera reads the IMEI of a box, and is let go', async () => {
   expect(await field('IMEI 2').inputValue()).toBe('')
   expect(await camera.evaluate((stream) => (stream as MediaStream).active)).toBe(false)
 
-  await field('IMEI 2').fill(imei2)
+  await field('IMEI').fill('')
+  await field('IMEI 2').fill(imei1)
   await scanButton(0).click()
   await page.getByText('IMEI 2 is already filled').waitFor()
 })
