@@ -471,6 +471,7 @@ async function proveKhatas({ read, same, onPaper, hand, byHand, period }: Desk) 
   )
   same('paid to people', hand.paid_to_people, debt.paid_in_period, udhaar.movement.paid)
   same('udhaar given, by movement', hand.udhaar_given, udhaar.movement.udhaar_given)
+  same('udhaar taken, by movement', hand.udhaar_taken, udhaar.movement.udhaar_taken)
   for (const way of ['lent', 'borrowed'] as const)
     same(
       way,

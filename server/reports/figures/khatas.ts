@@ -1,7 +1,7 @@
 import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import type { UdhaarMovement } from '../../../contract/reports/audit-people.ts'
-import { sql, type Transaction } from '../../core/database/database.ts'
+import { rawSql, sql, type Transaction } from '../../core/database/database.ts'
 import { liveBills } from './by-bill.ts'
 import { forEachDay, type Period, within } from './periods.ts'
 
@@ -89,21 +89,25 @@ export async function readKhataMovements(tx: Transaction, shop: string, period: 
   const sums = await tx.list<{ why: UdhaarMovement; paisa: Paisa; live_paisa: Paisa }>(sql`
     select why, sum(debit_paisa - credit_paisa)::bigint as paisa, sum(live_paisa)::bigint as live_paisa from ledger_day
     where shop_id = ${shop} and ${within(period)} and account = 'people' group by why`)
-  const exchanged = await tx.one<{ paisa: Paisa }>(sql`
-    select coalesce(sum(set_off_paisa), 0)::bigint as paisa
-    from sale where ${liveBills('sale', shop, period)} and exchange_id is not null`)
+  // By the bills: the price of a purchase may be corrected when its day is closed, and is then booked on a later one.
+  const unpaid = (bill: 'sale' | 'purchase') => sql`(
+    select coalesce(sum(total_paisa - paid_paisa - set_off_paisa), 0)::bigint
+    from ${rawSql(bill)} where ${liveBills(bill, shop, period)}
+  )`
+  const udhaar = await tx.one<Record<'udhaar_given' | 'udhaar_taken', Paisa>>(
+    sql`select ${unpaid('sale')} as udhaar_given, ${unpaid('purchase')} as udhaar_taken`,
+  )
+  const signs = Object.entries(movementSigns) as [UdhaarMovement, 1 | -1][]
   const live = Object.fromEntries(
-    Object.entries(movementSigns).map(([movement, sign]) => [
+    signs.map(([movement, sign]) => [
       movement,
       sumOf(sums, ({ why, live_paisa }) => (why === movement ? sign * live_paisa : 0)),
     ]),
   ) as Record<UdhaarMovement, Paisa>
-  return {
-    ...live,
-    udhaar_given: live.udhaar_given - exchanged.paisa,
-    udhaar_taken: live.udhaar_taken - exchanged.paisa,
-    undone: sumOf(sums, ({ paisa, live_paisa }) => paisa - live_paisa),
-  }
+  const standing = { ...live, ...udhaar }
+  const undone =
+    sumOf(sums, ({ paisa }) => paisa) - sumOf(signs, ([movement, sign]) => sign * standing[movement])
+  return { ...standing, undone }
 }
 
 /** Of a row named `debt`: a bill, repair or lab's charge on which something is due today. Its first test is that of an index. */

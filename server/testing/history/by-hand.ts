@@ -117,6 +117,7 @@ export async function readByHand(shop: string) {
       paid_with_bills: total(sales, 'paid'),
       exchanged: total(sales, 'set_off'),
       udhaar_given: total(sold, 'net_total') - total(sales, 'paid') - total(sales, 'set_off'),
+      udhaar_taken: total(bought, 'landed_cost') - total(purchases, 'paid') - total(purchases, 'set_off'),
       udhaar_received: paid('in', false),
       paid_to_people: paid('out', false),
       lent: paid('out', true),
