@@ -6,6 +6,7 @@ import { type Asked, noAnswer, refusal, serve, signIn } from '../../testing/serv
 import { switchLanguage } from '../text/translator.ts'
 import { type OutboxItem, useOutbox } from './outbox.ts'
 import { flushOutbox, sendOutboxItem } from './sendOutbox.ts'
+import { useSession } from './session.ts'
 import { isQueued, useShopMutation } from './shopMutation.ts'
 import { WaitingList } from './WaitingList.tsx'
 
@@ -92,6 +93,17 @@ test('the same amount from the next user is a write of its own, while the last o
     await Promise.all([slow, other])
   })
   expect(requests.map(keyOf)).toEqual(['last', 'next'])
+})
+
+test('what was saved just before the sign-out waits for the next one when its access token had run out', async () => {
+  serve({
+    'POST /expenses': () => {
+      useSession.getState().logout()
+      return refusal(401, 'signed_out')
+    },
+  })
+  await openForm().save(tea(500))
+  expect(onDevice()).toMatchObject([{ body: tea(500), shopId: 'shop', userId: 'bilal', error: null }])
 })
 
 test('what the owner approved with his PIN does not wait: the PIN stays off the device', async () => {

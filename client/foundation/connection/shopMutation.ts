@@ -17,7 +17,7 @@ interface OwnBody<Variables, Body> {
   body: (variables: Variables) => Body
 }
 
-/** Lets a new sale, purchase, payment or expense wait on this device while there is no connection. */
+/** Lets a new sale, purchase, payment or expense wait on this device while there is no connection or sign-in. */
 interface Queue<Variables> {
   kind: OutboxKind
   /** Names it in the waiting list. */
@@ -114,10 +114,13 @@ export const isQueued = (result: unknown): result is QueuedWrite =>
  */
 const underway = new Map<string, string>()
 
-/** The owner's PIN must not stay on a phone: a sale that he approves with it waits in its form instead. */
+/**
+ * What the server has not judged: there was no connection, or the sign-in was over before the write came in. The owner's PIN
+ * must not stay on a phone: a sale that he approves with it waits in its form instead.
+ */
 const mayWait = (error: unknown, body: unknown) =>
   error instanceof ApiError &&
-  error.code === 'offline' &&
+  ['offline', 'signed_out'].includes(error.code) &&
   !(body as { approval_pin?: string } | undefined)?.approval_pin
 
 function keepForLater(item: NewOutboxItem): QueuedWrite {
