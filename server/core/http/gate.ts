@@ -1,3 +1,4 @@
+import { finished } from 'node:stream/promises'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { z } from 'zod'
 import { file } from '../../../contract/answers.ts'
@@ -80,7 +81,12 @@ export function openGate(server: FastifyInstance, house: House, endpoints: Endpo
       return inTurn(business ?? '', () => make(request))
     }
     const onRequest = async (request: FastifyRequest) => {
-      if (isLong(request)) await letIn(request)
+      if (!isLong(request)) return
+      await letIn(request).catch(async (refusal) => {
+        // Answered halfway, it would break off: a proxy then tells of that, and the client buys no new access token.
+        await finished(request.raw.resume()).catch(() => {})
+        throw refusal
+      })
     }
 
     const handler = async (request: FastifyRequest, reply: FastifyReply) => {

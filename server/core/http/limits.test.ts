@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream'
 import { setImmediate as aMoment } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { formWith, knock, startShop, testApp } from '../../testing/shop.ts'
@@ -53,4 +54,12 @@ test('a long text is read only from somebody who is signed in', async () => {
   expect((await owner.post('/parties', long)).code).toBe('validation')
   expect((await knock('/parties', long)).code).toBe('signed_out')
   for (const path of ['/auth/login', '/nowhere']) expect((await knock(path, long)).code).toBe('too_large')
+})
+
+test('who is signed out hears so when all that he sent has come in: a proxy would tell only of the broken upload', async () => {
+  const { app } = await testApp()
+  const picture = Readable.from(Array.from({ length: 100 }, () => Buffer.alloc(10_000)))
+  const headers = { 'content-type': 'multipart/form-data; boundary=x', 'content-length': '1000000' }
+  const answer = await app.inject({ method: 'POST', url: '/api/v1/files', headers, payload: picture })
+  expect([answer.statusCode, picture.readableEnded]).toEqual([401, true])
 })
