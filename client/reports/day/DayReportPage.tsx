@@ -150,11 +150,11 @@ const inGoods = {
   ur: 'اس میں {{n}} کا مال',
 }
 
-/** Money keeps the day on which it moved, whatever becomes of its entry later. */
-const withCorrections = {
-  en: "{{n}} with other days' corrections",
-  roman: 'doosre dinon ki durusti mila kar {{n}}',
-  ur: 'دوسرے دنوں کی درستی ملا کر {{n}}',
+/** Money keeps the day on which it moved: an entry may be of these days and its correction of others, or the other way round. */
+const correctedElsewhen = {
+  en: '{{n}} in money, corrected on another day',
+  roman: 'asal raqam {{n}}, durusti kisi aur din hui',
+  ur: 'اصل رقم {{n}}، درستی کسی اور دن ہوئی',
 }
 
 /** Money for repairs and old udhaar came by the same ways. */
@@ -169,7 +169,7 @@ function Tiles({ day }: { day: DayReport }) {
     jazzcash > 0 && ('counter.how.jazzcash' as const),
   ].filter((way) => way !== false)
   const corrected = (stands: number, moved: number) =>
-    toPaisa(stands) !== toPaisa(moved) && fill(pick(withCorrections), { n: whole(moved) })
+    toPaisa(stands) !== toPaisa(moved) && fill(pick(correctedElsewhen), { n: whole(moved) })
   return (
     <div className="grid grid-cols-3 gap-2">
       <DayTile

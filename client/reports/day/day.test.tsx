@@ -60,7 +60,7 @@ test.each<[Partial<DayReport>, string[], string[]]>([
   [
     { returns_kept: 300, cash_net: -2_000 },
     ['Given back on returns0', 'Cut on returns300', '− Rs. 2,000'],
-    ['corrections'],
+    ['another day'],
   ],
   [
     {
@@ -71,8 +71,8 @@ test.each<[Partial<DayReport>, string[], string[]]>([
       went_out: { ...blank.went_out, expenses: 1_000 },
     },
     [
-      "(wapas mila)5001,500 with other days' corrections",
-      "Expense900200 of it in goods · 1,000 with other days' corrections",
+      '(wapas mila)5001,500 in money, corrected on another day',
+      'Expense900200 of it in goods · 1,000 in money, corrected on another day',
     ],
     [],
   ],

@@ -36,7 +36,11 @@ export function exportDay(paper: Paper, period: Period, day: DayReport) {
         amount('Given on udhaar', 'ادھار دیا', day.udhaar_given),
         amount('Udhaar received', 'ادھار واپس ملا', day.udhaar_received),
         day.came_in.udhaar_back !== day.udhaar_received &&
-          amount("With other days' corrections", 'دوسرے دنوں کی درستی ملا کر', day.came_in.udhaar_back),
+          amount(
+            'In money, corrected on another day',
+            'اصل رقم، درستی کسی اور دن ہوئی',
+            day.came_in.udhaar_back,
+          ),
         amount('Expenses', 'خرچے', day.expenses),
         day.expenses_in_goods !== 0 &&
           amount('Of it in goods, not money', 'اس میں مال، رقم نہیں', day.expenses_in_goods),
