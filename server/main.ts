@@ -5,7 +5,7 @@ import { buildApp } from './app.ts'
 import { startBackups } from './core/backups.ts'
 import { sql } from './core/database/database.ts'
 import { openDatabase } from './core/database/open-database.ts'
-import { type Environment, readEnvironment, StartRefusal, tellFailure } from './core/environment.ts'
+import { type Environment, readEnvironment, StartRefusal, tellFailure, version } from './core/environment.ts'
 
 /** Starts the shop: environment, database, listen. Whatever forbids it is one clear sentence and a non-zero exit. */
 async function start() {
@@ -50,7 +50,9 @@ async function start() {
   // No screen leads there: a shop opens its account once. The website would have him ask the provider for one.
   const isNew = !hasShop && environment.OPEN_SIGNUP
   console.log(
-    isNew ? `Veltora is open. Create your shop account: ${address}/signup` : `Veltora is open: ${address}`,
+    isNew
+      ? `Veltora ${version} is open. Create your shop account: ${address}/signup`
+      : `Veltora ${version} is open: ${address}`,
   )
 }
 

@@ -1,12 +1,10 @@
-import { readFileSync } from 'node:fs'
 import type { UsageCounts } from '../../contract/control.ts'
 import { startOfDay } from '../../contract/days.ts'
 import { listTexts, noSql, sql, type Transaction } from '../core/database/database.ts'
+import { version } from '../core/environment.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { type RequestTo, type SignedIn, subject } from '../core/http/requests.ts'
 import { asProvider, customerRows, matching, visit } from './customers.ts'
-
-const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'))
 
 /** Who uses the product, counted by customer. Those in the bin are left out. */
 export const usage = subject((on) => {

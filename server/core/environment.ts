@@ -1,6 +1,12 @@
+import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { z } from 'zod'
 import { isDiskFull, startOnFullDisk } from './disk.ts'
+
+/** The release that runs. */
+export const { version }: { version: string } = JSON.parse(
+  readFileSync(new URL('../../package.json', import.meta.url), 'utf8'),
+)
 
 /** A start that can't go on. Its message is all that the person at the keyboard reads. */
 export class StartRefusal extends Error {}
