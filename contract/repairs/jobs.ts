@@ -144,6 +144,8 @@ export const repairsApi = {
       paid: rupees.default(0),
       warranty_days: z.number().int().min(0).max(3650).nullish(),
       outside_cost: rupees.nullish(),
+      /** The owner's, where the bill is lower than a salesman may make it. */
+      approval_pin: optionalText(20),
     }),
   },
   'GET /delete-check/repair/:id': { answer: DeleteCheck },

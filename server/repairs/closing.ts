@@ -6,26 +6,35 @@ import { credit, debit, type Line, post } from '../books/ledger.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
-import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { openDebt } from '../money/debts.ts'
 import { addDeviceEvent } from '../stock/changes/events.ts'
 import { readDevice } from '../stock/devices.ts'
 import { recordUnitEvents } from '../stock/moves.ts'
-import { refusePrice } from '../stock/price-rules.ts'
+import { type Approver, approveLoss, approvePrice, checkOwnerPin } from '../stock/price-rules.ts'
 import { readUnit } from '../stock/units.ts'
 import { documentOf, entryOf, type Job, moveJob, readOpenJob, refuseAtLab } from './progress.ts'
 
 /** The phone leaves the repair desk, fixed or not. Only now do its parts leave stock and its money count in the profit. */
 export const closing = subject((on) => {
-  on.post('/repairs/:id/deliver', { who: shopStaff, once: true }, async (tx, asker, { id, ...handover }) =>
-    giveBack(tx, asker, await readOpenJob(tx, asker.shop, id), handover),
+  on.post(
+    '/repairs/:id/deliver',
+    { who: shopStaff, once: true, before: checkOwnerPin },
+    async (tx, asker, { id, ...handover }, approver) =>
+      giveBack(tx, asker, await readOpenJob(tx, asker.shop, id), handover, approver),
   )
   on.post('/devices/:id/events', { who: shopStaff, once: true }, addEventOrCloseJob)
 })
 
-type Handover = Omit<RequestTo<'POST /repairs/:id/deliver'>, 'id'> & { note?: string | null }
+type Handover = Omit<RequestTo<'POST /repairs/:id/deliver'>, 'id' | 'approval_pin'> & { note?: string | null }
 
-async function giveBack(tx: Transaction, asker: Asker, job: Job, handover: Handover) {
+async function giveBack(
+  tx: Transaction,
+  asker: Asker,
+  job: Job,
+  handover: Handover,
+  approver?: Approver | null,
+) {
   if (asker.user.role === 'technician') throw new Refusal('technician_gives_back')
   refuseAtLab(job)
   if (stageOf(job.status) !== 'ready') throw new Refusal('repair_not_ready', { no: job.no })
@@ -34,8 +43,7 @@ async function giveBack(tx: Transaction, asker: Asker, job: Job, handover: Hando
   const paid = party ? toPaisa(handover.paid) : 0
   const outside = party ? 0 : toPaisa(handover.outside_cost ?? 0)
   const parts = await takeParts(tx, asker, job)
-  if (party && !mayManage(asker) && job.total_paisa < parts.cost)
-    throw refusePrice({ entity: 'repair', name: job.no, paisa: job.total_paisa })
+  if (party) await judgeBill(tx, asker, job, parts, approver)
   const cash = await accountFor(tx, asker.shop, asker.day, null)
   if (party) {
     await settle(tx, asker, job, party, { bill: job.total_paisa, paid, parts: parts.cost }, [
@@ -62,6 +70,28 @@ async function giveBack(tx: Transaction, asker: Asker, job: Job, handover: Hando
     // Of an own phone: what left the drawer for it.
     ...((party || outside > 0) && { amount_paisa: party ? job.total_paisa : outside }),
   })
+}
+
+/**
+ * As at the counter, goods don't leave for less than they may go for. The bill is judged as a whole: work has no lowest price, so
+ * how the sum is split between work and parts says nothing.
+ */
+async function judgeBill(
+  tx: Transaction,
+  asker: Asker,
+  { no, total_paisa: paisa }: Job,
+  parts: Record<'lowest' | 'cost', Paisa>,
+  approver: Approver | null | undefined,
+) {
+  const offer = { entity: 'repair', name: no, paisa } as const
+  const ofPrice = paisa < parts.lowest ? await approvePrice(tx, asker, 'below_asking', offer, approver) : null
+  const owner = paisa < parts.cost ? await approveLoss(tx, asker, offer, approver) : ofPrice
+  if (owner)
+    await logActivity(
+      tx,
+      { ...asker, user: { ...asker.user, ...owner } },
+      { action: 'approve', entity: 'repair', ref: no, amount_paisa: paisa },
+    )
 }
 
 /** Nothing is charged and no part is used. The advance is owed back on the khata, and what labs charged is lost. */
@@ -95,11 +125,13 @@ async function settle(
   await openDebt(tx, asker, { type: 'repair', document: job, party, amount_paisa: bill - taken })
 }
 
-/** Takes the bill's parts out of stock. Answers what they cost, and the lines that say so. */
+/** Takes the bill's parts out of stock. Answers what they cost and may go for, and the lines of the books. */
 async function takeParts(tx: Transaction, asker: Asker, job: Job) {
   const ofThisJob = sql`shop_id = ${asker.shop} and job_id = ${job.id}`
-  const parts = await tx.list<{ position: number; item: string; out: number }>(sql`
-    select position, item_id as item, qty as out from repair_part where ${ofThisJob} and item_id is not null order by position`)
+  const parts = await tx.list<{ position: number; item: string; out: number; lowest_paisa: Paisa }>(sql`
+    select position, item_id as item, qty as out,
+      qty * coalesce((select min_price_paisa from item where shop_id = part.shop_id and id = item_id), 0) as lowest_paisa
+    from repair_part part where ${ofThisJob} and item_id is not null order by position`)
   const cause = { reason: 'repair', document: documentOf(job), party: job.party_id } as const
   const moved = await moveItems(tx, asker, cause, parts)
   for (const [{ position }, { value_paisa }] of movesByLine(parts, moved))
@@ -107,6 +139,7 @@ async function takeParts(tx: Transaction, asker: Asker, job: Job) {
       update repair_part set cost_paisa = ${0 - value_paisa} where ${ofThisJob} and position = ${position}`)
   return {
     cost: 0 - sumOf(moved, (move) => move.value_paisa),
+    lowest: sumOf(parts, (part) => part.lowest_paisa),
     lines: moved.map(({ item, value_paisa }) => debit({ item }, value_paisa)),
   }
 }

@@ -1,10 +1,12 @@
 import { describe, expect, test } from 'vitest'
 import { addDays } from '../../contract/days.ts'
 import type { NewRepair, RepairJob } from '../../contract/repairs/jobs.ts'
+import { sql } from '../core/database/database.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addParty, enterItem, enterPhone, readLedger, saved } from '../testing/goods.ts'
-import { knock, startShop } from '../testing/shop.ts'
+import { knock, startShop, testApp } from '../testing/shop.ts'
 import { days, goTo } from '../testing/worked-example.ts'
+import { hashSecret } from '../users/secrets.ts'
 
 async function openDesk() {
   const shop = await startShop()
@@ -221,6 +223,42 @@ test('a bill below the cost of its parts is given by the owner or a manager, who
   const [logged] = (await owner.get(`/staff-activity/${salesman.id}/log`)).body
   expect(logged).toMatchObject({ action: 'price_refused', ref: job.no, amount: 449 })
   await saved(manager.post(`${job.at}/deliver`, {}))
+})
+
+test('a part goes out under its lowest price no more than an item at the counter, and the owner allows it on the spot', async () => {
+  const { owner, hire, take } = await openDesk()
+  const salesman = await hire('salesman')
+  const panel = await enterItem(owner, { name: 'Panel', price: 7_000, min_price: 6_000, opening_cost: 400 })
+  await saved(
+    owner.patch('/shops/current', { sale_rules: { below_asking: 'pin', asking_change: 'manager' } }),
+  )
+  const ready = async (unit_price: number, labour: number) => {
+    const job = await take()
+    const part = { description: 'Panel', accessory_id: panel.id, qty: 1, unit_price }
+    await saved(owner.put(`${job.at}/parts`, [part]))
+    await saved(owner.patch(job.at, { labour }))
+    await job.become('repaired')
+    return (more = {}) => salesman.post(`${job.at}/deliver`, more)
+  }
+  const giveBack = await ready(500, 0)
+  expect((await giveBack()).code, 'nobody has a PIN yet').toBe('approval_required')
+  const hash = await hashSecret('4321')
+  await (await testApp()).database.transaction((tx) =>
+    tx.run(sql`update app_user set pin_hash = ${hash} where id = ${owner.id}`),
+  )
+  expect((await giveBack()).code).toBe('pin_required')
+  expect((await giveBack({ approval_pin: '1234' })).code).toBe('pin_wrong')
+  await saved(giveBack({ approval_pin: '4321' }))
+  const [logged] = (await owner.get(`/staff-activity/${owner.id}/log`)).body
+  expect(logged).toMatchObject({ action: 'approve', entity: 'repair', amount: 500 })
+
+  await saved((await ready(0, 6_000))())
+  const free = await ready(0, 0)
+  await saved(
+    owner.patch('/shops/current', { sale_rules: { below_asking: 'allow', asking_change: 'manager' } }),
+  )
+  expect((await free()).code, 'under its cost, whatever the rule allows').toBe('pin_required')
+  await saved(free({ approval_pin: '4321' }))
 })
 
 test('who repairs it can be decided after the intake, and leaves the bill alone', async () => {

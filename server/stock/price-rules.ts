@@ -72,11 +72,29 @@ export async function approvePrice(
   if (mayManage(asker)) return null
   const who = (await readShopSettings(tx, asker.shop)).sale_rules[rule]
   if (who === 'allow') return null
-  if (who === 'pin' && approver) return approver
-  // Undefined: the form has no field for a PIN, so asking for one would lead nowhere.
-  const mayAsk = who === 'pin' && approver === null && (await listOwnersWithPin(tx, asker.shop)).length > 0
-  throw mayAsk ? new Refusal('pin_required', { what: offer.name }) : refusePrice(offer)
+  if (who !== 'pin') throw refusePrice(offer)
+  if (approver) return approver
+  throw (await mayAskForPin(tx, asker, approver)) ? askForPin(offer) : refusePrice(offer)
 }
+
+/** What costs the shop money whatever its rules say: the owner's PIN allows it, and each try is a line in his list. */
+export async function approveLoss(
+  tx: Transaction,
+  asker: Asker,
+  offer: Offer,
+  approver: Approver | null | undefined,
+): Promise<Approver | null> {
+  if (mayManage(asker)) return null
+  if (approver) return approver
+  const refusal = refusePrice(offer)
+  throw (await mayAskForPin(tx, asker, approver)) ? askForPin(offer).leaving(refusal.activity!) : refusal
+}
+
+const askForPin = ({ name }: Offer) => new Refusal('pin_required', { what: name })
+
+// Undefined: the form has no field for a PIN, so asking for one would lead nowhere.
+const mayAskForPin = async (tx: Transaction, { shop }: Asker, approver: Approver | null | undefined) =>
+  approver === null && (await listOwnersWithPin(tx, shop)).length > 0
 
 // Never a visiting provider: whoever guessed his PIN at a till could sign in as him.
 const listOwnersWithPin = (tx: Transaction, shop: string) =>
