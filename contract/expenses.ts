@@ -68,25 +68,27 @@ export type ExpenseCorrection = z.input<typeof ExpenseCorrection>
 
 export const CategoryChanges = z.object({ name: text(80) })
 
+const Drawer = record({ opening: money, cash_in: money, cash_out: money, expected: money })
+
+/** What a closed day keeps, whatever is booked on it later. Nothing is booked for the difference. */
+export const DayClose = Drawer.extend({
+  date: date,
+  counted: money,
+  /** Below 0: cash was missing. */
+  difference: money,
+  user_name: z.string(),
+})
+export type DayClose = z.output<typeof DayClose>
+
 /** The cash drawer today. */
-export const DayClosePreview = record({
-  opening: money,
-  cash_in: money,
-  cash_out: money,
-  expected: money,
+export const DayClosePreview = Drawer.extend({
   closed: z.boolean(),
+  /** How it was closed. */
+  close: DayClose.nullable(),
 })
 export type DayClosePreview = z.output<typeof DayClosePreview>
 
 export const DayCloseRequest = z.object({ counted: rupees })
-
-/** What a closed day keeps. Nothing is booked for the difference. */
-export const DayClose = DayClosePreview.omit({ closed: true }).extend({
-  date: date,
-  counted: money,
-  difference: money,
-})
-export type DayClose = z.output<typeof DayClose>
 
 export const expensesApi = {
   'GET /expenses': {

@@ -20,6 +20,7 @@ export const SecurityKind = z.enum([
   'delete',
   'security',
   'transfer',
+  'drawer',
 ])
 export type SecurityKind = z.output<typeof SecurityKind>
 

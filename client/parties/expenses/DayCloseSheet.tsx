@@ -33,17 +33,19 @@ export function DayCloseSheet({
   onClose,
 }: Props) {
   const closeDay = useShopMutation('POST', () => '/api/v1/expenses/day-close')
+  // A closed day stays as it was counted. What came in since belongs to the drawer, and is on the page.
+  const kept = drawer?.close ?? drawer
   return (
     <BottomSheet open onClose={onClose} title="expense.dayClose">
-      {!drawer && <LoadState error={error} retry={refetch} />}
-      {drawer && (
+      {!kept && <LoadState error={error} retry={refetch} />}
+      {kept && (
         <Form onSubmit={() => closeDay.mutate({ counted: Number(counted) }, { onSuccess: onClosed })}>
           <div className="rounded-card border border-line bg-ground px-4 py-2">
             {(
               [
-                ['expense.opening', drawer.opening],
-                ['expense.in', drawer.cash_in],
-                ['expense.out', drawer.cash_out],
+                ['expense.opening', kept.opening],
+                ['expense.in', kept.cash_in],
+                ['expense.out', kept.cash_out],
               ] as const
             ).map(([text, amount]) => (
               <KeyValueRow key={text} k={text} help={text} v={<MoneyAmount value={amount} tone="ink" />} />
@@ -52,12 +54,24 @@ export function DayCloseSheet({
               <KeyValueRow
                 k="expense.expected"
                 help="expense.expected"
-                v={<MoneyAmount value={drawer.expected} tone="ink" size="lg" />}
+                v={<MoneyAmount value={kept.expected} tone="ink" size="lg" />}
               />
             </div>
           </div>
-          {drawer.closed ? (
-            <Text text="expense.alreadyClosed" align="center" tone="emerald" bold className="py-2" />
+          {drawer?.close ? (
+            <>
+              <Text text="expense.alreadyClosed" align="center" tone="emerald" bold className="py-2" />
+              <KeyValueRow
+                k="expense.counted"
+                v={<MoneyAmount value={drawer.close.counted} tone="ink" size="lg" />}
+              />
+              <KeyValueRow
+                k="expense.difference"
+                help="expense.difference"
+                v={<Difference value={drawer.close.difference} />}
+              />
+              <KeyValueRow k={closedBy} v={<bdi>{drawer.close.user_name}</bdi>} />
+            </>
           ) : (
             <>
               <AmountField
@@ -72,7 +86,7 @@ export function DayCloseSheet({
                 <KeyValueRow
                   k="expense.difference"
                   help="expense.difference"
-                  v={<Difference value={Number(counted) - drawer.expected} />}
+                  v={<Difference value={Number(counted) - kept.expected} />}
                 />
               </div>
               <SaveButton write={closeDay} text="expense.dayClose" disabled={!counted} />
@@ -83,6 +97,8 @@ export function DayCloseSheet({
     </BottomSheet>
   )
 }
+
+const closedBy = { en: 'Closed by', roman: 'Kis ne band kiya', ur: 'کس نے بند کیا' }
 
 const words = {
   short: { en: 'short', roman: 'kam', ur: 'کم' },

@@ -21,6 +21,7 @@ export const securityKinds: Partial<Record<string, Look>> = {
   delete: { help: 'audit.security.k.delete', tone: 'muted' },
   security: { help: 'audit.security.k.admin', tone: 'ink' },
   transfer: { help: 'audit.security.k.transfer', tone: 'muted' },
+  drawer: { help: 'audit.security.k.drawer', tone: 'bad' },
 } satisfies Record<SecurityKind, Look>
 
 export const securityKindLabel = (kind: string) => keyOf('audit.sec.k.', kind)

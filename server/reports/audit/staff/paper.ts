@@ -137,6 +137,7 @@ const kindWords: Record<SecurityKind, Words> = {
   delete: { en: 'Deleted', ur: 'ڈیلیٹ' },
   security: { en: 'Admin action', ur: 'ایڈمن کا کام' },
   transfer: { en: 'Money moved', ur: 'رقم ٹرانسفر' },
+  drawer: { en: 'Drawer short or over', ur: 'گلہ کم یا زیادہ' },
 }
 
 /** "Admin action" alone would not say which. */

@@ -1,6 +1,8 @@
+import { toPaisa } from '../../../../contract/money.ts'
 import type { SecurityKind } from '../../../../contract/reports/audit-staff.ts'
 import { isByHand } from '../../../accessories/adjustments.ts'
 import { joinSql, rawSql, type Sql, sql } from '../../../core/database/database.ts'
+import { drawerDifferencePaisa } from '../../../money/day-close.ts'
 import { unitLabel } from '../../../stock/unit-sql.ts'
 import { pricedBy } from '../../../trade/bill-sql.ts'
 import { lineProfitPaisa } from '../../figures/by-bill.ts'
@@ -234,6 +236,17 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         amount_paisa: ofEntry('sum(debit_paisa)'),
       })}
       from journal_entry entry where shop_id = ${shop} and type = 'transfer' and ${within(period)} and reverses_id is null`,
+
+    // Small change is never right to the rupee, and no news.
+    drawer: sql`
+      select ${columns({
+        label: `''`,
+        before: 'rupees(counted_paisa - difference)',
+        after: 'rupees(counted_paisa)',
+        amount_paisa: 'difference',
+      })}
+      from day_close, lateral (select ${rawSql(drawerDifferencePaisa)} as difference) drawer
+      where shop_id = ${shop} and ${within(period)} and abs(difference) >= ${toPaisa(100)}`,
   }
 }
 
