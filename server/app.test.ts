@@ -20,6 +20,25 @@ const groupOf = ({ who: { needs, roles } }: AnyRoute) =>
     ? (roles?.join(', ') ?? 'staff')
     : { nothing: 'everybody', signIn: 'signed in', provider: 'provider' }[needs]
 
+/** Writes of a shop that a lost answer may repeat although no key tells them so. */
+const repeatable = Object.values({
+  'keeps nothing': `
+    /ai/chat /ai/read-photo /barcodes/backfill /barcodes/count /bulk/preview/:kind /devices/reclassify/preview
+    /fbr/test /labels/price-code/preview`,
+  'answers with a token, which must not lie in the database': '/auth/link',
+  'keeps a picture, and a second one changes nothing': '/files /shops/current/logo',
+  'knows by itself what has been sent': '/fbr/submissions/:id/send /notifications/daily-report',
+}).flatMap((paths) => paths.trim().split(/\s+/))
+
+test('what is saved again after a lost answer is saved once', async () => {
+  const { environment } = await testApp()
+  // A key is kept with its shop. Who stands in none signs in, or is the provider, whose rules know their twins.
+  const unkeyed = listEndpoints(environment, openFileStore('')).filter(
+    ({ method, route }) => method === 'POST' && route.who.needs === 'shop' && !route.preview && !route.once,
+  )
+  expect(unkeyed.map(({ path }) => path).sort()).toEqual(repeatable.sort())
+})
+
 test('every request is open to those for whom it is written down, and to nobody else', async () => {
   const { environment } = await testApp()
   const written = Object.entries(rights).flatMap(([who, requests]) =>

@@ -29,7 +29,7 @@ export const catalogue = subject((on) => {
   on.get('/catalogue/colours', { who: shopStaff }, (tx, asker) => listColours(tx, asker.shop))
 
   // Whoever enters a unit adds what is missing. Quiet: a name that is there already is only answered.
-  const adding = { who: shopStaff, quiet: true } as const
+  const adding = { who: shopStaff, once: true, quiet: true } as const
   on.post('/catalogue/brands', adding, (tx, asker, brand) => addName(tx, asker, 'brand', brand))
   on.post('/catalogue/models', adding, async (tx, asker, model) => {
     if (!(await findRow(tx, asker.shop, 'brand', sql`id = ${model.brand_id}`))) throw new Refusal('not_found')

@@ -18,8 +18,8 @@ export const reminders = subject((on) => {
     { who: shopStaff },
     async (tx, asker, query) => new JsonAnswer(await listTexts(tx, whoOwes(asker, query))),
   )
-  on.post('/notifications/reminders', { who: shopStaff, quiet: true }, remindOfKhatas)
-  on.post('/payments/lending/:party_id/remind', { who: shopStaff, quiet: true }, remindOfLending)
+  on.post('/notifications/reminders', { who: shopStaff, once: true, quiet: true }, remindOfKhatas)
+  on.post('/payments/lending/:party_id/remind', { who: shopStaff, once: true, quiet: true }, remindOfLending)
 })
 
 /** Of khatas and len-den they are about the party, of installments asked for by hand about the plan. */

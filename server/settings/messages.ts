@@ -16,12 +16,16 @@ export const messages = subject((on) => {
     ),
   )
 
-  on.post('/notifications/:id/mark-sent', { who: shopStaff, quiet: true }, async (tx, asker, { id }) => {
-    const marked = await tx.run(sql`
+  on.post(
+    '/notifications/:id/mark-sent',
+    { who: shopStaff, once: true, quiet: true },
+    async (tx, asker, { id }) => {
+      const marked = await tx.run(sql`
       update message set status = 'sent', sent_at = coalesce(sent_at, now()), error = null
       where shop_id = ${asker.shop} and id = ${id} and ${mayRead(asker)}`)
-    if (!marked) throw new Refusal('not_found')
-  })
+      if (!marked) throw new Refusal('not_found')
+    },
+  )
 
   on.get('/notifications/settings', { who: owner }, (tx, asker) => readNotificationSettings(tx, asker.shop))
   on.put('/notifications/settings', { who: owner }, async (tx, asker, settings) => {

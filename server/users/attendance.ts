@@ -15,8 +15,8 @@ export const attendance = subject((on) => {
     const own = await findOwnDay(tx, asker)
     return { record: own ? { in_at: own.in_at, out_at: own.out_at, hours: own.hours } : null }
   })
-  on.post('/attendance/check-in', { who: shopStaff }, checkIn)
-  on.post('/attendance/check-out', { who: shopStaff }, checkOut)
+  on.post('/attendance/check-in', { who: shopStaff, once: true }, checkIn)
+  on.post('/attendance/check-out', { who: shopStaff, once: true }, checkOut)
   on.get('/attendance/summary', { who: owner }, sumDays)
   on.get('/attendance', { who: owner }, listDays)
   on.put('/attendance/:user_id/:day', { who: owner }, markDay)

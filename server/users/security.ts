@@ -10,19 +10,19 @@ import { staffOf } from './staff.ts'
 /** The owner's watch over the door: who is signed in, and his rules for it. `sign-in-rules.ts` applies them. */
 export const security = subject((on) => {
   on.get('/login-activity', { who: owner }, listSignIns)
-  on.post('/login-activity/:id/end', { who: owner }, endSignIn)
+  on.post('/login-activity/:id/end', { who: owner, once: true }, endSignIn)
   on.get('/security', { who: owner }, readSecurity)
   on.put('/security/rules', { who: owner }, saveRules)
-  on.post('/security/devices/:id/approve', { who: owner }, (tx, asker, { id }) =>
+  on.post('/security/devices/:id/approve', { who: owner, once: true }, (tx, asker, { id }) =>
     decide(tx, asker, id, 'approve'),
   )
-  on.post('/security/devices/:id/reject', { who: owner }, (tx, asker, { id }) =>
+  on.post('/security/devices/:id/reject', { who: owner, once: true }, (tx, asker, { id }) =>
     decide(tx, asker, id, 'reject'),
   )
-  on.post('/security/devices/:id/revoke', { who: owner }, (tx, asker, { id }) =>
+  on.post('/security/devices/:id/revoke', { who: owner, once: true }, (tx, asker, { id }) =>
     decide(tx, asker, id, 'revoke'),
   )
-  on.post('/security/logout-staff', { who: owner }, async (tx, asker) => {
+  on.post('/security/logout-staff', { who: owner, once: true }, async (tx, asker) => {
     // In every branch, as his rules hold in every branch.
     const staff = sql`business_id = ${asker.business} and role <> 'owner'`
     const ended = await endSignIns(tx, staff, 'owner', canGoOn)

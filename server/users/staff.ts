@@ -14,8 +14,10 @@ export const staff = subject((on) => {
       select ${staffColumns} from app_user where ${staffOf(shop)} order by not is_active, role <> 'owner', name, id`),
   )
   on.patch('/staff/:id', { who: owner, before: hashNewPassword }, change)
-  on.post('/staff', { who: owner, before: hashSecrets }, (tx, asker, { name, phone, role }, hashes) =>
-    hire(tx, asker, { name, phone, role, ...hashes }),
+  on.post(
+    '/staff',
+    { who: owner, once: true, before: hashSecrets },
+    (tx, asker, { name, phone, role }, hashes) => hire(tx, asker, { name, phone, role, ...hashes }),
   )
 })
 

@@ -39,7 +39,10 @@ export function cleanTexts(sent: unknown, depth = 0): unknown {
   // No form of ours is so deep, and far deeper ones would end in a fault.
   if (depth > 20) throw new Refusal('unreadable')
   if (Array.isArray(sent)) return sent.map((value) => cleanTexts(value, depth + 1))
-  return Object.fromEntries(Object.entries(sent).map(([name, value]) => [name, cleanTexts(value, depth + 1)]))
+  // Some forms are kept as they came, names and all.
+  return Object.fromEntries(
+    Object.entries(sent).map(([name, value]) => [cleanTexts(name), cleanTexts(value, depth + 1)]),
+  )
 }
 
 export async function readUpload(request: FastifyRequest, megabytes: number): Promise<Upload> {

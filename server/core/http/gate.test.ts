@@ -11,6 +11,10 @@ test('what the database and printers cannot take is left out of every text', asy
     bank_details: { bank: 'Meezan' },
   })
   expect((await owner.get('/parties/by-phone/%00')).status).toBe(404)
+  // A cart is kept as it came, with names of the till's own.
+  const cart = { lines: [], 'no\u0000te\ud83d': 'Blue cover' }
+  const held = await owner.post('/sales/held', { total: 0, items: 1, cart })
+  expect(held.body.cart).toEqual({ lines: [], note: 'Blue cover' })
 })
 
 test.each([

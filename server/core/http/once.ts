@@ -51,11 +51,13 @@ export async function findFirstAnswer(tx: Transaction, { shop, key, fingerprint 
   return first && { answer: first.answer ?? undefined }
 }
 
-// The same content may arrive with its fields in another order. The owner's PIN is no part of it: a few digits are quickly
-// found from any hash that holds them.
+/** No part of it: a few digits, or a weak password, are quickly found from any fast hash that holds them. */
+const secrets = ['approval_pin', 'pin', 'password']
+
+/** The same content may arrive with its fields in another order. */
 const inOneOrder = (content: unknown) =>
   JSON.stringify(content, (name, value) => {
-    if (name === 'approval_pin') return undefined
+    if (secrets.includes(name)) return undefined
     return value && typeof value === 'object' && !Array.isArray(value)
       ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
       : value

@@ -20,7 +20,7 @@ export const reclassifying = subject((on) => {
       problems,
     })),
   )
-  on.post('/devices/reclassify/apply', { who: ownerOrManager }, reclassify)
+  on.post('/devices/reclassify/apply', { who: ownerOrManager, once: true }, reclassify)
 })
 
 type Request = RequestTo<'POST /devices/reclassify/apply'>

@@ -8,10 +8,22 @@ import { type Asker, mayManage, owner, shopStaff, subject } from '../../core/htt
 /** Salesmen and technicians ask the owner for the counting sheet. Each has one request, which he can make anew. */
 export const tallyAccess = subject((on) => {
   on.get('/staff-access/stock_tally', { who: shopStaff }, readTallyAccess)
-  on.post('/staff-access/stock_tally/request', { who: shopStaff }, askForSheet)
-  on.post('/staff-access/requests/:id/approve', { who: owner }, decide('pending', 'approved', 'approve'))
-  on.post('/staff-access/requests/:id/reject', { who: owner }, decide('pending', 'rejected', 'reject'))
-  on.post('/staff-access/requests/:id/revoke', { who: owner }, decide('approved', 'revoked', 'revoke'))
+  on.post('/staff-access/stock_tally/request', { who: shopStaff, once: true }, askForSheet)
+  on.post(
+    '/staff-access/requests/:id/approve',
+    { who: owner, once: true },
+    decide('pending', 'approved', 'approve'),
+  )
+  on.post(
+    '/staff-access/requests/:id/reject',
+    { who: owner, once: true },
+    decide('pending', 'rejected', 'reject'),
+  )
+  on.post(
+    '/staff-access/requests/:id/revoke',
+    { who: owner, once: true },
+    decide('approved', 'revoked', 'revoke'),
+  )
 })
 
 type Status = NonNullable<TallyAccess['status']>

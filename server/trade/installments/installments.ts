@@ -18,7 +18,7 @@ export const installments = subject((on) => {
     toPlan(await readPlan(tx, asker, id)),
   )
   on.post('/installments/:id/collect', { who: shopStaff, once: true }, collect)
-  on.post('/installments/:id/remind', { who: shopStaff, quiet: true }, remind)
+  on.post('/installments/:id/remind', { who: shopStaff, once: true, quiet: true }, remind)
   on.post('/installments/:id/cancel', { who: ownerOrManager, once: true }, cancel)
 })
 

@@ -47,7 +47,7 @@ export function taxAuthority(environment: Environment) {
         return database.snapshot((tx) => readSubmission(tx, asker.shop, id))
       },
     )
-    on.post('/fbr/send-pending', { who: owner, quiet: true }, async (tx, { shop }) => {
+    on.post('/fbr/send-pending', { who: owner, once: true, quiet: true }, async (tx, { shop }) => {
       if (!(await readSetup(tx, shop)).enabled) throw new Refusal('fbr_off')
       await queueWaiting(tx, shop)
     })
