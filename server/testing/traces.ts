@@ -1,0 +1,208 @@
+import type { Api } from '../../contract/api.ts'
+import type { SecurityKind } from '../../contract/reports/audit-staff.ts'
+
+export type Write = Exclude<keyof Api, `GET ${string}`>
+
+/** `security`: kinds of the owner's security list. `hisaab`: where the day's hisaab shows it. `none`: why he need not see it. */
+type Trace = { security: SecurityKind[] } | { hisaab: string } | { none: string }
+
+const still = { none: 'moves no price, cost, identity, stock or money' }
+const preview = { none: 'nothing of it is kept' }
+const signIn = { none: 'signing in: the login activity lists it' }
+const kept = { none: 'goods stay the shop’s: the lists of what is out or kept for somebody show them' }
+const words = { none: 'only words' }
+
+/**
+ * What the owner, who is not at the counter, sees at night of every write that can be made. The rule: by which goods or money
+ * leave for less than the shop's own figures say, by which a thing, a debt or a day gets another name, or which somebody makes
+ * in another's name, stands in the security list. A new route gets its line here, or the type check fails.
+ */
+export const traces = {
+  // Money
+  'POST /payments': { hisaab: 'udhaar back, paid out, or len-den' },
+  'PUT /payments/:id': { security: ['void'] },
+  'POST /payments/:id/void': { security: ['void'] },
+  'POST /payments/settle/:party_id': { none: 'money that came before finds its bills: none moves' },
+  'PATCH /payments/:id/due-date': { none: 'the debt stays, and the khata shows it late by its new date' },
+  'POST /payments/lending/:party_id/remind': still,
+  'POST /expenses': { hisaab: 'expenses' },
+  'PUT /expenses/:id': { security: ['reversal'] },
+  'POST /expenses/:id/void': { security: ['reversal'] },
+  'PATCH /expenses/categories/:id': words,
+  'DELETE /expenses/categories/:id': { security: ['delete'] },
+  'POST /expenses/day-close': { security: ['drawer'] },
+  'POST /ledger/accounts': { security: ['opening_balance'] },
+  'PATCH /ledger/accounts/:id': { security: ['opening_balance'] },
+  'DELETE /ledger/accounts/:id': { security: ['delete'] },
+  'POST /ledger/transfers': { security: ['transfer'] },
+  'POST /ledger/groups/:id/reverse': { security: ['reversal'] },
+  'POST /ledger/parties/:id/opening-balance': { security: ['opening_balance'] },
+  'POST /ledger/opening-balances/:id/undo': { security: ['reversal'] },
+  'POST /installments/:id/collect': { hisaab: 'udhaar back' },
+  'POST /installments/:id/cancel': { none: 'the debt stays on the khata, due at once' },
+  'POST /installments/:id/remind': still,
+
+  // Sales, exchanges, returns
+  'POST /sales': { security: ['below_asking', 'below_cost', 'discount'] },
+  'POST /sales/:id/replace': { security: ['void'] },
+  'POST /sales/:id/void': { security: ['void'] },
+  'POST /sales/:id/customer': { none: 'both khatas show it' },
+  'POST /sales/held': preview,
+  'DELETE /sales/held/:id': preview,
+  'POST /loans/:id/sell': { security: ['below_asking', 'below_cost'] },
+  'POST /exchanges': { security: ['below_asking', 'below_cost'] },
+  'POST /exchanges/:id/void': { security: ['void'] },
+  'POST /returns/sale': { hisaab: 'returns' },
+  'POST /returns/purchase': { none: 'the returns report and the seller’s khata show it' },
+  'POST /returns/:id/replace': { security: ['reversal'] },
+  'POST /returns/:id/void': { security: ['reversal'] },
+  'PATCH /returns/:id': words,
+  'POST /returns/sale/preview': preview,
+  'POST /returns/purchase/preview': preview,
+  'POST /returns/:id/replace/preview': preview,
+
+  // Purchases
+  'POST /purchases': { hisaab: 'stock' },
+  'POST /purchases/:id/replace': { security: ['void'] },
+  'POST /purchases/:id/void': { security: ['void'] },
+  'POST /purchases/:id/party': { none: 'both khatas show it' },
+  'POST /purchases/:id/paid': { security: ['reversal'] },
+  'POST /purchases/cost': { security: ['reversal'] },
+
+  // Phones and other units
+  'PATCH /devices/:id': { security: ['asking_changed'] },
+  'POST /devices/:id/correct-imei': { none: 'the phone’s history shows it' },
+  'POST /devices/opening-stock': { none: 'the staff log shows it, with the cost' },
+  'POST /devices/:id/cancel-opening': { security: ['reversal'] },
+  'POST /devices/:id/use-for-parts': { security: ['stock_adjust'] },
+  'POST /devices/from-item/:id': { none: 'the item’s history and the profit show it' },
+  'POST /devices/reclassify/preview': preview,
+  'POST /devices/reclassify/apply': words,
+  'POST /devices/:id/events': { none: 'the phone stays, and its history shows it' },
+  'POST /devices/:id/lock-check': still,
+  'POST /devices/:id/pta-check': still,
+  'POST /devices/:id/reserve': kept,
+  'POST /devices/:id/release': kept,
+  'PUT /devices/:id/verification': { none: 'the audit of ID checks shows it' },
+  'POST /devices/:id/verification/override': { security: ['bypass'] },
+  'POST /loans': kept,
+  'POST /loans/:id/return': kept,
+  'POST /loans/:id/cancel': kept,
+  'POST /transfers': { none: 'goods go to another shop of the owner: the list of transfers shows them' },
+  'POST /transfers/:id/undo': { none: 'goods come back from another shop of the owner' },
+
+  // Items
+  'POST /accessories': { none: 'the staff log shows it' },
+  'POST /accessories/with-variants': { none: 'the staff log shows it' },
+  'POST /accessories/:id/variants': { none: 'the staff log shows it' },
+  'PATCH /accessories/:id': { none: 'the item’s history shows its prices' },
+  'POST /accessories/bulk-price': { none: 'the items’ histories show their prices' },
+  'POST /accessories/:id/adjust': { security: ['stock_adjust'] },
+  'POST /accessories/:id/movements/:movement_id/undo': { security: ['reversal'] },
+  'DELETE /accessories/:id': { security: ['delete'] },
+  'POST /accessories/:id/reserve': kept,
+  'POST /accessories/reservations/:id/release': kept,
+  'POST /accessories/pending/:id/deliver': { none: 'what a sold box still owed its buyer' },
+
+  // Repairs
+  'POST /repairs': { hisaab: 'repairs: the advance' },
+  'PATCH /repairs/:id': { none: 'the staff log shows the new sum' },
+  'PUT /repairs/:id/parts': { none: 'the staff log shows the new sum' },
+  'POST /repairs/:id/status': {
+    none: 'the job’s history shows it; a lab’s charge that nobody pays is an expense',
+  },
+  'POST /repairs/:id/deliver': { hisaab: 'repairs, or other where an own phone cost more' },
+  'POST /repairs/:id/cancel': { security: ['reversal'] },
+  'POST /repairs/:id/lab': kept,
+  'POST /repairs/:id/lab/:trip_id/back': { hisaab: 'other: what the lab was paid' },
+  'POST /repairs/:id/lab/:trip_id/cancel': kept,
+
+  // People, sheets
+  'POST /parties': still,
+  'PATCH /parties/:id': { none: 'the khata keeps its money, whatever its name' },
+  'DELETE /parties/:id': { security: ['delete'] },
+  'POST /bulk/import/:kind': { none: 'the list of imports shows it' },
+  'POST /bulk/preview/:kind': preview,
+
+  // The provider
+  'POST /admin/shops': { security: ['security'] },
+  'POST /admin/shops/:id/branches': { security: ['security'] },
+  'POST /admin/shops/:id/delete': { security: ['security'] },
+  'POST /admin/shops/:id/restore': { security: ['security'] },
+  'POST /admin/shops/:id/enter': { security: ['security'] },
+  'POST /admin/shops/:id/owner-password': { security: ['security'] },
+  'POST /admin/shops/:id/owner-pin': { security: ['security'] },
+  'PATCH /admin/shops/:id/deployment': still,
+  'PATCH /admin/shops/:id/modules': still,
+  'POST /admin/password-requests/:id/done': still,
+  'POST /admin/shop-requests/:id/done': still,
+  'POST /public/shop-requests': still,
+
+  // Who comes in
+  'PATCH /staff/:id': { security: ['security'] },
+  'POST /staff': { none: 'only the owner does it' },
+  'POST /staff-access/requests/:id/approve': { none: 'only the owner does it' },
+  'POST /staff-access/requests/:id/reject': { none: 'only the owner does it' },
+  'POST /staff-access/requests/:id/revoke': { none: 'only the owner does it' },
+  'POST /staff-access/stock_tally/request': still,
+  'POST /security/devices/:id/approve': { none: 'only the owner does it' },
+  'POST /security/devices/:id/reject': { none: 'only the owner does it' },
+  'POST /security/devices/:id/revoke': { none: 'only the owner does it' },
+  'POST /security/logout-staff': { none: 'only the owner does it' },
+  'PUT /security/rules': { none: 'only the owner does it' },
+  'POST /login-activity/:id/end': { none: 'only the owner does it' },
+  'POST /auth/reset-password': { security: ['security'] },
+  'PUT /me/password': signIn,
+  'PUT /me/pin': signIn,
+  'POST /auth/login': signIn,
+  'POST /auth/pin-login': signIn,
+  'POST /auth/logout': signIn,
+  'POST /auth/refresh': signIn,
+  'POST /auth/signup': signIn,
+  'POST /auth/forgot': signIn,
+  'POST /auth/link': signIn,
+  'POST /auth/otp/send': signIn,
+  'POST /auth/otp/verify': signIn,
+  'POST /auth/passkey/login': signIn,
+  'POST /auth/passkey/login-options': signIn,
+  'POST /auth/passkey/register': signIn,
+  'POST /auth/passkey/register-options': signIn,
+  'POST /auth/fingerprint/device': signIn,
+  'POST /auth/fingerprint/device-login': signIn,
+  'DELETE /auth/fingerprint/keys/:id': signIn,
+
+  // The shop's settings, lists and helpers
+  'PATCH /shops/current': { none: 'only the owner does it' },
+  'POST /shops/current/logo': still,
+  'DELETE /shops/current/logo': still,
+  'PATCH /barcodes/settings': still,
+  'POST /barcodes/backfill': still,
+  'POST /barcodes/count': preview,
+  'POST /labels/price-code/preview': preview,
+  'PUT /notifications/settings': still,
+  'POST /notifications/:id/mark-sent': still,
+  'POST /notifications/daily-report': still,
+  'POST /notifications/reminders': still,
+  'PUT /fbr/settings': { none: 'only the owner does it' },
+  'POST /fbr/send-pending': still,
+  'POST /fbr/submissions/:id/send': still,
+  'POST /fbr/test': still,
+  'PUT /attendance/:user_id/:day': { none: 'only the owner does it' },
+  'POST /attendance/check-in': still,
+  'POST /attendance/check-out': still,
+  'POST /ai/chat': still,
+  'POST /ai/read-photo': still,
+  'POST /files': still,
+  'POST /catalogue/brands': words,
+  'POST /catalogue/models': words,
+  'POST /catalogue/storages': words,
+  'POST /catalogue/colours': words,
+  'PATCH /catalogue/brands/:id': words,
+  'PATCH /catalogue/models/:id': words,
+  'PATCH /catalogue/storages/:id': words,
+  'PATCH /catalogue/colours/:id': words,
+  'DELETE /catalogue/brands/:id': { security: ['delete'] },
+  'DELETE /catalogue/models/:id': { security: ['delete'] },
+  'DELETE /catalogue/storages/:id': { security: ['delete'] },
+  'DELETE /catalogue/colours/:id': { security: ['delete'] },
+} satisfies Record<Write, Trace>
