@@ -6,7 +6,10 @@ export const shopOffsetMinutes = 5 * 60
 
 /** The shop's day, not the server's: at 1 a.m. in Lahore it is still yesterday in UTC. */
 export const shopDay = (instant: Date): Day =>
-  new Date(instant.getTime() + shopOffsetMinutes * 60_000).toISOString().slice(0, 10)
+  utcDay(new Date(instant.getTime() + shopOffsetMinutes * 60_000))
+
+/** Only for a date that was reckoned in UTC, such as `Date.UTC(2027, 0, 31)`. The day of an instant is `shopDay`. */
+export const utcDay = (date: Date): Day => date.toISOString().slice(0, 10)
 
 /** The time on the shop's clock, `HH:MM`. */
 export const shopClock = (instant: Date): string =>
@@ -29,7 +32,7 @@ export const middayOf = (day: Day): Date => new Date(`${day}T12:00:00Z`)
 export function addDays(day: Day, days: number): Day {
   const date = new Date(`${day}T00:00:00Z`)
   date.setUTCDate(date.getUTCDate() + days)
-  return date.toISOString().slice(0, 10)
+  return utcDay(date)
 }
 
 export const daysBetween = (from: Day, to: Day): number => (Date.parse(to) - Date.parse(from)) / 86_400_000

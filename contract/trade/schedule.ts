@@ -1,4 +1,4 @@
-import type { Day } from '../days.ts'
+import { type Day, utcDay } from '../days.ts'
 import type { Paisa } from '../money.ts'
 
 /** How the rest of a bill is paid month by month. */
@@ -22,7 +22,7 @@ export const isSoundPlan = ({ rest_paisa, months, monthly_paisa }: Omit<Plan, 'd
 export function dueDayAfter(day: Day, months: number, dueDay: number): Day {
   const [year = 0, month = 0] = day.split('-').map(Number)
   const length = new Date(Date.UTC(year, month + months, 0)).getUTCDate()
-  return new Date(Date.UTC(year, month - 1 + months, Math.min(dueDay, length))).toISOString().slice(0, 10)
+  return utcDay(new Date(Date.UTC(year, month - 1 + months, Math.min(dueDay, length))))
 }
 
 /** Every due of a plan. The last takes what the others leave. */

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { addDays, shopDay } from '../../contract/days.ts'
 import { startShop, type TestShop } from '../testing/shop.ts'
 
 let shop: TestShop
@@ -79,7 +80,7 @@ test('reminders go to whoever owes, once a day, and tell how long the khata was 
   const { owner } = await startShop('Hall Road Mobiles')
   const owes = async (name: string, phone: string | null, days: number) => {
     const { id } = (await owner.post('/parties', { name, phone, kinds: ['customer'] })).body
-    const as_of = new Date(Date.now() - days * 86_400_000).toISOString().slice(0, 10)
+    const as_of = addDays(shopDay(new Date()), -days)
     await owner.post(`/ledger/parties/${id}/opening-balance`, { party_owes: true, amount: 2_500, as_of })
     return id
   }

@@ -70,6 +70,7 @@ export function Plot({ height, ticks, labels, stretches, values, onSelect, onTap
               key={i}
               {...(onTap && { type: 'button', 'aria-label': `${labels[i]}: ${values[i]}` })}
               className="absolute inset-y-0 touch-pan-y"
+              // biome-ignore lint/plugin: the plot runs from the left in Urdu too
               style={{ left: `${centre - width / 2}%`, width: `${width}%` }}
               // A finger holds on to what it touched first; let go, and it reads the chart as it slides along.
               onPointerDown={(event: React.PointerEvent) =>
@@ -124,8 +125,8 @@ function PlotLabels({ labels, stretches }: Pick<Props, 'labels' | 'stretches'>) 
             key={index}
             dir="auto"
             className={`absolute w-max -translate-x-1/2 one-line text-[10px] text-muted ${ur ? 'urdu leading-6' : 'leading-4'}`}
-            // Left, not start: an Urdu label begins at the right, the plot never does.
             style={{
+              // biome-ignore lint/plugin: an Urdu label begins at the right, the plot never does
               left: `${centre}%`,
               top: i % 2 ? stepDown : 0,
               maxWidth: `calc(${distance(i, 2)}% - 2px)`,

@@ -133,6 +133,7 @@ function Preview({
         title={pick(`dsheet.${format}`)}
         sandbox="allow-same-origin"
         style={{ width, height, scale }}
+        // biome-ignore lint/plugin: the paper itself never turns
         className={`absolute origin-top-left bg-white pt-4 ${isShown ? '' : 'invisible'}`}
       />
       {!isShown && (

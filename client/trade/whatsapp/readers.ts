@@ -1,4 +1,4 @@
-import type { Day } from '../../../contract/days.ts'
+import { type Day, utcDay } from '../../../contract/days.ts'
 import { luhnValid } from '../../../contract/stock/values.ts'
 import { localDate } from '../../foundation/format/index.ts'
 
@@ -88,7 +88,7 @@ export function readDay(text: string): Day | undefined {
   const month = Number(named) || months.indexOf(named!) + 1
   const dayIn = (year: number) => {
     const date = new Date(Date.UTC(year, month - 1, Number(day)))
-    return month && date.getUTCDate() === Number(day) ? date.toISOString().slice(0, 10) : undefined
+    return month && date.getUTCDate() === Number(day) ? utcDay(date) : undefined
   }
   if (year) return dayIn((Number(year) % 100) + 2000)
   const thisYear = Number(localDate().slice(0, 4))

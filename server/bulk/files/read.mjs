@@ -81,6 +81,7 @@ function decode() {
 }
 
 function toText(cell) {
+  // biome-ignore lint/plugin: a spreadsheet's dates are reckoned in UTC
   if (cell instanceof Date) return cell.toJSON()?.slice(0, 10) ?? '?'
   // Fifteen digits are what a spreadsheet shows: an IMEI stays whole, and a formula loses its crumbs.
   if (typeof cell === 'number') return String(Number(cell.toPrecision(15)))
