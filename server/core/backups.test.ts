@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { shopDay } from '../../contract/days.ts'
 import { closeTestApp, enterAsOwner, newPhone, openTestApp } from '../testing/shop.ts'
 import { backUp, listOutdated } from './backups.ts'
+import { sql } from './database/database.ts'
 import { openFileStore } from './files.ts'
 
 test.each([
@@ -15,6 +16,12 @@ test.each([
     outdated: ['2026-08-01', '2026-11-20', '2026-12-02'],
   },
   { rule: 'all, while there are few', days: ['2026-12-26'], newer: ['2026-12-27'], outdated: [] },
+  {
+    rule: 'two from before an update, which push out no night',
+    days: ['2026-09-09-before-058', '2026-10-10-before-060', '2026-12-20'],
+    newer: ['2026-12-26-before-061', '2026-12-27'],
+    outdated: ['2026-09-09-before-058'],
+  },
 ])('of the backups are kept: $rule', ({ days, newer, outdated }) => {
   expect(listOutdated([...days, ...newer])).toEqual(outdated)
 })
@@ -101,5 +108,34 @@ test('the owner reads on his home screen that no backup could be made, until the
   await mkdir(join(folder, 'usb'))
   expect(await shop.backUp(unplugged)).toBe(true)
   expect(await missing()).toBe(0)
+  await closeTestApp()
+})
+
+test('a release that changes the data copies it first, and changes nothing where it can not', {
+  timeout: 300_000,
+}, async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const DATA_DIR = join(folder, 'data')
+  const backups = join(folder, 'before')
+  const step = '053_newest_units.sql'
+  const { database } = await openTestApp({ DATA_DIR })
+  // As an older release left it.
+  await database.transaction((tx) => tx.run(sql`delete from migration where name = ${step}`))
+  const isChanged = async (settings: Record<string, string>) => {
+    const { database } = await openTestApp({ DATA_DIR, ...settings })
+    return database.transaction((tx) => tx.find(sql`select 1 as yes from migration where name = ${step}`))
+  }
+
+  const unplugged = isChanged({ BACKUP_DIR: join(folder, 'unplugged/veltora') })
+  await expect(unplugged).rejects.toThrow('Nothing was changed. Make room')
+  expect(await isChanged({ BACKUP_DIR: backups })).toBeTruthy()
+  await closeTestApp()
+  const copies = await readdir(backups)
+  expect(copies).toEqual([expect.stringMatching(/^\d{4}-\d\d-\d\d-before-053$/)])
+
+  // What lies there is the data before the change: another start from it makes the change again.
+  const again = join(folder, 'again')
+  await openTestApp({ DATA_DIR: join(backups, copies[0]!), BACKUP_DIR: again })
+  expect(await readdir(again)).toEqual(copies)
   await closeTestApp()
 })

@@ -39,6 +39,8 @@ const Settings = z.object({
     .string()
     .transform((folder) => resolve(folder))
     .optional(),
+  /** A new release changes the data without a copy from before. */
+  UPDATE_WITHOUT_COPY: flag.default(false),
   DATABASE_URL: z.url({ protocol: /^postgres(ql)?$/ }).optional(),
   PUBLIC_URL: z
     .url({ protocol: /^https?$/ })

@@ -5,8 +5,11 @@ import { type Database, sql, type Transaction } from './database.ts'
 
 const folder = new URL('../../migrations/', import.meta.url)
 
-/** Brings the tables up to this release: each numbered file runs once, in its own transaction. */
-export async function migrate(database: Database) {
+/**
+ * Brings the tables up to this release: each numbered file runs once, in its own transaction. `beforeChange` comes before
+ * the first of them, where there is data of an older release.
+ */
+export async function migrate(database: Database, beforeChange?: (step: string) => Promise<void>) {
   const files = (await readdir(folder)).filter((name) => name.endsWith('.sql')).sort()
   const ran = await database.transaction(async (tx) => {
     await waitForOtherStarts(tx)
@@ -21,8 +24,9 @@ export async function migrate(database: Database) {
       `This data was written by a newer Veltora (it knows ${unknown}). Update this one. Nothing was changed.`,
     )
   }
-  for (const name of files) {
-    if (ran.has(name)) continue
+  const missing = files.filter((name) => !ran.has(name))
+  if (ran.size && missing[0]) await beforeChange?.(missing[0].replace(/_.*/, ''))
+  for (const name of missing) {
     const text = await readFile(new URL(name, folder), 'utf8')
     await database.transaction(async (tx) => {
       await waitForOtherStarts(tx)

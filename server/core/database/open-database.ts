@@ -1,4 +1,5 @@
 import pg from 'pg'
+import { copyBeforeUpdate } from '../backups.ts'
 import { type Environment, StartRefusal } from '../environment.ts'
 import { type Database, openPool } from './database.ts'
 import { openEmbedded } from './embedded.ts'
@@ -6,7 +7,7 @@ import { migrate } from './migrations.ts'
 
 /** The shop's database, ready for this release: the one inside this process, or the server that DATABASE_URL names. */
 export async function openDatabase(
-  environment: Pick<Environment, 'DATABASE_URL' | 'DATA_DIR'>,
+  environment: Pick<Environment, 'DATA_DIR'> & Partial<Environment>,
   report: (error: unknown) => void = console.error,
 ): Promise<Database> {
   const { pool, ...means } = environment.DATABASE_URL
@@ -14,7 +15,9 @@ export async function openDatabase(
     : await openEmbedded(environment.DATA_DIR)
   const database: Database = { ...openPool(pool, report), ...means }
   try {
-    await migrate(database)
+    await migrate(database, async (step) => {
+      if (!environment.UPDATE_WITHOUT_COPY) await copyBeforeUpdate(database, environment, step)
+    })
     return database
   } catch (error) {
     await means.close()
