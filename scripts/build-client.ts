@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { readdirSync, readFileSync, statSync } from 'node:fs'
-import { readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { copyFile, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
@@ -17,6 +17,7 @@ export async function buildClient() {
   console.log('Building the screens …')
   // Beside the one in use, which is only replaced by a whole one.
   const draft = resolve(`.cache/dist-${process.pid}`)
+  const old = `${draft}-old`
   try {
     const order = ['build', '--outDir', draft, '--logLevel', 'error', '--bypass-lock']
     // Tests build the same screens: their own setting would bring the slow React for developers into the shops.
@@ -29,11 +30,34 @@ export async function buildClient() {
     if (code !== 0) throw new Error('The screens could not be built')
     await Promise.all(listFiles(draft).map(compress))
     await writeFile(join(draft, '.built-from'), now)
-    await rm('dist', { recursive: true, force: true })
+    await keepReplaced('dist', draft)
+    // A server that runs finds the files in their place all the while.
+    await rename('dist', old).catch(() => {})
     await rename(draft, 'dist')
   } finally {
-    await rm(draft, { recursive: true, force: true })
+    for (const folder of [draft, old]) await rm(folder, { recursive: true, force: true })
   }
+}
+
+const month = 30 * 86_400_000
+
+/**
+ * Screens stay open for weeks, and another server may still send out the release before: what they load later stays in
+ * `assets` for a month after it was replaced. Names carry a hash, so old and new never meet.
+ */
+export async function keepReplaced(old: string, next: string, now = Date.now()) {
+  const readNames = (folder: string) => readdir(join(folder, 'assets')).catch(() => [])
+  const list = await readFile(join(old, '.replaced'), 'utf8').catch(() => '{}')
+  const before: Record<string, number> = JSON.parse(list)
+  const current = new Set(await readNames(next))
+  const replaced: typeof before = {}
+  for (const name of await readNames(old)) {
+    const since = before[name] ?? now
+    if (current.has(name) || now - since > month) continue
+    await copyFile(join(old, 'assets', name), join(next, 'assets', name))
+    replaced[name] = since
+  }
+  await writeFile(join(next, '.replaced'), JSON.stringify(replaced))
 }
 
 export function fingerprint(paths: string[], settings: NodeJS.ProcessEnv): string {

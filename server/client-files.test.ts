@@ -55,6 +55,11 @@ test.each([
   expect(answer.headers['cache-control']).toBe(cache)
 })
 
+test('while another server brings the next release, this one has the files of its page, too', async () => {
+  await writeFile(join(folder, 'assets/main-3c4d.js'), 'start()')
+  expect((await server.inject('/assets/main-3c4d.js')).body).toBe('start()')
+})
+
 test('a file is sent as it was compressed ahead of time', async () => {
   const answer = await server.inject({ url: '/assets/main-1a2b.js', headers: { 'accept-encoding': 'gzip' } })
   expect(answer.headers).toMatchObject({ 'content-encoding': 'gzip', vary: 'accept-encoding' })

@@ -24,10 +24,12 @@ export async function serveClient(
     readdirSync(folder, { recursive: true }).map((name) => `/${String(name).replaceAll('\\', '/')}`),
   )
   const page = readFileSync(join(folder, 'index.html'), 'utf8')
+  // During an update this server may be asked for what the page of the next one loads.
+  const isNewerAsset = (path: string) => /^\/assets\/[\w.-]+\w$/.test(path) && existsSync(join(folder, path))
 
   server.get('/*', { config: { rateLimit: false } }, (request, reply) => {
     const [path = '/'] = request.url.split('?')
-    const isFile = names.has(path) && path.includes('.') && !path.endsWith('.html')
+    const isFile = (names.has(path) && path.includes('.') && !path.endsWith('.html')) || isNewerAsset(path)
     // These are asked for as files: a page in their place would be taken for one.
     if (!isFile && /^\/(api|assets|landing)\/|\.(png|jpg|webp|svg|ico)$/.test(path))
       return reply.callNotFound()
