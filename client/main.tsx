@@ -3,6 +3,7 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { BrowserRouter } from 'react-router'
+import { heedNewRelease } from './foundation/connection/newRelease.ts'
 import { keepOwnRecordFresh } from './foundation/connection/ownRecord.ts'
 import { cachePersister, queryCache } from './foundation/connection/queryCache.ts'
 import { heedBrowserBack } from './foundation/kit/sheetStack.ts'
@@ -16,6 +17,7 @@ import { Screens } from './routes.tsx'
 applyAppearance()
 translator.announce()
 heedBrowserBack()
+heedNewRelease()
 cachePersister.restore()
 document.addEventListener('copy', copyWithoutMarks)
 

@@ -56,4 +56,19 @@ test('half-made work waits behind "back", and a bill under edit is never sold tw
   await counter.write('counter.soldFor', '43000')
   await page.reload()
   await total('Rs. 43,000')
+
+  // An update took the file away that this screen wants to load now.
+  await page.route(/\/assets\/ur-/, (asked) => asked.fulfill({ status: 404 }))
+  await page.route(`${server.address}/`, (asked) =>
+    asked.fulfill({
+      contentType: 'text/html',
+      body: '<script type="module" src="/assets/next.js"></script>',
+    }),
+  )
+  await page.locator('main [data-help]').first().click()
+  const load = page.getByTestId('help-sheet').getByRole('button', { name: 'نیا ورژن کھولیں' })
+  await load.waitFor()
+  await page.unrouteAll()
+  await load.click()
+  await total('Rs. 43,000')
 })

@@ -1,6 +1,7 @@
 import { Inbox } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useNavigate } from 'react-router'
+import { useIsOutdated } from '../connection/newRelease.ts'
 import { useOutbox } from '../connection/outbox.ts'
 import { ApiError } from '../connection/requests.ts'
 import type { TextValue } from '../text/translator.ts'
@@ -10,11 +11,12 @@ import { Text } from './Text.tsx'
 
 /** What stands in the place of data that isn't there yet, or couldn't be loaded. */
 export function LoadState({ error, retry }: { error?: unknown; retry?: () => unknown }) {
+  const isOutdated = useIsOutdated()
   if (!error) return <LoadingRows />
   return (
     <div data-testid="load-error" className="space-y-3 py-3">
       <ErrorNote error={error} />
-      {retry && (
+      {retry && !(isOutdated && isOwnFault(error)) && (
         <Button type="button" text="offline.retry" variant="secondary" size="sm" onClick={() => retry()} />
       )}
     </div>
@@ -68,21 +70,35 @@ function WayButton({ to, label }: WayOn) {
   return <Button type="button" size="md" text={label} onClick={() => navigate(to)} />
 }
 
+const isOwnFault = (error: unknown) => !(error instanceof ApiError)
+
+const newRelease: TextValue = {
+  en: 'There is a new version. Load it to go on: a bill that you have begun stays.',
+  roman: 'Naya version aa gaya hai. Aage barhne ke liye usay kholein: shuru kiya hua bill waise hi rahega.',
+  ur: 'نیا ورژن آ گیا ہے۔ آگے بڑھنے کے لیے اسے کھولیں: شروع کیا ہوا بل ویسے ہی رہے گا۔',
+}
+const loadIt: TextValue = { en: 'Load the new version', roman: 'Naya version kholein', ur: 'نیا ورژن کھولیں' }
+
 /** The shop server's own words, or that something went wrong. */
 export function ErrorNote({ error }: { error?: unknown }) {
-  const { ur, cls, dir } = useUiLanguage()
+  const { ur, cls, dir, pick } = useUiLanguage()
+  const isOutdated = useIsOutdated()
   if (!error) return null
   const [english, urdu] =
     error instanceof ApiError
       ? [error.messageEn, error.messageUr]
       : ['Something went wrong', 'کچھ غلط ہو گیا']
+  const isOld = isOutdated && isOwnFault(error)
   return (
     <div
       role="alert"
       dir={dir}
       className={`rounded-control bg-payable-tint px-4 py-3 text-payable ${cls('md')}`}
     >
-      {ur ? urdu : english}
+      {isOld ? pick(newRelease) : ur ? urdu : english}
+      {isOld && (
+        <Button type="button" size="sm" className="mt-3" text={loadIt} onClick={() => location.reload()} />
+      )}
     </div>
   )
 }

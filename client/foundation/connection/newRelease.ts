@@ -1,0 +1,15 @@
+import { create } from 'zustand'
+
+/** Whether this page belongs to an earlier release, and a file that it needed is gone: parts of it no longer work. */
+export const useIsOutdated = create(() => false)
+
+/** A file that can't be loaded may be missing for good, or only for lack of a connection: the server's page tells. */
+export function heedNewRelease() {
+  addEventListener('vite:preloadError', async () => {
+    const own = document.querySelector('script[type=module]')?.getAttribute('src')
+    const page = await fetch('/', { cache: 'no-store' })
+      .then((answer) => (answer.ok ? answer.text() : ''))
+      .catch(() => '')
+    if (own && page && !page.includes(own)) useIsOutdated.setState(true)
+  })
+}
