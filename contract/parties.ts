@@ -49,11 +49,14 @@ export type PartyChanges = z.input<typeof PartyChanges>
 export const PartyFilter = z.object({
   q: optionalText(200),
   kind: z.enum(partyKinds).optional(),
+  /** Lists these before everybody else. */
+  first: z.enum(partyKinds).optional(),
   with_balance: z.enum(['true', 'false']).optional(),
 })
 export interface PartyFilter {
   q?: string
   kind?: PartyKind
+  first?: PartyKind
   with_balance?: boolean
 }
 

@@ -1,4 +1,5 @@
-import { sql, type Transaction } from './database/database.ts'
+import { foldDigits } from '../../contract/search.ts'
+import { type Sql, sql, type Transaction } from './database/database.ts'
 
 /**
  * The next number of a kind of document, such as PAY-000123. It is taken in the document's own transaction, so that
@@ -14,5 +15,15 @@ export async function nextNumber(
     insert into number_series (shop_id, kind, last) values (${shop}, ${kind}, 1)
     on conflict (shop_id, kind) do update set last = number_series.last + 1
     returning last`)
-  return `${prefix}-${String(last).padStart(6, '0')}`
+  return `${prefix}-${inFull(last)}`
+}
+
+const inFull = (number: number) => String(number).padStart(6, '0')
+
+/** Whether a document's number is the typed one, as people say it: 303, #303, INV-303 and inv 303 are all INV-000303. */
+export function isNumber(no: Sql, typed: string): Sql {
+  const [, prefix = '', number] = /^#?\s*(.*?)[\s-]*(\d{1,9})$/.exec(foldDigits(typed.trim())) ?? []
+  if (!number) return sql`false`
+  const rest = `-${inFull(Number(number))}`
+  return prefix ? sql`${no} = ${prefix.toUpperCase() + rest}` : sql`${no} like ${`%${rest}`}`
 }

@@ -1,6 +1,8 @@
 import { beforeAll, expect, test } from 'vitest'
 import { addDays, shopDay } from '../../contract/days.ts'
-import { startShop, type TestShop } from '../testing/shop.ts'
+import { folded } from '../../contract/search.ts'
+import { sql } from '../core/database/database.ts'
+import { startShop, type TestShop, testApp } from '../testing/shop.ts'
 
 let shop: TestShop
 beforeAll(async () => {
@@ -9,6 +11,8 @@ beforeAll(async () => {
     { name: 'Ali 100%', phone: '03001234567', cnic: '35202-1234567-1', kinds: ['customer'] },
     { name: 'Bilal_Traders', phone: '+966501234567', kinds: ['supplier', 'shop'] },
     { name: 'Sana', name_ur: 'ثناء', phone: null, kinds: ['customer'] },
+    { name: 'M. Shahid Butt', phone: '0321-7654321', city: 'Gujranwala', kinds: ['customer'] },
+    { name: 'علی', phone: null, kinds: ['customer'] },
   ]) {
     await shop.owner.post('/parties', party)
   }
@@ -22,14 +26,36 @@ test.each([
   { q: '_', found: ['Bilal_Traders'] },
   { q: 'sana', found: ['Sana'] },
   { q: 'ثنا', found: ['Sana'] },
+  { q: 'butt  shahid.', found: ['M. Shahid Butt'] },
+  { q: 'shahid 0321', found: ['M. Shahid Butt'] },
+  { q: 'butt gujranwala', found: ['M. Shahid Butt'] },
+  { q: '۰۳۲۱ ۷۶۵', found: ['M. Shahid Butt'] },
+  { q: 'shahid 0300', found: [] },
+  // As an Arabic keyboard writes it.
+  { q: 'علي', found: ['علی'] },
   { q: "' or 1=1 --", found: [] },
   { kind: 'shop', found: ['Bilal_Traders'] },
   { with_balance: 'true', found: [] },
-  { found: ['Sana', 'Bilal_Traders', 'Ali 100%'] },
+  { q: 'a', first: 'supplier', found: ['Bilal_Traders', 'M. Shahid Butt', 'Sana', 'Ali 100%'] },
+  { found: ['علی', 'M. Shahid Butt', 'Sana', 'Bilal_Traders', 'Ali 100%'] },
 ])('a search for $q $kind finds $found', async ({ found, ...filter }) => {
   const query = new URLSearchParams(filter as Record<string, string>)
   const { body } = await shop.owner.get(`/parties?${query}`)
   expect(body.map((party: { name: string }) => party.name)).toEqual(found)
+})
+
+test('the database folds each letter as the screens do', async () => {
+  const { database } = await testApp()
+  const everyLetter = Array.from({ length: 0x700 }, (_, code) => String.fromCharCode(code))
+    .concat([...'’\u200b\u200c\u200d\u200e\u200f\u2066\u2067\u2068\u2069'])
+    // Of Latin letters only those of English are folded alike by every database.
+    .filter((letter) => /[\t\n\r -~\u0600-\u06ff’\u2000-\u2069]/.test(letter))
+  const saved = await database.transaction((tx) =>
+    tx.list<{ letter: string; folded: string }>(
+      sql`select letter, folded(letter) as folded from unnest(${everyLetter}::text[]) letter`,
+    ),
+  )
+  expect(saved.map((row) => row.folded.trim())).toEqual(saved.map((row) => folded(row.letter)))
 })
 
 test('an edit changes only what it names, and a saved number belongs to one person', async () => {
@@ -62,6 +88,8 @@ test('a person who was dealt with is hidden, one who was not is gone, and open k
   for (const id of [dealt, new_]) expect((await owner.delete(`/parties/${id}`)).status).toBe(204)
   expect((await owner.get('/parties?q=e')).body.map((party: { name: string }) => party.name)).toEqual([
     'Bilal_Traders',
+    // He is of Lahore.
+    'Ali 100%',
   ])
   expect((await owner.get(`/parties/${dealt}`)).body.name).toBe('Dealt with')
   expect((await owner.get(`/parties/${new_}`)).status).toBe(404)

@@ -1,8 +1,10 @@
 import type { Party } from '../../contract/parties.ts'
+import { searchWords } from '../../contract/search.ts'
 import { readKhata } from '../books/khata.ts'
 import { logActivity } from '../core/activity.ts'
 import {
   assignments,
+  joinSql,
   listTexts,
   noSql,
   removeUnused,
@@ -31,11 +33,14 @@ export const parties = subject((on) => {
 const columns = sql`
   id, name, name_ur, phone, whatsapp, cnic, city, address, notes, kinds, wholesale, rupees(balance_paisa) as balance`
 
+/** Nobody types more, and each is a look at everybody. */
+const mostWords = 8
+
 /** Everybody who fits, the latest dealing first; of those with an open khata the largest balance first. */
 async function listParties(
   tx: Transaction,
   shop: string,
-  { q, kind, with_balance }: RequestTo<'GET /parties'>,
+  { q, kind, first, with_balance }: RequestTo<'GET /parties'>,
 ) {
   const found = sql`
     select ${columns} from party
@@ -44,19 +49,30 @@ async function listParties(
       and (hidden_at is null or balance_paisa <> 0)
       ${kind ? sql`and ${kind} = any(kinds)` : noSql}
       ${with_balance === 'true' ? sql`and balance_paisa <> 0` : noSql}
-      ${q ? sql`and (${partyMatches(q)})` : noSql}
-    order by ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`
+      ${q ? sql`and ${partyMatches(q)}` : noSql}
+    order by ${first ? sql`(${first} = any(kinds)) desc,` : noSql} ${with_balance === 'true' ? sql`abs(balance_paisa) desc,` : noSql} dealt_at desc, id`
   return new JsonAnswer(await listTexts(tx, found))
 }
 
-/** A typed number is compared by its digits, however it was written; everything else is looked for in the names. */
-export function partyMatches(q: string): Sql {
-  const name = q.toLowerCase()
-  const inNames = sql`strpos(lower(name), ${name}) > 0 or strpos(name_ur, ${name}) > 0`
-  if (!/^[\d\s()+-]+$/.test(q)) return inNames
-  // +92 300 1234567 is the 0300 1234567 of the khata.
-  const digits = q.replace(/\D/g, '').replace(/^(00)?92(?=3\d{9}$)/, '')
-  return digits ? sql`${inNames} or strpos(digits, ${digits}) > 0` : inNames
+/**
+ * Whether a row of `party` is who was typed: each word stands in his names, his place or a number of his, in any order. Every
+ * search for people asks here.
+ */
+export const partyMatches = (q: string) =>
+  holdsWords(sql`party.names || ' ' || party.places || ' ' || party.digits`, q)
+
+/** So many live in Ali Town: where only he is meant himself. `wholly`, Ali is neither Khalid nor Malik. */
+export const partyIsCalled = (q: string, wholly = false) =>
+  holdsWords(sql`' ' || party.names || ' ' || party.digits || ' '`, q, wholly ? ' ' : '')
+
+function holdsWords(text: Sql, q: string, around = ''): Sql {
+  const words = searchWords(q).slice(0, mostWords)
+  return words.length
+    ? joinSql(
+        words.map((word) => sql`strpos(${text}, ${around + word + around}) > 0`),
+        ' and ',
+      )
+    : sql`true`
 }
 
 async function readParty(tx: Transaction, which: Sql): Promise<Party> {

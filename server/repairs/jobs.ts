@@ -1,10 +1,13 @@
 import type { Day } from '../../contract/days.ts'
 import type { RepairJob, RepairRow } from '../../contract/repairs/jobs.ts'
+import { foldDigits } from '../../contract/search.ts'
 import { listLong, noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
 import { nextRows } from '../core/long-lists.ts'
+import { isNumber } from '../core/numbers.ts'
+import { partyMatches } from '../parties/parties.ts'
 import {
   isLate,
   isOverdue,
@@ -52,14 +55,10 @@ async function listJobRows(tx: Transaction, { shop, day }: Asker, request: Reque
 }
 
 function matches(q: string): Sql {
-  const inWords = sql`strpos(lower(concat_ws(' ', repair_job.no, device_desc, imei, party.name, party.name_ur)), ${q.toLowerCase()}) > 0`
-  // R-42 is how people say R-000042, and +92 300 1234567 is the 0300 1234567 of the khata.
-  const number = /^r[ -]?(\d{1,6})$/i.exec(q)?.[1]
-  if (number) return sql`${inWords} or repair_job.no = ${`R-${number.padStart(6, '0')}`}`
-  const digits = /^[\d\s()+-]+$/.test(q) && q.replace(/^(\+|00)92\s*/, '0').replace(/\D/g, '')
-  return digits
-    ? sql`${inWords} or strpos(party.phone, ${digits}) > 0 or strpos(imei, ${digits}) > 0`
-    : inWords
+  const inJob = sql`strpos(lower(concat_ws(' ', repair_job.no, device_desc, imei)), ${foldDigits(q.toLowerCase())}) > 0`
+  const digits = /^[\d\s-]+$/.test(foldDigits(q)) && foldDigits(q).replace(/\D/g, '')
+  return sql`${inJob} or ${isNumber(sql`repair_job.no`, q)} or ${partyMatches(q)}
+    ${digits ? sql`or strpos(imei, ${digits}) > 0` : noSql}`
 }
 
 export type WholeJob = Omit<RepairJob, 'public_url'>

@@ -1,6 +1,8 @@
 import type { InvoiceRow } from '../../contract/reports/invoices.ts'
+import { foldDigits } from '../../contract/search.ts'
 import { joinSql, noSql, rawSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
 import { type Asker, mayManage, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
+import { isNumber } from '../core/numbers.ts'
 import { partyMatches } from '../parties/parties.ts'
 import { duePaisa, goodsOf, lineText, withDebt } from '../trade/bill-sql.ts'
 
@@ -15,9 +17,13 @@ type Table = 'sale' | 'purchase' | 'bill_return' | 'repair_job'
 async function listInvoices(tx: Transaction, asker: Asker, filter: Filter) {
   const { shop } = asker
   // Of each kind an index finds the newest, so the years before them are not read.
-  const newest = sql`order by day desc, created_at desc limit ${filter.limit}`
-  const candidates = listFound(asker, filter).map((found) => sql`(${found} ${newest})`)
+  const newest = sql`day desc, created_at desc limit ${filter.limit}`
+  const candidates = listFound(asker, filter).map((found) => sql`(${found} order by ${newest})`)
   if (!candidates.length) return { rows: [], to_get: 0, to_give: 0 }
+  // The bill of the typed number may be older than hundreds that have these digits somewhere.
+  const isMeant = filter.q ? isNumber(sql`no`, filter.q) : sql`false`
+  if (filter.q) candidates.push(...listFound(asker, filter, { fits: () => isMeant }))
+  const meantFirst = sql`case when ${isMeant} then 0 else 1 end`
   // Names and goods are looked up only for the rows that are shown.
   const { rows } = await tx.one<{ rows: InvoiceRow[] }>(sql`
     select coalesce(json_agg(json_build_object(
@@ -27,9 +33,9 @@ async function listInvoices(tx: Transaction, asker: Asker, filter: Filter) {
         (select no from sale where shop_id = ${shop} and id = ref_id),
         (select no from purchase where shop_id = ${shop} and id = ref_id)),
       'items', left(coalesce(${goodsShown(shop)}, ''), 120)
-    ) order by day desc, created_at desc), '[]') as rows
-    from (select * from (${joinSql(candidates, ' union all ')}) candidate ${newest}) shown`)
-  const owed = joinSql(listFound(asker, filter, sql`and debt.due_paisa > 0`), ' union all ')
+    ) order by ${meantFirst}, day desc, created_at desc), '[]') as rows
+    from (select * from (${joinSql(candidates, ' union ')}) candidate order by ${meantFirst}, ${newest}) shown`)
+  const owed = joinSql(listFound(asker, filter, { onlyOwed: sql`and debt.due_paisa > 0` }), ' union all ')
   const dues = await tx.one<{ to_get: number; to_give: number }>(sql`
     select rupees(coalesce(sum(due) filter (where kind <> 'purchase'), 0)::bigint) as to_get,
       rupees(coalesce(sum(due) filter (where kind = 'purchase'), 0)::bigint) as to_give
@@ -38,10 +44,13 @@ async function listInvoices(tx: Transaction, asker: Asker, filter: Filter) {
 }
 
 /** A query for each kind of bill that is asked for and that he may see. A return owes nothing. */
-function listFound(asker: Asker, filter: Filter, onlyOwed = noSql) {
+function listFound(
+  asker: Asker,
+  filter: Filter,
+  { onlyOwed = noSql, fits = (table: Table) => fitsFilter(asker.shop, table, filter) } = {},
+) {
   const { shop } = asker
-  const where = (table: Table) =>
-    sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(shop, table, filter)}`
+  const where = (table: Table) => sql`where ${rawSql(table)}.shop_id = ${shop} and ${fits(table)}`
   const dueOrPaid = sql`when ${duePaisa} > 0 then 'due' else 'paid' end`
   const sources = {
     sale: sql`
@@ -92,10 +101,12 @@ function goodsShown(shop: string) {
 }
 
 /** A search looks through all days. */
-function fits(shop: string, table: Table, { q, date_from, date_to }: Filter): Sql {
+function fitsFilter(shop: string, table: Table, { q, date_from, date_to }: Filter): Sql {
   const bill = rawSql(table)
   if (!q) return sql`${bill}.day between ${date_from ?? '-infinity'} and ${date_to ?? 'infinity'}`
-  const number = q.replace(/\s/g, '').toLowerCase()
+  const number = foldDigits(q)
+    .replace(/(\d)-(?=\d)|\s/g, '$1')
+    .toLowerCase()
   const linesWithUnit = (
     of: 'sale' | 'purchase',
   ) => sql`${rawSql(of)}_line where shop_id = ${shop} and device_id in (
@@ -108,7 +119,7 @@ function fits(shop: string, table: Table, { q, date_from, date_to }: Filter): Sq
         and coalesce(sale_line_id, purchase_line_id) in (select id from ${linesWithUnit('sale')} union all select id from ${linesWithUnit('purchase')}))`,
     repair_job: sql`strpos(lower(imei), ${number}) > 0`,
   }
-  return sql`(strpos(lower(no), ${number}) > 0
-    or ${bill}.party_id in (select id from party where shop_id = ${shop} and (${partyMatches(q)}))
+  return sql`(strpos(lower(no), ${number}) > 0 or ${isNumber(sql`no`, q)}
+    or ${bill}.party_id in (select id from party where shop_id = ${shop} and ${partyMatches(q)})
     ${number.length >= 4 ? sql`or ${holdsUnit[table]}` : noSql})`
 }

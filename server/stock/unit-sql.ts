@@ -1,8 +1,10 @@
 import { toPaisa } from '../../contract/money.ts'
+import { foldDigits } from '../../contract/search.ts'
 import { goneStatuses, heldStatuses, onHandStatuses, shelfStatuses } from '../../contract/stock/values.ts'
 import { joinSql, noSql, rawSql, type Sql, sql } from '../core/database/database.ts'
 import { type Asker, mayManage, type RequestTo } from '../core/http/requests.ts'
 import { dayOf } from '../core/periods.ts'
+import { partyIsCalled } from '../parties/parties.ts'
 
 /* What every list, card and report must count alike. All of it speaks of a row named `device`. */
 
@@ -95,7 +97,9 @@ export function unitsWhere(asker: Asker, filter: Partial<RequestTo<'GET /devices
     filter.inspection && inspection,
     filter.reserved && reserved,
     filter.locked && locked,
-    ...(q?.toLowerCase().split(/\s+/).slice(0, 8) ?? []).map((word) => hasWord(asker.shop, word)),
+    ...(q ? foldDigits(q.toLowerCase()).split(/\s+/).slice(0, 8) : []).map((word) =>
+      hasWord(asker.shop, word),
+    ),
   ]
   return joinSql(
     tests.filter((test) => typeof test === 'object' && test !== null),
@@ -114,9 +118,11 @@ function hasWord(shop: string, word: string): Sql {
     ? (digits.length >= 7 || digits.startsWith('03')) &&
       digits.length < 14 &&
       sql`strpos(party.digits, ${digits}) > 0`
-    : sql`(strpos(lower(name), ${word}) > 0 or strpos(name_ur, ${word}) > 0)`
+    : partyIsCalled(word)
   const people = person && sql`(select id from party where shop_id = ${shop} and ${person})`
-  return sql`(strpos(device.search, ${word}) > 0
+  // A box may part an IMEI by hyphens; a shelf has its own.
+  const number = digits.length > 4 && digits !== word && sql`or strpos(device.search, ${digits}) > 0`
+  return sql`(strpos(device.search, ${word}) > 0 ${number || noSql}
     ${digits.length > 4 ? noSql : sql`${named('brand')} ${named('model')}`}
     ${people ? sql`or device.source_party_id in ${people} or device.current_party_id in ${people}` : noSql})`
 }

@@ -8,7 +8,7 @@ import { useOutbox } from './outbox.ts'
 import { queryCache } from './queryCache.ts'
 import { usePartiesQuery } from './reads.ts'
 
-const asif = aParty({ name: 'Asif Ali', name_ur: 'آصف', phone: '0300-1234567' })
+const asif = aParty({ name: 'M. Asif Ali', city: 'Multan', name_ur: 'آصف', phone: '0300-1234567' })
 const nadeem = aParty({ id: 'nadeem', name: 'Nadeem Traders', phone: null, kinds: ['supplier'] })
 
 test.each<{ asked: PartyFilter; found: Party[] }>([
@@ -16,6 +16,8 @@ test.each<{ asked: PartyFilter; found: Party[] }>([
   { asked: { q: 'asif' }, found: [asif] },
   { asked: { q: 'آصف' }, found: [asif] },
   { asked: { q: '0300 123' }, found: [asif] },
+  { asked: { q: 'ali asif. ۰۳۰۰' }, found: [asif] },
+  { asked: { q: 'a', first: 'supplier' }, found: [nadeem, asif] },
   { asked: { q: 'a', kind: 'supplier' }, found: [nadeem] },
 ])('without a connection $asked finds people in the lists on the device', ({ asked, found }) => {
   signIn()

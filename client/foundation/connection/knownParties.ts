@@ -1,4 +1,5 @@
 import type { Party, PartyFilter } from '../../../contract/parties.ts'
+import { folded, searchWords } from '../../../contract/search.ts'
 import { digitsOnly } from '../format/numbers.ts'
 import { activeShopKey } from './queries.ts'
 import { queryCache } from './queryCache.ts'
@@ -7,20 +8,28 @@ import { queryCache } from './queryCache.ts'
  * Looks for people in all lists that this device holds: a sale or a payment that is written down without a connection
  * needs its customer, too. Undefined when there is no list at all.
  */
-export function findKnownParties({ q = '', kind, with_balance }: PartyFilter = {}): Party[] | undefined {
+export function findKnownParties({
+  q = '',
+  kind,
+  first,
+  with_balance,
+}: PartyFilter = {}): Party[] | undefined {
   const lists = queryCache.getQueryCache().findAll({ queryKey: [activeShopKey(), 'parties'] })
   // The newest last: its balances hold.
   const inOrder = lists.sort((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)
   const parties = inOrder.flatMap(({ state }) => (state.data as Party[] | undefined) ?? [])
   if (!parties.length) return undefined
-  const text = q.trim().toLowerCase()
-  const digits = digitsOnly(q)
-  return [...new Map(parties.map((party) => [party.id, party])).values()].filter(
-    ({ name, name_ur, phone, cnic, kinds, balance }) =>
-      (!kind || kinds.includes(kind)) &&
-      (!with_balance || balance !== 0) &&
-      (name.toLowerCase().includes(text) ||
-        name_ur?.includes(text) ||
-        (digits && digitsOnly(`${phone} ${cnic}`).includes(digits))),
+  const words = searchWords(q)
+  const found = [...new Map(parties.map((party) => [party.id, party])).values()].filter(
+    (party) =>
+      (!kind || party.kinds.includes(kind)) &&
+      (!with_balance || party.balance !== 0) &&
+      words.every((word) => holds(party, word)),
   )
+  const isFirst = ({ kinds }: Party) => Number(first !== undefined && kinds.includes(first))
+  return found.sort((one, other) => isFirst(other) - isFirst(one))
 }
+
+const holds = ({ name, name_ur, city, address, phone, whatsapp, cnic }: Party, word: string) =>
+  folded([name, name_ur, city, address].join(' ')).includes(word) ||
+  (/^\d+$/.test(word) && [phone, whatsapp, cnic].some((number) => digitsOnly(number ?? '').includes(word)))

@@ -1,9 +1,7 @@
 import { withSign } from '../../../contract/money.ts'
+import { foldDigits } from '../../../contract/search.ts'
 
-/** Urdu and Arabic keyboards type digits of their own: they count as 0 to 9. */
-export const foldDigits = (text: string) =>
-  // Their codes end in 0x0 to 0x9, in both alphabets.
-  text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
+export { foldDigits }
 
 export const digitsOnly = (text: string) => foldDigits(text).replace(/[^0-9]/g, '')
 

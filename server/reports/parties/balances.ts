@@ -1,6 +1,7 @@
 import { sumOf, toRupees } from '../../../contract/money.ts'
 import type { PartyKind } from '../../../contract/parties.ts'
 import type { BalanceGroup, BalanceView, OpenBalances } from '../../../contract/reports/parties.ts'
+import { folded, searchWords } from '../../../contract/search.ts'
 import type { Transaction } from '../../core/database/database.ts'
 import { type Asker, ownerOrManager, type RequestTo, subject } from '../../core/http/requests.ts'
 import { listOpenItems, type OpenItem } from './open-items.ts'
@@ -22,7 +23,7 @@ async function readOpenBalances(
   { shop }: Asker,
   { view, direction, q }: RequestTo<'GET /balances'>,
 ): Promise<OpenBalances> {
-  const words = q?.toLowerCase().split(/\s+/)
+  const words = q && searchWords(q)
   const shown = (await listOpenItems(tx, shop)).filter(
     (open) =>
       (view === 'imei' || kindsOf[view].some((kind) => open.party.kinds.includes(kind))) &&
@@ -54,7 +55,7 @@ async function readOpenBalances(
 }
 
 function holdsAll({ party, units, item }: OpenItem, words: string[]) {
-  const text = [party.name, party.name_ur, party.phone, item.no, ...units.flat()].join(' ').toLowerCase()
+  const text = `${folded([party.name, party.name_ur, item.no, ...units.flat()].join(' '))} ${party.phone?.replace(/\D/g, '')}`
   return words.every((word) => text.includes(word))
 }
 

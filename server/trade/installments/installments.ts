@@ -6,6 +6,7 @@ import { dayText } from '../../core/documents/format.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
 import { dropMessages, writeMessage } from '../../core/messages.ts'
+import { isNumber } from '../../core/numbers.ts'
 import { bookPayment } from '../../money/payments.ts'
 import { readVoice, type Voice } from '../../money/reminders.ts'
 import { partyMatches } from '../../parties/parties.ts'
@@ -26,7 +27,7 @@ const topic = 'installment_reminder'
 
 async function listInstallments(tx: Transaction, asker: Asker, { view, q }: RequestTo<'GET /installments'>) {
   const search = q
-    ? sql`and (${partyMatches(q)} or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0)`
+    ? sql`and ((${partyMatches(q)}) or strpos(lower(concat_ws(' ', no, guarantor_name, guarantor_phone, guarantor_cnic)), lower(${q})) > 0 or ${isNumber(sql`no`, q)})`
     : noSql
   const plans = await listPlans(
     tx,

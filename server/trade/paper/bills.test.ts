@@ -182,6 +182,11 @@ test('all bills: kinds, states and searches, sums beyond the limit, and no purch
       select ${shop.id}, id, 0, ${small.lines[0]!.id}, 1000, 0 from back`)
   })
   const salesman = await shop.hire('salesman')
+  // His number holds the digits of a bill, which comes before what he bought.
+  for (const q of ['1', '%231', `${sale.no.slice(0, 3)}-1`, '۱'])
+    expect((await owner.get(`/invoices?kind=sale&limit=1&q=${q}`)).body.rows, q).toMatchObject([
+      { no: sale.no },
+    ])
   const cases: [string, string[], TestUser?][] = [
     ['', ['purchase', 'repair', 'sale', 'sale', 'sale_return']],
     ['', ['repair', 'sale', 'sale', 'sale_return'], salesman],
@@ -192,6 +197,7 @@ test('all bills: kinds, states and searches, sums beyond the limit, and no purch
     ['date_to=2020-01-01', []],
     [`q=${line!.imei1}&date_to=2020-01-01`, ['purchase', 'sale']],
     ['q=0300-1234567', ['repair', 'sale']],
+    [`q=${line!.imei1!.replace(/(.{6})/, '$1-')}&kind=sale`, ['sale']],
     ['q=%25', []],
   ]
   for (const [query, kinds, user = owner] of cases) {

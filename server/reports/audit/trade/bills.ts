@@ -8,6 +8,7 @@ import {
   sql,
   type Transaction,
 } from '../../../core/database/database.ts'
+import { isNumber } from '../../../core/numbers.ts'
 import { partyMatches } from '../../../parties/parties.ts'
 import { duePaisa, withDebt } from '../../../trade/bill-sql.ts'
 import { lineProfitPaisa, liveBills, onCreditPaisa, payStatus } from '../../figures/by-bill.ts'
@@ -239,7 +240,7 @@ function narrowed(kind: Bill, shop: string, bills: Sql, { status, user_id, q }: 
   if (status) tests.push(sql`${payStatus(kind)} = ${status}`)
   if (user_id) tests.push(sql`${bill}.user_id = ${user_id}`)
   if (q)
-    tests.push(sql`(strpos(lower(${own[kind].numbers}), ${q.toLowerCase()}) > 0
-      or ${bill}.party_id in (select id from party where shop_id = ${shop} and (${partyMatches(q)})))`)
+    tests.push(sql`(strpos(lower(${own[kind].numbers}), ${q.toLowerCase()}) > 0 or ${isNumber(sql`${bill}.no`, q)}
+      or ${bill}.party_id in (select id from party where shop_id = ${shop} and ${partyMatches(q)}))`)
   return joinSql(tests, ' and ')
 }

@@ -1,0 +1,45 @@
+/*
+ * How what is typed is compared with what is saved: on the server, and on a device without a connection. A name counts as it
+ * is read, not as one keyboard wrote it.
+ */
+
+/** Urdu and Arabic keyboards type digits of their own: they count as 0 to 9. */
+export const foldDigits = (text: string) =>
+  // Their codes end in 0x0 to 0x9, in both alphabets.
+  text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
+
+/** Letters that a reader takes for one. */
+const sameLetters = { ا: 'أإآٱ', ی: 'يىئ', ک: 'ك', ہ: 'هةۃھۂۀ', و: 'ؤ', ن: 'ں', ے: 'ۓ' }
+const readAs = new Map(
+  Object.entries(sameLetters).flatMap(([letter, others]) => [...others].map((other) => [other, letter])),
+)
+// A hamza of its own, a drawn-out letter, vowel signs, marks of direction, and the apostrophe of D'Souza.
+const silent = /[ءـ\u064b-\u065f\u0670\u200b-\u200f\u2066-\u2069'’]/g
+/** What people put between words and into numbers as they like. */
+const between = /[\s.,()+/،۔-]+/g
+
+/** A text as it is compared. The database has the same rule for what it keeps folded: its function `folded`. */
+export const folded = (text: string) =>
+  foldDigits(text.toLowerCase())
+    .replace(silent, '')
+    .replace(between, ' ')
+    .replace(/[\u0622-\u06d3]/g, (letter) => readAs.get(letter) ?? letter)
+    .trim()
+
+/**
+ * The words of a search for people: each has to be found, in any order. A number is one word, however it is grouped, and
+ * +92 300 1234567 is the 0300 1234567 of the khata. What a hyphen joins stays together: R-42 is no r and a 42 somewhere.
+ */
+export const searchWords = (typed: string) =>
+  typed
+    .split(/\s+/)
+    .map(folded)
+    .filter(Boolean)
+    .join('\n')
+    .replace(/(\d)\s(?=\d)/g, '$1')
+    .split('\n')
+    .filter(Boolean)
+    .map((word) => word.replace(/^(00)?92(?=3\d{9}$)/, ''))
+
+/** They are called the same, also when one was written with a full stop or on another keyboard. */
+export const isSameName = (one: string, other: string) => folded(one) === folded(other)
