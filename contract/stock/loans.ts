@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { date, moment, record } from '../answers.ts'
 import { VoidRequest } from '../corrections.ts'
 import { day, id, optionalText, rupees, rupeesAboveZero } from '../fields.ts'
+import { verificationStatuses } from './values.ts'
 
 /** A unit on amanat: it stays the shop's own until it comes back or its holder keeps it. */
 export const Loan = record({
@@ -9,6 +10,7 @@ export const Loan = record({
   device_id: z.string(),
   device_label: z.string(),
   imei1: z.string(),
+  verification_status: z.enum(verificationStatuses),
   party_id: z.string(),
   party_name: z.string(),
   status: z.enum(['out', 'returned', 'sold', 'cancelled']),
@@ -37,6 +39,14 @@ export const loansApi = {
     answer: Loan,
   },
   'POST /loans/:id/return': { answer: Loan },
-  'POST /loans/:id/sell': { body: z.object({ price: rupeesAboveZero, paid: rupees }), answer: Loan },
+  'POST /loans/:id/sell': {
+    body: z.object({
+      price: rupeesAboveZero,
+      paid: rupees,
+      /** As of any sale: why a unit is sold whose ID check is pending or flagged. */
+      override_reason: optionalText(500),
+    }),
+    answer: Loan,
+  },
   'POST /loans/:id/cancel': { body: VoidRequest, answer: Loan },
 } as const

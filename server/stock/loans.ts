@@ -25,7 +25,7 @@ const listLoans = (tx: Transaction, { shop, day }: Asker, which: Sql) =>
   listLong<Loan>(
     tx,
     sql`
-    select loan.id, device_id, ${unitLabel} as device_label, imei1, party_id, party.name as party_name, loan.status,
+    select loan.id, device_id, ${unitLabel} as device_label, imei1, verification_status, party_id, party.name as party_name, loan.status,
       loan.status = 'out' and coalesce(expected_back_at < ${day}, false) as overdue, moment(out_at) as out_at, expected_back_at,
       moment(settled_at) as settled_at, invoice_id
     from loan

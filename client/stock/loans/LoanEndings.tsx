@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { Loan } from '../../../contract/stock/loans.ts'
+import { useSession } from '../../foundation/connection/session.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatWhole, toNumber } from '../../foundation/format/index.ts'
 import {
@@ -13,6 +14,7 @@ import {
   SaveButton,
   Text,
 } from '../../foundation/kit/index.ts'
+import { IdCheckNotice, mayPassIdCheck } from '../IdCheckNotice.tsx'
 
 interface Props {
   loan: Loan
@@ -51,8 +53,15 @@ export function LoanBackSheet({ loan, onClose, onDone }: Props) {
 export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
   const [price, setPrice] = useState('')
   const [paid, setPaid] = useState('')
+  const [reason, setReason] = useState('')
+  const role = useSession(({ me }) => me?.user.role)
+  const unit = { id: loan.device_id, verification_status: loan.verification_status }
   const selling = useShopMutation('POST', () => `/api/v1/loans/${loan.id}/sell`)
-  const sale = { price: toNumber(price), paid: toNumber(paid) }
+  const sale = {
+    price: toNumber(price),
+    paid: toNumber(paid),
+    ...(reason && { override_reason: reason }),
+  }
   return (
     <BottomSheet open onClose={onClose} title="loan.sellToShop">
       <Form onSubmit={() => selling.mutate(sale, { onSuccess: onDone })}>
@@ -71,7 +80,13 @@ export function LoanSaleSheet({ loan, onClose, onDone }: Props) {
           tone="receivable"
           value={formatWhole(Math.max(0, sale.price - sale.paid))}
         />
-        <SaveButton write={selling} text="common.confirm" disabled={!price || sale.paid > sale.price} />
+        <IdCheckNotice unit={unit} reason={reason} onReason={setReason} />
+        <SaveButton
+          write={selling}
+          text="common.confirm"
+          disabled={!price || sale.paid > sale.price}
+          missing={mayPassIdCheck(unit, reason, role) ? undefined : 'check'}
+        />
       </Form>
     </BottomSheet>
   )

@@ -32,6 +32,23 @@ test('the holder keeps the phone: no more is paid than it costs, and the rest is
   screen.getByText(/^Sold to them; the bill/)
 })
 
+test('a phone whose ID check is pending sells from here too: checked first, or with a reason', async () => {
+  const waiting = { ...loan, device_id: 'phone', verification_status: 'pending' as const }
+  const requests = serve({ 'GET /loans': [waiting], 'POST /loans/:id/sell': loan })
+  await openScreen(<LoansPage />, 'salesman')
+  await tap(button(/They kept it/))
+  type(screen.getByLabelText('Agreed price'), '20000')
+  await tap(button('Confirm'))
+  expect(requests.some(({ method }) => method === 'POST')).toBe(false)
+  await tap(button(/Skip and sell/))
+  await tap(button('Confirm'))
+  expect(requests.find(({ method }) => method === 'POST')?.body).toEqual({
+    price: 20_000,
+    paid: 0,
+    override_reason: 'Known person, verification skipped by shopkeeper',
+  })
+})
+
 test.each([
   { chip: '7 days', back: { expected_back_at: localDate(7) } },
   { chip: 'No date', back: {} },

@@ -1,7 +1,8 @@
 import type { KeyboardEvent, ReactNode } from 'react'
 import { ApiError } from '../../foundation/connection/requests.ts'
 import { Badge, BottomBar, Button, ErrorNote, leadTo } from '../../foundation/kit/index.ts'
-import { IdCheckPanel } from './money/IdCheckPanel.tsx'
+import { IdCheckNotice } from '../../stock/IdCheckNotice.tsx'
+import { isFlagged, isPending } from './bill.ts'
 import { PaymentSection } from './money/PaymentSection.tsx'
 import type { MoneyProps } from './money/pieces.tsx'
 import { TotalCard } from './money/TotalCard.tsx'
@@ -31,12 +32,20 @@ export function BillForm({ unfinished, isBusy, error, onComplete, children, othe
     else onComplete()
   }
 
+  const { bill, change } = money
+  const unchecked = bill.lines.find(isFlagged) ?? bill.lines.find(isPending)
   const isUnsellable = error instanceof ApiError && ['not_sellable', 'device_flagged'].includes(error.code)
   return (
     <div role="group" className="space-y-4 **:scroll-mt-28 **:scroll-mb-64" onKeyDown={heedEnter}>
       {children}
       <PaymentSection {...money} />
-      <IdCheckPanel {...money} />
+      {unchecked && (
+        <IdCheckNotice
+          unit={unchecked.device}
+          reason={bill.overrideReason}
+          onReason={(overrideReason) => change({ overrideReason })}
+        />
+      )}
       <BottomBar>
         <div className="flex-1 space-y-2">
           <TotalCard {...money} />

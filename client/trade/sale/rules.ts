@@ -1,7 +1,8 @@
 import type { SaleRules } from '../../../contract/settings/settings.ts'
 import type { Role } from '../../../contract/users/users.ts'
 import { billPaymentComplete } from '../../parties/payments/paymentDraft.ts'
-import { type Bill, isAboveStock, isFlagged, isPending, newAskingOf } from './bill.ts'
+import { mayPassIdCheck } from '../../stock/IdCheckNotice.tsx'
+import { type Bill, isAboveStock, newAskingOf } from './bill.ts'
 import type { BillFigures } from './figures.ts'
 
 export const lastDueDay = 28
@@ -41,9 +42,7 @@ export function findUnfinished(bill: Bill, figures: BillFigures, { role, sellsPa
     // What is left either way needs a khata to stand on.
     customer: party !== null || (bill.walkIn && !inst.on && rest === 0 && advance === 0),
     plan: !inst.on || (figures.isPlanSound && Number(inst.dueDay) <= lastDueDay),
-    check: lines.some(isFlagged)
-      ? role === 'owner' && bill.overrideReason.trim().length >= 3
-      : !lines.some(isPending) || bill.overrideReason.trim() !== '',
+    check: lines.every(({ device }) => mayPassIdCheck(device, bill.overrideReason, role)),
   }
   return (Object.keys(holds) as BillPart[]).find((part) => !holds[part])
 }

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import type { Loan } from '../../../contract/stock/loans.ts'
+import { sql } from '../../core/database/database.ts'
 import { checkBooks } from '../../testing/books.ts'
 import { addParty, aSale, enterPhone, readLedger, saved, unitAt } from '../../testing/goods.ts'
-import { startShop } from '../../testing/shop.ts'
+import { startShop, testApp } from '../../testing/shop.ts'
 
 async function lend() {
   const shop = await startShop()
@@ -56,3 +57,25 @@ test('its holder keeps it: a real bill under the price rules, and deleting that 
   expect([await status(), await view('returned')]).toEqual(['in_stock', ['cancelled']])
   await checkBooks(shop.id)
 })
+
+test.each([
+  { check: 'pending', who: 'salesman', refused: 'not_sellable' },
+  { check: 'flagged', who: 'owner', refused: 'device_flagged' },
+] as const)(
+  'its holder keeps one whose ID check is $check as at the counter: with a reason',
+  async (rule) => {
+    const { shop, salesman, phone, at } = await lend()
+    const { database } = await testApp()
+    await database.transaction((tx) =>
+      tx.run(sql`update device set verification_status = ${rule.check} where id = ${phone.id}`),
+    )
+    const seller = { salesman, owner: shop.owner }[rule.who]
+    const sell = (more = {}) => seller.post(`${at}/sell`, { price: 45_000, paid: 45_000, ...more })
+    expect((await seller.get('/loans')).body).toMatchObject([{ verification_status: rule.check }])
+    expect((await sell()).code).toBe(rule.refused)
+    await saved(sell({ override_reason: 'My neighbour' }))
+    expect((await shop.owner.get('/shop-audit/security?kind=bypass')).body.rows).toMatchObject([
+      { reason: 'My neighbour' },
+    ])
+  },
+)

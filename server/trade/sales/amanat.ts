@@ -13,7 +13,7 @@ export const amanatSales = subject((on) => {
 async function sellToHolder(
   tx: Transaction,
   asker: Asker,
-  { id, price, paid }: RequestTo<'POST /loans/:id/sell'>,
+  { id, price, paid, override_reason }: RequestTo<'POST /loans/:id/sell'>,
 ) {
   const loan = await readOpenLoan(tx, asker, id)
   const inBox = await listThingsInBox(tx, asker.shop, [loan.device_id])
@@ -21,6 +21,7 @@ async function sellToHolder(
     party_id: loan.party_id,
     devices: [{ device_id: loan.device_id, price, accessories_given: inBox.map(({ kind }) => kind) }],
     paid,
+    override_reason,
     // The form has no tick for it: who may sell below cost has named this price himself.
     below_cost_ok: mayManage(asker),
   })
