@@ -11,6 +11,11 @@ export const requestRefusals = {
     en: 'Your role may not do this. Ask the owner.',
     ur: 'آپ کو اس کام کی اجازت نہیں۔ مالک سے کہیں۔',
   },
+  made_by_owner: {
+    status: 403,
+    en: 'The owner made this. Only he can send it: he logs in here and sends it himself.',
+    ur: 'یہ مالک نے بنایا تھا۔ اسے صرف وہی بھیج سکتا ہے: وہ یہاں لاگ اِن کرے اور خود بھیجے۔',
+  },
   made_by_another: {
     status: 403,
     en: 'Somebody else made this. It goes when he logs in here, or when an owner or manager sends it.',

@@ -94,6 +94,8 @@ export const Purchase = openTo(
     created_by: z.string(),
     created_by_name: z.string(),
     edited_by_name: word,
+    /** Who sent it where it had waited on a device and its maker was not signed in. */
+    sent_by_name: word,
     lines: z.array(PurchaseLine),
     discount: secret(money),
     extra_costs: secret(money),

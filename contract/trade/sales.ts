@@ -123,6 +123,8 @@ export const Sale = SaleRow.extend({
   /** Who sold. An edit leaves him, and names who edited it last. */
   created_by_name: z.string(),
   edited_by_name: word,
+  /** Who sent it where it had waited on a device and its maker was not signed in. */
+  sent_by_name: word,
   payment: PaymentDetails.nullable(),
   lines: z.array(SaleLine),
   subtotal: money,

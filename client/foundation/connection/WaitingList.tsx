@@ -41,6 +41,11 @@ const ofColleague: TextValue = {
     '{{name}} ne banaya. Isi naam se jayega: jab {{name}} yahan login kare, ya maalik ya manager bhej de.',
   ur: '{{name}} نے بنایا۔ اسی نام سے جائے گا: جب {{name}} یہاں لاگ اِن کرے، یا مالک یا منیجر بھیج دے۔',
 }
+const ofOwner: TextValue = {
+  en: 'Made by {{name}}. It goes when {{name}} logs in here.',
+  roman: '{{name}} ne banaya. Jab {{name}} yahan login kare to chala jayega.',
+  ur: '{{name}} نے بنایا۔ جب {{name}} یہاں لاگ اِن کرے تو چلا جائے گا۔',
+}
 /** Earlier versions noted no name. */
 const ofAnother: TextValue = {
   en: 'Made by another user. It goes in his name: when he logs in here, or when an owner or manager sends it.',
@@ -128,8 +133,8 @@ function WaitingCard({ item }: { item: OutboxItem }) {
   )
 }
 
-const whose = ({ userId, userName }: OutboxItem, pick: (text: TextValue) => string): TextValue => {
-  if (userName) return { en: fill(pick(ofColleague), { name: userName }) }
+const whose = ({ userId, userName, byOwner }: OutboxItem, pick: (text: TextValue) => string): TextValue => {
+  if (userName) return { en: fill(pick(byOwner ? ofOwner : ofColleague), { name: userName }) }
   return userId ? ofAnother : ofUnknown
 }
 

@@ -17,6 +17,8 @@ export interface OutboxItem {
   /** Who made it: it is booked under his name, whoever sends it. Null where an earlier version didn't note it. */
   userId?: string | null
   userName?: string | undefined
+  /** An owner's entry only an owner sends. Earlier versions didn't note it, and the server refuses. */
+  byOwner?: boolean
   label: string
   createdAt: string
   /** Why the server refused it, in words and as a code. Earlier versions kept no Urdu. */

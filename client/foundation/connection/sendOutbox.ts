@@ -47,14 +47,16 @@ async function sendWaiting(cache: QueryClient, chosen?: Chosen) {
 }
 
 /**
- * What the signed-in user may do with a write: an owner or manager also with another one's. `inShop` is false while he may
+ * What the signed-in user may do with a write: an owner or manager also with another one's, but what an owner made only an owner
+ * sends. `inShop` is false while he may
  * not work in its shop: it waits for somebody who may.
  */
-export function rightsTo({ shopId, userId }: OutboxItem, me = useSession.getState().me) {
+export function rightsTo({ shopId, userId, byOwner }: OutboxItem, me = useSession.getState().me) {
   const inShop = me !== null && (shopId === null || me.shops.some(({ id }) => id === shopId))
   const isOwn = me !== null && me.user.id === userId
   const manages = me?.user.role === 'owner' || me?.user.role === 'manager'
-  return { inShop, isOwn, maySend: inShop && (isOwn || manages), mayDelete: isOwn || (inShop && manages) }
+  const maySend = inShop && (isOwn || (byOwner ? me.user.role === 'owner' : manages))
+  return { inShop, isOwn, maySend, mayDelete: isOwn || (inShop && manages) }
 }
 
 function canGo(item: OutboxItem, chosen?: Chosen) {

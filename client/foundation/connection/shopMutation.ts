@@ -89,6 +89,7 @@ export function useShopMutation<Variables, Answer>(
           shopId,
           userId: me?.user.id ?? null,
           userName: me?.user.name,
+          byOwner: me?.user.role === 'owner',
           label,
         })
       })

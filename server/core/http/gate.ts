@@ -269,7 +269,8 @@ const momentOf = (at: Date) => ({ at, day: shopDay(at) })
 
 /**
  * A write that waited on a phone counts as its maker's, with his rights and under his name, whoever is signed in when it
- * leaves. Only an owner or manager may send what another one made, and no manager gets an owner's rights by it.
+ * leaves. Only an owner or manager may send what another one made, and what an owner made only an owner: else anybody who
+ * manages could take money in his name.
  */
 async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { headers }: FastifyRequest) {
   const id = headers['x-made-by']
@@ -277,8 +278,9 @@ async function nameMaker(tx: Transaction, { findStaff }: House, asker: Asker, { 
   const maker =
     mayManage(asker) && typeof id === 'string' && isId(id) && (await findStaff(tx, asker.shop, id))
   if (!maker) throw new Refusal('made_by_another')
-  const role = maker.role === 'owner' ? asker.user.role : maker.role
-  Object.assign(asker, { user: { ...maker, role }, sender: asker.user })
+  const isOwner = asker.user.role === 'owner' && !asker.user.is_superuser
+  if (maker.role === 'owner' && !isOwner) throw new Refusal('made_by_owner')
+  Object.assign(asker, { user: maker, sender: asker.user })
 }
 
 const longestWait = 60 * 86_400_000

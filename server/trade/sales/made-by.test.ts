@@ -27,7 +27,7 @@ test('a sale that the owner sends for his salesman is judged and booked as the s
   // Dismissed since: what he sold is sold.
   await saved(owner.patch(`/staff/${salesman.id}`, { is_active: false }))
   const { body } = await send('4321')
-  expect(body.created_by_name).toBe('salesman')
+  expect(body).toMatchObject({ created_by_name: 'salesman', sent_by_name: 'Bilal' })
   expect((await send()).body, 'sent once more').toEqual(body)
 
   const logOf = async (user: string) =>
@@ -36,6 +36,10 @@ test('a sale that the owner sends for his salesman is judged and booked as the s
       .map(({ action, ref }: { action: string; ref: string }) => `${action} ${ref}`)
   expect(await logOf(salesman.id)).toEqual([`create ${body.no}`])
   expect(await logOf(owner.id)).toEqual([`send ${body.no}`, 'disable salesman', 'pin_wrong Bilal'])
+  const { rows } = (await owner.get('/shop-audit/security?kind=security')).body
+  expect(rows).toMatchObject([
+    { user_name: 'Bilal', label: `${body.no} · salesman`, amount: 44_000, logged: { action: 'send' } },
+  ])
 })
 
 test('nobody books under a name that is not his to use', async () => {
@@ -53,6 +57,7 @@ test('nobody books under a name that is not his to use', async () => {
     'a salesman for a colleague': await spend(salesman, colleague.id),
     'a salesman for the owner': await spend(salesman, owner.id),
     'a manager for somebody of another shop': await spend(manager, stranger.id),
+    'a manager for the owner': await spend(manager, owner.id),
     'a manager for nobody': await spend(manager, 'nobody'),
     'a salesman for himself': await spend(salesman, salesman.id),
     'a manager for a salesman': await spend(manager, salesman.id),
@@ -60,6 +65,7 @@ test('nobody books under a name that is not his to use', async () => {
     'a salesman for a colleague': 'made_by_another',
     'a salesman for the owner': 'made_by_another',
     'a manager for somebody of another shop': 'made_by_another',
+    'a manager for the owner': 'made_by_owner',
     'a manager for nobody': 'made_by_another',
     'a salesman for himself': undefined,
     'a manager for a salesman': undefined,

@@ -255,7 +255,7 @@ test('a flagged phone leaves only with the owner and a reason, and what is reser
   const manager = await hire('manager')
   expect((await manager.post('/sales', sale)).code).toBe('device_flagged')
   const asOwner = await manager.post('/sales', sale, { 'x-made-by': owner.id })
-  expect(asOwner.code, 'in the owner’s name').toBe('device_flagged')
+  expect(asOwner.code, 'in the owner’s name').toBe('made_by_owner')
   await saved(owner.post('/sales', sale))
   const { timeline } = (await owner.get(`/devices/${phone.id}/money`)).body
   expect(timeline.at(-1), 'the phone’s history').toMatchObject({

@@ -17,6 +17,7 @@ import {
   returnedAt,
   saleProfitPaisa,
   saleStatus,
+  sentBy,
   withDebt,
 } from '../bill-sql.ts'
 import { readLiveBill } from '../bills.ts'
@@ -91,7 +92,7 @@ async function listSales(tx: Transaction, { shop }: Asker, { status, before }: R
 export async function readSale(tx: Transaction, shop: string, id: string): Promise<Sale> {
   const sale = await tx.find<Sale>(sql`
     select ${rowColumns}, moment(at) as at, (select name from app_user where app_user.id = user_id) as created_by_name,
-      (select name from app_user where app_user.id = edited_by) as edited_by_name, payment,
+      (select name from app_user where app_user.id = edited_by) as edited_by_name, ${sentBy('sale')} as sent_by_name, payment,
       rupees(subtotal_paisa) as subtotal, rupees(discount_paisa) as discount, tax_rate, rupees(tax_paisa) as tax_amount,
       rupees(${paidPaisa('sale')}) as paid, rupees(returned_paisa) as returned_total, rupees(${paidForRestPaisa('sale')}) as paid_for_rest, debt.due_date, void_reason,
       (select no from sale next where next.shop_id = sale.shop_id and next.replaces_id = sale.id) as replaced_by,

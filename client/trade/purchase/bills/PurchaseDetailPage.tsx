@@ -89,6 +89,7 @@ const Heading = ({ purchase }: Props) => (
     />
     <KeyValueRow k="common.date" help="common.date" v={formatDateTime(purchase.purchased_at)} />
     <KeyValueRow k="counter.addedBy" help="more.addedBy" v={purchase.created_by_name} />
+    {purchase.sent_by_name && <KeyValueRow k="counter.sentBy" v={purchase.sent_by_name} />}
     {purchase.edited_by_name && <KeyValueRow k="counter.editedBy" v={purchase.edited_by_name} />}
     {purchase.supplier_invoice_no && (
       <KeyValueRow k="purchase.supplierInvoice" v={purchase.supplier_invoice_no} />

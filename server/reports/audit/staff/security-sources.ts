@@ -226,7 +226,18 @@ export function securitySources(shop: string, period: Period): Record<SecurityKi
         logged: `json_build_object('action', 'new_password', 'entity', 'user')`,
       })}
       from credential_event join shop_member using (user_id)
-      where shop_id = ${shop} and ${happenedIn(period, 'at')} and kind = 'password' and by_kind = 'code'`,
+      where shop_id = ${shop} and ${happenedIn(period, 'at')} and kind = 'password' and by_kind = 'code'
+      union all
+      -- What somebody sent in another's name: beside its number stands whose it is.
+      select ${columns({
+        label: `concat_ws(' · ', ref, (
+          select name from activity made join app_user on app_user.id = made.user_id
+          where made.shop_id = sent.shop_id and made.at = sent.at and made.ref = sent.ref and made.action = 'create'
+        ))`,
+        amount_paisa: 'amount_paisa',
+        logged: `json_build_object('action', action, 'entity', entity)`,
+      })}
+      from activity sent where shop_id = ${shop} and ${happenedIn(period, 'at')} and action = 'send' and entity <> 'day_report'`,
 
     transfer: sql`
       select ${columns({
