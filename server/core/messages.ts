@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { shopDay, startOfDay } from '../../contract/days.ts'
 import type { NotificationMessage, NotificationSettings } from '../../contract/settings/messages.ts'
 import { listLong, type Sql, sql, type Transaction } from './database/database.ts'
 import { addJobs } from './jobs.ts'
@@ -18,7 +19,14 @@ export interface NewMessage {
   for_owner?: boolean
   /** Tells what this user paid for goods: no other salesman may read it. */
   buyer?: string
+  /** Whose khata it speaks of. When that moves before it has gone, `takeBackUntrue` takes it back. */
+  party?: string
+  /** All that it says of the khata, as it stands in the body: only this is taken back, and the rest still goes. */
+  khata_words?: string
 }
+
+/** About money that is due. Of khatas and len-den they are about the party, of installments asked for by hand about the plan. */
+export const isReminder = sql`topic in ('khata_reminder', 'lending_reminder', 'installment_reminder')`
 
 /**
  * Writes messages into the shop's list. Where a server can send them each gets a job (settings/sending.ts); else they are
@@ -52,13 +60,15 @@ export async function writeMessages(
   }
   // All in one statement: a shop may remind thousands at a tap, and its other tills wait meanwhile.
   const rows = await tx.list<MessageRow>(sql`
-    insert into message (shop_id, id, channel, topic, about_id, recipient, subject, body, for_owner, buyer_id)
-    select ${shop}, id, channel, topic, about, recipient, subject, body, coalesce(for_owner, false), buyer
+    insert into message
+      (shop_id, id, channel, topic, about_id, recipient, subject, body, for_owner, buyer_id, party_id, khata_words)
+    select ${shop}, id, channel, topic, about, recipient, subject, body, coalesce(for_owner, false), buyer, party, khata_words
     from jsonb_to_recordset(${JSON.stringify(written)}::jsonb)
-      as new (id uuid, channel text, topic text, about uuid, recipient text, subject text, body text, for_owner boolean, buyer uuid)
+      as new (id uuid, channel text, topic text, about uuid, recipient text, subject text, body text, for_owner boolean,
+        buyer uuid, party uuid, khata_words text)
     on conflict (shop_id, id) do update
-      set recipient = excluded.recipient, subject = excluded.subject, body = excluded.body, status = 'queued', error = null,
-        created_at = now()
+      set recipient = excluded.recipient, subject = excluded.subject, body = excluded.body, party_id = excluded.party_id,
+        khata_words = excluded.khata_words, status = 'queued', error = null, created_at = now(), sent_at = null
     returning ${messageColumns}`)
   return rows.map(toMessage)
 }
@@ -89,6 +99,46 @@ export const writeMessage = async (tx: Transaction, shop: string, message: NewMe
 export const dropMessages = (tx: Transaction, shop: string, topic: string, about: string) =>
   tx.run(sql`
     delete from message where shop_id = ${shop} and topic = ${topic} and about_id = ${about} and status <> 'sent'`)
+
+/**
+ * After a khata, its len-den or its installments have moved: what is still to be sent about them is no longer so. `recount`
+ * calls it for all that moves money; who changes only a date or stops a plan calls it himself.
+ */
+export const takeBackUntrue = (tx: Transaction, shop: string, party: string) =>
+  tx.run(sql`
+    with corrected as (
+      update message set body = replace(body, khata_words, ''), party_id = null, khata_words = null
+      where shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words is not null
+    ),
+    ${takeBack(sql`shop_id = ${shop} and party_id = ${party} and status <> 'sent' and khata_words is null`)}`)
+
+/** One that left without an answer may have arrived: it is kept as sent, so that the next reminder keeps its distance. */
+const takeBack = (which: Sql) => sql`
+  left_already as (update message set status = 'sent', error = null where ${which} and sent_at is not null)
+  delete from message where ${which} and sent_at is null`
+
+/** A bill or a report is still news the next day. A reminder is not to come at night: tomorrow brings another. */
+export const isNews = sql`(message.created_at > now() - case when ${isReminder} then interval '1 hour' else interval '1 day' end)`
+
+/**
+ * At every start and every few minutes. What was written while no server seemed to send it, because a clock was wrong or a
+ * PC slept, gets its job now. Reminders of earlier days are taken back: what they say is due then is late by now.
+ */
+export async function tendMessages(tx: Transaction, channels: string[]) {
+  await tx.run(sql`
+    insert into later_job (shop_id, kind, key, due_at)
+    select shop_id, channel, id, now() from message
+    where status = 'queued' and channel = any(${channels}) and created_at > now() - interval '1 day' and ${isNews}
+    on conflict do nothing`)
+  // Never waiting for a till that has one of them in hand, nor keeping one waiting for thousands.
+  await tx.run(sql`
+    with old as (
+      select shop_id, id from message
+      where status <> 'sent' and ${isReminder} and created_at < ${startOfDay(shopDay(new Date()))}
+      limit 1000 for update skip locked
+    ),
+    ${takeBack(sql`(shop_id, id) in (select shop_id, id from old)`)}`)
+}
 
 /** When a message of a topic about this record last went out. */
 export async function lastSent(

@@ -6,7 +6,7 @@ import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { lastSent } from '../core/messages.ts'
+import { lastSent, takeBackUntrue } from '../core/messages.ts'
 import { allocate, isBill, paisaIn } from './allocations.ts'
 import { planAdjusting } from './free-money.ts'
 import { readFreeMoney, recount } from './recount.ts'
@@ -98,11 +98,12 @@ async function changeDueDate(
   asker: Asker,
   { id, due_date }: RequestTo<'PATCH /payments/:id/due-date'>,
 ) {
-  const entry = await tx.find<{ no: string; open_paisa: Paisa }>(sql`
-    select no, open_paisa from payment where shop_id = ${asker.shop} and id = ${id} and is_lending`)
+  const entry = await tx.find<{ no: string; party_id: string; open_paisa: Paisa }>(sql`
+    select no, party_id, open_paisa from payment where shop_id = ${asker.shop} and id = ${id} and is_lending`)
   if (!entry) throw new Refusal('not_found')
   if (entry.open_paisa === 0) throw new Refusal('lending_closed')
   await tx.run(sql`update payment set due_date = ${due_date} where shop_id = ${asker.shop} and id = ${id}`)
+  await takeBackUntrue(tx, asker.shop, entry.party_id)
   await logActivity(tx, asker, { action: 'update', entity: 'payment', ref: entry.no })
 }
 

@@ -2,6 +2,7 @@ import { type Day, shopDay } from '../../contract/days.ts'
 import type { Paisa } from '../../contract/money.ts'
 import { type Database, listLong, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusiness } from '../core/http/gate.ts'
+import { takeBackUntrue } from '../core/messages.ts'
 import { isBill, spendCredit, takeBackCredits } from './allocations.ts'
 import { type Cover, followFreeMoney, type Open, planCredits } from './free-money.ts'
 
@@ -42,13 +43,14 @@ export async function readFreeMoney(tx: Transaction, shop: string, party: string
 
 /**
  * Stores what is open of len-den, what free money covers and what credits pay, so that lists and reports need not work it
- * out. The doors for debts and payments end with it; nobody else has to.
+ * out. The doors for debts and payments end with it; nobody else has to. What waits to be sent about the khata is no longer so.
  */
 export async function recount(
   tx: Transaction,
   shop: string,
   party: string,
 ): ReturnType<typeof readFreeMoney> {
+  await takeBackUntrue(tx, shop, party)
   await takeBackCredits(tx, shop, party)
   const counted = await readFreeMoney(tx, shop, party)
   const { items, loans, covers } = counted

@@ -7,7 +7,7 @@ import { moneyText } from '../core/documents/format.ts'
 import { JsonAnswer } from '../core/http/answers.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, type RequestTo, shopStaff, subject } from '../core/http/requests.ts'
-import { dropMessages, writeMessage, writeMessages } from '../core/messages.ts'
+import { dropMessages, isReminder, writeMessage, writeMessages } from '../core/messages.ts'
 import { readNotificationSettings, readShopSettings } from '../core/shop-settings.ts'
 import { sumLending } from './lending.ts'
 
@@ -21,9 +21,6 @@ export const reminders = subject((on) => {
   on.post('/notifications/reminders', { who: shopStaff, once: true, quiet: true }, remindOfKhatas)
   on.post('/payments/lending/:party_id/remind', { who: shopStaff, once: true, quiet: true }, remindOfLending)
 })
-
-/** Of khatas and len-den they are about the party, of installments asked for by hand about the plan. */
-export const isReminder = sql`topic in ('khata_reminder', 'lending_reminder', 'installment_reminder')`
 
 /** Who owes the shop, those who were quiet longest first: the morning's call list. People who are named come anyhow. */
 export function whoOwes(
@@ -62,7 +59,9 @@ async function writeReminders(tx: Transaction, shop: string, owing: ReminderRow[
     shop,
     owing.flatMap(({ party_id, name, phone, balance }) => {
       const body = words.letter(name, words.khata(money(toPaisa(balance))))
-      return phone ? { topic: 'khata_reminder', about: party_id, recipient: phone, body } : []
+      return phone
+        ? { topic: 'khata_reminder', about: party_id, party: party_id, recipient: phone, body }
+        : []
     }),
   )
 }
@@ -76,7 +75,13 @@ async function remindOfLending(
   const { name, phone } = await readDebtor(tx, asker.shop, party_id, open)
   const { words, money } = await readVoice(tx, asker.shop)
   const body = words.letter(name, words.lending(money(open)))
-  return writeMessage(tx, asker.shop, { topic: 'lending_reminder', about: party_id, recipient: phone, body })
+  return writeMessage(tx, asker.shop, {
+    topic: 'lending_reminder',
+    about: party_id,
+    party: party_id,
+    recipient: phone,
+    body,
+  })
 }
 
 /** Whom to write to. Who owes nothing, or has no number, is refused. */
@@ -101,7 +106,14 @@ export async function writeReceiptMessage(
   const khata =
     balance > 0 ? words.owes(money(balance)) : balance < 0 ? words.advance(money(-balance)) : words.clear
   const body = words.received(name, money(payment.amount_paisa), payment.no, khata)
-  await writeMessage(tx, shop, { topic: 'payment_receipt', about: payment.id, recipient: phone, body })
+  await writeMessage(tx, shop, {
+    topic: 'payment_receipt',
+    about: payment.id,
+    recipient: phone,
+    body,
+    party,
+    khata_words: ` ${khata}`,
+  })
 }
 
 /** The receipt of a voided payment is never sent: it would prove money that did not come. */

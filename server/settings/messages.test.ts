@@ -40,6 +40,7 @@ beforeEach(async () => {
   gateway.state = 'well'
   mails = []
   await run(sql`delete from later_job`)
+  await run(sql`delete from message`)
   await run(sql`delete from message_channel`)
 })
 

@@ -2,6 +2,7 @@ import { createTransport } from 'nodemailer'
 import { type Database, type Sql, sql } from '../core/database/database.ts'
 import type { Environment } from '../core/environment.ts'
 import type { JobWorker } from '../core/jobs.ts'
+import { isNews, tendMessages } from '../core/messages.ts'
 import { logFailure } from '../core/outside.ts'
 import { openGateway, type Sending } from '../users/gateway.ts'
 
@@ -29,20 +30,19 @@ function openChannels(environment: Environment): Partial<Record<Channel, Send>> 
 
 /** At every start and then every few minutes: messages of these channels get a job, all others a link. */
 export const declareChannels = (database: Database, environment: Environment) =>
-  database.transaction((tx) =>
-    tx.run(sql`
-      insert into message_channel select unnest(${Object.keys(openChannels(environment))}::text[])
-      on conflict (channel) do update set declared_at = now()`),
-  )
+  database.transaction(async (tx) => {
+    const channels = Object.keys(openChannels(environment))
+    await tx.run(sql`
+      insert into message_channel select unnest(${channels}::text[])
+      on conflict (channel) do update set declared_at = now()`)
+    await tendMessages(tx, channels)
+  })
 
 /** The jobs that this server can do: the others' stay for them. */
 export const messageWorkers = (environment: Environment): Partial<Record<Channel, JobWorker>> =>
   Object.fromEntries(
     Object.entries(openChannels(environment)).map(([channel, send]) => [channel, messageWorker(send)]),
   )
-
-/** A bill or a report is still news the next day. A reminder is not to come at night: tomorrow brings another. */
-const isNews = sql`message.created_at > now() - case when topic like '%reminder' then interval '1 hour' else interval '1 day' end`
 
 const messageWorker =
   (send: Send): JobWorker =>
@@ -69,7 +69,8 @@ const messageWorker =
         ? await send(message)
         : { is: 'refused', cause: 'It could not be sent in time' }
     if (sending.is === 'taken') {
-      await note(sql`status = 'sent', sent_at = now(), error = null`)
+      // A khata that moved meanwhile has changed the words that waited: the list shows those that went.
+      await note(sql`status = 'sent', sent_at = now(), error = null, body = ${message.body}`)
     } else if (sending.is === 'unclear') {
       // Rather tell the shop than write to a customer twice.
       await note(sql`status = 'failed', sent_at = now(), error = ${say('unclear')}`)

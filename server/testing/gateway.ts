@@ -10,15 +10,24 @@ interface Text {
   token: string | undefined
 }
 
+interface Gateway {
+  state: 'well' | 'gone' | 'slow' | 'bad line'
+  texts: Text[]
+  url: string
+  /** What happens in the shop while the gateway holds a text, before it answers. */
+  meanwhile?: () => Promise<unknown>
+}
+
 /**
  * Stands in for the gateway that a provider has set up, until the file's tests are over. While it is `slow` it takes a text
  * and never answers, on a `bad line` the connection breaks before it can.
  */
 export async function startGateway() {
-  const gateway = { state: 'well' as 'well' | 'gone' | 'slow' | 'bad line', texts: [] as Text[], url: '' }
+  const gateway: Gateway = { state: 'well', texts: [], url: '' }
   const server = createServer(async (request, answer) => {
     const sent = (await json(request)) as Text
     if (gateway.state !== 'gone') gateway.texts.push({ ...sent, token: request.headers.authorization })
+    await gateway.meanwhile?.()
     if (gateway.state === 'slow') losePatience()
     else if (gateway.state === 'bad line') answer.destroy()
     else answer.writeHead(gateway.state === 'gone' ? 503 : 200).end()

@@ -41,12 +41,13 @@ export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Kin
     ...bill.lines.slice(0, mostLines),
     bill.lines.length > mostLines && say.more(bill.lines.length - mostLines),
     `${say.total}: ${money(bill.total_paisa)}`,
-    bill.left_paisa > 0 && `${say.left}: ${money(bill.left_paisa)}`,
   ]
+  const left = bill.left_paisa > 0 && `${say.left}: ${money(bill.left_paisa)}`
   const subject = `${shopName}: ${say[kind].title} ${bill.no}`
   const body = inLines(
     subject,
     ...facts,
+    left,
     bill.name && `${say[kind].party}: ${bill.name}`,
     `${say.by}: ${asker.user.name}`,
   )
@@ -60,6 +61,7 @@ export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Kin
 
   if (tellsParty && bill.party_id && bill.phone) {
     const { balance_paisa: balance } = await readKhata(tx, asker.shop, bill.party_id)
+    const ofHisKhata = inLines(left, kind === 'sale' && balance > 0 && ofKhata.owes(money(balance)))
     messages.push({
       topic: 'bill_to_party',
       about: id,
@@ -68,9 +70,10 @@ export async function writeBillMessages(tx: Transaction, asker: Asker, kind: Kin
         say.hello(bill.name!),
         say[kind].opening(shopName, bill.no),
         ...facts,
-        kind === 'sale' && balance > 0 && ofKhata.owes(money(balance)),
+        ofHisKhata,
         say.thanks,
       ),
+      ...(ofHisKhata && { party: bill.party_id, khata_words: `${ofHisKhata}\n` }),
       ...(kind === 'purchase' && { buyer: asker.user.id }),
     })
   }

@@ -1,9 +1,9 @@
-import { addDays, type Day, daysBetween, shopDay, startOfDay } from '../../contract/days.ts'
+import { addDays, type Day, daysBetween, shopDay } from '../../contract/days.ts'
 import { type Paisa, sumOf, toPaisa } from '../../contract/money.ts'
 import type { ReminderRow } from '../../contract/settings/messages.ts'
 import { listLong, sql, type Transaction } from '../core/database/database.ts'
-import { writeMessages } from '../core/messages.ts'
-import { isReminder, readVoice, whoOwes } from '../money/reminders.ts'
+import { isReminder, writeMessages } from '../core/messages.ts'
+import { readVoice, whoOwes } from '../money/reminders.ts'
 import { dailyWorker } from '../settings/daily.ts'
 import { sayPlan } from './installments/installments.ts'
 import { listRunningPlans, type StandingPlan } from './installments/plans.ts'
@@ -48,13 +48,8 @@ export const remindersWorker = dailyWorker(
       if (hasSat) lines.push(rest === owed ? words.khata(money(owed)) : words.restOfKhata(money(rest)))
       const topic = lent ? 'lending_reminder' : due.length ? 'installment_reminder' : 'khata_reminder'
       const body = words.letter(name, ...lines)
-      return lines.length ? { topic, about: party_id, recipient: phone, body } : []
+      return lines.length ? { topic, about: party_id, party: party_id, recipient: phone, body } : []
     })
-    // What waited since yesterday told of yesterday.
-    await tx.run(sql`
-      delete from message
-      where shop_id = ${shop} and ${isReminder} and about_id = any(${messages.map(({ about }) => about)}::uuid[])
-        and status <> 'sent' and created_at < ${startOfDay(day)}`)
     await writeMessages(tx, shop, messages)
   },
 )

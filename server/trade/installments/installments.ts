@@ -5,7 +5,7 @@ import { noSql, sql, type Transaction } from '../../core/database/database.ts'
 import { dayText } from '../../core/documents/format.ts'
 import { Refusal } from '../../core/http/refusal.ts'
 import { type Asker, ownerOrManager, type RequestTo, shopStaff, subject } from '../../core/http/requests.ts'
-import { dropMessages, writeMessage } from '../../core/messages.ts'
+import { takeBackUntrue, writeMessage } from '../../core/messages.ts'
 import { isNumber } from '../../core/numbers.ts'
 import { bookPayment } from '../../money/payments.ts'
 import { readVoice, type Voice } from '../../money/reminders.ts'
@@ -22,8 +22,6 @@ export const installments = subject((on) => {
   on.post('/installments/:id/remind', { who: shopStaff, once: true, quiet: true }, remind)
   on.post('/installments/:id/cancel', { who: ownerOrManager, once: true }, cancel)
 })
-
-const topic = 'installment_reminder'
 
 async function listInstallments(tx: Transaction, asker: Asker, { view, q }: RequestTo<'GET /installments'>) {
   const search = q
@@ -58,7 +56,6 @@ async function collect(
     notes: `Installment of ${plan.invoice_no}`,
     pays: [{ document_id: plan.invoice_id, amount_paisa }],
   })
-  await dropMessages(tx, asker.shop, topic, id)
   return { payment_no: no }
 }
 
@@ -67,7 +64,13 @@ async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /in
   if (!plan.party_phone) throw new Refusal('no_phone', { name: plan.party_name })
   const voice = await readVoice(tx, asker.shop)
   const body = voice.words.letter(plan.party_name, sayPlan(voice, plan))
-  return writeMessage(tx, asker.shop, { topic, about: id, recipient: plan.party_phone, body })
+  return writeMessage(tx, asker.shop, {
+    topic: 'installment_reminder',
+    about: id,
+    party: plan.party_id,
+    recipient: plan.party_phone,
+    body,
+  })
 }
 
 /** What is late of a plan, else what comes next. */
@@ -86,7 +89,7 @@ async function cancel(
   await tx.run(sql`
     update installment_plan set cancelled_at = ${asker.at}, cancelled_by = ${asker.user.id}, cancel_reason = ${reason}
     where shop_id = ${asker.shop} and id = ${id}`)
-  await dropMessages(tx, asker.shop, topic, id)
+  await takeBackUntrue(tx, asker.shop, plan.party_id)
   await logActivity(tx, asker, {
     action: 'void',
     entity: 'installment_plan',

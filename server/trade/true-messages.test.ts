@@ -1,0 +1,146 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import type { NotificationMessage } from '../../contract/settings/messages.ts'
+import { sql } from '../core/database/database.ts'
+import { declareChannels } from '../settings/sending.ts'
+import { startGateway } from '../testing/gateway.ts'
+import { addParty, enterPhone, saved, sell, unitAt } from '../testing/goods.ts'
+import { closeTestApp, openTestApp, startShop, type TestUser, testApp } from '../testing/shop.ts'
+import { goTo } from '../testing/worked-example.ts'
+
+const gateway = await startGateway()
+const folder = await mkdtemp(join(tmpdir(), 'veltora-messages-'))
+const { database } = await openTestApp({ DATA_DIR: folder, MESSAGE_GATEWAY_URL: gateway.url })
+afterAll(async () => {
+  await closeTestApp()
+  await rm(folder, { recursive: true })
+})
+const run = (statement: ReturnType<typeof sql>) => database.transaction((tx) => tx.run(statement))
+
+beforeEach(async () => {
+  Object.assign(gateway, { state: 'well', texts: [], meanwhile: undefined })
+  await run(sql`delete from later_job`)
+  await run(sql`delete from message`)
+  await run(sql`update message_channel set declared_at = 'infinity'`)
+})
+
+/** Years ahead: a shop's clock never goes back, and its database lives in this process. */
+const at = async (day: string, clock: string) => {
+  await goTo(day, clock)
+  await (await testApp()).app.jobs.runDue()
+}
+const waiting = async (user: TestUser) =>
+  (await saved<NotificationMessage[]>(user.get('/notifications'))).filter(({ status }) => status !== 'sent')
+
+/** Sana owes 30,000 of a phone on installments and 10,000 of len-den, and is to be reminded of it. */
+async function startWithDebtor(path: string) {
+  await goTo('2031-03-03', '12:00')
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
+  const money = (direction: string, amount: number, more = {}) =>
+    saved<{ id: string }>(owner.post('/payments', { party_id, direction, amount, ...more }))
+  const sale = await sell(owner, {
+    party_id,
+    devices: [unitAt(await enterPhone(owner), 45_000)],
+    paid: 15_000,
+    installments: { months: 3, first_due: '2031-03-03' },
+  })
+  const loan = await money('out', 10_000, { purpose: 'lending', due_date: '2031-03-03' })
+  const plan = `/installments/${sale.installment_plan_id}`
+  const remind = () =>
+    path === '/notifications/reminders'
+      ? owner.post(path, { party_ids: [party_id], min_days: 0 })
+      : owner.post(path === 'plan' ? `${plan}/remind` : `/payments/lending/${party_id}/remind`)
+  await saved(remind())
+  return { owner, party_id, money, sale, loan, plan, remind }
+}
+type Debtor = Awaited<ReturnType<typeof startWithDebtor>>
+
+test.each<[string, string, (debtor: Debtor) => Promise<unknown>]>([
+  ['money on the khata', '/notifications/reminders', ({ money }) => money('in', 40_000)],
+  ['an installment', 'plan', ({ owner, plan }) => saved(owner.post(`${plan}/collect`, { amount: 10_000 }))],
+  ['len-den that came back', 'len-den', ({ money }) => money('in', 10_000, { purpose: 'lending' })],
+  [
+    'the phone that came back',
+    'plan',
+    ({ owner, sale }) =>
+      saved(
+        owner.post('/returns/sale', {
+          invoice_id: sale.id,
+          line_ids: [sale.lines[0]!.id],
+          settlement: 'credit',
+        }),
+      ),
+  ],
+  [
+    'a plan that was stopped',
+    'plan',
+    ({ owner, plan }) => saved(owner.post(`${plan}/cancel`, { reason: 'mistake' })),
+  ],
+  [
+    'a later day to return it',
+    'len-den',
+    ({ owner, loan }) => saved(owner.patch(`/payments/${loan.id}/due-date`, { due_date: '2031-04-03' })),
+  ],
+])(
+  '%s takes back the reminder, whether it waits, is being sent or is tried again',
+  async (_, path, settle) => {
+    const waits = await startWithDebtor(path)
+    expect(await waiting(waits.owner)).toHaveLength(1)
+    await settle(waits)
+    await at('2031-03-03', '12:01')
+    expect([gateway.texts, await waiting(waits.owner)]).toEqual([[], []])
+
+    const isTried = await startWithDebtor(path)
+    gateway.state = 'gone'
+    gateway.meanwhile = () => settle(isTried)
+    await at('2031-03-03', '12:02')
+    Object.assign(gateway, { state: 'well', meanwhile: undefined })
+    await at('2031-03-03', '12:10')
+    expect([gateway.texts, await waiting(isTried.owner)]).toEqual([[], []])
+  },
+)
+
+test('a bill and a receipt that go late say nothing of a khata that has moved since', async () => {
+  await goTo('2031-03-04', '12:00')
+  const { owner } = await startShop()
+  await saved(
+    owner.put('/notifications/settings', {
+      customer_on_sale_whatsapp: true,
+      customer_on_payment_whatsapp: true,
+    }),
+  )
+  const { id: party_id } = await addParty(owner, 'Sana', { phone: '03214445556' })
+  await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 15_000 })
+  const [bill] = await waiting(owner)
+  expect(bill!.body).toContain(
+    'Total: Rs. 45,000\nOn udhaar: Rs. 30,000\nYour khata now stands at Rs. 30,000.\n',
+  )
+  for (const amount of [10_000, 20_000])
+    await saved(owner.post('/payments', { party_id, direction: 'in', amount }))
+  await at('2031-03-04', '12:01')
+  expect(gateway.texts.map(({ text }) => text.split('\n').slice(-2).join(' ')).sort()).toEqual([
+    expect.stringMatching(/received Rs. 10,000 from you \(PAY-\d+\)\. Thank you\.$/),
+    expect.stringMatching(/received Rs. 20,000 from you \(PAY-\d+\)\. Your khata is clear\. Thank you\.$/),
+    'Total: Rs. 45,000 Thank you.',
+  ])
+})
+
+test('a reminder that nobody has sent is gone the next day, and what was written while no server seemed to send goes now', async () => {
+  const { owner } = await startWithDebtor('plan')
+  const { environment } = await testApp()
+  await run(sql`delete from later_job`)
+  await saved(owner.put('/notifications/settings', { customer_on_sale_whatsapp: true }))
+  // The server's clock has leapt: it last said that it sends long ago.
+  await run(sql`update message_channel set declared_at = '2015-01-01'`)
+  const { id: party_id } = await addParty(owner, 'Ali', { phone: '03214445557' })
+  await sell(owner, { party_id, devices: [unitAt(await enterPhone(owner), 45_000)], paid: 45_000 })
+  await at('2031-03-04', '09:00')
+  expect([gateway.texts.length, (await waiting(owner)).length]).toEqual([0, 2])
+
+  await declareChannels(database, environment)
+  await at('2031-03-04', '09:01')
+  expect([gateway.texts.map(({ phone }) => phone), await waiting(owner)]).toEqual([['923214445557'], []])
+})
