@@ -13,7 +13,7 @@ export const InstallmentRow = record({
   party_name: z.string(),
   item: z.string(),
   invoice_no: z.string(),
-  /** `closed`: nothing is left. `void`: its bill was deleted. */
+  /** `closed`: nothing is left. `void`: its bill was deleted, or all that it sold came back. */
   status: z.enum(['active', 'closed', 'void', 'cancelled']),
   months: z.number(),
   paid_count: z.number(),
@@ -28,10 +28,13 @@ export const InstallmentRow = record({
 export type InstallmentRow = z.output<typeof InstallmentRow>
 
 export const InstallmentPlan = InstallmentRow.extend({
+  party_id: z.string(),
   party_phone: word,
+  /** What the customer owes in all. Less than `remaining` while the shop holds money of his, or owes him for goods. */
+  khata: money,
   invoice_id: z.string(),
   total: money,
-  /** With the advance. */
+  /** With the advance, less what he got back. */
   paid: money,
   advance: money,
   due_day: z.number(),

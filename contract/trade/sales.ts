@@ -46,7 +46,8 @@ export const InstallmentTerms = z.object({
   months: z.number().refine((months) => installmentMonths.some((offered) => offered === months)),
   /** Null: an even share. */
   monthly: rupeesAboveZero.nullish(),
-  due_day: z.number().int().min(1).max(31).default(10),
+  /** Null: the day of the first due, else the 10th. */
+  due_day: z.number().int().min(1).max(31).nullish(),
   /** Null: next month, on `due_day`. */
   first_due: day.nullish(),
   guarantor_name: optionalText(120),

@@ -25,10 +25,24 @@ export function dueDayAfter(day: Day, months: number, dueDay: number): Day {
   return utcDay(new Date(Date.UTC(year, month - 1 + months, Math.min(dueDay, length))))
 }
 
+/** On which day of the month installments fall due: the first one says it, unless a day was chosen. */
+export const dueDayOf = (chosen?: number | null, firstDue?: Day | null) =>
+  chosen || Number(firstDue?.slice(8)) || 10
+
+/** The days of all dues. Without a first one it is in the month after the sale. */
+export function dueDates(
+  { months, due_day, first_due }: { months: number; due_day?: number | null; first_due?: Day | null },
+  sold: Day,
+): Day[] {
+  const day = dueDayOf(due_day, first_due)
+  const first = first_due || dueDayAfter(sold, 1, day)
+  return Array.from({ length: months }, (_, index) => (index ? dueDayAfter(first, index, day) : first))
+}
+
 /** Every due of a plan. The last takes what the others leave. */
 export const installmentSchedule = (plan: Plan): { seq: number; due_date: Day; amount_paisa: Paisa }[] =>
-  Array.from({ length: plan.months }, (_, index) => ({
+  dueDates(plan, plan.first_due).map((due_date, index) => ({
     seq: index + 1,
-    due_date: index ? dueDayAfter(plan.first_due, index, plan.due_day) : plan.first_due,
+    due_date,
     amount_paisa: index < plan.months - 1 ? plan.monthly_paisa : plan.rest_paisa - plan.monthly_paisa * index,
   }))

@@ -43,7 +43,13 @@ export const remindersWorker = dailyWorker(
       const rest = owed - dated_paisa - sumOf(his, (plan) => plan.remaining_paisa)
       const hasSat = rest > 0 && (days_since ?? 0) >= patience && daysSince(last?.ever) >= patience
 
-      const lines = due.map((plan) => sayPlan(voice, plan))
+      // Money of his that the shop holds has paid no bill yet, and still he is asked for no more than he owes.
+      let left = owed - lent
+      const lines = due.flatMap((plan) => {
+        const asked = Math.min(plan.remaining_paisa, left)
+        left -= asked
+        return asked ? sayPlan(voice, plan, asked) : []
+      })
       if (lent) lines.push(words.lending(money(lent)))
       if (hasSat) lines.push(rest === owed ? words.khata(money(owed)) : words.restOfKhata(money(rest)))
       const topic = lent ? 'lending_reminder' : due.length ? 'installment_reminder' : 'khata_reminder'

@@ -1,10 +1,20 @@
 import { useState } from 'react'
+import { Link } from 'react-router'
 import type { InstallmentPlan } from '../../../contract/trade/installments.ts'
 import { newUuid } from '../../foundation/connection/keys.ts'
 import { useShopMutation } from '../../foundation/connection/shopMutation.ts'
 import { formatDate, formatNumber } from '../../foundation/format/index.ts'
 import { atMost } from '../../foundation/kit/fieldMessages.ts'
-import { AmountField, BottomSheet, Form, KeyValueRow, SaveButton } from '../../foundation/kit/index.ts'
+import {
+  AmountField,
+  BottomSheet,
+  Form,
+  KeyValueRow,
+  Notice,
+  SaveButton,
+} from '../../foundation/kit/index.ts'
+import { fill } from '../../foundation/text/translator.ts'
+import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PaymentMethodPicker } from '../payments/PaymentMethodPicker.tsx'
 import { newPaymentDraft, paymentDetailsOf, paymentDraftComplete } from '../payments/paymentDraft.ts'
 
@@ -15,10 +25,23 @@ interface Props {
   onClose: () => void
 }
 
+const holdsHisMoney = {
+  en: 'Rs. {{held}} of his is with you already, for example as an advance. In all he owes only Rs. {{owed}}.',
+  roman: 'Is ke Rs. {{held}} pehle se aap ke paas hain, maslan advance. Kul baqi sirf Rs. {{owed}} hain.',
+  ur: 'اس کے Rs. {{held}} پہلے سے آپ کے پاس ہیں، مثلاً ایڈوانس۔ کل باقی صرف Rs. {{owed}} ہیں۔',
+}
+const toHisKhata = {
+  en: 'Adjust it on his khata',
+  roman: 'Khate mein adjust karein',
+  ur: 'کھاتے میں ایڈجسٹ کریں',
+}
+
 export function CollectSheet({ plan, onDone, onClose }: Props) {
   // One key per opened sheet: a retry after a lost answer must not take the money twice.
   const [key] = useState(newUuid)
-  const [typed, setTyped] = useState(String(plan.next_amount ?? plan.monthly))
+  const { pick } = useUiLanguage()
+  const owed = Math.max(0, Math.min(plan.remaining, plan.khata))
+  const [typed, setTyped] = useState(String(Math.min(plan.next_amount ?? plan.monthly, owed)))
   const [draft, setDraft] = useState(newPaymentDraft())
   const collect = useShopMutation('POST', () => `/api/v1/installments/${plan.id}/collect`, { key: () => key })
   const amount = Number(typed)
@@ -42,6 +65,21 @@ export function CollectSheet({ plan, onDone, onClose }: Props) {
           help="inst.nextDue"
           v={<span className="number">{plan.next_due ? formatDate(plan.next_due) : '—'}</span>}
         />
+        {owed < plan.remaining && (
+          <Notice
+            tone="khata"
+            title={{
+              en: fill(pick(holdsHisMoney), {
+                held: formatNumber(plan.remaining - owed),
+                owed: formatNumber(owed),
+              }),
+            }}
+          >
+            <Link to={`/parties/${plan.party_id}`} className="font-semibold underline underline-offset-4">
+              {pick(toHisKhata)}
+            </Link>
+          </Notice>
+        )}
         <AmountField
           label="inst.amount"
           help="inst.amount"

@@ -9,7 +9,13 @@ import { serve } from '../../testing/server.ts'
 import { InstallmentDetailPage } from './InstallmentDetailPage.tsx'
 import { InstallmentsPage } from './InstallmentsPage.tsx'
 
-const plan = aRecord(InstallmentPlan, { id: '1', status: 'active', monthly: 5000, remaining: 20_000 })
+const plan = aRecord(InstallmentPlan, {
+  id: '1',
+  status: 'active',
+  monthly: 5000,
+  remaining: 20_000,
+  khata: 20_000,
+})
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
 const openPlan = () =>
   openScreen(
@@ -46,6 +52,14 @@ test('an installment is taken from 1 up to what is left, and a salesman cannot c
   await tap(button('Receive'))
   expect(requests.find(({ method }) => method === 'POST')!.body).toEqual({ amount: 4000 })
   expect(screen.getByRole('alert').textContent).toBe('Received. Payment PAY-7')
+})
+
+test('who collects sees the money that the customer has with the shop, and asks for no more than he owes', async () => {
+  serve({ 'GET /installments/:id': { ...plan, khata: 3000 } })
+  await openPlan()
+  await tap(button('Take installment'))
+  screen.getByDisplayValue('3,000')
+  screen.getByText(/Rs. 17,000 of his is with you .* only Rs. 3,000/)
 })
 
 test('a reminder asks for its window within the tap, and offers the link where none opens', async () => {

@@ -154,7 +154,7 @@ test.each<[string, Partial<Bill>, object]>([
     { inst: plan({ dueDay: '' }) },
     {
       paid: 5_000,
-      installments: expect.objectContaining({ months: 6, monthly: null, due_day: 10, first_due: null }),
+      installments: expect.objectContaining({ months: 6, monthly: null, due_day: null, first_due: null }),
     },
   ],
 ])('a sale by %s sends only what belongs to it', (_, fields, money) => {

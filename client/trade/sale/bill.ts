@@ -97,7 +97,7 @@ export const newBill = (): Bill => ({
   dueDate: '',
   overrideReason: '',
   lossOk: false,
-  inst: { on: false, months: '6', monthly: '', dueDay: '10', firstDue: '', gName: '', gPhone: '', gCnic: '' },
+  inst: { on: false, months: '6', monthly: '', dueDay: '', firstDue: '', gName: '', gPhone: '', gCnic: '' },
   taxOn: false,
   taxRate: '',
   replaces: null,

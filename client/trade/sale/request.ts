@@ -56,7 +56,7 @@ function saleAccessoryFields(choices: CartLine['acc']) {
 const termsOf = (plan: InstallmentForm): InstallmentTerms => ({
   months: Number(plan.months),
   monthly: plan.monthly ? Number(plan.monthly) : null,
-  due_day: Number(plan.dueDay) || 10,
+  due_day: Number(plan.dueDay) || null,
   first_due: plan.firstDue || null,
   guarantor_name: plan.gName || null,
   guarantor_phone: plan.gPhone || null,

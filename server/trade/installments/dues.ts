@@ -25,7 +25,7 @@ export interface PlanWithDebt extends Plan {
 export function standingOf(plan: PlanWithDebt, today: Day) {
   const isRunning = plan.status === 'active'
   let owed = plan.status === 'void' ? plan.rest_paisa : plan.settled_paisa + plan.remaining_paisa
-  let money = plan.settled_paisa
+  let money = plan.status === 'void' ? 0 : plan.settled_paisa
   const dues = installmentSchedule(plan).flatMap((due): Due[] => {
     const amount = Math.min(due.amount_paisa, owed)
     const paid = Math.min(amount, money)

@@ -88,6 +88,43 @@ test('an installment pays its own bill once, and a deleted payment opens the due
   await checkBooks(shop.id)
 })
 
+test('who paid ahead is asked for no more than his khata holds', async () => {
+  const { owner } = await startShop()
+  const { id: party_id } = await addParty(owner, 'Ali', { phone: '03001234567' })
+  const pay = (amount: number) => saved(owner.post('/payments', { party_id, direction: 'in', amount }))
+  await pay(10_000)
+  const sale = await sell(owner, {
+    party_id,
+    devices: [unitAt(await enterPhone(owner), 60_000)],
+    paid: 12_000,
+    installments: { months: 3, first_due: '2027-01-31' },
+  })
+  const path = `/installments/${sale.installment_plan_id}`
+  expect((await owner.get(path)).body).toMatchObject({
+    remaining: 48_000,
+    khata: 38_000,
+    schedule: [{ due_date: '2027-01-31' }, { due_date: '2027-02-28' }, { due_date: '2027-03-31' }],
+  })
+  expect((await owner.post(`${path}/remind`)).body.body).toContain('In all Rs. 38,000 is left.')
+  await pay(38_000)
+  expect((await owner.post(`${path}/remind`)).code).toBe('owes_nothing')
+})
+
+test.each([
+  ['refund', 0],
+  ['credit', 0],
+  ['income', 60_000],
+])(
+  'a plan whose phone came back is not finished: settled by %s, %i of it stays paid',
+  async (settlement, paid) => {
+    const { owner, sale, path, plan } = await sellOnPlan()
+    await saved(owner.post(`${path}/collect`, { amount: 50_000 }))
+    const line_ids = [sale.lines[0]!.id]
+    await saved(owner.post('/returns/sale', { invoice_id: sale.id, line_ids, settlement }))
+    expect(await plan()).toMatchObject({ status: 'void', total: 60_000, paid, remaining: 0 })
+  },
+)
+
 test('a due plan is listed, counted, printed and reminded of, until it is cancelled', async () => {
   const { shop, owner, sale, path, plan, count } = await sellOnPlan()
   const queries = ['view=today', 'view=overdue', 'q=kashif', 'q=0300', `q=${sale.no}`, 'q=nobody']

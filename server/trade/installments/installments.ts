@@ -1,4 +1,4 @@
-import { toPaisa, toRupees } from '../../../contract/money.ts'
+import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { InstallmentPlan, InstallmentRow } from '../../../contract/trade/installments.ts'
 import { logActivity } from '../../core/activity.ts'
 import { noSql, sql, type Transaction } from '../../core/database/database.ts'
@@ -61,9 +61,11 @@ async function collect(
 
 async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /installments/:id/remind'>) {
   const plan = await readRunningPlan(tx, asker, id)
+  const asked = Math.min(plan.remaining_paisa, plan.khata_paisa)
+  if (asked <= 0) throw new Refusal('owes_nothing', { name: plan.party_name })
   if (!plan.party_phone) throw new Refusal('no_phone', { name: plan.party_name })
   const voice = await readVoice(tx, asker.shop)
-  const body = voice.words.letter(plan.party_name, sayPlan(voice, plan))
+  const body = voice.words.letter(plan.party_name, sayPlan(voice, plan, asked))
   return writeMessage(tx, asker.shop, {
     topic: 'installment_reminder',
     about: id,
@@ -73,11 +75,11 @@ async function remind(tx: Transaction, asker: Asker, { id }: RequestTo<'POST /in
   })
 }
 
-/** What is late of a plan, else what comes next. */
-export function sayPlan({ words, money }: Voice, plan: StandingPlan) {
+/** What is late of a plan, else what comes next. `asked`: all that is left of it, as far as his khata holds it. */
+export function sayPlan({ words, money }: Voice, plan: StandingPlan, asked: Paisa) {
   const say = plan.overdue_count ? words.lateInstallment : words.installment
-  const due = say(money(plan.late_paisa || plan.next_paisa!), dayText(plan.next_due!))
-  return words.plan(`${plan.item}, ${plan.invoice_no}`, due, money(plan.remaining_paisa))
+  const due = say(money(Math.min(plan.late_paisa || plan.next_paisa!, asked)), dayText(plan.next_due!))
+  return words.plan(`${plan.item}, ${plan.invoice_no}`, due, money(asked))
 }
 
 async function cancel(
@@ -124,10 +126,8 @@ function toRow(plan: StandingPlan): InstallmentRow {
 }
 
 function toPlan(plan: StandingPlan): InstallmentPlan {
-  const { party_phone, invoice_id, due_day, guarantor_name, guarantor_phone, guarantor_cnic, notes } = plan
-  const paid = plan.advance_paisa + plan.settled_paisa
-  return {
-    ...toRow(plan),
+  const {
+    party_id,
     party_phone,
     invoice_id,
     due_day,
@@ -135,8 +135,23 @@ function toPlan(plan: StandingPlan): InstallmentPlan {
     guarantor_phone,
     guarantor_cnic,
     notes,
+  } = plan
+  const paid = plan.advance_paisa + plan.settled_paisa - plan.given_back_paisa
+  return {
+    ...toRow(plan),
+    party_id,
+    party_phone,
+    khata: toRupees(plan.khata_paisa),
+    invoice_id,
+    due_day,
+    guarantor_name,
+    guarantor_phone,
+    guarantor_cnic,
+    notes,
     // Less what a return took off the bill, so that the three figures add up.
-    total: toRupees(paid + (plan.status === 'void' ? plan.rest_paisa : plan.remaining_paisa)),
+    total: toRupees(
+      plan.status === 'void' ? plan.advance_paisa + plan.rest_paisa : paid + plan.remaining_paisa,
+    ),
     paid: toRupees(paid),
     advance: toRupees(plan.advance_paisa),
     schedule: plan.dues.map(({ amount_paisa, paid_paisa, ...due }) => ({

@@ -18,6 +18,10 @@ interface StoredPlan extends PlanWithDebt {
   party_phone: Text
   item: string
   advance_paisa: Paisa
+  /** Handed back for goods that came back, or written to his khata. */
+  given_back_paisa: Paisa
+  /** What he owes in all. */
+  khata_paisa: Paisa
   guarantor_name: Text
   guarantor_phone: Text
   guarantor_cnic: Text
@@ -33,7 +37,7 @@ const withBill = sql`installment_plan plan
   join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id ${withDebt('sale')}`
 const terms = sql`rest_paisa, months, monthly_paisa, due_day, first_due,
   coalesce(settled_paisa, 0) as settled_paisa, ${duePaisa} as remaining_paisa,
-  case when sale.voided_at is not null then 'void' when cancelled_at is not null then 'cancelled'
+  case when sale.voided_at is not null or (sale.is_returned and ${duePaisa} = 0) then 'void' when cancelled_at is not null then 'cancelled'
     when ${duePaisa} = 0 then 'closed' else 'active' end as status`
 
 /** `which` speaks of `plan`, `sale` and `party`. The next due comes first; of those that are over, the newest. */
@@ -43,6 +47,10 @@ export async function listPlans(tx: Transaction, { shop, day }: Today, which: Sq
     sql`
     select plan.id, sale.id as invoice_id, no as invoice_no, sale.party_id, name as party_name, phone as party_phone,
       ${goodsOf('sale')} as item, paid_paisa + set_off_paisa as advance_paisa, ${terms},
+      balance_paisa as khata_paisa, greatest(0, coalesce(settled_paisa - debt.amount_paisa, 0)) + coalesce((
+        select sum(refund_paisa) from bill_return back
+        where back.shop_id = sale.shop_id and sale_id = sale.id and back.voided_at is null
+      ), 0)::bigint as given_back_paisa,
       guarantor_name, guarantor_phone, guarantor_cnic, plan.notes
     from ${withBill} join party on party.shop_id = sale.shop_id and party.id = sale.party_id
     where plan.shop_id = ${shop} and ${which} order by sale.at desc`,

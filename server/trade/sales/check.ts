@@ -4,7 +4,7 @@ import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
 import { isOnShelf } from '../../../contract/stock/values.ts'
 import { judgedPaisa, type SaleTotals, saleTotals, sumUpLines } from '../../../contract/trade/sale-totals.ts'
 import type { SaleRequest } from '../../../contract/trade/sales.ts'
-import { dueDayAfter, evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
+import { dueDates, dueDayOf, evenMonthly, isSoundPlan } from '../../../contract/trade/schedule.ts'
 import { itemLabel } from '../../accessories/item-sql.ts'
 import { movesByLine } from '../../accessories/moves.ts'
 import { planMoves } from '../../accessories/plan-moves.ts'
@@ -243,7 +243,8 @@ function checkPlan({ installments: terms, party_id, devices }: NewSale, rest_pai
     ...terms,
     rest_paisa,
     monthly_paisa: terms.monthly ? toPaisa(terms.monthly) : evenMonthly(rest_paisa, terms.months),
-    first_due: terms.first_due ?? dueDayAfter(day, 1, terms.due_day),
+    due_day: dueDayOf(terms.due_day, terms.first_due),
+    first_due: dueDates(terms, day)[0]!,
   }
   if (!party_id || !devices.length || !isSoundPlan(plan)) throw new Refusal('bad_plan')
   return plan

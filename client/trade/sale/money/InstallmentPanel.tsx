@@ -1,5 +1,7 @@
+import { shopDay } from '../../../../contract/days.ts'
+import { dueDates, dueDayOf } from '../../../../contract/trade/schedule.ts'
 import { installmentMonths } from '../../../../contract/trade/values.ts'
-import { formatNumber } from '../../../foundation/format/index.ts'
+import { formatDate, formatNumber } from '../../../foundation/format/index.ts'
 import {
   Alert,
   AmountField,
@@ -30,6 +32,7 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
   const { pick } = useUiLanguage()
   const { inst } = bill
   const set = (changes: Partial<InstallmentForm>) => change({ inst: { ...inst, ...changes } })
+  const terms = { months: Number(inst.months), due_day: Number(inst.dueDay), first_due: inst.firstDue }
   const summary = { rest: formatNumber(figures.rest), m: inst.months, x: formatNumber(figures.monthly) }
   return (
     <KhataPanel>
@@ -65,7 +68,9 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
             label="inst.dueDay"
             help="sale.inst.dueDay"
             error={upTo(Number(inst.dueDay), lastDueDay)}
-            value={inst.dueDay}
+            // Until one is typed it follows the first date.
+            value={inst.dueDay || String(dueDayOf(null, inst.firstDue))}
+            onFocus={({ target }) => target.select()}
             onChange={(dueDay) => set({ dueDay })}
           />
         </div>
@@ -76,7 +81,12 @@ export function InstallmentPanel({ bill, figures, change }: MoneyProps) {
           value={inst.firstDue}
           onChange={(firstDue) => set({ firstDue })}
         />
-        <Text text={{ en: fill(pick('inst.summary'), summary) }} bold />
+        <div>
+          <Text text={{ en: fill(pick('inst.summary'), summary) }} bold />
+          <p className="number mt-1 text-sm text-muted">
+            {dueDates(terms, shopDay(new Date())).map(formatDate).join(' · ')}
+          </p>
+        </div>
       </div>
       <Section title="inst.guarantor" help="sale.inst.guarantor">
         <TextField
