@@ -22,8 +22,15 @@ export const ExpenseCategory = record({
   name_ur: z.string().nullable(),
   /** Built in: every shop has it and none can change it. */
   is_global: z.boolean(),
+  /** Known, but not offered for an expense: the shop owes no sales tax, or nobody pays for it, such as lost stock. */
+  is_hidden: z.boolean(),
 })
 export type ExpenseCategory = z.output<typeof ExpenseCategory>
+
+/** Paid out and entered like an expense, but none, so it lowers no profit. Each is an account of the books by its key. */
+export const noExpenses = ['owner_drawing', 'tax_payable'] as const
+export const isNoExpense = (categoryKey: string): categoryKey is (typeof noExpenses)[number] =>
+  noExpenses.some((key) => key === categoryKey)
 
 export const Expense = record({
   id: z.string(),

@@ -23,6 +23,8 @@ const Statement = record({
   other_income: hidden,
   net_profit: hidden,
   tax_collected: money,
+  tax_returned: money,
+  tax_paid: money,
   owner_drawing: hidden,
 })
 
@@ -109,12 +111,13 @@ export const AuditInternational = record({
 })
 export type AuditInternational = z.output<typeof AuditInternational>
 
-/** The owner's drawings are no part of `total`, `count` and `series`; the lists have them. */
+/** The owner's drawings and sales tax that was paid over are no part of `total`, `count` and `series`; the lists have them. */
 export const AuditExpenses = record({
   total: money,
   previous_total: money,
   count,
   owner_drawing: money,
+  tax_paid: money,
   series: z.array(record({ bucket: date, amount: money })),
   granularity: Granularity,
   by_category: z.array(record({ key: z.string(), name: z.string(), name_ur: text, count, amount: money })),

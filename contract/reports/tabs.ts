@@ -26,6 +26,9 @@ export const ProfitLoss = record({
   other_income: money,
   net_profit: secret(money),
   tax_collected: money,
+  /** Given back with returns, and paid over to the government: what is left still has to be paid. */
+  tax_returned: money,
+  tax_paid: money,
   owner_drawing: money,
 })
 export type ProfitLoss = z.output<typeof ProfitLoss>

@@ -1,11 +1,13 @@
 import { givenNames } from '../../contract/account-names.ts'
 import type { AccountTransfer, CashAccount, CashAccountKind } from '../../contract/accounts.ts'
 import { reasonsIn, reasonsOut } from '../../contract/books.ts'
-import type { Day } from '../../contract/days.ts'
+import { type Day, startOfDay } from '../../contract/days.ts'
+import { noExpenses } from '../../contract/expenses.ts'
 import type { Paisa } from '../../contract/money.ts'
 import type { PaymentDetails } from '../../contract/payments.ts'
-import { noSql, type Sql, sql, type Transaction } from '../core/database/database.ts'
+import { sql, type Transaction } from '../core/database/database.ts'
 import { Refusal } from '../core/http/refusal.ts'
+import { type Period, within } from '../core/periods.ts'
 
 /**
  * The id of the account that a payment moves. Screens name the way of paying, never an account: cash is the main
@@ -107,21 +109,48 @@ interface DayOfMoney {
 
 /**
  * What moved each money account on some days, by reason. What a correction takes back is no movement of its own: it lowers what it
- * corrects. Only what is left of it, when more was taken back than the days had, came in or went out. `more`: further rows
- * like those of `ledger_day`.
+ * corrects. Only what is left of it, when more was taken back than the days had, came in or went out.
  */
-export const moneyMoves = (shop: string, days: Sql, more: Sql = noSql) => sql`(
+export const moneyMoves = (shop: string, period: Period) => sql`(
   with moved as (
     select cash_account_id, replace(why, 'correction_of_', '') as why, sum(debit_paisa - credit_paisa) as paisa, sum(live_paisa) as live_paisa
     from (
       select cash_account_id, why, sum(debit_paisa) as debit_paisa, sum(credit_paisa) as credit_paisa, sum(live_paisa) as live_paisa
-      from ledger_day where shop_id = ${shop} and ${days} and account = 'cash' group by 1, 2
-      ${more === noSql ? noSql : sql`union all ${more}`}
+      from ledger_day where shop_id = ${shop} and ${within(period)} and account = 'cash' group by 1, 2
+      union all ${setApart(shop, period)}
     ) line group by 1, 2
   )
   select cash_account_id, greatest(paisa, 0) as in_paisa, greatest(-paisa, 0) as out_paisa, live_paisa,
     case when why = any(${reasonsIn}) and paisa < 0 or why = any(${reasonsOut}) and paisa > 0 then 'reversal_of_' else '' end || why as why
   from moved
+)`
+
+/** What was deleted within the same days is taken out on both sides, and what is no expense goes from expenses to other. */
+const setApart = (shop: string, period: Period) => sql`(
+  with undone as materialized (
+    select unnest(array[undoing.id, undoing.reverses_id]) as entry_id from journal_entry undoing
+    where undoing.shop_id = ${shop} and undoing.reverses_id is not null and undoing.written_at >= ${startOfDay(period.date_from)}
+      and undoing.cause = 'void' and ${within(period, 'undoing.day')} and exists (
+        select from journal_line first
+        where first.shop_id = undoing.shop_id and first.entry_id = undoing.reverses_id and account = 'cash' and ${within(period, 'first.day')}
+      )
+  ),
+  no_expense as materialized (
+    select entry.id as entry_id from journal_entry entry
+    join journal_line line on line.shop_id = entry.shop_id and line.entry_id = entry.id and account = any(${noExpenses})
+    where entry.shop_id = ${shop} and entry.type = 'expense' and ${within(period, 'entry.day')}
+    except select entry_id from undone
+  ),
+  line as (
+    select cash_account_id, debit_paisa, credit_paisa, entry_id = any(array(select entry_id from no_expense)) as is_no_expense,
+      case when cause = 'correction' then replace(money_reason, 'reversal_of_', 'correction_of_') else money_reason end as why
+    from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
+    where line.shop_id = ${shop} and entry_id = any(array(select entry_id from undone union all select entry_id from no_expense))
+      and account = 'cash' and ${within(period, 'line.day')}
+  )
+  select cash_account_id, why, -debit_paisa, -credit_paisa, 0 from line
+  union all
+  select cash_account_id, replace(why, 'expenses', 'other_out'), debit_paisa, credit_paisa, 0 from line where is_no_expense
 )`
 
 /** What the shop's money is now and what moved it on a day: drawers and other accounts apart. */
@@ -132,7 +161,7 @@ export const sumMoney = (tx: Transaction, shop: string, day: Day) =>
     from cash_account
     left join (
       select cash_account_id as id, sum(in_paisa) as in_paisa, sum(out_paisa) as out_paisa
-      from ${moneyMoves(shop, sql`day = ${day}`)} move group by 1
+      from ${moneyMoves(shop, { date_from: day, date_to: day })} move group by 1
     ) moved using (id)
     where shop_id = ${shop}
     group by kind = 'cash'`)

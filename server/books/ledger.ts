@@ -49,6 +49,8 @@ interface NewEntry {
   document: { id: string; no?: string | null }
   /** The day on which it counts. Without one, the day on which the request was made. Cash keeps off closed days by itself. */
   day?: Day
+  /** Of a correction: the day of the record whose place this one takes. */
+  other_day?: Day
   party?: string | null
   memo?: string | null
 }
@@ -89,8 +91,9 @@ function toRow({ account, amount }: Line): Row {
 export interface Reversal {
   cause: 'void' | 'correction'
   reason: string
-  /** The number of the record that takes the place of this one. */
+  /** The number of the record that takes the place of this one, and its day. */
   replaced_by?: string
+  other_day?: Day
 }
 
 /** The day on which an undoing counts: a void today, a correction on the day of what it corrects. */
@@ -128,6 +131,7 @@ export async function reverse(tx: Transaction, asker: Asker, documentId: string,
       ...entry,
       type: typeWhenReversed(entry.type),
       day: dayOfReversal(asker, why, entry.day),
+      ...(why.other_day && { other_day: why.other_day }),
       memo: why.replaced_by ? `Edited, replaced by ${why.replaced_by}` : entry.memo,
     }
     await write(tx, asker, [{ ...counter, rows: mirror }], { ...why, id })
@@ -166,15 +170,12 @@ async function write(
   }))
   const entries = dated.map(({ rows, ...entry }) => entry)
   const today = shopDay(new Date())
-  const openFrom = dated.some(({ day }) => day < today) ? await firstOpenDay(tx, shop) : today
-  const lines = dated.flatMap(({ rows, id, day, at }) =>
-    (day < openFrom ? keepOffClosedDay(rows, today) : rows).map((row) => ({
-      day,
-      ...row,
-      entry_id: id,
-      at,
-    })),
-  )
+  const earliest = ({ day, other_day = day }: (typeof dated)[number]) => (other_day < day ? other_day : day)
+  const openFrom = dated.some((entry) => earliest(entry) < today) ? await firstOpenDay(tx, shop) : today
+  const lines = dated.flatMap((entry) => {
+    const rows = earliest(entry) < openFrom ? keepOffClosedDay(entry.rows, today) : entry.rows
+    return rows.map((row) => ({ day: entry.day, ...row, entry_id: entry.id, at: entry.at }))
+  })
   await tx.run(sql`
     with line as (
       select * from jsonb_to_recordset(${JSON.stringify(lines)}::jsonb) as line (entry_id uuid, day date, at timestamptz,
@@ -209,7 +210,8 @@ async function write(
 
 /**
  * A closed day was counted, so money never moves on it: its lines count today, and all others on the entry's day. Two more
- * carry the amount from one day to the other, and each day balances by itself.
+ * carry the amount from one day to the other, and each day balances by itself. A correction that takes its record off a closed day
+ * or onto one does so with both its entries: what stays the same stays where it lay, and today moves by the difference.
  */
 function keepOffClosedDay(rows: Row[], today: Day): (Row & { day?: Day })[] {
   const amount = sumOf(rows, (row) => (row.cash ? row.amount : 0))

@@ -77,8 +77,9 @@ test('three days of money come out to the rupee, and earlier days stay as they s
   await owner.post(`/expenses/${tea}/void`, { reason: 'entered twice' })
   expect(await drawer()).toEqual({
     opening: 65_000,
-    cash_in: 500,
-    cash_out: 500,
+    // Entered and deleted on the same day: neither came in nor went out.
+    cash_in: 0,
+    cash_out: 0,
     expected: 65_000,
     closed: false,
     close: null,

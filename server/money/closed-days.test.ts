@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import type { CashAccount } from '../../contract/accounts.ts'
 import type { DayClosePreview, Expense } from '../../contract/expenses.ts'
-import type { Payment } from '../../contract/payments.ts'
+import type { Payment, PaymentResult } from '../../contract/payments.ts'
 import type { AuditSecurity } from '../../contract/reports/audit-staff.ts'
+import type { DayReport } from '../../contract/reports/day.ts'
 import { checkBooks } from '../testing/books.ts'
 import { addParty, aSale, buy, enterItem, piecesOf, saved, sell } from '../testing/goods.ts'
 import { proveClosedDays } from '../testing/history/proofs.ts'
@@ -103,6 +104,55 @@ test.each<[string, (morning: Morning) => ReturnType<TestUser['post']>, Outcome]>
   await proveClosedDays(id)
   await checkBooks(id)
 })
+
+/** What came into the drawers and left them, as the day's report tells it. */
+const moneyOn = async (owner: TestUser, day: string) => {
+  const { money_in, money_out } = await saved<DayReport>(
+    owner.get(`/reports/day?date_from=${day}&date_to=${day}`),
+  )
+  return [money_in, money_out]
+}
+
+test.each([
+  ['is dated onto a closed day', { made: days[1], date: days[0], amount: 5000 }, [0, 0]],
+  ['is dated onto a closed day and raised', { made: days[1], date: days[0], amount: 6000 }, [1000, 1000]],
+  ['is dated onto a closed day and lowered', { made: days[1], date: days[0], amount: 4700 }, [300, 300]],
+  ['leaves a closed day', { made: days[0], date: days[1], amount: 5000 }, [0, 0]],
+  ['leaves a closed day and is raised', { made: days[0], date: days[1], amount: 5500 }, [500, 500]],
+])(
+  'money that %s stays on the day on which it lay, and only the difference moves today',
+  async (_, entry, moved) => {
+    await goTo(days[0])
+    const { id, owner } = await startShop()
+    const ali = await addParty(owner)
+    const [category] = (await owner.get('/expenses/categories')).body
+    const cable = await enterItem(owner)
+    const goods = { party_id: ali.id, misc: [piecesOf(cable, 10, 1000)] }
+    if (entry.made !== days[0]) await saved(owner.post('/expenses/day-close', { counted: 0 }))
+    await goTo(entry.made)
+    const took = await saved<PaymentResult>(
+      owner.post('/payments', { party_id: ali.id, direction: 'in', amount: 5000 }),
+    )
+    const tea = await saved<Expense>(owner.post('/expenses', { category_id: category.id, amount: 2000 }))
+    const bill = await buy(owner, { ...goods, paid: 3000 })
+    if (entry.made === days[0]) await saved(owner.post('/expenses/day-close', { counted: 0 }))
+    await goTo(days[2])
+    const before = [await moneyOn(owner, days[0]), await moneyOn(owner, days[1])]
+
+    const { date, amount } = entry
+    const [more, paid] = [amount - 5000, 3000]
+    await saved(owner.put(`/payments/${took.id}`, { amount, date, reason }))
+    await saved(owner.put(`/expenses/${tea.id}`, { category_id: category.id, amount: 2000 + more, date }))
+    const purchased_at = `${date}T10:00:00+05:00`
+    await saved(
+      owner.post(`/purchases/${bill.id}/replace`, { kind: 'supplier', ...goods, paid, purchased_at, reason }),
+    )
+    expect([await moneyOn(owner, days[0]), await moneyOn(owner, days[1])]).toEqual(before)
+    expect(await moneyOn(owner, days[2])).toEqual(moved)
+    await proveClosedDays(id)
+    await checkBooks(id)
+  },
+)
 
 test('a corrected record keeps its own day, and none lies before any shop', async () => {
   const morning = await startAfterClosing()

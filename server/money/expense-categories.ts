@@ -13,8 +13,18 @@ export const expenseCategories = subject((on) => {
 
 export const listCategories = (tx: Transaction, shop: string) =>
   tx.list<ExpenseCategory>(sql`
-    select id, key, name, name_ur, shop_id is null as is_global from expense_category
-    where shop_id = ${shop} or shop_id is null order by position, name`)
+    select id, key, name, name_ur, shop_id is null as is_global, case key
+      -- It is taken off the stock itself: as an expense it would also take its worth out of the drawer.
+      when 'stock_loss' then true
+      when 'tax_payable' then not (
+        select coalesce((settings ->> 'tax_enabled')::boolean, false) or (
+          select coalesce(sum(credit_paisa - debit_paisa), 0) > 0 from journal_line
+          where shop_id = shop.id and account = 'tax_payable' and cash_account_id is null and party_id is null
+        ) from shop where id = ${shop}
+      )
+      else false
+    end as is_hidden
+    from expense_category where shop_id = ${shop} or shop_id is null order by position, name`)
 
 export async function readCategory(tx: Transaction, shop: string, id: string): Promise<ExpenseCategory> {
   const category = (await listCategories(tx, shop)).find((known) => known.id === id)

@@ -1,5 +1,5 @@
 import type { Day } from '../../contract/days.ts'
-import type { Expense } from '../../contract/expenses.ts'
+import { type Expense, isNoExpense } from '../../contract/expenses.ts'
 import { type Paisa, toPaisa } from '../../contract/money.ts'
 import { accountFor, readAccount } from '../books/cash-accounts.ts'
 import { readKhata } from '../books/khata.ts'
@@ -15,7 +15,10 @@ import { listInParts, nextRows } from '../core/long-lists.ts'
 import { nextNumber } from '../core/numbers.ts'
 import { readCategory } from './expense-categories.ts'
 
-/** Money spent that is no stock. What the owner takes for himself stands here too, but lowers no profit. */
+/**
+ * Money spent that is no stock. What the owner takes for himself and the sales tax that is paid over stand here too, but lower
+ * no profit.
+ */
 export const expenses = subject((on) => {
   on.get(
     '/expenses',
@@ -53,8 +56,8 @@ export async function addExpense(
   return readExpense(tx, asker.shop, id)
 }
 
-/** Books what the record says: its money leaves the account. */
-async function bookExpense(tx: Transaction, asker: Asker, id: string) {
+/** Books what the record says: its money leaves the account. `other_day`: where it stood before it was corrected. */
+async function bookExpense(tx: Transaction, asker: Asker, id: string, other_day?: Day) {
   const expense = await tx.one<{
     no: string
     day: Day
@@ -68,15 +71,15 @@ async function bookExpense(tx: Transaction, asker: Asker, id: string) {
     from expense join expense_category category on category.id = category_id
     where expense.shop_id = ${asker.shop} and expense.id = ${id}`)
   const { no, day, memo, amount_paisa: amount } = expense
-  await post(tx, asker, { type: 'expense', document: { id, no }, day, memo }, [
+  await post(tx, asker, { type: 'expense', document: { id, no }, day, other_day, memo }, [
     debit(accountOf(expense.category_key), amount),
     credit({ cash: expense.cash_account_id, reason: 'expenses' }, amount),
   ])
 }
 
-/** The owner's own money is no cost, and goods that never enter stock have an account of their own. */
+/** These categories are accounts of their own: goods that never enter stock, and what is no expense. */
 const accountOf = (categoryKey: string): Account =>
-  categoryKey === 'owner_drawing' || categoryKey === 'purchases' ? categoryKey : `expense:${categoryKey}`
+  categoryKey === 'purchases' || isNoExpense(categoryKey) ? categoryKey : `expense:${categoryKey}`
 
 /** A corrected expense keeps its record and number; its money is booked anew. */
 async function correctExpense(
@@ -90,14 +93,15 @@ async function correctExpense(
   if (changes.party_id) await readKhata(tx, asker.shop, changes.party_id)
   if (changes.staff_user_id) await refuseStranger(tx, asker, changes.staff_user_id)
   const amount = toPaisa(changes.amount)
+  const day = changes.date ?? before.day
 
-  await reverse(tx, asker, id, { cause: 'correction', reason: 'corrected' })
+  await reverse(tx, asker, id, { cause: 'correction', reason: 'corrected', other_day: day })
   await tx.run(sql`
-    update expense set category_id = ${category.id}, amount_paisa = ${amount}, day = ${changes.date ?? before.day},
+    update expense set category_id = ${category.id}, amount_paisa = ${amount}, day = ${day},
       description = ${changes.description}, notes = ${changes.notes}, cash_account_id = ${account.id},
       staff_user_id = ${changes.staff_user_id ?? null}, party_id = ${changes.party_id ?? null}
     where shop_id = ${asker.shop} and id = ${id}`)
-  await bookExpense(tx, asker, id)
+  await bookExpense(tx, asker, id, before.day)
   await logActivity(tx, asker, {
     action: 'update',
     entity: 'expense',
@@ -196,9 +200,9 @@ async function exportExpenses(database: Database, asker: Asker, query: RequestTo
         lang === 'ur' ? sql`coalesce(account.name_ur, account.name)` : undefined,
       ),
   )
-  // What the owner took is no expense.
-  const drawings = live.filter(({ category_key }) => category_key === 'owner_drawing')
-  const spent = live.filter(({ category_key }) => category_key !== 'owner_drawing')
+  const ofKind = (key: string) => live.filter(({ category_key }) => category_key === key)
+  const [drawings, taxPaid] = [ofKind('owner_drawing'), ofKind('tax_payable')]
+  const spent = live.filter(({ category_key }) => !isNoExpense(category_key))
   const paper = await database.snapshot((tx) => takePaper(tx, asker, query))
   const sum = (some: Expense[]) => paper.money(some.reduce((total, { amount }) => total + toPaisa(amount), 0))
   const totals = [{ name: { en: 'Total', ur: 'کل' }, rows: spent }]
@@ -207,6 +211,14 @@ async function exportExpenses(database: Database, asker: Asker, query: RequestTo
     totals.push({ name: { en: 'Owner took', ur: 'مالک نے لیا' }, rows: drawings })
     result.en += ` Apart from that, the owner took ${sum(drawings)}.`
     result.ur += ` اس کے علاوہ مالک نے ${sum(drawings)} لیے۔`
+  }
+  if (taxPaid.length) {
+    totals.push({
+      name: { en: 'Sales tax paid to the government', ur: 'حکومت کو جمع کرایا سیلز ٹیکس' },
+      rows: taxPaid,
+    })
+    result.en += ` ${sum(taxPaid)} of sales tax went to the government.`
+    result.ur += ` سیلز ٹیکس کے ${sum(taxPaid)} حکومت کو جمع کرائے گئے۔`
   }
   return exportReport(paper, {
     file: 'expenses',

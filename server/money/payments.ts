@@ -156,6 +156,7 @@ async function savePayment(
       type: is_lending ? 'lending' : 'payment',
       document: { id, no },
       day: payment.day,
+      other_day: replaces?.day,
       party: party.id,
       memo: payment.notes,
     },
@@ -181,7 +182,9 @@ async function correctPayment(
   const { party, payment } = await readLivePayment(tx, asker.shop, id)
   const no = await nextNumber(tx, asker.shop, 'payment', 'PAY')
   const before = await listAllocations(tx, asker.shop, id)
-  await takeBack(tx, asker, payment, { cause: 'correction', reason: correction.reason, replaced_by: no })
+  const day = correction.date ?? payment.day
+  const { reason } = correction
+  await takeBack(tx, asker, payment, { cause: 'correction', reason, replaced_by: no, other_day: day })
 
   const amount = toPaisa(correction.amount)
   const corrected = await savePayment(
@@ -192,7 +195,7 @@ async function correctPayment(
       ...payment,
       no,
       amount_paisa: amount,
-      day: correction.date ?? payment.day,
+      day,
       notes: correction.notes,
       due_date: payment.is_lending ? (correction.due_date ?? null) : null,
     },

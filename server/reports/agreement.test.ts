@@ -133,12 +133,13 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Desk) 
     hand.expenses,
     plus(...amounts(tab.expenses!)),
     sum(spent.series, 'amount'),
-    plus(sum(spent.by_category, 'amount'), -hand.drawings),
+    plus(sum(spent.by_category, 'amount'), -hand.drawings, -hand.tax_paid),
   )
   same('drawings', hand.drawings, tab.owner_drawing, spent.owner_drawing)
   same('expenses entered', sum(spent.by_user, 'amount'), sum(spent.by_account, 'amount'))
+  same('tax paid over', hand.tax_paid, tab.tax_paid, spent.tax_paid, current.tax_paid)
   same('tax', hand.tax, tab.tax_collected, tax.tax_on_invoices, sum(tax.rows, 'tax_amount'))
-  same('tax after returns', hand.tax_net, tax.tax_net_of_returns)
+  same('tax after returns', hand.tax_net, tax.tax_net_of_returns, plus(tab.tax_collected, -tab.tax_returned))
   const jobs = overview.repairs ?? { profit: 0, income: 0, came: 0, delivered: 0 }
   const { income, parts, lab_customer, profit } = repairs.money
   same(
@@ -158,7 +159,11 @@ async function proveProfit({ read, same, onPaper, hand, byHand, period }: Desk) 
     ...amounts(tab.expenses!),
   ])
   await onPaper('/exports/day', '', [day, day.came_in, day.went_out, day.received].flatMap(amounts))
-  await onPaper('/exports/expenses', '', [plus(sum(spent.by_user, 'amount'), -hand.drawings), hand.drawings])
+  await onPaper('/exports/expenses', '', [
+    plus(sum(spent.by_user, 'amount'), -hand.drawings, -hand.tax_paid),
+    hand.drawings,
+    hand.tax_paid,
+  ])
   await onPaper(
     '/reports/overview/export',
     '',

@@ -145,6 +145,9 @@ export async function startWorkedExample() {
     await saved(owner.post(`/sales/${bills.sana}/void`, { reason: 'Entered twice' }))
   }
 
+  /** What was collected so far, 90, goes to the government. */
+  const payTax = () => spend('tax_payable', 90)
+
   return {
     shop,
     owner,
@@ -157,5 +160,6 @@ export async function startWorkedExample() {
     secondDay,
     thirdDay,
     fourthDay,
+    payTax,
   }
 }

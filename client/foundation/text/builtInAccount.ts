@@ -2,8 +2,6 @@ import { keyOf, type TextValue } from './translator.ts'
 
 /** These the dictionary names otherwise. */
 const otherwise: Record<string, TextValue> = {
-  // What was paid over is an expense, so "still to pay" would be untrue.
-  tax_payable: 'counter.taxCollected',
   // Items that are counted are no part of it: they are stock. The expense of this kind is booked here too.
   purchases: {
     en: 'Small purchases, not in stock',

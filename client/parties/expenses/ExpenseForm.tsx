@@ -54,8 +54,8 @@ export function ExpenseForm({ edited, categories, values, onChange, onClose, onS
   const correct = useShopMutation('PUT', () => `/api/v1/expenses/${edited?.id}`)
   // One that was removed meanwhile is no longer chosen.
   const category = categories.data?.find(({ id }) => id === values.category_id)
-  // Lost stock is taken off the stock itself: as an expense it would also take its worth out of the drawer.
-  const offered = categories.data?.filter(({ key }) => key !== 'stock_loss') ?? []
+  const offered =
+    categories.data?.filter(({ id, is_hidden }) => !is_hidden || id === edited?.category_id) ?? []
 
   const save = () => {
     const expense: ExpenseRequest = {

@@ -7,7 +7,14 @@ import { openScreen, tap, type } from '../../testing/screen.tsx'
 import { type Answers, type Asked, noAnswer, serve } from '../../testing/server.ts'
 import { ExpensesPage } from './ExpensesPage.tsx'
 
-const tea: ExpenseCategory = { id: 'tea', key: 'tea', name: 'Tea', name_ur: 'چائے', is_global: true }
+const tea: ExpenseCategory = {
+  id: 'tea',
+  key: 'tea',
+  name: 'Tea',
+  name_ur: 'چائے',
+  is_global: true,
+  is_hidden: false,
+}
 const generator: ExpenseCategory = { ...tea, id: 'generator', key: 'g1', name: 'Generator', is_global: false }
 const expense: Expense = {
   id: '1',
@@ -117,7 +124,7 @@ test('a category that was deleted is no longer chosen', async () => {
 })
 
 test('lost stock is no expense that somebody pays for', async () => {
-  categories = [tea, { ...tea, id: 'lost', key: 'stock_loss', name: 'Lost stock' }]
+  categories = [tea, { ...tea, id: 'lost', key: 'stock_loss', name: 'Lost stock', is_hidden: true }]
   await openScreen(<ExpensesPage />)
   await press('New expense')
   expect(screen.getByRole('button', { name: 'Tea' })).toBeTruthy()

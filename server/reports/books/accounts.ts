@@ -1,5 +1,6 @@
 import type { AccountKind } from '../../../contract/books.ts'
 import type { Day } from '../../../contract/days.ts'
+import { noExpenses } from '../../../contract/expenses.ts'
 import type { Paisa } from '../../../contract/money.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
 import { bothNames, type Words } from '../../core/documents/paper.ts'
@@ -21,7 +22,7 @@ const builtIn: Record<string, [AccountKind, en: string, ur: string]> = {
   receivable: ['asset', "People's khatas (everyone)", 'لوگوں کے کھاتے (سب)'],
   inventory: ['asset', 'Stock at cost', 'اسٹاک، قیمتِ خرید پر'],
   payable: ['liability', "People's khatas (everyone)", 'لوگوں کے کھاتے (سب)'],
-  tax_payable: ['liability', 'Tax collected', 'گاہکوں سے لیا ٹیکس'],
+  tax_payable: ['liability', 'Tax collected, still to pay', 'وصول کیا ہوا ٹیکس، ابھی جمع کرانا ہے'],
   suspense: ['liability', 'Money not yet matched', 'مرمت وغیرہ کی رقم جس کا حساب ابھی ہونا ہے'],
   opening_cash: ['equity', 'Opening money in accounts', 'اکاؤنٹس کی ابتدائی رقم'],
   equity: ['equity', "Owner's capital / opening stock", 'مالک کا سرمایہ / پرانا اسٹاک'],
@@ -52,7 +53,7 @@ export async function listAccounts(tx: Transaction, shop: string): Promise<Accou
     order by is_default desc, kind in ('cheque', 'remittance'), created_at, id`)
   const expenses = await tx.list<Row>(sql`
     select 'expense:' || key as key, name, name_ur, true as is_quiet from expense_category
-    where (shop_id = ${shop} or shop_id is null) and key <> 'owner_drawing' order by position, name`)
+    where (shop_id = ${shop} or shop_id is null) and key <> all(${noExpenses}) order by position, name`)
   const ofKind = (kind: AccountKind, rows: Row[]) =>
     rows.map(({ key, is_quiet, ...named }) => ({ key, kind, named, isQuiet: is_quiet }))
   return [

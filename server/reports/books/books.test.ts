@@ -1,12 +1,16 @@
 import { expect, test } from 'vitest'
+import type { ExpenseCategory } from '../../../contract/expenses.ts'
 import type {
   BalanceSheet,
   LedgerAccount,
   LedgerPage,
   TrialBalance,
 } from '../../../contract/reports/books.ts'
+import type { BooksChecks } from '../../../contract/reports/checks.ts'
+import type { DayReport } from '../../../contract/reports/day.ts'
+import type { ProfitLoss } from '../../../contract/reports/tabs.ts'
 import { sql } from '../../core/database/database.ts'
-import { enterPhone, saved } from '../../testing/goods.ts'
+import { enterPhone, saved, sell } from '../../testing/goods.ts'
 import { startShop, type TestUser, testApp } from '../../testing/shop.ts'
 import { days, startWorkedExample } from '../../testing/worked-example.ts'
 
@@ -123,6 +127,55 @@ test('the trial balance has each account on one side, and every account’s ledg
   expect(headers['content-disposition']).toContain('general-ledger-sales.csv')
   expect(body).toMatch(/Sale \(deleted\),.*Sana.*60000/)
   expect(body).toMatch(/Total.*108000,145100,37100/)
+})
+
+test('sales tax that is paid over is no longer owed, and no expense; nor is what was once entered as one', async () => {
+  const { owner, payTax } = await afterThreeDays()
+  const read = async () => {
+    const [sheet, pnl, day, audit] = [
+      await sheetOn(owner, days[2]),
+      await saved<ProfitLoss>(owner.get(`/reports/profit-loss?date_from=${days[2]}`)),
+      await saved<DayReport>(owner.get(`/reports/day?date_from=${days[2]}`)),
+      await saved<BooksChecks>(owner.get('/shop-audit/reconcile?preset=all_time')),
+    ]
+    const still_to_pay = amounts(sheet.liabilities).tax_payable
+    const { expenses, other } = day.went_out
+    return { still_to_pay, profit: pnl.net_profit, paid: pnl.tax_paid, expenses, other, ok: audit.ok }
+  }
+  const unpaid = { still_to_pay: 90, profit: -5000, paid: 0, expenses: 0, other: 200, ok: true }
+  const paid = { ...unpaid, still_to_pay: undefined, paid: 90, other: 290 }
+  expect(await read()).toEqual(unpaid)
+  const { id } = await payTax()
+  expect(await read()).toEqual(paid)
+
+  const categories = await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))
+  const callIt = (key: string) =>
+    saved(
+      owner.put(`/expenses/${id}`, {
+        category_id: categories.find((one) => one.key === key)!.id,
+        amount: 90,
+      }),
+    )
+  await callIt('taxes')
+  expect(await read()).toEqual({ ...unpaid, profit: -5090, expenses: 90 })
+  await callIt('tax_payable')
+  expect(await read()).toEqual(paid)
+  await saved(owner.post(`/expenses/${id}/void`, { reason: 'Not paid yet' }))
+  expect(await read()).toEqual(unpaid)
+})
+
+test('paying sales tax is offered to a shop that charges some or still owes it', async () => {
+  const { owner, payTax } = await startWorkedExample()
+  const isOffered = async () =>
+    (await saved<ExpenseCategory[]>(owner.get('/expenses/categories'))).some(
+      ({ key, is_hidden }) => key === 'tax_payable' && !is_hidden,
+    )
+  expect(await isOffered()).toBe(true)
+  await sell(owner, { misc: [{ description: 'Cover', qty: 1, unit_price: 500 }], tax_rate: 18, paid: 590 })
+  await saved(owner.patch('/shops/current', { tax_enabled: false }))
+  expect(await isOffered()).toBe(true)
+  await payTax()
+  expect(await isOffered()).toBe(false)
 })
 
 test('in Urdu an expense stands in the ledger under the Urdu name of its category', async () => {

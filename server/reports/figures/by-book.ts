@@ -67,6 +67,7 @@ interface AccountSum {
 function workOutProfit(sums: AccountSum[]) {
   const returns = sums.filter((sum) => sum.why === 'sale_return')
   const others = sums.filter((sum) => sum.why !== 'sale_return')
+  const taxPaid = sums.filter((sum) => sum.why === 'expense' && sum.account === 'tax_payable')
   const debited = (account: string, among = sums): Paisa =>
     sumOf(among, (sum) => (sum.account === account ? sum.paisa : 0))
   const credited = (account: string, among = sums): Paisa => 0 - debited(account, among)
@@ -107,8 +108,10 @@ function workOutProfit(sums: AccountSum[]) {
     other_income_paisa: credited('other_income'),
     net_profit_paisa: netProfit,
     /** On the period's bills. What returns gave back of it stands apart. */
-    tax_collected_paisa: credited('tax_payable', others),
+    tax_collected_paisa: credited('tax_payable', others) + sumOf(taxPaid, (sum) => sum.paisa),
     tax_returned_paisa: debited('tax_payable', returns),
+    /** To the government. */
+    tax_paid_paisa: sumOf(taxPaid, (sum) => sum.paisa),
     owner_drawing_paisa: debited('owner_drawing'),
   }
 }

@@ -1,14 +1,15 @@
 import type { CashAccountKind } from '../../../contract/accounts.ts'
 import type { MoneyReason } from '../../../contract/books.ts'
-import { type Day, startOfDay } from '../../../contract/days.ts'
+import type { Day } from '../../../contract/days.ts'
 import { type Paisa, sumOf } from '../../../contract/money.ts'
 import { moneyMoves } from '../../books/cash-accounts.ts'
 import { sql, type Transaction } from '../../core/database/database.ts'
-import { forEachDay, type Period, within } from './periods.ts'
+import { forEachDay, type Period } from './periods.ts'
 
 /*
  * Money by reason. Every entry counts on its own day: what a deleted bill gives back goes out on the day of the delete. Only
- * what was undone within the asked days counts as never moved. What the owner took is no expense: it stands under other.
+ * what was undone within the asked days counts as never moved. What the owner took and the sales tax that was paid over are no
+ * expenses: they stand under other.
  */
 
 /** The reasons of each side in the order in which they are listed, and what the day report calls them. */
@@ -52,38 +53,11 @@ export interface Flows {
   live: (reason: MoneyReason) => Paisa
 }
 
-/** What was deleted within the same days is taken out on both sides, and what the owner took goes from expenses to other. */
-const setApart = (shop: string, period: Period) => sql`(
-  with undone as materialized (
-    select unnest(array[undoing.id, undoing.reverses_id]) as entry_id from journal_entry undoing
-    where undoing.shop_id = ${shop} and undoing.reverses_id is not null and undoing.written_at >= ${startOfDay(period.date_from)}
-      and undoing.cause = 'void' and ${within(period, 'undoing.day')} and exists (
-        select from journal_line first
-        where first.shop_id = undoing.shop_id and first.entry_id = undoing.reverses_id and account = 'cash' and ${within(period, 'first.day')}
-      )
-  ),
-  drawn as materialized (
-    select entry_id from journal_line
-    where shop_id = ${shop} and account = 'owner_drawing' and ${within(period)} and cash_account_id is null and party_id is null
-    except select entry_id from undone
-  ),
-  line as (
-    select cash_account_id, debit_paisa, credit_paisa, entry_id = any(array(select entry_id from drawn)) as is_drawn,
-      case when cause = 'correction' then replace(money_reason, 'reversal_of_', 'correction_of_') else money_reason end as why
-    from journal_line line join journal_entry entry on entry.shop_id = line.shop_id and entry.id = entry_id
-    where line.shop_id = ${shop} and entry_id = any(array(select entry_id from undone union all select entry_id from drawn))
-      and account = 'cash' and ${within(period, 'line.day')}
-  )
-  select cash_account_id, why, -debit_paisa, -credit_paisa, 0 from line
-  union all
-  select cash_account_id, replace(why, 'expenses', 'other_out'), debit_paisa, credit_paisa, 0 from line where is_drawn
-)`
-
 /** Of all money accounts together, and by `of(id)` of one. */
 export async function readFlows(tx: Transaction, shop: string, period: Period) {
   const moves = await tx.list<Move>(sql`
     select cash_account_id, why, sum(in_paisa)::bigint as "in", sum(out_paisa)::bigint as out, sum(live_paisa)::bigint as live
-    from ${moneyMoves(shop, within(period), setApart(shop, period))} move group by 1, 2`)
+    from ${moneyMoves(shop, period)} move group by 1, 2`)
   return {
     ...flowsOf(moves),
     of: (account: string) => flowsOf(moves.filter((move) => move.cash_account_id === account)),

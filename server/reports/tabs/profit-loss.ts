@@ -12,11 +12,9 @@ import { eachInRupees, inRupees } from '../figures/rupees.ts'
 
 export const profitLoss = subject((on) => {
   on.get('/reports/profit-loss', { who: ownerOrManager }, async (tx, asker, query): Promise<ProfitLoss> => {
-    const {
-      tax_returned: _,
-      expenses_in_goods: __,
-      ...profit
-    } = inRupees(await readProfit(tx, asker.shop, readPeriod(asker, query)))
+    const { expenses_in_goods: _, ...profit } = inRupees(
+      await readProfit(tx, asker.shop, readPeriod(asker, query)),
+    )
     return { ...profit, sales: profit.net_sales, expenses: eachInRupees(profit.expenses) }
   })
   on.get('/exports/profit-loss', { who: ownerOrManager }, exportProfitLoss)
@@ -82,6 +80,18 @@ export async function profitLossBlocks(tx: Transaction, shop: string, period: Pe
     figures(
       [
         figure('money', 'Tax collected', 'گاہکوں سے لیا ٹیکس', profit.tax_collected_paisa),
+        figure(
+          'money',
+          'Tax given back on returns',
+          'واپسی پر لوٹایا ٹیکس',
+          profit.tax_returned_paisa || null,
+        ),
+        figure(
+          'money',
+          'Sales tax paid to the government',
+          'حکومت کو جمع کرایا سیلز ٹیکس',
+          profit.tax_paid_paisa || null,
+        ),
         figure(
           'money',
           'Owner took out (not an expense)',

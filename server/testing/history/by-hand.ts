@@ -56,7 +56,9 @@ export async function readByHand(shop: string) {
     )
     const sentBack = everBack.filter(({ purchase_id }) => find(purchases, purchase_id))
     const spent = live(all.expense)
-    const drawn = spent.filter(({ category_id }) => find(categories, category_id).key === 'owner_drawing')
+    const ofKind = (kind: string) =>
+      spent.filter(({ category_id }) => find(categories, category_id).key === kind)
+    const [drawn, taxPaid] = [ofKind('owner_drawing'), ofKind('tax_payable')]
     const jobs = live(all.repair_job, 'closed_on').filter(({ party_id }) => party_id)
     const repairBills = total(
       jobs.filter(({ status }) => status === 'delivered'),
@@ -71,8 +73,8 @@ export async function readByHand(shop: string) {
     // What was deleted within the same days counts as never moved.
     const moved = live(ledger).filter(({ account }) => account === 'cash')
     const within = new Set(moved.map(({ entry_id }) => entry_id))
-    const drawings = live(ledger).flatMap(({ account, entry_id }) =>
-      account === 'owner_drawing' ? [entry_id as string] : [],
+    const noExpenses = live(ledger).flatMap(({ type, account, entry_id }) =>
+      type === 'expense' && ['owner_drawing', 'tax_payable'].includes(account) ? [entry_id as string] : [],
     )
     const cash = moved.filter(
       ({ cause, reverses_id, reversed_by_id }) =>
@@ -85,7 +87,8 @@ export async function readByHand(shop: string) {
     const cogs = total(sold, 'cost') - total(returns, 'cost') + booked('cogs', 'invoice', 'sale_return')
     const expenses =
       total(spent, 'amount') -
-      total(drawn, 'amount') +
+      total(drawn, 'amount') -
+      total(taxPaid, 'amount') +
       booked('purchases', 'expense') +
       booked('expense:stock_loss', 'expense')
     const repair_income = repairBills - total(jobs, 'parts_cost') - total(trips, 'final_cost')
@@ -101,6 +104,7 @@ export async function readByHand(shop: string) {
       tax: total(sold, 'tax'),
       tax_net: total(sold, 'tax') - total(cameBack, 'tax'),
       drawings: total(drawn, 'amount'),
+      tax_paid: total(taxPaid, 'amount'),
       billed: total(sold, 'net_total'),
       sales_total: total(kept, 'net_total'),
       sold_to_named: total(
@@ -128,7 +132,7 @@ export async function readByHand(shop: string) {
       refunded: total(returns, 'refund'),
       cuts: total(returns, 'kept'),
       repair_bills: repairBills,
-      ...movesOf(cash, new Set(drawings)),
+      ...movesOf(cash, new Set(noExpenses)),
     }
     const phones = (lines: Row[]) => lines.filter(({ device_id }) => device_id).length
     return {
@@ -143,11 +147,11 @@ export async function readByHand(shop: string) {
   }
 
   /** What a correction takes back lowers what it corrects, and only what is left of it moved the other way. */
-  function movesOf(cash: Row[], drawings: Set<string>) {
+  function movesOf(cash: Row[], noExpenses: Set<string>) {
     const sums: Record<string, number> = {}
     for (const { entry_id, cash_account_id, money_reason, cause, debit_paisa, credit_paisa } of cash) {
       const reason = cause === 'correction' ? money_reason.replace('reversal_of_', '') : money_reason
-      const key = `${cash_account_id} ${reason} ${drawings.has(entry_id)}`
+      const key = `${cash_account_id} ${reason} ${noExpenses.has(entry_id)}`
       sums[key] = (sums[key] ?? 0) + debit_paisa - credit_paisa
     }
     return {

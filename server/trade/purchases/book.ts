@@ -47,7 +47,8 @@ export async function bookPurchase(
   const payings = cash ? await planPayings(tx, shop, { cash, paisa: paid }, options.replaces) : []
   const reason = options.exchange ? 'refunds' : 'stock_now'
   const entry = purchaseEntry({ party, goods, payings, reason })
-  await post(tx, asker, { type: 'purchase', ...cause, day }, entry)
+  const other_day = options.replaces && shopDay(options.replaces.at)
+  await post(tx, asker, { type: 'purchase', ...cause, day, other_day }, entry)
   return savePurchase(tx, asker, purchase, { ...cause.document, cash, lines }, options)
 }
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Day } from '../../../contract/days.ts'
+import { type Day, shopDay } from '../../../contract/days.ts'
 import { type Paisa, toPaisa, toRupees } from '../../../contract/money.ts'
 import type { PaymentDetails } from '../../../contract/payments.ts'
 import { isOnHand } from '../../../contract/stock/values.ts'
@@ -64,6 +64,7 @@ async function replacePurchase(
     cause: 'correction',
     reason,
     replaced_by: document.no,
+    ...(sent.purchased_at && { other_day: shopDay(new Date(sent.purchased_at)) }),
   })
   await bookPurchase(tx, asker, request, { document, replaces: { ...taken, carried } })
   return readPurchase(tx, asker.shop, document.id)

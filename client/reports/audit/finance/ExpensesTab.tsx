@@ -59,6 +59,7 @@ export function ExpensesTab() {
             <Counted v={spent.count} k="audit.fin.entries" />
             <Named k="audit.vsPrevious" v={spent.previous_total} />
             {spent.owner_drawing !== 0 && <Named k="counter.ownerTook" v={spent.owner_drawing} />}
+            {spent.tax_paid !== 0 && <Named k="counter.taxPaid" v={spent.tax_paid} />}
           </Facts>
         </AuditHero>
         <AuditPanel help="audit.finance.expSeries">
@@ -124,8 +125,8 @@ export function ExpensesTab() {
 function Categories({ spent, to }: { spent: AuditExpenses; to: string }) {
   const { cls } = useUiLanguage()
   if (!spent.by_category.length) return <EmptyNote text="audit.noData" />
-  // The owner's drawings are among the rows, so they are part of the whole.
-  const all = spent.total && spent.total + spent.owner_drawing
+  // What is no expense is among the rows too, so it is part of the whole.
+  const all = spent.total && spent.total + spent.owner_drawing + spent.tax_paid
   return (
     <AuditPanel help="audit.finance.expCats">
       {spent.by_category.map((category) => {

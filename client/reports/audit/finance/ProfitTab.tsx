@@ -160,6 +160,18 @@ function statementLines({ current, previous }: AuditPnl, mayManage: boolean): Li
       of: (it) => it.tax_collected,
       look: 'muted',
     },
+    inEither('tax_returned') && {
+      label: 'counter.taxReturned',
+      help: 'audit.finance.taxNet',
+      of: (it) => it.tax_returned,
+      look: 'muted',
+    },
+    inEither('tax_paid') && {
+      label: 'counter.taxPaid',
+      help: 'report.taxPaid',
+      of: (it) => it.tax_paid,
+      look: 'muted',
+    },
     mayManage &&
       Boolean(current.owner_drawing) && {
         label: 'counter.ownerTook',

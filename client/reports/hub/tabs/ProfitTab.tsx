@@ -39,6 +39,22 @@ export function ProfitTab({ range }: { range: DateRange }) {
             help="report.taxCollected"
             figure={formatWhole(data.tax_collected)}
           />
+          {data.tax_returned !== 0 && (
+            <FigureRow
+              muted
+              label="counter.taxReturned"
+              help="audit.finance.taxNet"
+              figure={formatWhole(data.tax_returned)}
+            />
+          )}
+          {data.tax_paid !== 0 && (
+            <FigureRow
+              muted
+              label="counter.taxPaid"
+              help="report.taxPaid"
+              figure={formatWhole(data.tax_paid)}
+            />
+          )}
           {data.owner_drawing !== 0 && (
             <FigureRow
               muted

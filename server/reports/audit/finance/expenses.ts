@@ -1,3 +1,4 @@
+import { isNoExpense } from '../../../../contract/expenses.ts'
 import { sumOf, toRupees } from '../../../../contract/money.ts'
 import type { AuditExpenses } from '../../../../contract/reports/audit-finance.ts'
 import { sql, type Transaction } from '../../../core/database/database.ts'
@@ -12,8 +13,8 @@ import { type AuditSection, inEnglish, rupeeColumn, rupeeFigure, summed } from '
 /** Staff get the expenses without lost stock. */
 const howToRead = (asker: Asker) => [
   {
-    en: 'What the owner took out is listed, but is no expense and no part of the total.',
-    ur: 'مالک کی نکالی ہوئی رقم فہرست میں ہے، مگر خرچہ نہیں اور کل میں شامل نہیں۔',
+    en: 'What the owner took out and sales tax paid to the government are listed, but are no expenses and no part of the total.',
+    ur: 'مالک کی نکالی ہوئی رقم اور حکومت کو جمع کرایا سیلز ٹیکس فہرست میں ہیں، مگر خرچہ نہیں اور کل میں شامل نہیں۔',
   },
   mayManage(asker)
     ? {
@@ -45,8 +46,9 @@ export async function readAuditExpenses(
   return {
     total: toRupees(now.total_expenses_paisa),
     previous_total: toRupees(before.total_expenses_paisa),
-    count: sumOf(categories, ({ key, count }) => (key === 'owner_drawing' ? 0 : count)),
+    count: sumOf(categories, ({ key, count }) => (isNoExpense(key) ? 0 : count)),
     owner_drawing: toRupees(now.owner_drawing_paisa),
+    tax_paid: toRupees(now.tax_paid_paisa),
     series: series.map(({ bucket, total_expenses_paisa }) => ({
       bucket,
       amount: toRupees(total_expenses_paisa),
@@ -77,9 +79,9 @@ export async function readAuditExpenses(
   }
 }
 
-/** Biggest first, the owner's drawings among them. */
-const amountsOf = ({ expenses, owner_drawing_paisa }: Profit) =>
-  Object.entries({ ...expenses, owner_drawing: owner_drawing_paisa })
+/** Biggest first, and among them what is no expense. */
+const amountsOf = ({ expenses, owner_drawing_paisa, tax_paid_paisa }: Profit) =>
+  Object.entries({ ...expenses, owner_drawing: owner_drawing_paisa, tax_payable: tax_paid_paisa })
     .filter(([, paisa]) => paisa !== 0)
     .sort((a, b) => b[1] - a[1])
     .map(([key, paisa]) => ({ key, amount: toRupees(paisa) }))
@@ -97,9 +99,14 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
         'مالک نے نکالے (خرچہ نہیں)',
         spent.owner_drawing || null,
       ),
+      rupeeFigure(
+        'Sales tax paid to the government (not an expense)',
+        'حکومت کو جمع کرایا سیلز ٹیکس (خرچہ نہیں)',
+        spent.tax_paid || null,
+      ),
     ]),
     table(
-      spent.by_category.filter(({ key }) => key !== 'owner_drawing'),
+      spent.by_category.filter(({ key }) => !isNoExpense(key)),
       [
         column('text', 'Category', 'قسم', (row) => bothNames(row.name, row.name_ur)),
         column('count', 'Entries', 'اندراج', (row) => row.count, summed),
@@ -130,11 +137,8 @@ export const expensesSection: AuditSection = async (tx, asker, period) => {
           rupeeColumn('Amount', 'رقم', (row) => row.amount, summed),
         ],
         {
-          title: spent.owner_drawing
-            ? {
-                en: 'By employee, with what the owner took out',
-                ur: 'ملازم کے حساب سے، مالک کی نکالی رقم سمیت',
-              }
+          title: spent.by_category.some(({ key }) => isNoExpense(key))
+            ? { en: 'By employee, with what is no expense', ur: 'ملازم کے حساب سے، جو خرچہ نہیں اس سمیت' }
             : { en: 'By employee', ur: 'ملازم کے حساب سے' },
         },
       ),

@@ -37,7 +37,7 @@ export async function readAuditPnl(tx: Transaction, { shop }: Asker, period: Aud
 type Statement = AuditPnl['current']
 
 function statementOf(profit: Profit): Statement {
-  const { expenses: _, tax_returned: __, expenses_in_goods: ___, total_expenses, ...lines } = inRupees(profit)
+  const { expenses: _, expenses_in_goods: __, total_expenses, ...lines } = inRupees(profit)
   return { ...lines, operating_expenses: total_expenses }
 }
 
@@ -58,14 +58,20 @@ const downToProfit: Line[] = [
   ['other_income', 'Other income', 'دیگر آمدنی'],
   ['net_profit', 'Real profit (after expenses)', 'اصل منافع (خرچوں کے بعد)', 'sum'],
 ]
-const tax: Line = ['tax_collected', 'Apart: tax collected', 'الگ: وصول شدہ ٹیکس']
+const tax: Line[] = [
+  ['tax_collected', 'Apart: tax collected', 'الگ: وصول شدہ ٹیکس'],
+  ['tax_returned', 'Apart: tax given back on returns', 'الگ: واپسی پر لوٹایا ٹیکس'],
+  ['tax_paid', 'Apart: sales tax paid to the government', 'الگ: حکومت کو جمع کرایا سیلز ٹیکس'],
+]
 const drawings: Line = ['owner_drawing', 'Apart: owner took out', 'الگ: مالک نے نکالے']
 
 /** What is taken off stands below zero, so each bold line is the sum of those above. */
 export const pnlSection: AuditSection = async (tx, asker, period, { paper }) => {
   const pnl = await readAuditPnl(tx, asker, period)
   // The frame hides columns, not rows.
-  const lines = paper.showsSecrets ? [...upToSales, ...downToProfit, tax, drawings] : [...upToSales, tax]
+  const lines = paper.showsSecrets
+    ? [...upToSales, ...downToProfit, ...tax, drawings]
+    : [...upToSales, ...tax]
   const amountIn =
     (statement: Statement) =>
     ([field, , , is]: Line) =>
