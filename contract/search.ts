@@ -41,5 +41,19 @@ export const searchWords = (typed: string) =>
     .filter(Boolean)
     .map((word) => word.replace(/^(00)?92(?=3\d{9}$)/, ''))
 
-/** They are called the same, also when one was written with a full stop or on another keyboard. */
-export const isSameName = (one: string, other: string) => folded(one) === folded(other)
+interface Named {
+  name: string
+  name_ur: string | null
+}
+
+/** He has this very name, also when it was written with a full stop or on another keyboard. */
+export const isCalled = ({ name, name_ur }: Named, typed: string) =>
+  [name, name_ur].some((his) => his && folded(his) === folded(typed))
+
+/** Each word of it is one of his: "Asif" may be Asif Ali, but is no Asifa. */
+export function mayBeCalled({ name, name_ur }: Named, typed: string) {
+  const his = folded(`${name} ${name_ur ?? ''}`).split(' ')
+  return folded(typed)
+    .split(' ')
+    .every((word) => his.includes(word))
+}

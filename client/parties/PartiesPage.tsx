@@ -22,6 +22,7 @@ import {
 import { useSettledText } from '../foundation/settledText.ts'
 import type { TextKey } from '../texts/index.ts'
 import { PartyForm } from './PartyForm.tsx'
+import { partyFacts } from './partyFacts.tsx'
 
 const partyFilters = {
   all: { text: 'common.all', asks: {} },
@@ -107,13 +108,14 @@ interface RowProps {
 }
 
 // Remembered: scrolling through thousands draws each row once.
-const PartyRow = memo(({ party: { id, name, phone, balance }, onDelete }: RowProps) => {
+const PartyRow = memo(({ party, onDelete }: RowProps) => {
   const navigate = useNavigate()
+  const { id, name, balance } = party
   return (
     <ListRow
       whole
       title={name}
-      sub={phone && <span className="number">{phone}</span>}
+      sub={partyFacts(party)}
       right={<PartyBalance value={balance} />}
       onClick={() => navigate(`/parties/${id}`)}
       actions={

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { Party, PartyKind } from '../../contract/parties.ts'
-import { useShopQuery } from '../foundation/connection/queries.ts'
+import { isCalled } from '../../contract/search.ts'
+import { queryString, useShopQuery } from '../foundation/connection/queries.ts'
 import { useCreateParty, useUpdateParty } from '../foundation/connection/reads.ts'
 import { ApiError } from '../foundation/connection/requests.ts'
 import { digitsOnly } from '../foundation/format/index.ts'
@@ -16,21 +17,34 @@ import {
   Text,
   TextField,
 } from '../foundation/kit/index.ts'
+import { useSettledText } from '../foundation/settledText.ts'
+import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import { CnicPhotoReader, useIsReadingCnic } from './cnic/CnicPhotoReader.tsx'
 import { type CnicReading, cnicNoteLine } from './cnic/parseCnicText.ts'
 import { KindChoice } from './KindChoice.tsx'
+import { partyFacts } from './partyFacts.tsx'
+
+export interface NewParty {
+  name?: string
+  phone?: string
+}
 
 interface Props {
   /** The person to edit; none: a new one. */
   party?: Party | undefined
   defaultKinds?: PartyKind[]
-  /** Gets the saved person, or the one who has the same number already and was chosen instead. */
+  /** What is known of a new person: mostly what he was looked for by. */
+  typed?: NewParty
+  /** Gets the saved person, or one who was there already and was chosen instead. */
   onDone: (party: Party) => void
 }
 
-export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props) {
-  const [fields, setFields] = useState(() => fieldsOf(party, defaultKinds))
+export function PartyForm({ party, defaultKinds = ['customer'], typed, onDone }: Props) {
+  const [fields, setFields] = useState(() => ({
+    ...fieldsOf(party, defaultKinds),
+    ...typed,
+  }))
   const [detailed, setDetailed] = useState(hasDetails(fields))
   const add = useCreateParty()
   const edit = useUpdateParty()
@@ -79,6 +93,7 @@ export function PartyForm({ party, defaultKinds = ['customer'], onDone }: Props)
         autoComplete="off"
         {...field('name')}
       />
+      {!party && <Namesakes name={fields.name} onChoose={onDone} />}
       <PhoneField label="party.phoneOpt" {...field('phone')} />
       <KindChoice value={fields.kinds} onChange={(kinds) => set({ kinds })} />
       <OnOff
@@ -136,30 +151,63 @@ const hasDetails = ({ cnic, city, address, notes, wholesale }: Fields) =>
 
 /** Who has the number already: most likely the person that is being written down. */
 function SamePhone({ phone, onChoose }: { phone: string; onChoose: (party: Party) => void }) {
-  const { pick, cls } = useUiLanguage()
   const digits = digitsOnly(phone).slice(-10)
-  const { data: owners } = useShopQuery(
+  const { data: owners = [] } = useShopQuery(
     ['parties', 'same-phone', digits],
     digits.length < 7 ? null : `/api/v1/parties?q=${digits}`,
   )
-  if (!owners?.length) return null
+  return <SavedBefore title="party.alreadySaved" people={owners.slice(0, 3)} onChoose={onChoose} />
+}
+
+const sameName = {
+  en: 'This name is already saved:',
+  roman: 'Yeh naam pehle se mehfooz hai:',
+  ur: 'یہ نام پہلے سے محفوظ ہے:',
+}
+
+/** Also the dealer who buys for once: a second khata of his would hide what is owed on the first. */
+function Namesakes({ name, onChoose }: { name: string; onChoose: (party: Party) => void }) {
+  const q = useSettledText(name.trim())
+  const { data: found = [] } = useShopQuery(
+    ['parties', 'same-name', q],
+    q.length < 2 ? null : `/api/v1/parties${queryString({ q })}`,
+    { search: true },
+  )
   return (
-    <div className="space-y-2">
-      <Text text="party.alreadySaved" bold />
-      <CardList>
-        {owners.slice(0, 3).map((owner) => (
-          <ListRow
-            key={owner.id}
-            whole
-            title={owner.name}
-            sub={<span className="number">{owner.phone}</span>}
-            right={
-              <span className={`font-semibold text-emerald-deep ${cls('sm')}`}>{pick('party.useThis')}</span>
-            }
-            onClick={() => onChoose(owner)}
-          />
-        ))}
-      </CardList>
+    <SavedBefore title={sameName} people={found.filter((party) => isCalled(party, q))} onChoose={onChoose} />
+  )
+}
+
+interface SavedBeforeProps {
+  title: TextValue
+  people: Party[]
+  onChoose: (party: Party) => void
+}
+
+function SavedBefore({ title, people, onChoose }: SavedBeforeProps) {
+  const { pick, cls } = useUiLanguage()
+  if (!people.length) return null
+  return (
+    <div className="space-y-2" data-testid="saved-before">
+      <Text text={title} bold />
+      <div className="max-h-56 overflow-y-auto rounded-card">
+        <CardList>
+          {people.map((owner) => (
+            <ListRow
+              key={owner.id}
+              whole
+              title={owner.name}
+              sub={partyFacts(owner)}
+              right={
+                <span className={`font-semibold text-emerald-deep ${cls('sm')}`}>
+                  {pick('party.useThis')}
+                </span>
+              }
+              onClick={() => onChoose(owner)}
+            />
+          ))}
+        </CardList>
+      </div>
     </div>
   )
 }

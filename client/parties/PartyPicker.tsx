@@ -11,34 +11,41 @@ import {
   ListRow,
   LoadingRows,
   LoadState,
+  MoreRows,
   PartyBalance,
   SearchBox,
   SquareButton,
+  Text,
 } from '../foundation/kit/index.ts'
 import { useSettledText } from '../foundation/settledText.ts'
 import type { TextValue } from '../foundation/text/translator.ts'
 import { useUiLanguage } from '../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../help/terms.ts'
-import { PartyForm } from './PartyForm.tsx'
+import { type NewParty, PartyForm } from './PartyForm.tsx'
+import { partyFacts } from './partyFacts.tsx'
 
 interface Props {
   value: Party | null | undefined
   onChange: (party: Party | null) => void
-  /** Lists only these, and makes a new person one of them. */
+  /** Lists these, before everybody else once something is typed, and makes a new person one of them. */
   kind?: PartyKind
   label: TextValue
   /** A help term, where the screen has more to say than how to search. */
   help?: HelpTerm
   /** Offers to choose nobody, in these words. */
   none?: TextValue
+  /** Whom a message names: he is looked for at once, and his number is not typed again. */
+  wanted?: NewParty
 }
 
 /** Chooses the person that a sale, a payment or a loan is with, or writes a new one down on the spot. */
-export function PartyPicker({ value, ...props }: Props) {
+export function PartyPicker({ value, wanted = {}, ...props }: Props) {
   // Kept here: whoever changes his mind finds his search again.
-  const [search, setSearch] = useState('')
+  const [search, setSearch] = useState(wanted.name ?? wanted.phone ?? '')
   if (value) return <ChosenParty party={value} onChange={() => props.onChange(null)} />
-  return <PartySearch {...props} search={search} onSearch={setSearch} />
+  const typed = /\p{L}/u.test(search) ? { name: search.trim() } : { phone: search.trim() }
+  const isWanted = search !== '' && [wanted.name, wanted.phone].includes(search)
+  return <PartySearch {...props} search={search} onSearch={setSearch} newParty={isWanted ? wanted : typed} />
 }
 
 function ChosenParty({ party, onChange }: { party: Party; onChange: () => void }) {
@@ -51,22 +58,30 @@ function ChosenParty({ party, onChange }: { party: Party; onChange: () => void }
         <ChipButton text="counter.change" onClick={onChange} />
       </div>
       <div className="flex justify-between gap-3">
-        <span className="number text-sm text-muted">{party.phone}</span>
+        <span className="min-w-0 text-sm text-muted">{partyFacts(party)}</span>
         <PartyBalance value={party.balance} />
       </div>
     </div>
   )
 }
 
-interface SearchProps extends Omit<Props, 'value'> {
+/** Of thousands the rest comes as the list is scrolled. It scrolls in itself: what stands under it stays in reach. */
+const rowsAtOnce = 8
+
+interface SearchProps extends Omit<Props, 'value' | 'wanted'> {
   search: string
+  newParty: NewParty
   onSearch: (text: string) => void
 }
 
-function PartySearch({ search, onSearch, onChange, kind, label, help, none }: SearchProps) {
+function PartySearch({ search, newParty, onSearch, onChange, kind, label, help, none }: SearchProps) {
   const [adding, setAdding] = useState(false)
   const q = useSettledText(search)
-  const { data: parties, error, refetch } = usePartiesQuery({ q, ...(kind && { kind }) })
+  // A dealer buys too, and a search that hid him would make a second one of him. Only a lab can be sent a repair.
+  const only = q && kind !== 'technician' ? 'first' : 'kind'
+  const { data: parties, error, refetch } = usePartiesQuery({ q, ...(kind && { [only]: kind }) })
+  const [shown, setShown] = useState({ q, rows: rowsAtOnce })
+  const rows = shown.q === q ? shown.rows : rowsAtOnce
   return (
     <div className="space-y-3">
       <div>
@@ -83,23 +98,32 @@ function PartySearch({ search, onSearch, onChange, kind, label, help, none }: Se
       )}
       {/* As tall as the people who are coming: the sheet must not grow under the thumb. */}
       {!parties && (error ? <LoadState error={error} retry={refetch} /> : <LoadingRows rows={8} />)}
+      {parties?.length === 0 && q && <Text text="common.nothingFound" tone="muted" />}
       {Boolean(parties?.length) && (
-        <CardList>
-          {parties!.slice(0, 8).map((party) => (
-            <ListRow
-              key={party.id}
-              whole
-              title={party.name}
-              sub={<span className="number">{party.phone}</span>}
-              right={<PartyBalance value={party.balance} />}
-              onClick={() => onChange(party)}
+        <div key={q} className="max-h-[min(33rem,60dvh)] overflow-y-auto rounded-card">
+          <CardList>
+            {parties!.slice(0, rows).map((party) => (
+              <ListRow
+                key={party.id}
+                whole
+                title={party.name}
+                sub={partyFacts(party)}
+                right={<PartyBalance value={party.balance} />}
+                onClick={() => onChange(party)}
+              />
+            ))}
+          </CardList>
+          {parties!.length > rows && (
+            <MoreRows
+              more={{ load: () => setShown({ q, rows: rows + 3 * rowsAtOnce }), isBusy: false, error: null }}
             />
-          ))}
-        </CardList>
+          )}
+        </div>
       )}
       <BottomSheet open={adding} onClose={() => setAdding(false)} title="party.new">
         <PartyForm
           defaultKinds={[kind ?? 'customer']}
+          typed={newParty}
           onDone={(party) => {
             setAdding(false)
             onChange(party)

@@ -143,7 +143,7 @@ test('a number that is already saved leads to its owner', async () => {
   await screen.findByText('Use this person')
   await press(/Use this person/)
   expect(onDone).toHaveBeenCalledWith(ali)
-  expect(lists()).toEqual(['?q=3001234567'])
+  expect(lists()).toContain('?q=3001234567')
 })
 
 const choosePhoto = () =>
@@ -193,19 +193,46 @@ function Picker() {
 }
 
 test('the picker chooses, gives back, and starts a new person as what it looks for', async () => {
+  let reachEnd = (_: object[]) => {}
+  vi.stubGlobal(
+    'IntersectionObserver',
+    vi.fn(function (this: object, tell: typeof reachEnd) {
+      reachEnd = tell
+      Object.assign(this, { observe() {}, disconnect() {} })
+    }),
+  )
   people = Array.from({ length: 9 }, (_, i) => ({ ...ali, id: `${i}`, name: `Ali ${i}` }))
   await show(<Picker />)
   await screen.findByText('Ali 7')
   expect(screen.queryByText('Ali 8')).toBeNull()
+  act(() => reachEnd([{ isIntersecting: true }]))
+  screen.getByText('Ali 8')
   write(/Name, phone or CNIC/, 'Ali')
+  // Everybody is searched, the dealers first: a customer may sell, too.
+  await waitFor(() => expect(lists()).toEqual(['?kind=supplier', '?q=Ali&first=supplier']))
   await press(/Ali 2/)
   expect(screen.queryByText('Ali 7')).toBeNull()
   await press('Change')
   expect(screen.getByLabelText<HTMLInputElement>(/Name, phone or CNIC/).value).toBe('Ali')
 
   await press('New person')
-  const pressed = within(screen.getByRole('dialog')).getAllByRole('button', { pressed: true })
+  const sheet = within(screen.getByRole('dialog'))
+  const pressed = sheet.getAllByRole('button', { pressed: true })
   expect(pressed.map(({ textContent }) => textContent)).toEqual(['Dealer'])
+  expect(sheet.getByLabelText<HTMLInputElement>(/^Name/).value).toBe('Ali')
+})
+
+test('a new person of a saved name may be the one who is saved', async () => {
+  people = [
+    { ...ali, name: 'Rana Mobiles.', phone: null, city: 'Multan' },
+    { ...ali, id: 'other', name: 'Rana' },
+  ]
+  const onDone = vi.fn()
+  await show(<PartyForm onDone={onDone} typed={{ name: 'rana  mobiles' }} />)
+  const same = await screen.findByTestId('saved-before')
+  expect(within(same).getAllByRole('button')).toHaveLength(1)
+  await press(/Multan/)
+  expect(onDone).toHaveBeenCalledWith(people[0])
 })
 
 test('a person’s page: his balance, and the khata with the latest entry first', async () => {

@@ -25,6 +25,7 @@ import { useSettledText } from '../../foundation/settledText.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import { PartyForm } from '../PartyForm.tsx'
+import { partyFacts } from '../partyFacts.tsx'
 import { MoneySheet } from '../payments/MoneySheet.tsx'
 import { type Side, SideTile } from './SideTile.tsx'
 
@@ -32,7 +33,7 @@ import { type Side, SideTile } from './SideTile.tsx'
 export function KhataPage() {
   const navigate = useNavigate()
   const mayManage = useIsOwnerOrManager()
-  const [side, setSide] = useSide()
+  const [chosenSide, setSide] = useSide()
   const [search, setSearch] = useState('')
   const q = useSettledText(search)
   const parties = usePartiesQuery(q ? { q } : { with_balance: true })
@@ -43,6 +44,12 @@ export function KhataPage() {
   const owed = parties.data?.filter(({ balance }) => balance < 0)
   // A search finds others as well.
   const isEverybody = !search && !parties.isPlaceholderData
+  // Whoever looks for one man wants him, also when he owes nothing.
+  const side = q ? undefined : chosenSide
+  function showSide(next?: Side) {
+    setSearch('')
+    setSide(next)
+  }
   const shown = side === 'get' ? owing : side === 'give' ? owed : parties.data
   return (
     <>
@@ -82,14 +89,14 @@ export function KhataPage() {
               total={totals?.receivable}
               people={isEverybody ? owing?.length : undefined}
               chosen={side}
-              onChoose={setSide}
+              onChoose={showSide}
             />
             <SideTile
               side="give"
               total={totals?.payable}
               people={isEverybody ? owed?.length : undefined}
               chosen={side}
-              onChoose={setSide}
+              onChoose={showSide}
             />
           </Figures>
           <SearchBox
@@ -131,9 +138,10 @@ function useSide() {
 }
 
 // Remembered: scrolling through thousands draws each row once.
-const KhataRow = memo(({ party: { id, name, phone, balance } }: { party: Party }) => {
+const KhataRow = memo(({ party }: { party: Party }) => {
   const { ur, pick } = useUiLanguage()
   const navigate = useNavigate()
+  const { id, name, balance } = party
   const tone = balanceTone(balance)
   const badge = balance > 0 ? 'bg-receivable-tint' : balance < 0 ? 'bg-payable-tint' : 'bg-ground'
   return (
@@ -146,7 +154,7 @@ const KhataRow = memo(({ party: { id, name, phone, balance } }: { party: Party }
       iconTone=""
       whole
       title={name}
-      sub={<span className="number">{phone}</span>}
+      sub={partyFacts(party)}
       right={
         balance !== 0 && (
           <span className={`flex shrink-0 flex-col items-end ${tone}`}>

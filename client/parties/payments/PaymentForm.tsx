@@ -23,6 +23,7 @@ import {
 } from '../../foundation/kit/index.ts'
 import { SayLine } from '../../foundation/text/gloss.tsx'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { NamedParty, partyFacts } from '../partyFacts.tsx'
 import { BillBand } from './BillBand.tsx'
 import { type BillTarget, mergeTargets, spread, sumRupees } from './billTargets.ts'
 import { PaymentMethodPicker } from './PaymentMethodPicker.tsx'
@@ -96,8 +97,16 @@ export function PaymentForm({
   })
 
   if (isQueued(payment.data))
-    return <DonePanel tone="gold" title="offline.queued" figure={formatMoney(amount)} />
-  if (payment.data) return <PaymentSaved payment={payment.data} lending={lending} onDone={onDone} />
+    return (
+      <DonePanel
+        tone="gold"
+        title="offline.queued"
+        figure={formatMoney(amount)}
+        note={<NamedParty party={party} />}
+      />
+    )
+  if (payment.data)
+    return <PaymentSaved party={party} payment={payment.data} lending={lending} onDone={onDone} />
 
   const changeDraft = (changed: PaymentDraft) => {
     setDraft(changed)
@@ -185,7 +194,7 @@ const PartyCard = ({ party }: { party: Party }) => (
     <ListRow
       whole
       title={party.name}
-      sub={party.phone && <span className="number">{party.phone}</span>}
+      sub={partyFacts(party)}
       right={
         <span className="flex items-center gap-1">
           <PartyBalance value={party.balance} />

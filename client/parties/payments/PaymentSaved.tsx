@@ -1,5 +1,6 @@
 import { Printer } from 'lucide-react'
 import { useState } from 'react'
+import type { Party } from '../../../contract/parties.ts'
 import type { PaymentResult } from '../../../contract/payments.ts'
 import { printDocument } from '../../foundation/documents/index.ts'
 import { formatMoney } from '../../foundation/format/index.ts'
@@ -13,15 +14,17 @@ import {
   MoneyAmount,
   PartyBalance,
 } from '../../foundation/kit/index.ts'
+import { NamedParty } from '../partyFacts.tsx'
 
 interface Props {
+  party: Party
   payment: PaymentResult
   lending: boolean
   onDone: (payment: PaymentResult) => void
 }
 
 /** What became of the money: the bills it paid, what stayed as an advance, and the new balance. */
-export function PaymentSaved({ payment, lending, onDone }: Props) {
+export function PaymentSaved({ party, payment, lending, onDone }: Props) {
   const [printError, setPrintError] = useState<unknown>()
   const print = () => {
     setPrintError(undefined)
@@ -31,7 +34,12 @@ export function PaymentSaved({ payment, lending, onDone }: Props) {
     <DonePanel
       title="pay.saved"
       figure={formatMoney(payment.amount)}
-      note={<span className="number">{payment.no}</span>}
+      note={
+        <>
+          <NamedParty party={party} />
+          <span className="number">{payment.no}</span>
+        </>
+      }
     >
       <div className="card divide-y divide-line px-4 py-1">
         {payment.allocations.length > 0 && (

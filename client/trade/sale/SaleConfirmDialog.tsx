@@ -21,6 +21,7 @@ import { neutralWords } from '../../foundation/text/goodsWords.ts'
 import { fill, type TextValue } from '../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
 import type { HelpTerm } from '../../help/terms.ts'
+import { NamedParty } from '../../parties/partyFacts.tsx'
 import { deviceTitle } from '../../stock/units/labels.ts'
 import { type Bill, type CartLine, newAskingOf } from './bill.ts'
 import { type BillFigures, less } from './figures.ts'
@@ -76,7 +77,7 @@ export function SaleConfirmDialog({ bill, figures, error, isBusy, onConfirm, onC
         ))}
         <div className="card divide-y divide-line px-4 py-1">
           {items > 0 && <KeyValueRow k="confirm.items" v={figure(whole(items))} />}
-          {bill.party && <KeyValueRow k="party.one" v={bill.party.name} />}
+          {bill.party && <KeyValueRow k="party.one" v={<NamedParty party={bill.party} />} />}
           <KeyValueRow
             k="common.total"
             help="sale.total"

@@ -1,14 +1,17 @@
 import { useNavigate } from 'react-router'
 import type { SavedSale } from '../../../contract/trade/sales.ts'
+import { usePartyQuery } from '../../foundation/connection/reads.ts'
 import { formatMoney, formatNumber } from '../../foundation/format/index.ts'
 import { BottomBar, Button, balanceTone, DonePanel, Figure } from '../../foundation/kit/index.ts'
 import { useUiLanguage } from '../../foundation/text/uiLanguage.ts'
+import { NamedParty } from '../../parties/partyFacts.tsx'
 import { PrintBill } from '../bills/PrintBill.tsx'
 import { less } from './figures.ts'
 
 export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () => void }) {
   const navigate = useNavigate()
   const { pick } = useUiLanguage()
+  const party = usePartyQuery(sale.party_id).data
   const balance = sale.party_balance_after
   const change = sale.cash_tendered === null ? 0 : less(sale.cash_tendered, sale.paid + sale.khata_adjust)
   return (
@@ -17,6 +20,7 @@ export function SaleDone({ sale, onAnother }: { sale: SavedSale; onAnother: () =
       figure={formatMoney(less(sale.total, sale.returned_total))}
       note={
         <>
+          {party && <NamedParty party={party} />}
           <span className="number">{sale.no}</span>
           {balance !== 0 && (
             <span className="block">

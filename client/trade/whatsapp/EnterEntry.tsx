@@ -47,6 +47,7 @@ export function EnterEntry({ entry, units, isSaved, onSaved }: Props) {
       <PartyPicker
         label={personLabel(kind)}
         {...(isTrade(kind) && { kind: kind === 'sale' ? 'customer' : 'supplier' })}
+        wanted={{ ...(person && { name: person }), ...(phone && { phone }) }}
         value={party}
         onChange={setPicked}
       />

@@ -6,7 +6,7 @@ import { aParty } from '../../testing/records.ts'
 import { isOff, openScreen, tap, type } from '../../testing/screen.tsx'
 import { refusal, serve } from '../../testing/server.ts'
 import { purchaseDrafts, saleDrafts } from './handOver.ts'
-import { unitsInStock } from './lookups.ts'
+import { theOnlyOne, unitsInStock } from './lookups.ts'
 import { parseEntryMessage } from './parse.ts'
 import { WhatsAppPage } from './WhatsAppPage.tsx'
 
@@ -33,6 +33,17 @@ test("a purchase is a dealer's only from a dealer, and paid in full unless it sa
   const from = (...kinds: ('customer' | 'supplier')[]) => purchaseDrafts(entry, aParty({ kinds }), {})
   expect(from('customer', 'supplier')).toMatchObject({ kind: 'supplier', payment: { method: 'cash' } })
   expect(from('customer')).toMatchObject({ kind: 'walk_in', editing: { cost: '30000', condition: 'used' } })
+})
+
+const [ali, namesake] = [aParty({ id: 'ali', name: 'Muhammad Ali' }), aParty({ id: 'other', name: 'M. Ali' })]
+test.each([
+  ['a number that is not his', [{ ...ali, phone: '03001234567' }], '03009999999', null],
+  ['his number, written otherwise', [{ ...ali, phone: '+92 300-1234567' }], '03001234567', 'ali'],
+  ['a number, while none of his is saved', [{ ...ali, phone: null }], '03009999999', 'ali'],
+  ['the name alone, which another has too', [ali, { ...ali, id: 'twin' }], undefined, null],
+  ['the name alone, and nobody else has all of it', [ali, namesake], undefined, 'ali'],
+])('a message with %s means %s', (_, people, phone, meant) => {
+  expect(theOnlyOne(people, 'muhammad ali.', phone)?.id ?? null).toBe(meant)
 })
 
 test('the person is found by his own name, also in Urdu, and one picked by hand stays until another is named', async () => {

@@ -1,11 +1,12 @@
 import { useQueries, useQuery } from '@tanstack/react-query'
 import type { Party } from '../../../contract/parties.ts'
+import { isCalled, mayBeCalled } from '../../../contract/search.ts'
 import type { Device } from '../../../contract/stock/devices.ts'
 import { queryString, shopKey } from '../../foundation/connection/queries.ts'
 import { apiGet } from '../../foundation/connection/requests.ts'
 import { useSession } from '../../foundation/connection/session.ts'
+import { phoneForApi } from '../../foundation/format/index.ts'
 import type { ParsedEntry } from './parse.ts'
-import { normaliseKey } from './readers.ts'
 
 /* Whom and which phones a message means. A look-up that fails has found nothing: all of it can be picked by hand. */
 
@@ -26,10 +27,16 @@ async function findParty(phone?: string, name?: string) {
   const byPhone = phone && (await apiGet(`/api/v1/parties/by-phone/${phone}`).catch(nothing))
   if (byPhone || !name) return byPhone || null
   const found = (await apiGet(`/api/v1/parties${queryString({ q: name.slice(0, 60) })}`).catch(nothing)) ?? []
-  // Urdu letters count too: without them all names in Urdu would be the same, empty one.
-  const key = normaliseKey(name)
-  const same = key && found.find((party) => normaliseKey(party.name) === key)
-  return same || (found.length === 1 ? found[0]! : null)
+  return theOnlyOne(found, name, phone)
+}
+
+/** A name alone means somebody only when nobody shares it, and never against his own number: the money would be another's. */
+export function theOnlyOne(people: Party[], name: string, phone?: string): Party | null {
+  const same = people.filter((party) => isCalled(party, name))
+  const [one, another] = same.length ? same : people.filter((party) => mayBeCalled(party, name))
+  if (!one || another) return null
+  const own = [one.phone, one.whatsapp].flatMap((number) => (number ? phoneForApi(number) : []))
+  return !phone || !own.length || own.includes(phoneForApi(phone)) ? one : null
 }
 
 /** For each IMEI its unit, in the same order. Null: there is none. Undefined while it is looked for. */

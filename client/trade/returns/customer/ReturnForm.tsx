@@ -31,6 +31,7 @@ import {
 import { fill } from '../../../foundation/text/translator.ts'
 import { useUiLanguage } from '../../../foundation/text/uiLanguage.ts'
 import { PartyPicker } from '../../../parties/PartyPicker.tsx'
+import { NamedParty } from '../../../parties/partyFacts.tsx'
 import { CheckBeforeSaving, LineToTick, mainAccount, ReasonChips, useReturnKey } from '../pieces.tsx'
 import { type DraftProps, returnRequest, type WorkedOut, withTicks, workOut } from './draft.ts'
 import { MoneyFields } from './MoneyFields.tsx'
@@ -55,6 +56,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
   const broughtBefore = usePartyQuery(
     correcting?.document_id === sale.id && !sale.party_id ? correcting.party_id : null,
   )
+  const buyer = usePartyQuery(sale.party_id).data
   const bringer = draft.party === undefined ? broughtBefore.data : draft.party
   const back = workOut(draft, sale, mainAccount(accounts.data)?.id)
   const partyId = sale.party_id ?? bringer?.id
@@ -97,7 +99,7 @@ function Fields({ sale, standsFor, onSaved, ...form }: Props & { sale: Sale }) {
         <Lines {...form} back={back} />
         {sale.party_id ? (
           <div className="card px-4 py-2">
-            <KeyValueRow k="party.customer" v={sale.party_name} />
+            <KeyValueRow k="party.customer" v={buyer ? <NamedParty party={buyer} /> : sale.party_name} />
           </div>
         ) : (
           <PartyPicker
