@@ -24,6 +24,7 @@ import { repairRoutes } from './repairs/routes.ts'
 import { assistant } from './reports/assistant/assistant.ts'
 import { nightReport, nightReportWorker } from './reports/night-report.ts'
 import { reportRoutes } from './reports/routes.ts'
+import { replan } from './settings/daily.ts'
 import { settingsRoutes } from './settings/routes.ts'
 import { declareChannels, messageWorkers } from './settings/sending.ts'
 import { serveSite } from './site/files.ts'
@@ -64,10 +65,13 @@ export async function buildApp(database: Database, environment: Environment): Pr
   await server.register(multipart)
   await loadBuiltInCatalogue(database)
   await recountStale(database)
-  await declareChannels(database, environment)
   await makeVaultKey(environment.DATA_DIR)
   const files = openFileStore(join(environment.DATA_DIR, 'files'))
   const checkMachine = await watchMachine(database, environment)
+  const tend = async () => {
+    await declareChannels(database, environment)
+    await replan(database, checkMachine)
+  }
   const house = {
     checkMachine,
     database,
@@ -77,6 +81,7 @@ export async function buildApp(database: Database, environment: Environment): Pr
     dateLateEntry,
     checksAnswers: environment.CHECK_ANSWERS,
   }
+  await tend()
   openGate(server, house, listEndpoints(environment, files))
 
   const jobs = openJobRunner(database, jobWorkers(environment), (error, job) =>
@@ -84,14 +89,13 @@ export async function buildApp(database: Database, environment: Environment): Pr
   )
   server.decorate('jobs', jobs)
   server.decorate('database', database)
-  const declare = () => declareChannels(database, environment).catch((error) => server.log.warn(error))
-  let declaring: NodeJS.Timeout
+  let tending: NodeJS.Timeout
   server.addHook('onListen', async () => {
     jobs.start()
-    declaring = setInterval(declare, 4 * 60_000)
+    tending = setInterval(() => tend().catch((error) => server.log.warn(error)), 4 * 60_000)
   })
   server.addHook('onClose', async () => {
-    clearInterval(declaring)
+    clearInterval(tending)
     await jobs.stop()
   })
   return server

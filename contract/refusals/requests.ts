@@ -74,8 +74,8 @@ export const requestRefusals = {
   },
   clock_behind: {
     status: 503,
-    en: "The clock of the shop's server says {{now}}, but the last entry was saved on {{last}}. Set its date and time right, then save again.",
-    ur: 'دکان کے سرور کی گھڑی {{now}} بتا رہی ہے، جبکہ آخری اندراج {{last}} کو محفوظ ہوا تھا۔ اس کی تاریخ اور وقت ٹھیک کریں، پھر دوبارہ محفوظ کریں۔',
+    en: "The clock of the shop's server says {{now}}, but the last entry was saved on {{last}}. If its clock is wrong, set it right and save again. If it is right, the owner can say so with one tap when he saves something himself.",
+    ur: 'دکان کے سرور کی گھڑی {{now}} بتا رہی ہے، جبکہ آخری اندراج {{last}} کو محفوظ ہوا تھا۔ گھڑی غلط ہو تو اسے ٹھیک کر کے دوبارہ محفوظ کریں۔ اگر گھڑی ٹھیک ہے تو مالک خود کچھ محفوظ کرے اور وہیں ایک ٹیپ سے بتا دے۔',
   },
   // The only one that is no refusal but our own failure.
   fault: {

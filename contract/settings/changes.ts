@@ -165,6 +165,7 @@ const WholeSettings = record({
 export const settingsApi = {
   'GET /shops/current': { answer: WholeSettings },
   'PATCH /shops/current': { body: SettingsChanges },
+  'POST /shops/current/clock': {},
   'POST /shops/current/logo': {},
   'DELETE /shops/current/logo': {},
 } as const

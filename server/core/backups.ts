@@ -22,13 +22,14 @@ const nightHour = 4 * 60 * minute
 /** A PC that is off at night makes its copy soon after it was switched on. */
 export function startBackups(database: Database, environment: Environment): () => void {
   const ending = new AbortController()
-  let next = Date.now() + 10 * minute
+  // Counted, not read off the clock: one that ran ahead for a moment would put off the next copy until that day.
+  let minutesLeft = 10
   let isAtIt = false
   setInterval(async () => {
-    if (isAtIt || Date.now() < next) return
+    if (isAtIt || --minutesLeft > 0) return
     isAtIt = true
     const isMade = await backUp(database, environment, ending.signal)
-    next = Date.now() + (isMade ? 10 : 60) * minute
+    minutesLeft = isMade ? 10 : 60
     isAtIt = false
   }, minute).unref()
   return () => ending.abort()

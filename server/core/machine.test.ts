@@ -2,7 +2,7 @@ import fs, { type StatsFs } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { afterEach, expect, test, vi } from 'vitest'
 import { buildApp } from '../app.ts'
-import { knock, startShop, testApp } from '../testing/shop.ts'
+import { knock, startShop, type TestShop, testApp } from '../testing/shop.ts'
 
 afterEach(() => {
   vi.useRealTimers()
@@ -12,16 +12,19 @@ afterEach(() => {
 
 const oneDay = 86_400_000
 
-async function openTill() {
+/** After a restart the same shop opens again. */
+async function openTill(before?: { shop: TestShop }) {
   const { database, environment } = await testApp()
-  const shop = await startShop()
+  const shop = before?.shop ?? (await startShop())
   const app = await buildApp(database, { ...environment, TRUST_CLOCK: false })
   const from = { app, shop: shop.id, token: shop.owner.token }
   return {
     app,
+    shop,
     save: () => knock('/parties', { name: 'Ali', kinds: ['customer'] }, from),
     read: () => knock('/parties', undefined, { ...from, method: 'GET' }),
     photograph: () => knock('/files', {}, from),
+    trustClock: () => knock('/shops/current/clock', {}, from),
   }
 }
 
@@ -68,4 +71,24 @@ test('a full disk is told before the database meets it, and the shop can still r
   syncBuiltinESMExports()
   expect((await save()).status).toBe(200)
   await app.close()
+})
+
+// The last: its entries lie ahead of the other tests.
+test('an entry that a clock running ahead has dated closes the books until the owner says that the clock is right', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5 * oneDay })
+  const till = await openTill()
+  expect((await till.save()).status).toBe(200)
+  vi.setSystemTime(Date.now() - 4 * oneDay)
+  expect((await till.save()).code).toBe('clock_behind')
+  expect((await till.trustClock()).code).toBeUndefined()
+  const restarted = await openTill(till)
+  for (const { save, photograph } of [till, restarted]) {
+    expect((await save()).status).toBe(200)
+    expect((await photograph()).code).not.toBe('clock_behind')
+  }
+
+  vi.setSystemTime(Date.now() - oneDay)
+  expect((await restarted.save()).code, 'it has fallen back since').toBe('clock_behind')
+  await Promise.all([till.app.close(), restarted.app.close()])
 })

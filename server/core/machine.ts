@@ -1,9 +1,10 @@
 import { statfsSync } from 'node:fs'
-import { type Database, sql } from './database/database.ts'
+import { type Database, sql, type Transaction } from './database/database.ts'
 import { refuseFullDisk } from './disk.ts'
 import { momentText } from './documents/format.ts'
 import type { Environment } from './environment.ts'
 import { Refusal } from './http/refusal.ts'
+import type { Asker } from './http/requests.ts'
 
 const anHour = 3_600_000
 
@@ -13,14 +14,31 @@ const anHour = 3_600_000
  */
 export const reservedForBooks = 64 * 1024 * 1024
 
+export type CheckMachine = (tx: Transaction, business: string) => Promise<void>
+
+/**
+ * The clock is right, and the entries after this moment were saved while it ran ahead. It holds for them only: should the
+ * clock fall back another day, nothing is booked again.
+ */
+export const trustClock = (tx: Transaction, { business, at }: Pick<Asker, 'business' | 'at'>) =>
+  tx.run(sql`
+    update business set clock_trusted_at = ${at}, clock_trusted_until = (
+      -- Requests that were refused count too, and left no entry.
+      select max(latest.at) + interval '1 day' from shop, lateral (
+        select at from activity where shop_id = shop.id order by at desc limit 1
+      ) latest
+    )
+    where id = ${business}`)
+
 /**
  * What is returned refuses a write while this machine can't keep books: an empty battery has set its clock back by years, or
- * its disk is full. Once either is mended, the shop goes on by itself.
+ * its disk is full. Once either is mended, the shop goes on by itself. Where an entry's date is wrong instead of the clock, because
+ * that once ran ahead, the owner says so (`trustClock`).
  */
 export async function watchMachine(
   database: Database,
   { TRUST_CLOCK, DATABASE_URL, DATA_DIR }: Environment,
-): Promise<() => void> {
+): Promise<CheckMachine> {
   const { saved } = await database.transaction((tx) =>
     tx.one<{ saved: Date | null }>(sql`
       select max(at) as saved from shop, lateral (
@@ -35,7 +53,7 @@ export async function watchMachine(
     const isBehind = !TRUST_CLOCK && now < newest - anHour
     if (isBehind && !isTold) {
       console.error(
-        `This machine's clock says ${momentText(new Date(now))}, but the last entry was saved on ${momentText(new Date(newest))}. Nothing is booked until the clock is right. If it is right, and that entry's date is wrong, start with TRUST_CLOCK=yes.`,
+        `This machine's clock says ${momentText(new Date(now))}, but the last entry was saved on ${momentText(new Date(newest))}. Nothing is booked until the clock is right. If it is right, and that entry's date is wrong, the owner can say so in his shop, or start with TRUST_CLOCK=yes.`,
       )
     }
     isTold = isBehind
@@ -43,8 +61,13 @@ export async function watchMachine(
   }
   checkClock()
 
-  return () => {
-    if (!checkClock()) {
+  const isTrusted = (tx: Transaction, business: string) =>
+    tx.find(sql`
+      select 1 as yes from business
+      where id = ${business} and clock_trusted_at <= ${new Date(Date.now() + anHour)} and clock_trusted_until >= ${new Date(newest)}`)
+
+  return async (tx, business) => {
+    if (!checkClock() && !(await isTrusted(tx, business))) {
       const [now, last] = [Date.now(), newest].map((at) => momentText(new Date(at)))
       throw new Refusal('clock_behind', { now: now!, last: last! })
     }

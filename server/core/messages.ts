@@ -128,7 +128,9 @@ export async function tendMessages(tx: Transaction, channels: string[]) {
   await tx.run(sql`
     insert into later_job (shop_id, kind, key, due_at)
     select shop_id, channel, id, now() from message
-    where status = 'queued' and channel = any(${channels}) and created_at > now() - interval '1 day' and ${isNews}
+    where status = 'queued' and channel = any(${channels}) and ${isNews}
+      -- To a clock that has fallen back every old message is news.
+      and created_at between now() - interval '1 day' and now() + interval '1 day'
     on conflict do nothing`)
   // Never waiting for a till that has one of them in hand, nor keeping one waiting for thousands.
   await tx.run(sql`

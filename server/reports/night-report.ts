@@ -41,8 +41,10 @@ export const nightReportWorker = dailyWorker('night_report', async (tx, shop, da
   // Who has the report sent after midnight means the day that has just closed.
   const reported = wishes.daily_report_time < nightEnds ? addDays(day, -1) : day
   const topic = `night_report ${reported}`
-  if (await tx.find(sql`select 1 as yes from message where shop_id = ${shop} and topic = ${topic} limit 1`))
-    return
+  // One that a clock running ahead has dated knows only half of the day.
+  const isWritten = await tx.find(sql`
+    select 1 as yes from message where shop_id = ${shop} and topic = ${topic} and created_at <= now() limit 1`)
+  if (isWritten) return
   await writeReport(tx, shop, topic, reported, ownerAddresses(wishes, wishes.owner_daily_report_whatsapp))
 })
 

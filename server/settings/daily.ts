@@ -1,8 +1,11 @@
 import { addDays, type Day, shopDay, shopMoment } from '../../contract/days.ts'
 import type { NotificationSettings } from '../../contract/settings/messages.ts'
-import { sql, type Transaction } from '../core/database/database.ts'
+import { type Database, sql, type Transaction } from '../core/database/database.ts'
 import { lockBusiness } from '../core/http/gate.ts'
+import { Refusal } from '../core/http/refusal.ts'
 import { addJob, dropJob, type JobWorker } from '../core/jobs.ts'
+import type { CheckMachine } from '../core/machine.ts'
+import { isReminder } from '../core/messages.ts'
 import { readNotificationSettings } from '../core/shop-settings.ts'
 
 /*
@@ -34,6 +37,46 @@ export async function planDaily(
     if (!time) continue
     for (const key of days.filter((day) => shopMoment(day, time) > now))
       await addJob(tx, { shop, kind, key }, { at: shopMoment(key, time) })
+  }
+}
+
+const daily = Object.keys(times)
+
+/**
+ * At every start and every few minutes. A clock that ran ahead, if only for seconds, has planned for its own days: nobody
+ * would be reminded until then, and nothing be sent. What is planned for later than its next turn is planned anew.
+ */
+export async function replan(database: Database, checkMachine: CheckMachine) {
+  const [now, tomorrow] = [new Date(), addDays(shopDay(new Date()), 1)]
+  const soon = new Date(+now + 2 * 3_600_000)
+  const isTooFar = sql`due_at > ${soon} and claim is null and (kind <> all(${daily}) or key > ${tomorrow})`
+  const shops = await database.snapshot((tx) =>
+    tx.list<{ id: string; business: string }>(sql`
+      select distinct shop.id, business_id as business from later_job join shop on shop.id = shop_id where ${isTooFar}`),
+  )
+  for (const { id: shop, business } of shops) {
+    const planned = database.transaction(async (tx) => {
+      await checkMachine(tx, business)
+      await lockBusiness(tx, business)
+      await tx.run(sql`
+        update later_job set due_at = ${now} where shop_id = ${shop} and ${isTooFar} and kind <> all(${daily})`)
+      await tx.run(sql`
+        delete from message
+        where shop_id = ${shop} and status <> 'sent' and created_at > ${soon} and (${isReminder} or topic like 'night_report %')`)
+      // Those that are over as well: their day is still to come.
+      const wishes = await readNotificationSettings(tx, shop)
+      for (const kind of daily as Daily[]) {
+        const time = times[kind](wishes)
+        const first = time && shopMoment(shopDay(now), time) > now ? shopDay(now) : tomorrow
+        await tx.run(sql`
+          delete from later_job where shop_id = ${shop} and kind = ${kind} and key >= ${first} and claim is null`)
+      }
+      await planDaily(tx, shop, wishes, wishes)
+    })
+    // To a clock that has fallen back every plan seems too far.
+    await planned.catch((error) => {
+      if (!(error instanceof Refusal)) throw error
+    })
   }
 }
 

@@ -7,10 +7,12 @@ import type { NotificationMessage, NotificationSettings } from '../../contract/s
 import { buildApp } from '../app.ts'
 import { sql } from '../core/database/database.ts'
 import { readEnvironment } from '../core/environment.ts'
+import { watchMachine } from '../core/machine.ts'
 import { startGateway } from '../testing/gateway.ts'
 import { addParty, buy, enterPhone, phoneLine, saved, sell, unitAt } from '../testing/goods.ts'
 import { knock, startShop, type TestShop, type TestUser, testApp } from '../testing/shop.ts'
 import { goTo } from '../testing/worked-example.ts'
+import { replan } from './daily.ts'
 
 let mails: { to: string[]; from: string; letter: string }[]
 
@@ -376,4 +378,39 @@ test("today's report goes at once to what is saved, and a second tap sends no co
   const [first, second] = [await server.reportNow(shop), await server.reportNow(shop)]
   expect(first.body).toMatchObject({ channel: 'whatsapp', status: 'sent', link: null })
   expect([second.body.id, gateway.texts.length, mails.length]).toEqual([first.body.id, 1, 1])
+})
+
+// The last: its entries lie ahead of the other tests.
+test('a clock that ran 40 days ahead for a moment puts off neither reports nor reminders nor what is tried again', async () => {
+  const { owner } = await startShop()
+  await goTo('2027-03-01', '12:00')
+  await sellTo(owner)
+  await wish(owner, {
+    customer_on_sale_whatsapp: true,
+    customer_reminder_whatsapp: true,
+    owner_daily_report_whatsapp: true,
+    reminder_after_days: 3,
+  })
+  const server = await startServer()
+  const heard = async (day: string, clock: string) => {
+    await goTo(day, clock)
+    gateway.texts = []
+    await server.runDue()
+    return gateway.texts.map(({ text }) => text.match(/hisaab of \S+|your bill|your khata/)![0]).sort()
+  }
+  gateway.state = 'gone'
+  await goTo('2027-04-10', '12:00')
+  await sellTo(owner, '03219999999')
+  await server.runDue()
+  gateway.state = 'well'
+
+  // Right again: within minutes the server looks after its plans, as at every start.
+  await goTo('2027-03-01', '12:01')
+  await saved(owner.post('/shops/current/clock'))
+  const { database, environment } = await testApp()
+  await replan(database, await watchMachine(database, { ...environment, TRUST_CLOCK: false }))
+  expect(await heard('2027-03-01', '12:02')).toEqual(['your bill'])
+  expect(await heard('2027-03-01', '21:31')).toEqual(['hisaab of 01-03-2027'])
+  expect(await heard('2027-03-02', '21:31')).toEqual(['hisaab of 02-03-2027'])
+  expect(await heard('2027-03-04', '11:01')).toEqual(['hisaab of 03-03-2027', 'your khata'])
 })

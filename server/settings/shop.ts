@@ -1,9 +1,11 @@
 import { type ShopSettings, taxpayerNo } from '../../contract/settings/settings.ts'
 import { logActivity } from '../core/activity.ts'
 import { sql, type Transaction } from '../core/database/database.ts'
+import { momentText } from '../core/documents/format.ts'
 import type { FileStore } from '../core/files.ts'
 import { Refusal } from '../core/http/refusal.ts'
 import { type Asker, owner, shopStaff, subject } from '../core/http/requests.ts'
+import { trustClock } from '../core/machine.ts'
 import { readShopSettings } from '../core/shop-settings.ts'
 
 export const shopSettings = (files: FileStore) =>
@@ -25,6 +27,11 @@ export const shopSettings = (files: FileStore) =>
       await tx.run(sql`
         update business set fingerprint_staff = coalesce(${fingerprint_staff ?? null}, fingerprint_staff)
         where id = ${asker.business}`)
+    })
+
+    on.post('/shops/current/clock', { who: owner, onAnyClock: true }, async (tx, asker) => {
+      await trustClock(tx, asker)
+      await logActivity(tx, asker, { action: 'override', entity: 'shop', ref: momentText(asker.at) })
     })
 
     on.post(

@@ -76,6 +76,7 @@ export const rights = {
     /security/rules PUT
     /shop-audit/security GET
     /shops/current PATCH
+    /shops/current/clock POST
     /shops/current/logo POST DELETE
     /staff GET POST
     /staff-access/requests/:id/approve POST

@@ -173,6 +173,7 @@ export const traces = {
 
   // The shop's settings, lists and helpers
   'PATCH /shops/current': { none: 'only the owner does it' },
+  'POST /shops/current/clock': { none: 'only the owner does it' },
   'POST /shops/current/logo': still,
   'DELETE /shops/current/logo': still,
   'PATCH /barcodes/settings': still,

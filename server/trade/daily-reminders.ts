@@ -82,7 +82,7 @@ async function readDatedLending(tx: Transaction, shop: string, day: Day) {
   return new Map(rows.map((row) => [row.party_id, row]))
 }
 
-/** When each party was last reminded, by hand too. A reminder that never left is none. */
+/** When each party was last reminded, by hand too. A reminder that never left is none, nor is one dated by a clock that ran ahead. */
 async function readLastReminders(tx: Transaction, shop: string) {
   const rows = await listLong<{ party_id: string; ever: string; of_due: string | null }>(
     tx,
@@ -92,7 +92,7 @@ async function readLastReminders(tx: Transaction, shop: string) {
     from message
       left join installment_plan plan on plan.shop_id = message.shop_id and plan.id = about_id
       left join sale on sale.shop_id = plan.shop_id and sale.id = plan.sale_id
-    where message.shop_id = ${shop} and ${isReminder} and sent_at is not null
+    where message.shop_id = ${shop} and ${isReminder} and sent_at <= now()
     group by 1`,
   )
   return new Map(

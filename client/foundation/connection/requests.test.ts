@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { aParty } from '../../testing/records.ts'
 import { type Answers, type Asked, noAnswer, refusal, serve, signIn } from '../../testing/server.ts'
-import { uploadFile } from './files.ts'
+import { fileBlobUrl, uploadFile } from './files.ts'
 import { useOutbox } from './outbox.ts'
 import { apiGet, apiPost, apiRequest } from './requests.ts'
 import { useSession } from './session.ts'
@@ -147,6 +147,16 @@ test('the connection counts as lost without an answer, and as back with any answ
   serve({}, noAnswer)
   await expect(apiGet(parties)).rejects.toMatchObject({ status: 0, code: 'offline' })
   expect(useOutbox.getState().online).toBe(false)
+  for (const lost of [fileBlobUrl('a.jpg'), uploadFile(new File([''], 'a.jpg'))])
+    await expect(lost).rejects.toMatchObject({
+      code: 'offline',
+      messageEn: expect.stringMatching(/^No internet connection/),
+    })
+  const saved = apiPost(parties, { name: 'Ali', kinds: ['customer'] }, { idempotencyKey: 'key' })
+  await expect(saved).rejects.toMatchObject({
+    code: 'offline',
+    messageEn: expect.stringMatching(/may have been saved already/),
+  })
   serve({}, () => refusal(502))
   await expect(apiGet(parties)).rejects.toMatchObject({
     status: 502,

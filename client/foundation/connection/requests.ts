@@ -75,7 +75,7 @@ export async function rawRequest<Answer>(
     answer = parse(await response.text())
   } catch {
     setOnline(false)
-    throw noConnection()
+    throw noAnswer(options.idempotencyKey)
   }
   setOnline(true)
   if (!response.ok) throw refusalOf(response, answer)
@@ -136,7 +136,10 @@ export function fetchWithSession(
 ): Promise<Response> {
   return withFreshToken(async () => {
     const headers = { ...authHeaders(shopId), ...(idempotencyKey && { 'Idempotency-Key': idempotencyKey }) }
-    const response = await fetch(apiBase + path, { ...init, headers })
+    const response = await fetch(apiBase + path, { ...init, headers }).catch(() => {
+      useOutbox.getState().setOnline(false)
+      throw noAnswer(idempotencyKey)
+    })
     if (!response.ok) throw refusalOf(response, parse(await response.text()), failure)
     return response
   })
@@ -226,13 +229,21 @@ function refusalOf({ status, statusText }: Response, answer: unknown, failure?: 
   return new ApiError(status, code, en, ur)
 }
 
-const noConnection = () =>
-  new ApiError(
-    0,
-    'offline',
-    'No internet connection. Check the network and try again.',
-    'انٹرنیٹ نہیں ہے۔ نیٹ ورک چیک کر کے دوبارہ کوشش کریں۔',
-  )
+/** A write that went out may have been saved although its answer was lost. The same key makes it safe to send again. */
+const noAnswer = (idempotencyKey: string | undefined) =>
+  idempotencyKey && navigator.onLine
+    ? new ApiError(
+        0,
+        'offline',
+        'No answer came, so this may have been saved already. Check the internet and save it again as it stands: nothing is booked twice.',
+        'جواب نہیں آیا، شاید یہ محفوظ ہو چکا ہے۔ انٹرنیٹ دیکھ کر اسے ایسے ہی دوبارہ محفوظ کریں: کچھ بھی دو بار درج نہیں ہوگا۔',
+      )
+    : new ApiError(
+        0,
+        'offline',
+        'No internet connection. Check the network and try again.',
+        'انٹرنیٹ نہیں ہے۔ نیٹ ورک چیک کر کے دوبارہ کوشش کریں۔',
+      )
 
 function parse(text: string): unknown {
   try {

@@ -17,7 +17,7 @@ import { useShopQuery } from '../connection/queries.ts'
 import { useAiStatusQuery, useDashboardQuery, useTallyAccessQuery } from '../connection/reads.ts'
 import { useActiveShop, useIsOwnerOrManager, useSession, useTradeLines } from '../connection/session.ts'
 import { partOfDay } from '../format/dates.ts'
-import { DirChevron, HelpButton, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
+import { DirChevron, HelpButton, LoadState, SquareButton, Text, type Tone, tints } from '../kit/index.ts'
 import { useAppearance } from '../look/appearance.ts'
 import { type DateRange, PeriodPicker, rangeOfPreset } from '../periods.tsx'
 import { ScanButton } from '../scan/index.ts'
@@ -50,7 +50,7 @@ function Counter() {
   // Without a choice it is today, also when the screen has stood open since yesterday.
   const [chosen, choose] = useState<DateRange>()
   const range = (mayManage && chosen) || rangeOfPreset('today')
-  const glance = useGlance(range)
+  const { items: glance, failed } = useGlance(range)
   const { data: dashboard } = useDashboardQuery()
   const { data: assistant } = useAiStatusQuery()
   const audit = `/audit?${auditLinkPeriod(range)}`
@@ -92,6 +92,7 @@ function Counter() {
         />
         {mayManage && <PeriodPicker size="sm" value={range} onChange={choose} />}
         <GlanceBlock items={glance} layout={layout} />
+        {failed && <LoadState error={failed.error} retry={failed.refetch} />}
         <OwnerAsks />
         {dashboard?.sales_7d && <HomeCharts figures={dashboard} range={range} />}
       </section>

@@ -40,8 +40,9 @@ export interface GlanceItem {
   plain?: boolean
 }
 
+/** One that isn't known is no zero: it is on its way, or its read has failed. */
 export const glanceFigure = ({ figure, negative, plain }: GlanceItem) =>
-  withSign(Boolean(negative), plain ? `${figure ?? 0}` : formatWhole(figure))
+  figure == null ? '—' : withSign(Boolean(negative), plain ? `${figure}` : formatWhole(figure))
 
 export const dayLink = (range: DateRange) => onDays('/hisaab', range)
 
@@ -58,19 +59,26 @@ export const auditLinkPeriod = (range: DateRange) => namedOr(range, `from=${rang
 export const stockWorth = (dashboard?: DashboardFigures) =>
   dashboard?.stock_value_cost ?? dashboard?.stock_value_asking ?? 0
 
-/** The figures of a period, in the order in which they are shown. */
+/** The figures of a period, in the order in which they are shown, and the read among them that has failed. */
 export function useGlance(range: DateRange) {
   const { pick } = useUiLanguage()
   const mayManage = useIsOwnerOrManager()
   const lines = useTradeLines()
   const auditPeriod = namedOr(range, rangeQuery(range))
-  const { data: dashboard } = useDashboardQuery()
-  const { data: day } = useDayReportQuery(range)
-  const { data: overview } = useShopQuery(
+  const now = useDashboardQuery()
+  const ofDay = useDayReportQuery(range)
+  const compared = useShopQuery(
     ['home-glance', auditPeriod],
     mayManage ? `/api/v1/shop-audit/overview?${auditPeriod}` : null,
   )
-  const { data: status } = useStockStatusQuery('', !lines.devices)
+  const stock = useStockStatusQuery('', !lines.devices)
+  const [{ data: dashboard }, { data: day }, { data: overview }, { data: status }] = [
+    now,
+    ofDay,
+    compared,
+    stock,
+  ]
+  const failed = [now, ofDay, compared, stock].find(({ data, error }) => error && !data)
 
   // A loss before, or more paid out than taken, must not read as money that came.
   const told = (label: TextKey, amount = 0) => fill(`${pick(label)} {{n}}`, { n: whole(amount) })
@@ -86,7 +94,7 @@ export function useGlance(range: DateRange) {
       tone: 'sell',
       to: dayLink(range),
       figure: day?.sales_total,
-      sub: lines.devices ? fill(`${pick('ov.phonesSold')}: {{n}}`, { n: day?.phones_sold ?? 0 }) : undefined,
+      sub: day && lines.devices ? fill(`${pick('ov.phonesSold')}: {{n}}`, { n: day.phones_sold }) : undefined,
     },
     mayManage && {
       id: 'profit',
@@ -129,7 +137,7 @@ export function useGlance(range: DateRange) {
           tone: 'repair',
           to: dayLink(range),
           ...signed(dashboard?.today_cash),
-          sub: told('home.todayBank', dashboard?.today_bank),
+          sub: dashboard && told('home.todayBank', dashboard.today_bank),
         },
     {
       id: 'toGet',
@@ -172,7 +180,7 @@ export function useGlance(range: DateRange) {
       plain: true,
       label: 'ret.homeLabel',
       figure: dashboard?.returns_month,
-      sub: fill(pick('ret.homeToday'), { n: dashboard?.returns_today ?? 0 }),
+      sub: dashboard && fill(pick('ret.homeToday'), { n: dashboard.returns_today }),
     },
     {
       id: 'expenses',
@@ -184,5 +192,5 @@ export function useGlance(range: DateRange) {
       ...signed(day?.expenses),
     },
   ]
-  return items.filter((item) => item !== false)
+  return { items: items.filter((item) => item !== false), failed }
 }

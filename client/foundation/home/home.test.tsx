@@ -44,6 +44,17 @@ test.each(['classic', 'tiles', 'simple', 'bold'] as const)(
   },
 )
 
+test('a figure that is not known is no zero, and a read that failed says so', async () => {
+  serve({ ...answers, 'GET /reports/dashboard': refusal(500, 'fault') })
+  await openScreen(home)
+  const shown = (id: string) => glance(id).textContent
+  for (const id of ['cashBank', 'toGet', 'toGive', 'inStock', 'returns']) {
+    expect(shown(id)).toMatch(/^\D+—/)
+  }
+  expect(shown('sales')).toContain('144,190')
+  expect(screen.getByTestId('load-error').textContent).toContain('English fault')
+})
+
 test("the owner's week is asked for, and goes with him into the audit", async () => {
   const requests = serve(answers)
   await openScreen(home)

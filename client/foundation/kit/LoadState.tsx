@@ -7,6 +7,7 @@ import { ApiError } from '../connection/requests.ts'
 import type { TextValue } from '../text/translator.ts'
 import { useUiLanguage } from '../text/uiLanguage.ts'
 import { Button } from './Button.tsx'
+import { ClockIsRight } from './ClockIsRight.tsx'
 import { Text } from './Text.tsx'
 
 /** What stands in the place of data that isn't there yet, or couldn't be loaded. */
@@ -96,6 +97,7 @@ export function ErrorNote({ error }: { error?: unknown }) {
       className={`rounded-control bg-payable-tint px-4 py-3 text-payable ${cls('md')}`}
     >
       {isOld ? pick(newRelease) : ur ? urdu : english}
+      {error instanceof ApiError && error.code === 'clock_behind' && <ClockIsRight />}
       {isOld && (
         <Button type="button" size="sm" className="mt-3" text={loadIt} onClick={() => location.reload()} />
       )}

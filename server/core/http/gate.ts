@@ -6,6 +6,7 @@ import { shopDay } from '../../../contract/days.ts'
 import { logActivity } from '../activity.ts'
 import { type Database, rehearse, sql, type Transaction } from '../database/database.ts'
 import type { FileStore } from '../files.ts'
+import type { CheckMachine } from '../machine.ts'
 import { FileAnswer, JsonAnswer, LateAnswer, send } from './answers.ts'
 import { isId, readContent, readUpload } from './content.ts'
 import { openQueue } from './heavy-work.ts'
@@ -45,7 +46,7 @@ interface House {
   /** Somebody who works in the shop, or did until he was dismissed. */
   findStaff: (tx: Transaction, shop: string, id: string) => Promise<SignedIn['user'] | undefined>
   /** Refuses while this machine can't keep books. */
-  checkMachine: () => void
+  checkMachine: CheckMachine
   dateLateEntry: (tx: Transaction, asker: Asker, madeAt: Date) => Promise<Date>
   /** Holds every answer to the contract: too slow for a till, right for a test. */
   checksAnswers: boolean
@@ -126,8 +127,12 @@ async function serve(
   const findAsker = (tx: Transaction) => admit(tx, house.identify, route, readVisitor(request, pass), pass)
 
   // Who may not ask is told so before his file is taken in. Pictures must not use up the room that the books need.
-  const sender = route.uploadMegabytes ? await open(findAsker) : undefined
-  if (sender) house.checkMachine()
+  const admitSender = async (tx: Transaction) => {
+    const asker = await findAsker(tx)
+    await house.checkMachine(tx, asker.business)
+    return asker
+  }
+  const sender = route.uploadMegabytes ? await open(admitSender) : undefined
   const upload = route.uploadMegabytes ? await readUpload(request, route.uploadMegabytes) : undefined
   if (upload && sender?.shop)
     await database.transaction((tx) => countUpload(tx, sender.shop, upload.bytes.length))
@@ -202,9 +207,14 @@ async function serve(
 export const lockBusiness = (tx: Transaction, business: string) =>
   tx.run(sql`select from business where id = ${business} for no key update`)
 
-async function takeTurn(tx: Transaction, { checkMachine }: House, { who }: AnyRoute, asker: Asker) {
+async function takeTurn(
+  tx: Transaction,
+  { checkMachine }: House,
+  { who, onAnyClock }: AnyRoute,
+  asker: Asker,
+) {
   if (who.needs !== 'shop') return
-  checkMachine()
+  if (!onAnyClock) await checkMachine(tx, asker.business)
   await lockBusiness(tx, asker.business)
   // Who had to wait writes later than the one before him.
   Object.assign(asker, momentOf(new Date()))

@@ -45,6 +45,8 @@ interface Route<A extends Visitor, Request> {
    * another than the one who is signed in: its maker.
    */
   late?: true
+  /** Also while this machine's clock stands before the last entry. */
+  onAnyClock?: true
   /** Needs much memory, and waits for one of a few places (heavy-work.ts). Whatever offers `format=xlsx` does so unasked. */
   heavy?: true
   /** Takes a picture or file (a multipart part `file`) of at most so many megabytes. */

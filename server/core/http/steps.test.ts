@@ -35,7 +35,7 @@ async function openRoute(
   const house = {
     database,
     identify: async () => ({ user, signInId: '', shop: shop.id, business: business.id }),
-    checkMachine() {},
+    async checkMachine() {},
     checksAnswers,
   } as unknown as Parameters<typeof openGate>[1]
   const address = {
