@@ -19,7 +19,7 @@ export default defineConfig({
   build: {
     outDir: '../dist',
     emptyOutDir: true,
-    target: 'es2022',
+    target: ['chrome103', 'safari15.4', 'firefox102'],
     // Without this the sign-in page loads everything that the kit exports, used there or not.
     rolldownOptions: {
       // A file of its own: phones keep the texts while the screens get newer.

@@ -58,7 +58,7 @@ function Note({ testid, gold, children }: { testid: string; gold?: boolean; chil
   return (
     <p
       data-testid={testid}
-      className={`rounded-control border px-4 py-2.5 font-semibold ${gold ? 'border-gold/50 bg-gold/15' : 'border-line bg-ground'}`}
+      className={`rounded-control border px-4 py-2.5 font-semibold ${gold ? 'border-gold/50 bg-gold-tint' : 'border-line bg-ground'}`}
     >
       {children}
     </p>
@@ -72,7 +72,7 @@ function Blocked({ pv }: { pv: ChangePreview }) {
       role="alert"
       dir={dir}
       data-testid="pv-blocked"
-      className={`space-y-1.5 rounded-control border border-gold/50 bg-gold/15 px-4 py-3 ${cls('md')}`}
+      className={`space-y-1.5 rounded-control border border-gold/50 bg-gold-tint px-4 py-3 ${cls('md')}`}
     >
       <div className="flex items-center gap-2">
         <TriangleAlert size={18} className="shrink-0 text-gold" />

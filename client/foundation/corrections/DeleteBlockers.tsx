@@ -36,7 +36,7 @@ export function DeleteBlockers({ kind, id, open, toEdit = false, onGo }: Props) 
       role="alert"
       dir={dir}
       data-testid="delete-blockers"
-      className="space-y-2 rounded-control border border-gold/50 bg-gold/15 px-4 py-3"
+      className="space-y-2 rounded-control border border-gold/50 bg-gold-tint px-4 py-3"
     >
       <div className="flex items-center gap-2">
         <TriangleAlert size={18} className="shrink-0 text-gold" />

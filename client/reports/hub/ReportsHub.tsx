@@ -141,7 +141,7 @@ const tileTones: Record<string, string> = {
 const Tile = ({ report, range }: RowProps) => (
   <TapCard tinted className={`space-y-1 p-3 ${tileTones[report.id] ?? 'card'}`}>
     <div className="mb-2 flex flex-wrap items-start justify-between gap-1">
-      <span className="grid size-10 place-items-center rounded-control bg-current/12">
+      <span className="grid size-10 place-items-center rounded-control shade">
         <report.icon size={22} />
       </span>
       <div className="relative z-1">
