@@ -13,17 +13,43 @@ const noSchemas: Plugin = {
   },
 }
 
+/** The oldest browsers in which the shops work, as README names them. Windows 7 ends at Chrome 109 and Firefox 115, an iPhone 7 at Safari 15. */
+const browsers = ['chrome103', 'safari15.4', 'firefox115']
+
+/** What these browsers lack and no build puts right. A pattern that they can't read leaves the whole page empty. */
+const tooNew =
+  /\(\?<[=!]|\bAbortSignal\.(timeout|any)\b|\bObject\.groupBy\b|\bPromise\.withResolvers\b|\bURL\.parse\b|\.(toSorted|toReversed|toSpliced|checkVisibility|isSubsetOf)\(|\brequestIdleCallback\(/
+
+const forTheseBrowsers: Plugin = {
+  name: 'for-these-browsers',
+  renderChunk(code, { name }) {
+    const [found] = tooNew.exec(code) ?? []
+    if (found)
+      throw new Error(
+        `${name} holds ${found}, which the oldest browsers don't know (${browsers.join(', ')}).`,
+      )
+  },
+}
+
 export default defineConfig({
   root: 'client',
-  plugins: [react(), tailwind(), textsPlugin(), noSchemas],
+  plugins: [react(), tailwind(), textsPlugin(), noSchemas, forTheseBrowsers],
   build: {
     outDir: '../dist',
     emptyOutDir: true,
-    target: ['chrome103', 'safari15.4', 'firefox102'],
+    target: browsers,
     // Without this the sign-in page loads everything that the kit exports, used there or not.
     rolldownOptions: {
       // A file of its own: phones keep the texts while the screens get newer.
-      output: { codeSplitting: { groups: [{ name: 'texts', test: /virtual:texts$/ }] } },
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: 'texts', test: /virtual:texts$/ },
+            // Twenty small files would each be asked for before the home screen is drawn.
+            { name: 'icons', test: /lucide-react/ },
+          ],
+        },
+      },
       treeshake: { moduleSideEffects: [{ test: /\/client\/.*\.tsx?$/, sideEffects: false }] },
     },
   },

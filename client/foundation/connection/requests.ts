@@ -69,7 +69,7 @@ export async function rawRequest<Answer>(
       method,
       headers,
       ...(body !== undefined && { body: JSON.stringify(body) }),
-      ...(options.patience && { signal: AbortSignal.timeout(options.patience) }),
+      ...(options.patience && { signal: endAfter(options.patience) }),
     })
     // A connection that breaks within the answer has lost it, too.
     answer = parse(await response.text())
@@ -80,6 +80,13 @@ export async function rawRequest<Answer>(
   setOnline(true)
   if (!response.ok) throw refusalOf(response, answer)
   return answer as Answer
+}
+
+/** `AbortSignal.timeout` is younger than some of the browsers in the shops. */
+function endAfter(milliseconds: number): AbortSignal {
+  const request = new AbortController()
+  setTimeout(() => request.abort(), milliseconds)
+  return request.signal
 }
 
 /** A JSON request that survives an expired access token. Everything the client asks of the server goes through it. */

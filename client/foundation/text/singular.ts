@@ -7,7 +7,7 @@ const one = (noun: string) =>
     ? 'person'
     : noun.endsWith('ies')
       ? `${noun.slice(0, -3)}y`
-      : noun.replace(/(?<=ch)es$|s$/, '')
+      : noun.replace(/(ch)es$|s$/, '$1')
 
 const first = new RegExp(`\\b(?:${counted})\\b`)
 const afterHole = new RegExp(`\\{\\{(\\w+)\\}\\} (${counted})\\b`, 'g')
