@@ -14,7 +14,7 @@ const noSchemas: Plugin = {
 }
 
 /** The oldest browsers in which the shops work, as README names them. Windows 7 ends at Chrome 109 and Firefox 115, an iPhone 7 at Safari 15. */
-const browsers = ['chrome103', 'safari15.4', 'firefox115']
+const browsers = ['chrome104', 'safari15.4', 'firefox115']
 
 /** What these browsers lack and no build puts right. A pattern that they can't read leaves the whole page empty. */
 const tooNew =

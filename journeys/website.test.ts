@@ -85,3 +85,20 @@ test('a topic keeps what was typed and has its own head, which is put back on le
   await page.locator('a[href="/login"]:visible').click()
   await expect.poll(() => headOf(page)).toEqual(ownHead)
 })
+
+test.each([
+  { lacks: 'layers of styles', prepare: () => Reflect.deleteProperty(window, 'CSSLayerBlockRule') },
+  { lacks: 'the words of a script', main: 'import.meta.unreadable = ' },
+])('a browser that lacks $lacks reads what to do, in place of an empty page', async ({ prepare, main }) => {
+  const { page } = await openPage(server)
+  const old = await page.context().newPage()
+  if (prepare) await old.addInitScript(prepare)
+  if (main)
+    await old.route(/assets\/index-.*js$/, (asked) =>
+      asked.fulfill({ contentType: 'text/javascript', body: main }),
+    )
+  await old.goto(server.address)
+  await old.getByText('This browser is too old for Veltora.').waitFor()
+  await old.getByText('یہ براؤزر Veltora کے لیے بہت پرانا ہے۔').waitFor()
+  await old.close()
+})

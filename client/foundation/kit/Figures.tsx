@@ -35,7 +35,7 @@ export const FittingNumber = ({
   unit?: string | undefined
   children: string
 }) => (
-  <span className={`@container block font-extrabold ${className}`}>
+  <span className={`@container block w-full font-extrabold ${className}`}>
     <span className="number whitespace-nowrap" style={{ fontSize: `min(1em, ${160 / children.length}cqw)` }}>
       {children}
     </span>
